@@ -1,0 +1,19 @@
+#pragma once
+
+#include "platform/base/registry.h"
+#include "platform/com/object.h"
+
+// Whole registry keys, registration of classes, and GUID texts without braces.
+
+extern "C" {
+LONG QvRegGetSubKeyCount(HKEY key, LPCSTR subKey, DWORD* longestName);
+LONG QvRegDeleteKey(HKEY key, LPCSTR subKey);
+BOOL QvIsPowerUser();
+HRESULT QvRegisterServer(HINSTANCE module, REFCLSID clsid, LPCSTR description, BOOL enable);
+HRESULT QvSelfRegister_IsSupported(LPCSTR path);
+HRESULT QvSelfRegister_Register(LPCSTR path, BOOL unregister);
+/// Lower case, without braces. The other form is StringFromGUID2; never mix them.
+HRESULT QvGuidToString(const GUID* guid, LPSTR out, LONG size);
+HRESULT QvGuidFromString(LPCSTR text, GUID* guid);
+HRESULT QvDllCreateInstance(HMODULE module, REFCLSID clsid, IUnknown* outer, REFIID iid, void** object);
+}

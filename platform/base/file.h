@@ -1,0 +1,149 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "platform/base/types.h"
+
+// Paths are C:\... texts whose drive is the root of the file system. Every call here also takes native paths.
+
+constexpr DWORD GENERIC_READ = 0x80000000;
+constexpr DWORD GENERIC_WRITE = 0x40000000;
+constexpr DWORD FILE_SHARE_READ = 1;
+constexpr DWORD FILE_SHARE_WRITE = 2;
+constexpr DWORD FILE_SHARE_DELETE = 4;
+constexpr DWORD CREATE_NEW = 1;
+constexpr DWORD CREATE_ALWAYS = 2;
+constexpr DWORD OPEN_EXISTING = 3;
+constexpr DWORD OPEN_ALWAYS = 4;
+constexpr DWORD TRUNCATE_EXISTING = 5;
+constexpr DWORD FILE_FLAG_SEQUENTIAL_SCAN = 0x08000000;
+constexpr DWORD FILE_FLAG_RANDOM_ACCESS = 0x10000000;
+
+constexpr DWORD FILE_ATTRIBUTE_READONLY = 0x0001;
+constexpr DWORD FILE_ATTRIBUTE_HIDDEN = 0x0002;
+constexpr DWORD FILE_ATTRIBUTE_SYSTEM = 0x0004;
+constexpr DWORD FILE_ATTRIBUTE_DIRECTORY = 0x0010;
+constexpr DWORD FILE_ATTRIBUTE_ARCHIVE = 0x0020;
+constexpr DWORD FILE_ATTRIBUTE_NORMAL = 0x0080;
+constexpr DWORD FILE_ATTRIBUTE_TEMPORARY = 0x0100;
+constexpr DWORD FILE_ATTRIBUTE_REPARSE_POINT = 0x0400;  ///< a link to a folder
+constexpr DWORD INVALID_FILE_ATTRIBUTES = 0xFFFFFFFF;
+
+constexpr DWORD FILE_BEGIN = 0;
+constexpr DWORD FILE_CURRENT = 1;
+constexpr DWORD FILE_END = 2;
+constexpr DWORD INVALID_SET_FILE_POINTER = 0xFFFFFFFF;
+constexpr DWORD INVALID_FILE_SIZE = 0xFFFFFFFF;
+
+struct SECURITY_ATTRIBUTES;
+
+/// Opens regular files only. Share modes hold between all handles of all our processes.
+HANDLE CreateFile(LPCSTR path, DWORD access, DWORD share, SECURITY_ATTRIBUTES* security, DWORD disposition, DWORD flags,
+                  HANDLE templateFile);
+/// A read at the end succeeds with 0 bytes.
+BOOL ReadFile(HANDLE file, void* buffer, DWORD bytes, DWORD* read, void* overlapped);
+/// A write that doesn't fit whole fails.
+BOOL WriteFile(HANDLE file, const void* buffer, DWORD bytes, DWORD* written, void* overlapped);
+DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD method);
+/// The new position, or -1.
+LONGLONG SeekFile(HANDLE file, LONGLONG distance, DWORD method);
+DWORD GetFileSize(HANDLE file, DWORD* sizeHigh);
+LONGLONG GetFileSize64(HANDLE file);  ///< -1 on failure
+BOOL SetEndOfFile(HANDLE file);
+BOOL FlushFileBuffers(HANDLE file);
+BOOL GetFileTime(HANDLE file, FILETIME* creation, FILETIME* access, FILETIME* write);
+BOOL SetFileTime(HANDLE file, const FILETIME* creation, const FILETIME* access, const FILETIME* write);
+
+/// What tells one file from another, whatever their paths say.
+struct FileIdentity {
+    std::uint64_t device = 0;
+    std::uint64_t inode = 0;
+    bool operator==(const FileIdentity&) const = default;
+};
+bool GetFileIdentity(LPCSTR path, FileIdentity* identity);
+
+constexpr DWORD PAGE_READONLY = 0x02;
+constexpr DWORD PAGE_WRITECOPY = 0x08;
+constexpr DWORD FILE_MAP_COPY = 1;
+constexpr DWORD FILE_MAP_READ = 4;
+HANDLE CreateFileMapping(HANDLE file, SECURITY_ATTRIBUTES* security, DWORD protect, DWORD sizeHigh, DWORD sizeLow,
+                         LPCSTR name);
+/// The offset is a multiple of the reported granularity.
+void* MapViewOfFile(HANDLE mapping, DWORD access, DWORD offsetHigh, DWORD offsetLow, std::size_t bytes);
+BOOL UnmapViewOfFile(const void* address);
+
+struct WIN32_FIND_DATA {
+    DWORD dwFileAttributes;
+    FILETIME ftCreationTime;
+    FILETIME ftLastAccessTime;
+    FILETIME ftLastWriteTime;
+    DWORD nFileSizeHigh;
+    DWORD nFileSizeLow;
+    char cFileName[MAX_PATH];
+};
+/// Takes the whole list at once: "." and ".." first, then sorted without case.
+HANDLE FindFirstFile(LPCSTR pattern, WIN32_FIND_DATA* data);
+BOOL FindNextFile(HANDLE find, WIN32_FIND_DATA* data);
+BOOL FindClose(HANDLE find);
+
+DWORD GetFileAttributes(LPCSTR path);
+BOOL SetFileAttributes(LPCSTR path, DWORD attributes);
+BOOL DeleteFile(LPCSTR path);
+BOOL MoveFile(LPCSTR from, LPCSTR to);  ///< refuses an existing target
+/// One atomic step: the target is either the old file or the new one.
+BOOL ReplaceFileWith(LPCSTR target, LPCSTR replacement);
+BOOL CopyFile(LPCSTR from, LPCSTR to, BOOL failIfExists);
+BOOL CreateDirectory(LPCSTR path, SECURITY_ATTRIBUTES* security);
+BOOL RemoveDirectory(LPCSTR path);
+DWORD GetCurrentDirectory(DWORD size, LPSTR out);
+BOOL SetCurrentDirectory(LPCSTR path);
+DWORD GetTempPath(DWORD size, LPSTR out);  ///< ends with a backslash
+UINT GetTempFileName(LPCSTR folder, LPCSTR prefix, UINT number, LPSTR out);
+DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart);
+DWORD GetShortPathName(LPCSTR path, LPSTR out, DWORD size);
+
+constexpr UINT DRIVE_NO_ROOT_DIR = 1;
+constexpr UINT DRIVE_FIXED = 3;
+UINT GetDriveType(LPCSTR root);
+DWORD GetLogicalDrives();
+BOOL GetVolumeInformation(LPCSTR root, LPSTR name, DWORD nameSize, DWORD* serial, DWORD* longestComponent, DWORD* flags,
+                          LPSTR fileSystem, DWORD fileSystemSize);
+BOOL GetDiskFreeSpace(LPCSTR path, DWORD* sectorsPerCluster, DWORD* bytesPerSector, DWORD* freeClusters,
+                      DWORD* totalClusters);
+BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total, ULONGLONG* free);
+
+/// %NAME% from the environment: by its exact name, then without case; an unknown name stays.
+DWORD ExpandEnvironmentStrings(LPCSTR text, LPSTR out, DWORD size);
+DWORD GetEnvironmentVariable(LPCSTR name, LPSTR out, DWORD size);
+
+// The C library's file calls with the program's paths.
+struct _IO_FILE* OpenCFile(LPCSTR path, const char* mode);
+
+/// Which file a path is asked for: one that is there, or one that is made, replaced, renamed or deleted.
+enum class PathUse { FindExisting, ExactName };
+/// The native path of a C:\... or native path; empty (with the last error set) when there can't be one.
+std::string ToNativePath(std::string_view path, PathUse use = PathUse::FindExisting);
+/// The C:\... form of a native path. Names that such a path can't hold come in their shown form.
+std::string FromNativePath(std::string_view native);
+
+struct CloseFileDeleter {
+    struct pointer {
+        HANDLE handle = INVALID_HANDLE_VALUE;
+        pointer() = default;
+        pointer(std::nullptr_t) {}
+        pointer(HANDLE value) : handle(value) {}
+        operator HANDLE() const { return handle; }
+        explicit operator bool() const { return handle != INVALID_HANDLE_VALUE && handle != nullptr; }
+        bool operator==(const pointer& other) const = default;
+    };
+    void operator()(pointer file) const;
+};
+/// Owns a file handle; false when the file couldn't be opened.
+using UniqueFile = std::unique_ptr<void, CloseFileDeleter>;
+
+// Where the program keeps what it stores. TARVEX_HOME moves all of it to another folder.
+std::string ConfigFolder();     ///< native path, made on first use: registry, WIN.INI, logs
+std::string DataFolder();       ///< native path, made on first use: templates, presets, notes
+std::string DocumentsFolder();  ///< C:\... path of the user's documents

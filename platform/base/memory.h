@@ -1,0 +1,61 @@
+#pragma once
+
+#include "platform/base/types.h"
+
+// Global and local memory come from one allocator. A handle is the address of its block, so locking
+// changes nothing.
+
+constexpr UINT GMEM_FIXED = 0x0000;
+constexpr UINT GMEM_MOVEABLE = 0x0002;
+constexpr UINT GMEM_ZEROINIT = 0x0040;
+constexpr UINT GMEM_DDESHARE = 0x2000;
+constexpr UINT GHND = GMEM_MOVEABLE | GMEM_ZEROINIT;
+constexpr UINT GPTR = GMEM_FIXED | GMEM_ZEROINIT;
+constexpr UINT LMEM_FIXED = GMEM_FIXED;
+constexpr UINT LMEM_MOVEABLE = GMEM_MOVEABLE;
+constexpr UINT LMEM_ZEROINIT = GMEM_ZEROINIT;
+constexpr UINT LPTR = GPTR;
+
+HGLOBAL GlobalAlloc(UINT flags, std::size_t bytes);
+/// Zero-fills what the block grows by. The block may move: keep the result.
+HGLOBAL GlobalReAlloc(HGLOBAL block, std::size_t bytes, UINT flags);
+/// NULL when the block is freed, else the block itself.
+HGLOBAL GlobalFree(HGLOBAL block);
+void* GlobalLock(HGLOBAL block);
+BOOL GlobalUnlock(HGLOBAL block);
+/// The exact size that was asked for; 0 for what is no live block.
+std::size_t GlobalSize(HGLOBAL block);
+/// The block that begins at this address, NULL when none does.
+HGLOBAL GlobalHandle(const void* address);
+
+HLOCAL LocalAlloc(UINT flags, std::size_t bytes);
+HLOCAL LocalReAlloc(HLOCAL block, std::size_t bytes, UINT flags);
+HLOCAL LocalFree(HLOCAL block);
+std::size_t LocalSize(HLOCAL block);
+
+// Private heaps: growable, unserialised, destroyed as a whole.
+constexpr DWORD HEAP_NO_SERIALIZE = 0x0001;
+constexpr DWORD HEAP_ZERO_MEMORY = 0x0008;
+
+HANDLE HeapCreate(DWORD flags, std::size_t initialSize, std::size_t maximumSize);
+BOOL HeapDestroy(HANDLE heap);
+void* HeapAlloc(HANDLE heap, DWORD flags, std::size_t bytes);
+void* HeapReAlloc(HANDLE heap, DWORD flags, void* block, std::size_t bytes);
+BOOL HeapFree(HANDLE heap, DWORD flags, void* block);
+std::size_t HeapSize(HANDLE heap, DWORD flags, const void* block);
+
+/// Copies memory that may be unreadable; the number of bytes that could be read. Never faults.
+std::size_t ReadMemorySafely(const void* source, void* destination, std::size_t bytes);
+BOOL IsBadReadPtr(const void* address, std::size_t bytes);
+BOOL IsBadWritePtr(void* address, std::size_t bytes);
+
+struct MEMORY_BASIC_INFORMATION {
+    void* BaseAddress;
+    void* AllocationBase;  ///< of a loaded module: its handle value as an address
+    DWORD AllocationProtect;
+    std::size_t RegionSize;
+    DWORD State;
+    DWORD Protect;
+    DWORD Type;
+};
+std::size_t VirtualQuery(const void* address, MEMORY_BASIC_INFORMATION* information, std::size_t size);

@@ -1,0 +1,55 @@
+#pragma once
+
+#include "platform/base/types.h"
+
+// Facts about the machine, periodic ticks and named sounds.
+
+constexpr DWORD VER_PLATFORM_WIN32_WINDOWS = 1;
+constexpr DWORD VER_PLATFORM_WIN32_NT = 2;
+
+struct OSVERSIONINFO {
+    DWORD dwOSVersionInfoSize;
+    DWORD dwMajorVersion;  ///< at least 4, or the program refuses to start
+    DWORD dwMinorVersion;
+    DWORD dwBuildNumber;
+    DWORD dwPlatformId;  ///< neither of the two above: the program then claims no false system name
+    char szCSDVersion[128];
+};
+BOOL GetVersionEx(OSVERSIONINFO* information);
+
+constexpr DWORD PROCESSOR_INTEL_486 = 486;
+constexpr DWORD PROCESSOR_INTEL_PENTIUM = 586;
+
+struct SYSTEM_INFO {
+    DWORD dwOemId;
+    DWORD dwPageSize;
+    void* lpMinimumApplicationAddress;
+    void* lpMaximumApplicationAddress;
+    DWORD_PTR dwActiveProcessorMask;
+    DWORD dwNumberOfProcessors;
+    DWORD dwProcessorType;
+    DWORD dwAllocationGranularity;
+    WORD wProcessorLevel;
+    WORD wProcessorRevision;
+};
+void GetSystemInfo(SYSTEM_INFO* information);
+
+struct MEMORYSTATUS {
+    DWORD dwLength;
+    DWORD dwMemoryLoad;
+    ULONGLONG dwTotalPhys, dwAvailPhys;
+    ULONGLONG dwTotalPageFile, dwAvailPageFile;
+    ULONGLONG dwTotalVirtual, dwAvailVirtual;
+};
+void GlobalMemoryStatus(MEMORYSTATUS* status);
+
+constexpr UINT TIME_PERIODIC = 1;
+using TIMECALLBACK = void (*)(UINT id, UINT message, DWORD_PTR user, DWORD_PTR reserved1, DWORD_PTR reserved2);
+UINT timeSetEvent(UINT delay, UINT resolution, TIMECALLBACK callback, DWORD_PTR user, UINT flags);
+/// After it returns no tick runs or starts, unless the call came from the tick itself.
+UINT timeKillEvent(UINT id);
+
+constexpr UINT SND_ASYNC = 0x0001;
+constexpr UINT SND_NODEFAULT = 0x0002;
+constexpr UINT SND_ALIAS = 0x00010000;
+BOOL sndPlaySound(LPCSTR name, UINT flags);
