@@ -1,0 +1,116 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/screen/surface.h"
+#include "platform/window/window.h"
+
+// What the window core asks of a desktop, and what a desktop tells it. Two backends fill the table: headless,
+// which tests drive, and sdl, a real desktop. The core knows nothing else of either.
+
+/// A window of the desktop's own: the place where one top-level window of ours is shown.
+struct NativeWindow {
+    virtual ~NativeWindow() = default;
+};
+
+struct NativeWindowRequest {
+    HWND window = nullptr;
+    RECT client{};           ///< on the screen
+    bool decorated = false;  ///< the desktop draws its title bar and moves it
+    bool resizable = false;
+    bool topmost = false;
+    bool inTaskList = true;
+    bool isMenuOrTip = false;
+    NativeWindow* owner = nullptr;
+    std::string title;
+};
+
+struct MonitorRecord {
+    RECT area{};
+    RECT work{};
+    bool primary = false;
+    std::string name;
+};
+
+/// An event of the desktop, in screen coordinates and the layer's key codes.
+struct DesktopEvent {
+    enum class Kind {
+        PointerMove,
+        ButtonDown,
+        ButtonUp,
+        Wheel,
+        KeyDown,
+        KeyUp,
+        Text,
+        Moved,
+        Resized,
+        Shown,
+        Hidden,
+        Minimised,
+        Maximised,
+        Restored,
+        Exposed,
+        Activated,
+        Deactivated,
+        CloseRequested,
+        FilesDropped,
+        ClipboardChanged,
+        MonitorsChanged,
+        ColoursChanged,
+        EndOfSession,
+    };
+    Kind kind{};
+    HWND window = nullptr;
+    POINT point{};
+    RECT client{};
+    int button = 0;  ///< VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
+    int wheel = 0;   ///< multiples of WHEEL_DELTA
+    int key = 0;
+    bool extendedKey = false;
+    bool repeated = false;
+    std::string text;                ///< of Text: whole characters
+    std::vector<std::string> files;  ///< native paths
+};
+
+struct DesktopBackend {
+    virtual ~DesktopBackend() = default;
+
+    virtual bool HasUser() const = 0;  ///< without one, boxes log their text and take the default answer
+    virtual std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) = 0;
+    virtual void Show(NativeWindow& window, int command) = 0;  ///< an SW_ value
+    virtual void SetPlace(NativeWindow& window, const RECT& client) = 0;
+    virtual void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) = 0;
+    virtual void SetTitle(NativeWindow& window, const std::string& title) = 0;
+    virtual void SetIcon(NativeWindow& window, HICON icon) = 0;
+    virtual void SetShape(NativeWindow& window, const Region* shape) = 0;
+    virtual void SetEnabled(NativeWindow& window, bool enabled) = 0;
+    virtual void Raise(NativeWindow& window, bool activate) = 0;
+    virtual void Present(NativeWindow& window, const Surface& surface, const Region& damage) = 0;
+
+    virtual void SetPointer(HCURSOR cursor) = 0;
+    virtual bool MovePointer(POINT point) = 0;  ///< false where the desktop forbids it
+    virtual void GrabPointer(NativeWindow* window) = 0;
+    virtual POINT PointerPosition() = 0;
+    virtual bool IsKeyDownNow(int key) = 0;
+
+    virtual std::vector<MonitorRecord> Monitors() = 0;
+    virtual int Scale() = 0;
+
+    virtual std::string ClipboardText() = 0;
+    virtual void SetClipboardText(const std::string& text) = 0;
+
+    /// Takes what has happened, without waiting. Only called on the thread that started the backend.
+    virtual std::vector<DesktopEvent> TakeEvents() = 0;
+    /// Becomes readable when there may be events; -1 for none.
+    virtual int EventDescriptor() = 0;
+};
+
+std::unique_ptr<DesktopBackend> CreateHeadlessBackend(bool hasUser);
+/// Null when there is no display.
+std::unique_ptr<DesktopBackend> CreateSdlBackend();
+
+/// Chosen once, before the first window. A program that never chooses gets the desktop, or headless without a user.
+void UseBackend(std::unique_ptr<DesktopBackend> backend);
+DesktopBackend& Backend();
