@@ -22,12 +22,10 @@ struct SECURITY_ATTRIBUTES;
 BOOL CloseHandle(HANDLE handle);
 
 /// Re-entrant. A fault in guarded code gives up what its thread has entered since, so the program's code
-/// locks with nothing else. Zero-filled memory is a critical section that isn't initialised.
+/// locks with nothing else. Zero-filled memory is a critical section that nobody holds.
 struct CRITICAL_SECTION {
-    std::atomic<DWORD> state;
-    std::atomic<DWORD> owner;
+    std::atomic<DWORD> state;  ///< the owner's thread id, and whether others wait
     LONG recursion;
-    DWORD waiters;
     CRITICAL_SECTION* previousHeld;  ///< the list of what the owner holds
     CRITICAL_SECTION* nextHeld;
 };
