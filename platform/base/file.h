@@ -137,6 +137,7 @@ struct CloseFileDeleter {
         operator HANDLE() const { return handle; }
         explicit operator bool() const { return handle != INVALID_HANDLE_VALUE && handle != nullptr; }
         bool operator==(const pointer& other) const = default;
+        bool operator==(std::nullptr_t) const { return !*this; }
     };
     void operator()(pointer file) const;
 };
