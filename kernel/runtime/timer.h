@@ -11,7 +11,7 @@ DWORD QvGetMillisecEx(const LONGLONG* start);
 DWORD QvGetMicrosecEx(const LONGLONG* start);
 DWORD QvDeltaMillisecEx(LONGLONG* start);
 DWORD QvDeltaMicrosecEx(LONGLONG* start);
-DWORD QvTimer_LateInitialize();
+DWORD QvTimer_LateInitialize();  ///< 0: the source of time stays as it was chosen
 }
 
-void ChooseTimer(DWORD precision);
+void StartTimer();

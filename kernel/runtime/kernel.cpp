@@ -1,0 +1,128 @@
+#include "kernel/runtime/kernel.h"
+
+#include "kernel/runtime/msgbox.h"
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/printf.h"
+#include "kernel/runtime/strings.h"
+#include "kernel/runtime/system.h"
+#include "kernel/runtime/timer.h"
+#include "platform/base/locale.h"
+#include "platform/base/module.h"
+#include "platform/base/sync.h"
+#include "platform/base/system.h"
+#include "platform/base/text.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+constexpr char RunnerName[] = "RunDLL32.exe";
+
+struct KernelState {
+    HINSTANCE module = nullptr;
+    HINSTANCE application = nullptr;
+    HQVLANG language = nullptr;
+    HQVMETRIC settings = nullptr;
+    HWND splash = nullptr;
+    bool isRunner = false;
+};
+KernelState kernel;
+LONG attachedThreads = 0;
+
+bool Initialize(HINSTANCE module) {
+    StartTimer();
+    kernel.module = module;
+    kernel.application = GetModuleHandle(nullptr);
+    CreateTokenList();
+    const bool isOpen = SUCCEEDED(QvLang_Open(&kernel.language, module, LANGIDFROMLCID(GetUserDefaultLCID()), 0));
+    if (isOpen) {
+        QvLang_AddStringTable(kernel.language, KernelStrings, QVKERNEL_STRINGCOUNT, QVKERNEL_FIRSTSTRING);
+        QvLang_GetInternationals(nullptr, 0);
+    }
+    QvTimer_LateInitialize();
+    return isOpen;
+}
+
+void Terminate() {
+    QvLang_DestroyStringTables(kernel.language);
+    QvLang_Close(kernel.language);
+    DestroyTokenList();
+    kernel = {};
+}
+
+bool IsRunner() {
+    char path[MAX_PATH];
+    return GetModuleFileName(nullptr, path, sizeof path) && EqualNoCase(QvGetFileNamePtrA(path), RunnerName);
+}
+
+BOOL Attach(HINSTANCE module) {
+    const bool isReady = Initialize(module);
+    if (isReady) {
+        kernel.isRunner = IsRunner();
+        if (!kernel.isRunner) QvMetric_Open(&kernel.settings, QVKERNEL_PRODUCT, QVKERNEL_VERSION, "Kernel");
+    }
+    CreateScratchBuffers();
+    InterlockedIncrement(&attachedThreads);
+    return isReady;
+}
+
+void Detach() {
+    InterlockedDecrement(&attachedThreads);
+    DestroyScratchBuffers();
+    QvMetric_Close(kernel.settings);
+    Terminate();
+}
+
+}  // namespace
+
+BOOL KernelMain(HINSTANCE instance, DWORD reason, void*) {
+    switch (reason) {
+        case DLL_PROCESS_ATTACH:
+            return Attach(instance);
+        case DLL_THREAD_ATTACH:
+            InterlockedIncrement(&attachedThreads);
+            return TRUE;
+        case DLL_THREAD_DETACH:
+            InterlockedDecrement(&attachedThreads);
+            FreeScratchBufferOfThread();
+            return TRUE;
+        case DLL_PROCESS_DETACH:
+            Detach();
+            return TRUE;
+        default:
+            return TRUE;
+    }
+}
+
+HINSTANCE KernelModule() { return kernel.module; }
+HINSTANCE ApplicationModule() { return kernel.application; }
+HQVLANG KernelLanguage() { return kernel.language; }
+HQVMETRIC KernelSettings() { return kernel.settings; }
+HWND SplashWindow() { return kernel.splash; }
+bool IsRunnerProcess() { return kernel.isRunner; }
+
+DWORD QvKernel_GetVersion() { return QVKERNEL_VERSION; }
+LONG QvKernelGetThreadCount() { return attachedThreads; }
+HWND QvKernel_SetSplash(HWND window) { return kernel.splash = window; }
+
+HRESULT QvKernel_CheckVersion(HWND owner, LPCSTR client, DWORD version, LONG mode, DWORD) {
+    char text[512];
+    OSVERSIONINFO system{sizeof system};
+    GetVersionEx(&system);
+    if (system.dwMajorVersion < 4) {
+        lstrcpyn(text, "This product requires Windows 95 or Windows NT 4.0 or later.", sizeof text);
+    } else if (mode == 2) {
+        if (version <= QVKERNEL_VERSION) return S_OK;
+        lstrcpyn(text, "The version of the Quorvane Kernel is too old.", sizeof text);
+    } else {
+        FormatBounded(text, sizeof text,
+                      "The version of the Quorvane Kernel is incompatible with the following client:\n\n%.127s.",
+                      client);
+    }
+    QvMessageBox(owner, text, "Quorvane Kernel", MB_OK | MB_ICONINFORMATION);
+    return E_FAIL;
+}
+
+LRESULT QvKernel_UserPrefChanges(HWND, UINT message, WPARAM, LPARAM) {
+    if (message == WM_DISPLAYCHANGE || message == WM_SYSCOLORCHANGE) RefreshHighColorFlags();
+    return 0;
+}

@@ -1,0 +1,154 @@
+#include "kernel/runtime/registry.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/base/memory.h"
+#include "platform/base/module.h"
+#include "platform/base/system.h"
+#include "platform/base/text.h"
+#include "platform/com/com.h"
+
+namespace {
+
+struct LibraryDeleter {
+    using pointer = HMODULE;
+    void operator()(HMODULE module) const { FreeLibrary(module); }
+};
+
+/// A version block of a file with its first translation; empty when the file has none.
+struct VersionBlock {
+    explicit VersionBlock(LPCSTR path) {
+        DWORD reserved = 0;
+        data.resize(GetFileVersionInfoSize(path, &reserved));
+        if (!data.empty() && !GetFileVersionInfo(path, 0, static_cast<DWORD>(data.size()), data.data())) data.clear();
+    }
+    std::vector<BYTE> data;
+};
+
+}  // namespace
+
+LONG QvRegGetSubKeyCount(HKEY key, LPCSTR subKey, DWORD* longestName) {
+    if (longestName) *longestName = 1;
+    HKEY opened = nullptr;
+    if (RegOpenKeyEx(key, subKey, 0, KEY_READ, &opened) != ERROR_SUCCESS) return -1;
+    DWORD count = 0, longest = 0;
+    const LONG error = RegQueryInfoKey(opened, nullptr, nullptr, nullptr, &count, &longest, nullptr, nullptr, nullptr,
+                                       nullptr, nullptr, nullptr);
+    RegCloseKey(opened);
+    if (error != ERROR_SUCCESS) return -1;
+    if (longestName) *longestName = longest + 1;
+    return static_cast<LONG>(count);
+}
+
+LONG QvRegDeleteKey(HKEY key, LPCSTR subKey) {
+    HKEY opened = nullptr;
+    if (const LONG error = RegOpenKey(key, subKey, &opened); error != ERROR_SUCCESS) return error;
+    // Always the first one: the others move up when it has gone.
+    LONG error = ERROR_SUCCESS;
+    std::string name(256, 0);
+    while (error == ERROR_SUCCESS) {
+        const LONG found = RegEnumKey(opened, 0, name.data(), static_cast<DWORD>(name.size()));
+        if (found == ERROR_NO_MORE_ITEMS) break;
+        if (found == ERROR_MORE_DATA)
+            name.resize(name.size() * 2);
+        else
+            error = found != ERROR_SUCCESS ? found : QvRegDeleteKey(opened, name.c_str());
+    }
+    RegCloseKey(opened);
+    return error != ERROR_SUCCESS ? error : RegDeleteKey(key, subKey);
+}
+
+BOOL QvIsPowerUser() {
+    static constexpr char Key[] = "SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\~QvTestLoginPrivilege";
+    HKEY key = nullptr;
+    if (RegCreateKey(HKEY_LOCAL_MACHINE, Key, &key) != ERROR_SUCCESS) return FALSE;
+    RegCloseKey(key);
+    RegDeleteKey(HKEY_LOCAL_MACHINE, Key);
+    return TRUE;
+}
+
+HRESULT QvRegisterServer(HINSTANCE module, REFCLSID clsid, LPCSTR description, BOOL enable) {
+    WCHAR wide[40];
+    if (!StringFromGUID2(clsid, wide, 40)) return E_FAIL;
+    const std::string id = FromWide(wide);
+    HKEY classes = nullptr;
+    if (RegCreateKey(HKEY_CLASSES_ROOT, "CLSID", &classes) != ERROR_SUCCESS) return E_FAIL;
+
+    HRESULT hr = S_OK;
+    if (enable) {
+        char path[MAX_PATH];
+        HKEY server = nullptr;
+        const std::string serverKey = id + "\\InProcServer32";
+        const auto store = [&server](LPCSTR name, LPCSTR text) {
+            return RegSetValueEx(server, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(text), lstrlen(text) + 1) ==
+                   ERROR_SUCCESS;
+        };
+        const bool done =
+            GetModuleFileName(module, path, sizeof path) &&
+            RegSetValue(classes, id.c_str(), REG_SZ, description, lstrlen(description)) == ERROR_SUCCESS &&
+            RegCreateKey(classes, serverKey.c_str(), &server) == ERROR_SUCCESS && store("", path) &&
+            store("ThreadingModel", "Both");
+        if (server) RegCloseKey(server);
+        hr = done ? S_OK : E_FAIL;
+    } else {
+        QvRegDeleteKey(classes, id.c_str());
+    }
+    RegCloseKey(classes);
+    return hr;
+}
+
+HRESULT QvSelfRegister_IsSupported(LPCSTR path) {
+    const VersionBlock version(path);
+    if (version.data.empty()) return E_FAIL;
+    void* value = nullptr;
+    UINT length = 0;
+    if (!VerQueryValue(version.data.data(), "\\VarFileInfo\\Translation", &value, &length) || length < 4)
+        return E_NOTIMPL;
+    WORD translation[2];
+    std::memcpy(translation, value, sizeof translation);
+    char name[64];
+    FormatBounded(name, sizeof name, "\\StringFileInfo\\%04X%04X\\OLESelfRegister", translation[0], translation[1]);
+    return VerQueryValue(version.data.data(), name, &value, &length) ? S_OK : E_NOTIMPL;
+}
+
+HRESULT QvSelfRegister_Register(LPCSTR path, BOOL unregister) {
+    if (const HRESULT hr = QvSelfRegister_IsSupported(path); hr != S_OK) return hr;
+    const UINT oldMode = SetErrorMode(SEM_NOOPENFILEERRORBOX);
+    const std::unique_ptr<void, LibraryDeleter> module(LoadLibraryEx(path, nullptr, LOAD_WITH_ALTERED_SEARCH_PATH));
+    SetErrorMode(oldMode);
+    if (!module) return E_FAIL;
+    const auto call = reinterpret_cast<DLLREGISTERSERVER>(
+        GetProcAddress(module.get(), unregister ? "DllUnregisterServer" : "DllRegisterServer"));
+    return call ? call() : E_NOTIMPL;
+}
+
+HRESULT QvGuidToString(const GUID* guid, LPSTR out, LONG size) {
+    const BYTE* d = guid->Data4;
+    FormatBounded(out, static_cast<std::size_t>(std::max<LONG>(size, 0)),
+                  "%08x-%04x-%04x-%02x%02x-%02x%02x%02x%02x%02x%02x", guid->Data1, guid->Data2, guid->Data3, d[0], d[1],
+                  d[2], d[3], d[4], d[5], d[6], d[7]);
+    return S_OK;
+}
+
+HRESULT QvGuidFromString(LPCSTR text, GUID* guid) {
+    DWORD v[10];
+    if (ScanText(text, "%08x-%04x-%04x-%04x-%02x%02x%02x%02x%02x%02x", &v[0], &v[1], &v[2], &v[3], &v[4], &v[5], &v[6],
+                 &v[7], &v[8], &v[9]) != 10)
+        return E_FAIL;
+    *guid = {v[0], static_cast<WORD>(v[1]), static_cast<WORD>(v[2]), {HIBYTE(v[3]), LOBYTE(v[3])}};
+    for (int i = 0; i < 6; ++i) guid->Data4[i + 2] = LOBYTE(v[i + 4]);
+    return S_OK;
+}
+
+HRESULT QvDllCreateInstance(HMODULE module, REFCLSID clsid, IUnknown* outer, REFIID iid, void** object) {
+    *object = nullptr;
+    const auto getClassObject = reinterpret_cast<DLLGETCLASSOBJECT>(GetProcAddress(module, "DllGetClassObject"));
+    if (!getClassObject) return E_FAIL;
+    ComPtr<IClassFactory> factory;
+    if (const HRESULT hr = getClassObject(clsid, IID_IClassFactory, factory.OutVoid()); FAILED(hr)) return hr;
+    return factory ? factory->CreateInstance(outer, iid, object) : E_FAIL;
+}
