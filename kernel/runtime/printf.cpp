@@ -339,6 +339,18 @@ LONG FormatText(LPSTR out, LONG size, LPCSTR format, ...) {
     return length;
 }
 
+LONG ResolveTokens(LPSTR buffer, LONG size, LPCSTR text) {
+    if (size <= 0) return 0;
+    Output out(buffer, size);
+    while (const char* token = std::strstr(text, "$(")) {
+        out.Put({text, static_cast<std::size_t>(token - text)});
+        text = token + 2;
+        PutToken(out, text);
+    }
+    out.Put(text);
+    return out.Finish();
+}
+
 LONG QvVPrintF(LPSTR out, LPCSTR format, va_list arguments) {
     return FormatTextV(out, QVPRINTF_ROOM, format, arguments);
 }

@@ -1,0 +1,179 @@
+#include "kernel/runtime/errors.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "kernel/runtime/errors_data.h"
+#include "kernel/runtime/kernel.h"
+#include "kernel/runtime/msgbox.h"
+#include "kernel/runtime/printf.h"
+#include "kernel/runtime/strings.h"
+#include "platform/base/text.h"
+#include "platform/base/thread.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+constexpr int MostTables = 32;
+constexpr std::size_t MessageRoom = 2048;
+constexpr std::size_t DetailsRoom = 8192;
+constexpr UINT StringMessageMissing = 4315;
+
+struct ErrorTable {
+    const QVERRORROW* rows;
+    LONG count;
+};
+ErrorTable tables[MostTables];
+int tableCount = 0;
+
+/// What went wrong on the way to an error, until it is shown. It belongs to the first thread that adds a line.
+struct Details {
+    HRESULT lastError = S_OK;
+    DWORD owner = 0;
+    std::string lines;
+};
+Details details;
+
+LPCSTR TableText(LPCSTR text) {
+    return text && IS_INTRESOURCE(text)
+               ? QvGetString2(KernelLanguage(), static_cast<UINT>(reinterpret_cast<UINT_PTR>(text)))
+               : text;
+}
+
+LPCSTR OperationFormat(LPCSTR operation) {
+    if (!IS_INTRESOURCE(operation)) return operation;
+    const auto number = static_cast<DWORD>(reinterpret_cast<UINT_PTR>(operation));
+    const auto* end = OperationTexts + OperationTextCount;
+    const auto* row =
+        std::find_if(OperationTexts, end, [number](const OperationText& text) { return text.operation == number; });
+    return QvGetString2(KernelLanguage(), row == end ? OperationTexts[0].stringId : row->stringId);
+}
+
+}  // namespace
+
+HRESULT QvErrorHandler_AddErrorTable(const QVERRORROW* rows, LONG count) {
+    if (tableCount == MostTables) return S_FALSE;
+    tables[tableCount++] = {rows, count};
+    return S_OK;
+}
+
+LPCSTR QvErrorHandler_GetHresultString(HRESULT hr) {
+    for (int i = 0; i < tableCount; ++i)
+        for (LONG row = 0; row < tables[i].count; ++row)
+            if (tables[i].rows[row].hr == hr) return TableText(tables[i].rows[row].text);
+    for (const ErrorText& row : ErrorTexts)
+        if (row.hr == hr) return QvGetString2(KernelLanguage(), row.stringId);
+    return nullptr;
+}
+
+LPCSTR QvErrorHandler_GetErrorMessage(LPCSTR operation, HRESULT hr, LPCSTR argument) {
+    thread_local char message[MessageRoom];
+    LONG length = FormatText(message, MessageRoom, OperationFormat(operation), argument ? argument : "");
+    const LONG room = static_cast<LONG>(MessageRoom) - length;
+    if (LPCSTR text = QvErrorHandler_GetHresultString(hr))
+        ResolveTokens(message + length, room, text);
+    else
+        FormatText(message + length, room, QvGetString2(KernelLanguage(), StringMessageMissing), hr);
+    return message;
+}
+
+LONG QvErrorHandler_MsgBox(HWND owner, UINT style, LPCSTR operation, HRESULT hr, LPCSTR argument, BOOL warning) {
+    if (hr == QV_E_CANCELLED) return IDOK;
+    std::string message = warning ? "Warning: " : "";
+    message += QvErrorHandler_GetErrorMessage(operation, hr, argument);
+    const std::string lines = details.lines;
+    style &= ~QVMSGBOX_DETAILS;
+    if (!lines.empty()) style |= QVMSGBOX_DETAILS;
+    QvErrorHandler_DetailsInit();
+    return QvMsgBox_Custom(owner, style, lines.empty() ? nullptr : lines.c_str(), "%s", message.c_str());
+}
+
+HRESULT QvErrorHandler_DetailsInit() {
+    details = {};
+    return S_OK;
+}
+
+HRESULT QvErrorHandler_DetailsAddString(HRESULT hr, LPCSTR format, ...) {
+    if (!details.owner) details.owner = GetCurrentThreadId();
+    if (details.owner != GetCurrentThreadId()) return E_FAIL;
+    if (!format) return E_POINTER;
+    char line[DetailsRoom];
+    va_list arguments;
+    va_start(arguments, format);
+    FormatTextV(line, sizeof line, format, arguments);
+    va_end(arguments);
+    if (details.lines.size() + std::strlen(line) + 2 >= DetailsRoom) return E_FAIL;
+    details.lines.append(line).append("\r\n");
+    details.lastError = hr;
+    return S_OK;
+}
+
+HRESULT QvErrorHandler_GetLastError() { return details.lastError; }
+
+HRESULT QvErrorHandler_TranslateWin32Error(DWORD code) {
+    switch (code) {
+        case 0:
+            return S_OK;
+        case 1:
+            return E_INVALIDARG;
+        case 2:
+        case 3:
+        case 126:
+        case 127:
+            return QV_E_NOTFOUND;
+        case 4:
+            return QV_E_TOOMANYFILES;
+        case 6:
+            return E_HANDLE;
+        case 14:
+        case 84:
+            return E_OUTOFMEMORY;
+        case 15:
+            return MakeHresult(0x800404B0);
+        case 39:
+        case 112:
+            return QV_E_DISKFULL;
+        case 80:
+            return QV_E_FILEEXISTS;
+        case 110:
+            return QV_E_OPEN;
+        case 120:
+            return E_NOTIMPL;
+        case 123:
+            return QV_E_FILENAME;
+        case 170:
+            return QV_E_BUSY;
+        default:
+            return E_FAIL;
+    }
+}
+
+HRESULT QvErrorHandler_TranslateCommDlgError(DWORD code) {
+    switch (code) {
+        case 0:
+            return S_OK;
+        case 1:
+        case 3:
+        case 4:
+        case 11:
+        case 0x3003:
+        case 0x4001:
+        case 0xFFFF:
+            return E_INVALIDARG;
+        case 2:
+        case 5:
+        case 7:
+        case 8:
+        case 9:
+        case 10:
+        case 0x3001:
+            return E_OUTOFMEMORY;
+        case 6:
+            return QV_E_NORESOURCE;
+        case 0x3002:
+            return QV_E_FILENAME;
+        default:
+            return E_FAIL;
+    }
+}
