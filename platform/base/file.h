@@ -1,9 +1,10 @@
 #pragma once
 
-#include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
+#include "platform/base/sync.h"
 #include "platform/base/types.h"
 
 // Paths are C:\... texts whose drive is the root of the file system. Every call here also takes native paths.
@@ -128,21 +129,29 @@ std::string ToNativePath(std::string_view path, PathUse use = PathUse::FindExist
 /// The C:\... form of a native path. Names that such a path can't hold come in their shown form.
 std::string FromNativePath(std::string_view native);
 
-struct CloseFileDeleter {
-    struct pointer {
-        HANDLE handle = INVALID_HANDLE_VALUE;
-        pointer() = default;
-        pointer(std::nullptr_t) {}
-        pointer(HANDLE value) : handle(value) {}
-        operator HANDLE() const { return handle; }
-        explicit operator bool() const { return handle != INVALID_HANDLE_VALUE && handle != nullptr; }
-        bool operator==(const pointer& other) const = default;
-        bool operator==(std::nullptr_t) const { return !*this; }
-    };
-    void operator()(pointer file) const;
-};
 /// Owns a file handle; false when the file couldn't be opened.
-using UniqueFile = std::unique_ptr<void, CloseFileDeleter>;
+class UniqueFile {
+public:
+    UniqueFile() = default;
+    explicit UniqueFile(HANDLE file) : file_(file ? file : INVALID_HANDLE_VALUE) {}
+    UniqueFile(UniqueFile&& other) noexcept : file_(other.release()) {}
+    UniqueFile& operator=(UniqueFile&& other) noexcept {
+        reset(other.release());
+        return *this;
+    }
+    ~UniqueFile() { reset(); }
+
+    explicit operator bool() const { return file_ != INVALID_HANDLE_VALUE; }
+    HANDLE get() const { return file_; }
+    HANDLE release() { return std::exchange(file_, INVALID_HANDLE_VALUE); }
+    void reset(HANDLE file = INVALID_HANDLE_VALUE) {
+        if (file_ != INVALID_HANDLE_VALUE) CloseHandle(file_);
+        file_ = file;
+    }
+
+private:
+    HANDLE file_ = INVALID_HANDLE_VALUE;
+};
 
 // Where the program keeps what it stores. TARVEX_HOME moves all of it to another folder.
 std::string ConfigFolder();     ///< native path, made on first use: registry, WIN.INI, logs
