@@ -18,5 +18,16 @@ struct WAVEFORMATEX {
     WORD wBitsPerSample;
     WORD cbSize;
 };
+
+/// What lies behind a record with the extensible tag: its cbSize is 22 at least.
+struct WAVEFORMATEXTENSIBLE {
+    WAVEFORMATEX Format;
+    WORD wValidBitsPerSample;
+    DWORD dwChannelMask;
+    GUID SubFormat;
+};
 #pragma pack(pop)
 static_assert(sizeof(WAVEFORMATEX) == 18);
+static_assert(sizeof(WAVEFORMATEXTENSIBLE) == 40);
+
+constexpr GUID KSDATAFORMAT_SUBTYPE_PCM{0x00000001, 0x0000, 0x0010, {0x80, 0x00, 0x00, 0xAA, 0x00, 0x38, 0x9B, 0x71}};

@@ -1,0 +1,175 @@
+#include "kernel/audio/convert.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <tuple>
+
+#include "kernel/audio/sample_layout.h"
+#include "kernel/runtime/vector_clones.h"
+
+namespace {
+
+constexpr LONG ChunkSamples = 512;
+
+// Calls work(first sample, count) for pieces of a conversion in the order in which a buffer can be converted in
+// place: from its end when the samples grow.
+template <typename Work>
+void ForEachChunk(LONG samples, bool backwards, Work&& work) {
+    for (LONG done = 0; done < samples; done += ChunkSamples) {
+        const LONG count = std::min(ChunkSamples, samples - done);
+        work(backwards ? samples - done - count : done, count);
+    }
+}
+
+template <typename To, typename From>
+To ConvertExactly(From sample) {
+    const auto value = sample.Get();
+    To result;
+    if constexpr (IsReal<To> && IsReal<From>) {
+        result.Set(static_cast<typename To::Number>(value));
+    } else if constexpr (IsReal<To>) {
+        constexpr auto Scale = static_cast<typename To::Number>(1.0 / FullScale<From>);
+        result.Set(static_cast<typename To::Number>(value) * Scale);
+    } else if constexpr (IsReal<From>) {
+        result.Set(Truncate<To>(value * static_cast<typename From::Number>(FullScale<To>)));
+    } else {
+        constexpr bool MayExceed = std::is_same_v<From, Unpacked24>;
+        const std::int32_t whole = MayExceed ? std::clamp(value, Lowest<From>, Highest<From>) : value;
+        if constexpr (To::Bits >= From::Bits)
+            result.Set(whole << (To::Bits - From::Bits));
+        else
+            result.Set(whole >> (From::Bits - To::Bits));
+    }
+    return result;
+}
+
+template <typename To, typename From>
+QV_VECTOR_CLONES void ConvertRun(To* __restrict dst, const From* __restrict src, LONG samples) {
+    for (LONG i = 0; i < samples; ++i) dst[i] = ConvertExactly<To>(src[i]);
+}
+
+template <typename From>
+QV_VECTOR_CLONES void LoadScaled(double* __restrict dst, const From* __restrict src, LONG samples, double gain) {
+    for (LONG i = 0; i < samples; ++i) dst[i] = src[i].Get() * (1.0 / FullScale<From>)*gain;
+}
+
+template <typename To>
+QV_VECTOR_CLONES void StoreScaled(To* __restrict dst, const double* __restrict src, LONG samples) {
+    for (LONG i = 0; i < samples; ++i) {
+        if constexpr (IsReal<To>)
+            dst[i].Set(static_cast<typename To::Number>(src[i]));
+        else
+            dst[i].Set(Truncate<To>(src[i] * FullScale<To>));
+    }
+}
+
+template <typename To, typename From>
+void ConvertScaled(void* dst, const void* src, LONG samples, float gain) {
+    ForEachChunk(samples, sizeof(To) > sizeof(From), [&](LONG first, LONG count) {
+        double scaled[ChunkSamples];
+        LoadScaled(scaled, static_cast<const From*>(src) + first, count, gain);
+        StoreScaled(static_cast<To*>(dst) + first, scaled, count);
+    });
+}
+
+// A gain that is not a number counts as 1.0.
+bool IsUnity(float gain) { return !(gain < 1.0f || gain > 1.0f); }
+
+template <typename Layout>
+void CopySamples(void* dst, const void* src, LONG samples, float gain) {
+    if (samples <= 0) return;
+    if (!IsUnity(gain)) return ConvertScaled<Layout, Layout>(dst, src, samples, gain);
+    if (dst != src) std::memcpy(dst, src, samples * sizeof(Layout));
+}
+
+template <typename To, typename From>
+void ConvertSamples(void* dst, const void* src, LONG samples, float gain) {
+    if (!IsUnity(gain)) return ConvertScaled<To, From>(dst, src, samples, gain);
+    auto* to = static_cast<To*>(dst);
+    const auto* from = static_cast<const From*>(src);
+    if (dst != src) return ConvertRun(to, from, samples);
+    ForEachChunk(samples, sizeof(To) > sizeof(From), [&](LONG first, LONG count) {
+        From piece[ChunkSamples];
+        std::copy_n(from + first, count, piece);
+        ConvertRun(to + first, piece, count);
+    });
+}
+
+template <typename To, typename From>
+void ConvertTowardZero(void* dst, const void* src, LONG samples, float gain) {
+    ConvertScaled<To, From>(dst, src, samples, IsUnity(gain) ? 1.0f : gain);
+}
+
+using Layouts =
+    std::tuple<Pcm8, Pcm16, Pcm24, Pcm32, Float32, Float64, Unpacked24, Signed8, BigEndian16, BigEndian24, BigEndian32>;
+constexpr std::size_t LayoutCount = std::tuple_size_v<Layouts>;
+
+// What each destination (row) takes from each source (column), both in the order of Layouts: '+' converts, 'z'
+// makes integers narrower by truncating toward zero instead of shifting, '-' is not to be had.
+constexpr const char* Conversions[LayoutCount] = {
+    "++++++++---",  // 8-bit
+    "++++++++++-",  // 16-bit
+    "++++++++-+-",  // 24-bit
+    "++++++++--+",  // 32-bit
+    "+++++++++++",  // float
+    "++++++++++-",  // double
+    "++++++++---",  // 24-bit unpacked
+    "++++++++zz-",  // 8-bit signed
+    "++z+++-++z-",  // 16-bit big endian
+    "++++++-+++-",  // 24-bit big endian
+    "-+++++----+",  // 32-bit big endian
+};
+
+template <std::size_t Pair>
+constexpr tQVAUDIOCOPYFUNC KernelOfPair() {
+    constexpr std::size_t Row = Pair / LayoutCount, Column = Pair % LayoutCount;
+    using To = std::tuple_element_t<Row, Layouts>;
+    using From = std::tuple_element_t<Column, Layouts>;
+    constexpr char Conversion = Conversions[Row][Column];
+    if constexpr (Conversion == '-')
+        return nullptr;
+    else if constexpr (Row == Column)
+        return CopySamples<To>;
+    else if constexpr (Conversion == 'z')
+        return ConvertTowardZero<To, From>;
+    else
+        return ConvertSamples<To, From>;
+}
+
+constexpr auto Kernels = []<std::size_t... Pairs>(std::index_sequence<Pairs...>) {
+    return std::array{KernelOfPair<Pairs>()...};
+}
+(std::make_index_sequence<LayoutCount * LayoutCount>());
+
+template <typename Layout, std::size_t Index = 0>
+constexpr std::size_t IndexOf() {
+    if constexpr (std::is_same_v<Layout, std::tuple_element_t<Index, Layouts>>)
+        return Index;
+    else
+        return IndexOf<Layout, Index + 1>();
+}
+
+std::size_t IndexOfType(QVSAMPLETYPE type) {
+    return WithLayout(type, LayoutCount, []<typename Layout>(Layout) { return IndexOf<Layout>(); });
+}
+
+}  // namespace
+
+tQVAUDIOCOPYFUNC QvAudio_GetCopyFunction2(QVSAMPLETYPE dstType, QVSAMPLETYPE srcType) {
+    const std::size_t row = IndexOfType(dstType), column = IndexOfType(srcType);
+    return row < LayoutCount && column < LayoutCount ? Kernels[row * LayoutCount + column] : nullptr;
+}
+
+tQVAUDIOCOPYFUNC QvAudio_GetCopyFunction(const WAVEFORMATEX* dst, const WAVEFORMATEX* src) {
+    return QvAudio_GetCopyFunction2(QvAudio_GetSampleType(dst), QvAudio_GetSampleType(src));
+}
+
+HRESULT QvAudio_Copy(const WAVEFORMATEX* dstFormat, void* dst, const WAVEFORMATEX* srcFormat, const void* src,
+                     LONG frames, float gain) {
+    if (frames == 0) return S_OK;
+    const tQVAUDIOCOPYFUNC copy = QvAudio_GetCopyFunction(dstFormat, srcFormat);
+    if (!copy) return E_NOTIMPL;
+    copy(dst, src, frames * srcFormat->nChannels, gain);
+    return S_OK;
+}
