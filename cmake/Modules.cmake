@@ -1,7 +1,43 @@
 # How the program's modules are put together.
 
-# Exports only what the version script lists, so that every module keeps its own kernel state.
+# Exports only what the version script lists, and binds the module to its own symbols, so that every module keeps its
+# own kernel state.
 function(tarvex_exports target script)
-  target_link_options(${target} PRIVATE -Wl,--version-script=${script})
+  target_link_options(${target} PRIVATE -Wl,-Bsymbolic -Wl,--version-script=${script})
   set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${script})
+  set_target_properties(${target} PROPERTIES PREFIX "")
+endfunction()
+
+function(tarvex_compile_resources container)
+  set(sources ${ARGN})
+  list(TRANSFORM sources PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/ REGEX "^[^/]")
+  add_custom_command(OUTPUT ${container}
+    COMMAND tarvexrc --version ${PROJECT_VERSION} --folder ${CMAKE_SOURCE_DIR} --folder ${CMAKE_CURRENT_BINARY_DIR}
+      --depfile ${container}.d --output ${container} ${sources}
+    DEPENDS tarvexrc ${sources} DEPFILE ${container}.d VERBATIM)
+endfunction()
+
+# Compiles resource sources and adds them to the finished module. Modules that build the kernel in, and so have it
+# among their libraries, carry its resources, too.
+function(tarvex_resources target)
+  set(container ${CMAKE_CURRENT_BINARY_DIR}/${target}.resources)
+  set(sources ${ARGN})
+  get_target_property(libraries ${target} LINK_LIBRARIES)
+  if("kernel" IN_LIST libraries)
+    get_property(kernel_resources GLOBAL PROPERTY KERNEL_RESOURCES)
+    list(APPEND sources ${kernel_resources})
+  endif()
+  tarvex_compile_resources(${container} ${sources})
+  target_sources(${target} PRIVATE ${container})
+  set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${container})
+  add_custom_command(TARGET ${target} POST_BUILD
+    COMMAND ${CMAKE_OBJCOPY} --add-section .resources=${container} --set-section-alignment .resources=16
+      $<TARGET_FILE:${target}> VERBATIM)
+endfunction()
+
+# The language module that lies beside a module and has its name.
+function(tarvex_language_module target)
+  set(container ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/${target}.LNG)
+  tarvex_compile_resources(${container} ${ARGN})
+  add_custom_target(${target}_language ALL DEPENDS ${container})
 endfunction()

@@ -1,0 +1,299 @@
+#include "tools/resources/compiler.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <functional>
+#include <iterator>
+#include <optional>
+
+#include "platform/base/resource_format.h"
+#include "tools/resources/container.h"
+#include "tools/resources/dialog.h"
+#include "tools/resources/menu.h"
+#include "tools/resources/picture.h"
+#include "tools/resources/source.h"
+
+namespace {
+
+constexpr ResourceKey Type(std::uint16_t number) { return {number, {}}; }
+
+enum ResourceType : std::uint16_t {
+    CursorType = 1,
+    BitmapType = 2,
+    IconType = 3,
+    MenuType = 4,
+    DialogType = 5,
+    FontType = 8,
+    AcceleratorType = 9,
+    RawType = 10,
+    CursorGroupType = 12,
+    IconGroupType = 14,
+    VersionType = 16
+};
+
+struct LanguageName {
+    std::string_view name;
+    std::uint16_t id;
+};
+constexpr LanguageName Languages[] = {{"neutral", 0},     {"english", 0x409}, {"german", 0x407},  {"french", 0x40C},
+                                      {"spanish", 0x40A}, {"italian", 0x410}, {"japanese", 0x411}};
+
+/// Their constants are known in every source.
+constexpr const char* StandardHeaders[] = {"platform/window/window.h", "platform/window/dialog.h",
+                                           "platform/window/menu.h", "platform/controls/styles.h"};
+
+class Compiler {
+public:
+    explicit Compiler(const CompilerOptions& options) : options_(options) {}
+
+    CompiledResources Run() {
+        for (const char* header : StandardHeaders) Include(header, {});
+        for (const std::string& source : options_.sources) Compile(source);
+        return {resources_.Container(), std::move(files_)};
+    }
+
+private:
+    void Compile(const std::string& path);
+    void ReadStatement(SourceReader* source);
+    void ReadLanguage(SourceReader* source);
+    void ReadStrings(SourceReader* source);
+    void ReadTexts(SourceReader* source);
+    void ReadVersion(SourceReader* source);
+    void ReadBitmap(SourceReader* source);
+    void ReadPictureGroup(SourceReader* source, bool isCursor);
+    void ReadData(SourceReader* source, const ResourceKey& type);
+    ResourceKey ReadKey(SourceReader* source);
+    std::uint16_t Language(const Place& place) const;
+    void Add(const ResourceKey& type, const ResourceKey& name, std::vector<std::uint8_t> data, const Place& place) {
+        resources_.Add(type, name, Language(place), std::move(data), place);
+    }
+    std::string Find(const std::string& name, const Place& place);
+    void Include(const std::string& name, const Place& place) { ReadConstants(Find(name, place), &constants_); }
+
+    const CompilerOptions& options_;
+    Constants constants_;
+    ResourceSet resources_;
+    std::vector<std::string> files_;
+    std::string folder_;  ///< of the present source
+    std::optional<std::uint16_t> language_;
+};
+
+/// What goes wrong in `work` is reported at the place.
+template <typename Work>
+auto At(const Place& place, Work work) {
+    try {
+        return work();
+    } catch (const SourceError&) {
+        throw;
+    } catch (const std::runtime_error& error) {
+        throw SourceError(place, error.what());
+    }
+}
+
+std::string Compiler::Find(const std::string& name, const Place& place) {
+    std::vector<std::string> folders{folder_};
+    folders.insert(folders.end(), options_.folders.begin(), options_.folders.end());
+    for (const std::string& folder : folders) {
+        const std::filesystem::path path = std::filesystem::path(folder) / name;
+        if (!std::filesystem::is_regular_file(path)) continue;
+        files_.push_back(path.string());
+        return files_.back();
+    }
+    throw SourceError(place, "the file \"" + name + "\" doesn't exist");
+}
+
+void Compiler::Compile(const std::string& path) {
+    files_.push_back(path);
+    folder_ = std::filesystem::path(path).parent_path().string();
+    language_.reset();
+    SourceReader source(path, ReadFile(path), constants_);
+    while (source.Next().kind != Token::Kind::End) ReadStatement(&source);
+}
+
+void Compiler::ReadStatement(SourceReader* source) {
+    const Place place = source->Next().place;
+    const auto addBlock = [&](std::uint16_t type, auto read) {
+        const ResourceKey name = ReadKey(source);
+        Add(Type(type), name, read(source), place);
+    };
+    if (source->TakeIf("include")) {
+        Include(source->Text(), place);
+    } else if (source->TakeIf("language")) {
+        ReadLanguage(source);
+    } else if (source->TakeIf("dialog")) {
+        addBlock(DialogType, [](SourceReader* rest) {
+            rest->Expect(",");
+            return ReadDialog(rest);
+        });
+    } else if (source->TakeIf("menu")) {
+        addBlock(MenuType, ReadMenu);
+    } else if (source->TakeIf("accelerators")) {
+        addBlock(AcceleratorType, ReadAccelerators);
+    } else if (source->TakeIf("strings")) {
+        ReadStrings(source);
+    } else if (source->TakeIf("texts")) {
+        ReadTexts(source);
+    } else if (source->TakeIf("version")) {
+        ReadVersion(source);
+    } else if (source->TakeIf("bitmap")) {
+        ReadBitmap(source);
+    } else if (source->TakeIf("icon")) {
+        ReadPictureGroup(source, false);
+    } else if (source->TakeIf("cursor")) {
+        ReadPictureGroup(source, true);
+    } else if (source->TakeIf("font")) {
+        ReadData(source, Type(FontType));
+    } else if (source->TakeIf("rcdata")) {
+        ReadData(source, Type(RawType));
+    } else if (source->TakeIf("data")) {
+        const ResourceKey type = ReadKey(source);
+        source->Expect(",");
+        ReadData(source, type);
+    } else {
+        source->Fail("unknown statement '" + source->Next().text + "'");
+    }
+}
+
+ResourceKey Compiler::ReadKey(SourceReader* source) {
+    if (source->Next().kind != Token::Kind::Text) return {source->Word(), {}};
+    std::string text = source->Next().text;
+    const bool isPlain = std::all_of(text.begin(), text.end(), [](char c) { return c > ' ' && c < 0x7F; });
+    if (text.empty() || !isPlain) source->Fail("names consist of ASCII characters without blanks");
+    source->Take();
+    std::transform(text.begin(), text.end(), text.begin(),
+                   [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; });
+    return {0, text};
+}
+
+std::uint16_t Compiler::Language(const Place& place) const {
+    if (!language_) throw SourceError(place, "a 'language' statement has to come first");
+    return *language_;
+}
+
+void Compiler::ReadLanguage(SourceReader* source) {
+    for (const LanguageName& language : Languages) {
+        if (!source->TakeIf(language.name)) continue;
+        language_ = language.id;
+        return;
+    }
+    language_ = source->Word();
+}
+
+void Compiler::ReadStrings(SourceReader* source) {
+    source->Expect("{");
+    while (!source->TakeIf("}")) {
+        const Place place = source->Next().place;
+        const std::uint16_t id = source->Word();
+        source->Expect(",");
+        resources_.AddString(id, Language(place), Wide(source->Text(), place), place);
+    }
+}
+
+void Compiler::ReadTexts(SourceReader* source) {
+    const ResourceKey type = ReadKey(source);
+    source->Expect("{");
+    while (!source->TakeIf("}")) {
+        const Place place = source->Next().place;
+        const ResourceKey name = ReadKey(source);
+        source->Expect(",");
+        ByteWriter out;
+        out.TerminatedText(source->Text());
+        Add(type, name, out.bytes, place);
+    }
+}
+
+void Compiler::ReadVersion(SourceReader* source) {
+    const Place place = source->Next().place;
+    ByteWriter texts;
+    source->Expect("{");
+    while (!source->TakeIf("}")) {
+        texts.TerminatedText(source->Text());
+        source->Expect(",");
+        texts.TerminatedText(source->Text());
+    }
+    texts.Byte(0);
+
+    VersionBlock block{};
+    block.signature = VersionSignature;
+    const auto& [major, minor, build, revision] = options_.version;
+    block.fileVersion[0] = block.productVersion[0] = static_cast<std::uint32_t>(major) << 16 | minor;
+    block.fileVersion[1] = block.productVersion[1] = static_cast<std::uint32_t>(build) << 16 | revision;
+    block.size = static_cast<std::uint32_t>(sizeof(block) + texts.bytes.size());
+    block.language = Language(place);
+    block.codePage = VersionCodePage;
+    ByteWriter out;
+    out.Raw({reinterpret_cast<const char*>(&block), sizeof(block)});
+    out.bytes.insert(out.bytes.end(), texts.bytes.begin(), texts.bytes.end());
+    Add(Type(VersionType), {1, {}}, out.bytes, place);
+}
+
+void Compiler::ReadBitmap(SourceReader* source) {
+    const Place place = source->Next().place;
+    const ResourceKey name = ReadKey(source);
+    source->Expect(",");
+    const std::string path = Find(source->Text(), place);
+    const int bits = source->TakeIf(",") ? source->Word() : 0;
+    if (bits != 0 && bits != 1 && bits != 4 && bits != 8 && bits != 24 && bits != 32)
+        throw SourceError(place, "a bitmap has 1, 4, 8, 24 or 32 bits");
+    Add(Type(BitmapType), name, At(place, [&] { return BitmapData(ReadPng(path), bits); }), place);
+}
+
+/// Any number of sizes: files, each of which has its hot spot behind it when it is a cursor.
+void Compiler::ReadPictureGroup(SourceReader* source, bool isCursor) {
+    const Place place = source->Next().place;
+    const ResourceKey name = ReadKey(source);
+    ByteWriter entries;
+    std::uint16_t count = 0;
+    while (source->TakeIf(",")) {
+        const Place picturePlace = source->Next().place;
+        const std::string path = Find(source->Text(), picturePlace);
+        const Picture picture = At(picturePlace, [&] { return ReadPng(path); });
+        if (picture.width > 256 || picture.height > 256) throw SourceError(picturePlace, "the picture is too large");
+        ByteWriter data;
+        if (isCursor) {
+            for (const int side : {picture.width, picture.height}) {
+                source->Expect(",");
+                const std::uint16_t hotSpot = source->Word();
+                if (hotSpot >= side) throw SourceError(picturePlace, "the hot spot lies outside the picture");
+                data.Word(hotSpot);
+            }
+        }
+        const std::vector<std::uint8_t> pixels = IconData(picture);
+        data.bytes.insert(data.bytes.end(), pixels.begin(), pixels.end());
+
+        const std::uint16_t number = resources_.NextPicture();
+        if (isCursor) {
+            entries.Word(static_cast<std::uint32_t>(picture.width));
+            entries.Word(static_cast<std::uint32_t>(picture.height) * 2);
+        } else {
+            entries.Byte(static_cast<std::uint32_t>(picture.width));  // 0 means 256
+            entries.Byte(static_cast<std::uint32_t>(picture.height));
+            entries.Word(0);
+        }
+        entries.Word(1);
+        entries.Word(32);
+        entries.DoubleWord(static_cast<std::uint32_t>(data.bytes.size()));
+        entries.Word(number);
+        Add(Type(isCursor ? CursorType : IconType), {number, {}}, data.bytes, picturePlace);
+        ++count;
+    }
+    if (count == 0) source->Fail("expected ',' and a picture");
+    ByteWriter group;
+    group.Word(0);
+    group.Word(isCursor ? 2 : 1);
+    group.Word(count);
+    group.bytes.insert(group.bytes.end(), entries.bytes.begin(), entries.bytes.end());
+    Add(Type(isCursor ? CursorGroupType : IconGroupType), name, group.bytes, place);
+}
+
+void Compiler::ReadData(SourceReader* source, const ResourceKey& type) {
+    const Place place = source->Next().place;
+    const ResourceKey name = ReadKey(source);
+    source->Expect(",");
+    const std::string content = ReadFile(Find(source->Text(), place));
+    Add(type, name, {content.begin(), content.end()}, place);
+}
+
+}  // namespace
+
+CompiledResources CompileResources(const CompilerOptions& options) { return Compiler(options).Run(); }

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// Pictures from PNG files, in the forms in which resources store them.
+
+using Pixel = std::array<std::uint8_t, 4>;  ///< blue, green, red, alpha
+
+struct Picture {
+    int width = 0;
+    int height = 0;
+    std::vector<Pixel> pixels;          ///< rows from the top
+    std::vector<Pixel> palette;         ///< of a file that has one
+    std::vector<std::uint8_t> indexes;  ///< into the palette
+    bool transparent = false;
+};
+
+/// Throws std::runtime_error.
+Picture ReadPng(const std::string& path);
+
+/// A DIB without file header. 0 bits choose the smallest depth that loses nothing; 4 bits always have the sixteen
+/// colours of the system, in whose order the program replaces some. Throws std::runtime_error.
+std::vector<std::uint8_t> BitmapData(Picture picture, int bits);
+/// 32-bit pixels and their mask, under a header of twice the height.
+std::vector<std::uint8_t> IconData(const Picture& picture);
