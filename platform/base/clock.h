@@ -1,5 +1,7 @@
 #pragma once
 
+#include <ctime>
+
 #include "platform/base/types.h"
 
 // Every clock of the program is read here, and tests can set them all.
@@ -34,6 +36,12 @@ LONG CompareFileTime(const FILETIME* a, const FILETIME* b);
 constexpr ULONGLONG FileTimeValue(FILETIME time) {
     return static_cast<ULONGLONG>(time.dwHighDateTime) << 32 | time.dwLowDateTime;
 }
+constexpr FILETIME FileTimeOfValue(ULONGLONG value) {
+    return {static_cast<DWORD>(value), static_cast<DWORD>(value >> 32)};
+}
+
+FILETIME FileTimeFromTimespec(const timespec& time);
+timespec TimespecFromFileTime(FILETIME time);
 
 void Sleep(DWORD milliseconds);  ///< 0 and 1 really let other threads run
 

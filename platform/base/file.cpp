@@ -1,0 +1,167 @@
+#include "platform/base/file.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <climits>
+
+#include "platform/base/clock.h"
+#include "platform/base/open_file.h"
+#include "platform/base/sync.h"
+
+namespace {
+
+bool IsDeviceName(std::string_view path) { return path == "COM1" || path == "AUX"; }
+
+bool NamesFolder(std::string_view path) { return path.ends_with('\\') || path.ends_with('/'); }
+
+HANDLE NoFile(DWORD error) {
+    SetLastError(error);
+    return INVALID_HANDLE_VALUE;
+}
+
+bool MayCreate(DWORD disposition) {
+    return disposition == CREATE_NEW || disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
+}
+
+int OpenFlags(DWORD access, DWORD disposition) {
+    // What takes the file's place between our look at it and its opening can't hold us up either.
+    int flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
+    flags |= !(access & GENERIC_WRITE) ? O_RDONLY : access & GENERIC_READ ? O_RDWR : O_WRONLY;
+    if (MayCreate(disposition)) flags |= O_CREAT;
+    if (disposition == CREATE_NEW) flags |= O_EXCL;
+    return flags;
+}
+
+/// The lock of a file says what the others may do meanwhile.
+int LockFor(DWORD access, DWORD share) {
+    if (access & GENERIC_WRITE || !(share & FILE_SHARE_READ)) return LOCK_EX;
+    return share & FILE_SHARE_WRITE ? 0 : LOCK_SH;
+}
+
+/// File systems without locks know no clashes.
+bool Clashes(int descriptor, int lock) {
+    return lock && flock(descriptor, lock | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
+void KeepWriteTime(const OpenFile& file) {
+    const ULONGLONG writeTime = file.writeTime;
+    if (!writeTime) return;
+    const timespec times[] = {{0, UTIME_OMIT}, TimespecFromFileTime(FileTimeOfValue(writeTime))};
+    futimens(file.descriptor.Get(), times);
+}
+
+}  // namespace
+
+HANDLE CreateFile(LPCSTR path, DWORD access, DWORD share, SECURITY_ATTRIBUTES*, DWORD disposition, DWORD, HANDLE) {
+    if (IsDeviceName(path)) return NoFile(ERROR_FILE_NOT_FOUND);
+    const std::string native = ToNativePath(path, MayCreate(disposition) ? PathUse::ExactName : PathUse::FindExisting);
+    if (native.empty()) return INVALID_HANDLE_VALUE;
+
+    struct stat entry;
+    const bool exists = stat(native.c_str(), &entry) == 0;
+    if (exists && disposition == CREATE_NEW) return NoFile(ERROR_FILE_EXISTS);
+    if (exists && !S_ISREG(entry.st_mode)) return NoFile(ERROR_ACCESS_DENIED);
+    if (NamesFolder(path)) return NoFile(ERROR_INVALID_NAME);
+    Descriptor opened(open(native.c_str(), OpenFlags(access, disposition), 0666));
+    if (!opened) {
+        FailForPath(native);
+        return INVALID_HANDLE_VALUE;
+    }
+    if (fstat(opened.Get(), &entry) != 0 || !S_ISREG(entry.st_mode)) return NoFile(ERROR_ACCESS_DENIED);
+    if (Clashes(opened.Get(), LockFor(access, share))) return NoFile(ERROR_SHARING_VIOLATION);
+
+    const bool empties = disposition == CREATE_ALWAYS || disposition == TRUNCATE_EXISTING;
+    if (empties && entry.st_size > 0 && ftruncate(opened.Get(), 0) != 0) return NoFile(ErrorFromErrno(errno));
+    if (disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS) SetLastError(exists ? ERROR_ALREADY_EXISTS : 0);
+    return NewHandle(std::make_shared<OpenFile>(std::move(opened)));
+}
+
+BOOL ReadFile(HANDLE handle, void* buffer, DWORD bytes, DWORD* read, void*) {
+    if (read) *read = 0;
+    const auto file = ObjectFromHandle<OpenFile>(handle);
+    if (!file) return Fail(ERROR_INVALID_HANDLE);
+    const std::int64_t count = ReadWhole(file->descriptor.Get(), buffer, bytes);
+    if (count < 0) return FailFromErrno();
+    if (read) *read = static_cast<DWORD>(count);
+    return TRUE;
+}
+
+BOOL WriteFile(HANDLE handle, const void* buffer, DWORD bytes, DWORD* written, void*) {
+    if (written) *written = 0;
+    const auto file = ObjectFromHandle<OpenFile>(handle);
+    if (!file) return Fail(ERROR_INVALID_HANDLE);
+    if (!WriteWhole(file->descriptor.Get(), buffer, bytes)) return FailFromErrno();
+    KeepWriteTime(*file);
+    if (written) *written = bytes;
+    return TRUE;
+}
+
+LONGLONG SeekFile(HANDLE handle, LONGLONG distance, DWORD method) {
+    const auto file = ObjectFromHandle<OpenFile>(handle);
+    const int origin = method == FILE_BEGIN ? SEEK_SET : method == FILE_CURRENT ? SEEK_CUR : SEEK_END;
+    if (!file || method > FILE_END) {
+        Fail(file ? ERROR_INVALID_PARAMETER : ERROR_INVALID_HANDLE);
+        return -1;
+    }
+    const off_t position = lseek(file->descriptor.Get(), distance, origin);
+    if (position < 0) FailFromErrno();
+    return position;
+}
+
+DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD method) {
+    const LONGLONG before = distanceHigh ? 0 : SeekFile(file, 0, FILE_CURRENT);
+    const LONGLONG whole = distanceHigh ? LONGLONG{*distanceHigh} << 32 | static_cast<DWORD>(distance) : distance;
+    const LONGLONG position = SeekFile(file, whole, method);
+    if (position < 0) return INVALID_SET_FILE_POINTER;
+    if (distanceHigh) {
+        *distanceHigh = static_cast<LONG>(position >> 32);
+    } else if (position > 0xFFFFFFFF) {
+        SeekFile(file, before, FILE_BEGIN);
+        Fail(ERROR_INVALID_PARAMETER);
+        return INVALID_SET_FILE_POINTER;
+    }
+    // The low half of a good position can look like the failure value; the last error tells them apart.
+    if (static_cast<DWORD>(position) == INVALID_SET_FILE_POINTER) SetLastError(ERROR_SUCCESS);
+    return static_cast<DWORD>(position);
+}
+
+LONGLONG GetFileSize64(HANDLE handle) {
+    const auto file = ObjectFromHandle<OpenFile>(handle);
+    struct stat entry;
+    if (!file) {
+        Fail(ERROR_INVALID_HANDLE);
+    } else if (fstat(file->descriptor.Get(), &entry) != 0) {
+        FailFromErrno();
+    } else {
+        return entry.st_size;
+    }
+    return -1;
+}
+
+DWORD GetFileSize(HANDLE file, DWORD* sizeHigh) {
+    const LONGLONG size = GetFileSize64(file);
+    if (size < 0) return INVALID_FILE_SIZE;
+    if (sizeHigh) *sizeHigh = static_cast<DWORD>(size >> 32);
+    if (static_cast<DWORD>(size) == INVALID_FILE_SIZE) SetLastError(ERROR_SUCCESS);
+    return static_cast<DWORD>(size);
+}
+
+BOOL SetEndOfFile(HANDLE handle) {
+    const auto file = ObjectFromHandle<OpenFile>(handle);
+    if (!file) return Fail(ERROR_INVALID_HANDLE);
+    const int descriptor = file->descriptor.Get();
+    if (ftruncate(descriptor, lseek(descriptor, 0, SEEK_CUR)) != 0) return FailFromErrno();
+    KeepWriteTime(*file);
+    return TRUE;
+}
+
+BOOL FlushFileBuffers(HANDLE handle) {
+    const auto file = ObjectFromHandle<OpenFile>(handle);
+    if (!file) return Fail(ERROR_INVALID_HANDLE);
+    return fsync(file->descriptor.Get()) == 0 ? TRUE : FailFromErrno();
+}
+
+void CloseFileDeleter::operator()(pointer file) const { CloseHandle(file); }

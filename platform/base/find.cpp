@@ -1,0 +1,122 @@
+#include <cstring>
+
+#include "platform/base/folder_list.h"
+#include "platform/base/open_file.h"
+#include "platform/base/text.h"
+
+namespace {
+
+struct Search : KernelObject {
+    std::string folder;
+    std::vector<FolderEntry> entries;
+    std::size_t next = 0;
+};
+
+// Searches carry a mark in their handle, so that CloseHandle knows none of them and FindClose nothing else.
+constexpr UINT_PTR SearchMark = 0x80000000;
+HANDLE Marked(HANDLE handle) { return reinterpret_cast<HANDLE>(reinterpret_cast<UINT_PTR>(handle) | SearchMark); }
+HANDLE Unmarked(HANDLE handle) {
+    const auto value = reinterpret_cast<UINT_PTR>(handle);
+    return value & SearchMark ? reinterpret_cast<HANDLE>(value & ~SearchMark) : nullptr;
+}
+
+/// Both texts are folded. A last '*' that failed takes one character more and goes on from there.
+bool Matches(std::string_view pattern, std::string_view name) {
+    std::size_t p = 0, n = 0, star = std::string_view::npos, starName = 0;
+    const auto stepOver = [&](std::size_t from) {
+        do ++from;
+        while (from < name.size() && (name[from] & 0xC0) == 0x80);
+        return from;
+    };
+    while (n < name.size()) {
+        if (p < pattern.size() && pattern[p] == '*') {
+            star = p++;
+            starName = n;
+        } else if (p < pattern.size() && pattern[p] == '?') {
+            ++p;
+            n = stepOver(n);
+        } else if (p < pattern.size() && pattern[p] == name[n]) {
+            ++p;
+            ++n;
+        } else if (star != std::string_view::npos) {
+            p = star + 1;
+            n = starName = stepOver(starName);
+        } else {
+            return false;
+        }
+    }
+    return pattern.find_first_not_of('*', p) == std::string_view::npos;
+}
+
+bool IsWanted(std::string_view pattern, const std::string& shown) {
+    const std::string name = FoldCase(shown);
+    // "*.*" means every name, also one without a dot.
+    return Matches(pattern, name) || (pattern.ends_with(".*") && Matches(pattern.substr(0, pattern.size() - 2), name));
+}
+
+bool Fill(const Search& search, const FolderEntry& entry, WIN32_FIND_DATA* data) {
+    const std::optional<FileFacts> facts = GetFileFacts(search.folder + '/' + entry.name);
+    if (!facts) return false;
+    data->dwFileAttributes = facts->attributes;
+    data->ftCreationTime = facts->creation;
+    data->ftLastAccessTime = facts->access;
+    data->ftLastWriteTime = facts->write;
+    data->nFileSizeHigh = static_cast<DWORD>(facts->size >> 32);
+    data->nFileSizeLow = static_cast<DWORD>(facts->size);
+    HandOutText(entry.shown, data->cFileName, MAX_PATH);
+    return true;
+}
+
+bool Next(Search& search, WIN32_FIND_DATA* data) {
+    while (search.next < search.entries.size())
+        if (Fill(search, search.entries[search.next++], data)) return true;  // others were deleted meanwhile
+    return false;
+}
+
+}  // namespace
+
+HANDLE FindFirstFile(LPCSTR pattern, WIN32_FIND_DATA* data) {
+    const std::string_view path = pattern;
+    const std::size_t nameStart = path.find_last_of("\\/:") + 1;
+    const std::string_view name = path.substr(nameStart);
+    auto search = std::make_shared<Search>();
+    if (name.find_first_of("*?") == std::string_view::npos) {
+        const std::string native = ToNativePath(path);
+        if (native.empty()) return INVALID_HANDLE_VALUE;
+        const std::size_t start = native.rfind('/') + 1;
+        const std::string nameOnDisk = native.substr(start);
+        search->folder = native.substr(0, start);
+        if (!name.empty()) search->entries.push_back({nameOnDisk, ShownName(nameOnDisk)});
+    } else {
+        search->folder = ToNativePath(nameStart ? path.substr(0, nameStart) : ".");
+        if (search->folder.empty()) return INVALID_HANDLE_VALUE;
+        std::optional<std::vector<FolderEntry>> entries = ListFolder(search->folder);
+        if (!entries) {
+            SetLastError(errno == ENOENT ? ERROR_PATH_NOT_FOUND : ErrorFromErrno(errno));
+            return INVALID_HANDLE_VALUE;
+        }
+        entries->insert(entries->begin(), {{".", "."}, {"..", ".."}});
+        const std::string wanted = FoldCase(name);
+        std::erase_if(*entries, [&](const FolderEntry& entry) {
+            return entry.shown.size() >= MAX_PATH || !IsWanted(wanted, entry.shown);
+        });
+        search->entries = std::move(*entries);
+    }
+    if (!Next(*search, data)) {
+        SetLastError(MissingFileError(search->folder + '/' + std::string(name)));
+        return INVALID_HANDLE_VALUE;
+    }
+    return Marked(NewHandle(std::move(search)));
+}
+
+BOOL FindNextFile(HANDLE find, WIN32_FIND_DATA* data) {
+    const auto search = ObjectFromHandle<Search>(Unmarked(find));
+    if (!search) return Fail(ERROR_INVALID_HANDLE);
+    return Next(*search, data) ? TRUE : Fail(ERROR_NO_MORE_FILES);
+}
+
+BOOL FindClose(HANDLE find) {
+    if (!ObjectFromHandle<Search>(Unmarked(find))) return Fail(ERROR_INVALID_HANDLE);
+    TakeHandle(Unmarked(find));
+    return TRUE;
+}

@@ -1,0 +1,240 @@
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <vector>
+
+#include "platform/base/clock.h"
+#include "platform/base/open_file.h"
+#include "platform/base/text.h"
+
+namespace {
+
+std::string FolderOf(const std::string& native) { return native.substr(0, native.rfind('/') + 1); }
+
+bool IsMissingFolder(const std::string& native) {
+    struct stat entry;
+    return stat(FolderOf(native).c_str(), &entry) != 0 || !S_ISDIR(entry.st_mode);
+}
+
+/// What somebody writes, or holds for himself alone, can't be taken away under him. Readers lose nothing by it.
+bool IsHeld(const std::string& native) {
+    const Descriptor opened(open(native.c_str(), O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK));
+    return opened && flock(opened.Get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
+// Why the file at a path can't be renamed, or can't be deleted or replaced. 0 when it can, or isn't there.
+DWORD WhyItCantMove(const std::string& native) {
+    struct stat entry;
+    if (lstat(native.c_str(), &entry) != 0 || !S_ISREG(entry.st_mode)) return 0;
+    return IsHeld(native) ? ERROR_SHARING_VIOLATION : 0;
+}
+
+DWORD WhyItCantGo(const std::string& native) {
+    struct stat entry;
+    const std::optional<FileFacts> facts = GetFileFacts(native);
+    if (!facts || lstat(native.c_str(), &entry) != 0) return 0;
+    if (facts->attributes & FILE_ATTRIBUTE_DIRECTORY) return ERROR_ACCESS_DENIED;
+    if (S_ISREG(entry.st_mode) && facts->attributes & FILE_ATTRIBUTE_READONLY) return ERROR_ACCESS_DENIED;
+    return WhyItCantMove(native);
+}
+
+/// On volumes that ignore case a file stands in the way of its own new spelling.
+bool IsSpellingOf(const std::string& from, const std::string& to) {
+    struct stat old, other;
+    return EqualNoCase(from, to) && lstat(from.c_str(), &old) == 0 && lstat(to.c_str(), &other) == 0 &&
+           old.st_dev == other.st_dev && old.st_ino == other.st_ino && (S_ISDIR(old.st_mode) || old.st_nlink == 1);
+}
+
+bool RenameToFreeName(const std::string& from, const std::string& to) {
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+    if (errno == EEXIST && IsSpellingOf(from, to)) return rename(from.c_str(), to.c_str()) == 0;
+    if (errno != EINVAL) return false;
+    // This file system can't do it in one step.
+    struct stat entry;
+    if (lstat(to.c_str(), &entry) == 0) {
+        errno = EEXIST;
+        return false;
+    }
+    return rename(from.c_str(), to.c_str()) == 0;
+}
+
+bool CopyContents(int from, int to) {
+    // The file system may share or copy the data by itself; what it leaves is copied here.
+    while (copy_file_range(from, nullptr, to, nullptr, std::size_t{1} << 30, 0) > 0) {
+    }
+    std::vector<BYTE> block(std::size_t{1} << 20);
+    std::int64_t count;
+    while ((count = ReadWhole(from, block.data(), block.size())) > 0)
+        if (!WriteWhole(to, block.data(), static_cast<std::size_t>(count))) return false;
+    return count == 0;
+}
+
+/// A complete copy beside the place where it is wanted, so that nobody ever sees half of it there.
+class NewCopy {
+public:
+    NewCopy(const std::string& from, const std::string& target) : path_(FolderOf(target) + ".tarvex-copy-XXXXXX") {
+        const Descriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK));
+        struct stat entry;
+        if (!source || fstat(source.Get(), &entry) != 0) return;
+        if (!S_ISREG(entry.st_mode)) {
+            errno = EACCES;
+            return;
+        }
+        if (flock(source.Get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK) return;
+        const Descriptor copy(mkostemp(path_.data(), O_CLOEXEC));
+        if (!copy) return;
+        isMade_ = true;
+        const timespec times[] = {entry.st_atim, entry.st_mtim};
+        isComplete_ = CopyContents(source.Get(), copy.Get()) && fsync(copy.Get()) == 0;
+        if (!isComplete_) return;
+        fchmod(copy.Get(), entry.st_mode & 0777);
+        futimens(copy.Get(), times);
+    }
+    NewCopy(const NewCopy&) = delete;
+    NewCopy& operator=(const NewCopy&) = delete;
+    ~NewCopy() {
+        const int error = errno;
+        if (isMade_) unlink(path_.c_str());
+        errno = error;
+    }
+
+    /// False, with errno set, also when the copy couldn't be made.
+    bool MoveTo(const std::string& target, bool replace) {
+        if (!isComplete_) return false;
+        const bool moved = replace ? rename(path_.c_str(), target.c_str()) == 0 : RenameToFreeName(path_, target);
+        if (moved) isMade_ = false;
+        return moved;
+    }
+
+private:
+    std::string path_;
+    bool isMade_ = false;
+    bool isComplete_ = false;
+};
+
+/// Drive C: spans several volumes, so a move may have to carry the file over.
+bool MoveAcrossVolumes(const std::string& from, const std::string& to, bool replace) {
+    struct stat entry;
+    if (lstat(from.c_str(), &entry) != 0) return false;
+    if (!S_ISREG(entry.st_mode)) {
+        errno = EXDEV;
+        return false;
+    }
+    return NewCopy(from, to).MoveTo(to, replace) && unlink(from.c_str()) == 0;
+}
+
+}  // namespace
+
+DWORD MissingFileError(const std::string& native) {
+    return IsMissingFolder(native) ? ERROR_PATH_NOT_FOUND : ERROR_FILE_NOT_FOUND;
+}
+
+BOOL FailForPath(const std::string& native, int error) {
+    return Fail(error == ENOENT ? MissingFileError(native) : ErrorFromErrno(error));
+}
+
+DWORD GetFileAttributes(LPCSTR path) {
+    const std::string native = ToNativePath(path);
+    if (native.empty()) return INVALID_FILE_ATTRIBUTES;
+    if (const std::optional<FileFacts> facts = GetFileFacts(native)) return facts->attributes;
+    FailForPath(native);
+    return INVALID_FILE_ATTRIBUTES;
+}
+
+BOOL SetFileAttributes(LPCSTR path, DWORD attributes) {
+    const std::string native = ToNativePath(path);
+    if (native.empty()) return FALSE;
+    struct stat entry;
+    if (lstat(native.c_str(), &entry) != 0) return FailForPath(native);
+    if (S_ISLNK(entry.st_mode)) return TRUE;  // what it leads to may belong elsewhere
+    const mode_t mode = entry.st_mode & 07777;
+    const mode_t wanted = attributes & FILE_ATTRIBUTE_READONLY ? mode & ~0222 : mode | S_IWUSR;
+    return wanted == mode || chmod(native.c_str(), wanted) == 0 ? TRUE : FailFromErrno();
+}
+
+BOOL DeleteFile(LPCSTR path) {
+    const std::string native = ToNativePath(path, PathUse::ExactName);
+    if (native.empty()) return FALSE;
+    if (const DWORD error = WhyItCantGo(native)) return Fail(error);
+    return unlink(native.c_str()) == 0 ? TRUE : FailForPath(native);
+}
+
+BOOL MoveFile(LPCSTR from, LPCSTR to) {
+    const std::string source = ToNativePath(from, PathUse::ExactName);
+    const std::string target = ToNativePath(to, PathUse::ExactName);
+    if (source.empty() || target.empty()) return FALSE;
+    if (const DWORD error = WhyItCantMove(source)) return Fail(error);
+    if (RenameToFreeName(source, target)) return TRUE;
+    if (errno == EXDEV && MoveAcrossVolumes(source, target, false)) return TRUE;
+    if (errno == EEXIST) return Fail(ERROR_ALREADY_EXISTS);
+    return IsMissingFolder(target) ? Fail(ERROR_PATH_NOT_FOUND) : FailForPath(source);
+}
+
+BOOL ReplaceFileWith(LPCSTR target, LPCSTR replacement) {
+    const std::string source = ToNativePath(replacement, PathUse::ExactName);
+    const std::string native = ToNativePath(target, PathUse::ExactName);
+    if (source.empty() || native.empty()) return FALSE;
+    if (const DWORD error = WhyItCantMove(source)) return Fail(error);
+    if (const DWORD error = WhyItCantGo(native)) return Fail(error);
+    if (rename(source.c_str(), native.c_str()) == 0) return TRUE;
+    return errno == EXDEV && MoveAcrossVolumes(source, native, true) ? TRUE : FailForPath(source);
+}
+
+BOOL CopyFile(LPCSTR from, LPCSTR to, BOOL failIfExists) {
+    const std::string source = ToNativePath(from);
+    const std::string target = ToNativePath(to, PathUse::ExactName);
+    if (source.empty() || target.empty()) return FALSE;
+    const std::optional<FileFacts> original = GetFileFacts(source);
+    if (!original) return FailForPath(source);
+    if (original->attributes & FILE_ATTRIBUTE_DIRECTORY) return Fail(ERROR_ACCESS_DENIED);
+    if (const std::optional<FileFacts> existing = GetFileFacts(target)) {
+        if (failIfExists) return Fail(ERROR_FILE_EXISTS);
+        if (existing->identity == original->identity) return Fail(ERROR_SHARING_VIOLATION);
+    }
+    if (const DWORD error = WhyItCantGo(target)) return Fail(error);
+    return NewCopy(source, target).MoveTo(target, !failIfExists) ? TRUE : FailForPath(target);
+}
+
+BOOL CreateDirectory(LPCSTR path, SECURITY_ATTRIBUTES*) {
+    const std::string native = ToNativePath(path, PathUse::ExactName);
+    if (native.empty()) return FALSE;
+    if (mkdir(native.c_str(), 0777) == 0) return TRUE;
+    if (errno == EEXIST) return Fail(ERROR_ALREADY_EXISTS);
+    return errno == ENOENT ? Fail(ERROR_PATH_NOT_FOUND) : FailFromErrno();
+}
+
+BOOL RemoveDirectory(LPCSTR path) {
+    const std::string native = ToNativePath(path, PathUse::ExactName);
+    if (native.empty()) return FALSE;
+    const std::optional<FileFacts> facts = GetFileFacts(native);
+    const bool isLink = facts && facts->attributes & FILE_ATTRIBUTE_REPARSE_POINT;
+    return (isLink ? unlink(native.c_str()) : rmdir(native.c_str())) == 0 ? TRUE : FailForPath(native);
+}
+
+UINT GetTempFileName(LPCSTR folder, LPCSTR prefix, UINT number, LPSTR out) {
+    std::string start = folder;
+    if (!start.ends_with('\\')) start += '\\';
+    start.append(prefix, CutAtCharacter(prefix, 3));
+    auto candidate = static_cast<WORD>(number ? number : static_cast<UINT>(MonotonicNanoseconds() >> 10));
+    for (int attempt = 0; attempt < 0x10000; ++attempt, ++candidate) {
+        char ending[16];
+        std::snprintf(ending, sizeof ending, "%X.tmp", candidate);
+        const std::string path = start + ending;
+        if (path.size() >= MAX_PATH) {
+            SetLastError(ERROR_INVALID_NAME);
+            return 0;
+        }
+        const bool isMade =
+            number || UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
+        if (isMade && candidate) {
+            HandOutText(path, out, MAX_PATH);
+            return candidate;
+        }
+        if (!isMade && GetLastError() != ERROR_FILE_EXISTS) return 0;
+    }
+    return 0;
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cerrno>
+#include <string_view>
+#include <utility>
+
+#include "platform/base/types.h"
+
+// Internal to the layer: between the system's calls and the platform's answers.
+
+/// A file descriptor that closes itself.
+class Descriptor {
+public:
+    explicit Descriptor(int value = -1) : value_(value) {}
+    Descriptor(Descriptor&& other) noexcept : value_(std::exchange(other.value_, -1)) {}
+    Descriptor& operator=(Descriptor&& other) noexcept {
+        std::swap(value_, other.value_);
+        return *this;
+    }
+    ~Descriptor();
+    int Get() const { return value_; }
+    explicit operator bool() const { return value_ >= 0; }
+
+private:
+    int value_;
+};
+
+// Whole transfers, whatever interrupts them. A read is short only at the end; -1 with errno set on failure.
+std::int64_t ReadWhole(int descriptor, void* buffer, std::size_t bytes);
+bool WriteWhole(int descriptor, const void* buffer, std::size_t bytes);
+
+/// The platform's error for a value of errno.
+DWORD ErrorFromErrno(int error);
+
+// For `return Fail(...)`: the last error is set, the answer is FALSE.
+BOOL Fail(DWORD error);
+BOOL FailFromErrno(int error = errno);
+
+/// How calls with a buffer hand out a text: its length, or, when it doesn't fit, the room that it needs.
+DWORD HandOutText(std::string_view text, LPSTR out, DWORD size);

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <atomic>
+#include <optional>
+#include <string>
+
+#include "platform/base/file.h"
+#include "platform/base/handle.h"
+#include "platform/base/native.h"
+
+// Internal to the layer: what stands behind file handles and paths.
+
+struct OpenFile : KernelObject {
+    explicit OpenFile(Descriptor opened) : descriptor(std::move(opened)) {}
+
+    Descriptor descriptor;
+    /// A write time that was set stays, however much is written through the same handle afterwards.
+    std::atomic<ULONGLONG> writeTime = 0;
+};
+
+struct FileFacts {
+    DWORD attributes = 0;
+    ULONGLONG size = 0;
+    FILETIME creation{}, access{}, write{};
+    FileIdentity identity;
+};
+
+/// Of what the path leads to; of the link itself when it leads nowhere. Nothing, with errno set, on failure.
+std::optional<FileFacts> GetFileFacts(const std::string& native);
+
+/// The error for a path at which nothing was found: the file is missing, or already its folder.
+DWORD MissingFileError(const std::string& native);
+/// FALSE, with the last error of the failed call on this path.
+BOOL FailForPath(const std::string& native, int error = errno);

@@ -1,0 +1,197 @@
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+#include <optional>
+#include <vector>
+
+#include "platform/base/file.h"
+#include "platform/base/folder_list.h"
+#include "platform/base/native.h"
+#include "platform/base/text.h"
+
+namespace {
+
+/// Where a path leads: from a folder on the disk through names as the program sees them.
+struct Route {
+    std::string folder;  ///< native; empty for the root
+    std::vector<std::string_view> names;
+};
+
+bool IsMissing(const std::string& native) {
+    struct stat facts;
+    return lstat(native.c_str(), &facts) != 0 && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG);
+}
+
+bool IsSameEntry(const std::string& a, const std::string& b) {
+    struct stat factsOfA, factsOfB;
+    return lstat(a.c_str(), &factsOfA) == 0 && lstat(b.c_str(), &factsOfB) == 0 && factsOfA.st_dev == factsOfB.st_dev &&
+           factsOfA.st_ino == factsOfB.st_ino;
+}
+
+std::string CurrentFolder() {
+    char folder[PATH_MAX];
+    if (!getcwd(folder, sizeof folder)) return {};
+    return folder == std::string_view("/") ? std::string() : folder;
+}
+
+void DropLastName(std::string& folder) { folder.resize(std::min(folder.rfind('/'), folder.size())); }
+
+/// "." and ".." are worked out by their text.
+void Follow(Route& route, std::string_view names) {
+    while (!names.empty()) {
+        const std::size_t end = std::min(names.find_first_of("\\/"), names.size());
+        const std::string_view name = names.substr(0, end);
+        names.remove_prefix(std::min(end + 1, names.size()));
+        if (name.empty() || name == ".") continue;
+        if (name != "..") {
+            route.names.push_back(name);
+        } else if (!route.names.empty()) {
+            route.names.pop_back();
+        } else {
+            DropLastName(route.folder);
+        }
+    }
+}
+
+/// As much of a native path as is there stands for itself, whatever its names hold.
+Route RouteOfNativePath(std::string_view path) {
+    std::string known(path);
+    while (!known.empty() && IsMissing(known)) DropLastName(known);
+    Route route;
+    const std::string_view rest = path.substr(known.size());
+    while (known.ends_with('/')) known.pop_back();
+    route.folder = std::move(known);
+    Follow(route, rest);
+    return route;
+}
+
+/// Nothing, with the last error set, where no path can lead.
+std::optional<Route> RouteOf(std::string_view path) {
+    if (path.find('\0') != std::string_view::npos) {
+        SetLastError(ERROR_INVALID_NAME);
+        return std::nullopt;
+    }
+    if (path.starts_with('/')) return RouteOfNativePath(path);
+    const bool hasDrive = path.size() >= 2 && path[1] == ':';
+    if (path.empty() || path.starts_with("\\\\") || (hasDrive && path[0] != 'C' && path[0] != 'c')) {
+        SetLastError(ERROR_PATH_NOT_FOUND);
+        return std::nullopt;
+    }
+    Route route;
+    if (!hasDrive && !path.starts_with('\\')) route.folder = CurrentFolder();
+    Follow(route, path.substr(hasDrive ? 2 : 0));
+    return route;
+}
+
+/// What a new name may hold. The names of other files that hold more are reached by their shown form.
+bool CanBeHeld(std::string_view name) { return ShownName(name) == name; }
+
+std::string OrRoot(std::string folder) { return folder.empty() ? "/" : folder; }
+
+}  // namespace
+
+std::string ToNativePath(std::string_view path, PathUse use) {
+    const std::optional<Route> route = RouteOf(path);
+    if (!route) return {};
+    if (!std::ranges::all_of(route->names, CanBeHeld)) {
+        SetLastError(ERROR_INVALID_NAME);
+        return {};
+    }
+    std::string asWritten = route->folder;
+    for (const std::string_view name : route->names) asWritten.append("/").append(name);
+    if (route->names.empty() || !IsMissing(asWritten)) return OrRoot(asWritten);
+
+    std::string found = route->folder;
+    bool isThere = true;
+    for (const std::string_view& name : route->names) {
+        std::string next = found + '/';
+        next += name;
+        if (isThere && IsMissing(next)) {
+            const bool mustBeExact = use == PathUse::ExactName && &name == &route->names.back();
+            const auto other = FindName(OrRoot(found), name, mustBeExact ? NameMatch::Exact : NameMatch::WithoutCase);
+            if (other) next = found + '/' + *other;
+            isThere = other.has_value();
+        }
+        found = std::move(next);
+    }
+    return found;
+}
+
+std::string FromNativePath(std::string_view native) {
+    std::string path = native.starts_with('/') ? "C:" : "";
+    bool isAsWritten = true;
+    std::string_view rest = native;
+    while (!rest.empty()) {
+        if (rest.front() == '/') {
+            if (!path.ends_with('\\')) path += '\\';
+            rest.remove_prefix(1);
+            continue;
+        }
+        const std::string_view name = rest.substr(0, rest.find('/'));
+        const std::string shown = ShownName(name);
+        isAsWritten = isAsWritten && shown == name;
+        path += shown;
+        rest.remove_prefix(name.size());
+    }
+    if (isAsWritten) return path;
+    // Another file may have the very name that this one is shown by.
+    const std::string original(native);
+    if (IsMissing(original) || IsSameEntry(original, ToNativePath(path))) return path;
+    SetLastError(ERROR_INVALID_NAME);
+    return {};
+}
+
+DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart) {
+    const std::string_view given = path;
+    std::string full;
+    if (const std::optional<Route> route = RouteOf(given)) {
+        full = FromNativePath(OrRoot(route->folder));
+        for (const std::string_view name : route->names) {
+            if (!full.ends_with('\\')) full += '\\';
+            full += name;
+        }
+        if ((given.ends_with('\\') || given.ends_with('/')) && !full.ends_with('\\')) full += '\\';
+    } else if (!given.empty() && GetLastError() == ERROR_PATH_NOT_FOUND) {
+        full = given;  // on a drive that isn't there, but complete
+    }
+    if (full.empty()) return 0;
+    const DWORD length = HandOutText(full, out, size);
+    if (filePart && length < size) {
+        const std::size_t name = full.rfind('\\') + 1;
+        *filePart = name < full.size() ? out + name : nullptr;
+    }
+    return length;
+}
+
+DWORD GetShortPathName(LPCSTR path, LPSTR out, DWORD size) { return HandOutText(path, out, size); }
+
+DWORD GetCurrentDirectory(DWORD size, LPSTR out) {
+    const std::string folder = FromNativePath(OrRoot(CurrentFolder()));
+    return folder.empty() ? 0 : HandOutText(folder, out, size);
+}
+
+BOOL SetCurrentDirectory(LPCSTR path) {
+    const std::string native = ToNativePath(path);
+    if (native.empty()) return FALSE;
+    return chdir(native.c_str()) == 0 ? TRUE : FailFromErrno();
+}
+
+DWORD GetTempPath(DWORD size, LPSTR out) {
+    const char* chosen = getenv("TMPDIR");
+    const bool isFolder = chosen && chosen[0] == '/' && access(chosen, W_OK | X_OK) == 0;
+    std::string folder = FromNativePath(isFolder ? chosen : "/tmp");
+    if (!folder.ends_with('\\')) folder += '\\';
+    return HandOutText(folder, out, size);
+}
+
+std::FILE* OpenCFile(LPCSTR path, const char* mode) {
+    const std::string native = ToNativePath(path, mode[0] == 'r' ? PathUse::FindExisting : PathUse::ExactName);
+    if (native.empty()) return nullptr;
+    std::FILE* file = std::fopen(native.c_str(), (std::string(mode) + 'e').c_str());
+    if (!file) FailFromErrno();
+    return file;
+}

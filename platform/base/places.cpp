@@ -1,0 +1,74 @@
+#include <pwd.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "platform/base/file.h"
+
+// Where the program keeps what it stores.
+
+namespace {
+
+using std::filesystem::path;
+
+/// Only absolute paths count, as everywhere on the desktop.
+path PathFromEnvironment(const char* name) {
+    const char* value = getenv(name);
+    return value && value[0] == '/' ? path(value) : path();
+}
+
+path HomeFolder() {
+    if (const path home = PathFromEnvironment("HOME"); !home.empty()) return home;
+    const passwd* user = getpwuid(getuid());
+    return user && user->pw_dir ? path(user->pw_dir) : path("/");
+}
+
+path DesktopFolder(const char* variable, const char* insideHome) {
+    const path chosen = PathFromEnvironment(variable);
+    return chosen.empty() ? HomeFolder() / insideHome : chosen;
+}
+
+path StorageFolder(const char* name, const char* variable, const char* insideHome) {
+    const path moved = PathFromEnvironment("TARVEX_HOME");
+    const path folder = moved.empty() ? DesktopFolder(variable, insideHome) / "tarvex" : moved / name;
+    std::error_code failure;  // shows when a file in it can't be opened
+    std::filesystem::create_directories(folder, failure);
+    return folder;
+}
+
+/// What the desktop's list of the user's folders names, such as XDG_DOCUMENTS_DIR="$HOME/Documents".
+path UserFolder(std::string_view key) {
+    std::ifstream list(DesktopFolder("XDG_CONFIG_HOME", ".config") / "user-dirs.dirs");
+    for (std::string line; std::getline(list, line);) {
+        const std::string_view text = line;
+        if (!text.starts_with(key) || !text.substr(key.size()).starts_with("=\"")) continue;
+        std::string_view value = text.substr(key.size() + 2);
+        value = value.substr(0, value.find('"'));
+        constexpr std::string_view Home = "$HOME/";
+        return value.starts_with(Home) ? HomeFolder() / value.substr(Home.size()) : path(value);
+    }
+    return {};
+}
+
+path FindDocumentsFolder() {
+    if (!PathFromEnvironment("TARVEX_HOME").empty()) return StorageFolder("documents", "", "");
+    for (const path& folder : {UserFolder("XDG_DOCUMENTS_DIR"), HomeFolder() / "Documents"})
+        if (std::filesystem::is_directory(folder)) return folder;
+    return HomeFolder();
+}
+
+}  // namespace
+
+std::string ConfigFolder() {
+    static const std::string folder = StorageFolder("config", "XDG_CONFIG_HOME", ".config");
+    return folder;
+}
+
+std::string DataFolder() {
+    static const std::string folder = StorageFolder("data", "XDG_DATA_HOME", ".local/share");
+    return folder;
+}
+
+std::string DocumentsFolder() { return FromNativePath(FindDocumentsFolder().native()); }
