@@ -31,8 +31,9 @@ function(tarvex_resources target)
   target_sources(${target} PRIVATE ${container})
   set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${container})
   add_custom_command(TARGET ${target} POST_BUILD
-    COMMAND ${CMAKE_OBJCOPY} --add-section .resources=${container} --set-section-alignment .resources=16
-      $<TARGET_FILE:${target}> VERBATIM)
+    COMMAND ${CMAKE_OBJCOPY} --add-section .resources=${container} $<TARGET_FILE:${target}>
+    # objcopy aligns only sections that are there already.
+    COMMAND ${CMAKE_OBJCOPY} --set-section-alignment .resources=16 $<TARGET_FILE:${target}> VERBATIM)
 endfunction()
 
 # The language module that lies beside a module and has its name.

@@ -202,9 +202,11 @@ std::uint32_t SourceReader::DoubleWord() {
 }
 
 std::string SourceReader::Text() {
-    if (next_.kind != Token::Kind::Text) Fail("expected a text in quotes before " + Described(next_));
     std::string text;
-    while (next_.kind == Token::Kind::Text) text += Take().text;
+    do {
+        if (next_.kind != Token::Kind::Text) Fail("expected a text in quotes before " + Described(next_));
+        text += Take().text;
+    } while (TakeIf("+"));
     return text;
 }
 

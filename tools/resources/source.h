@@ -43,7 +43,7 @@ public:
     std::int64_t Term();   ///< what stands between two '|'
     std::uint16_t Word();  ///< with or without sign
     std::uint32_t DoubleWord();
-    std::string Text();  ///< texts that follow each other are one
+    std::string Text();  ///< a `+` joins several
 
     [[noreturn]] void Fail(const std::string& message) const { throw SourceError(next_.place, message); }
 
