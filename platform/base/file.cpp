@@ -9,7 +9,6 @@
 
 #include "platform/base/clock.h"
 #include "platform/base/open_file.h"
-#include "platform/base/sync.h"
 
 namespace {
 
@@ -163,5 +162,3 @@ BOOL FlushFileBuffers(HANDLE handle) {
     if (!file) return Fail(ERROR_INVALID_HANDLE);
     return fsync(file->descriptor.Get()) == 0 ? TRUE : FailFromErrno();
 }
-
-void CloseFileDeleter::operator()(pointer file) const { CloseHandle(file); }
