@@ -14,6 +14,7 @@ class Region {
 public:
     Region();
     explicit Region(const RECT& rectangle);
+    explicit Region(const std::vector<RECT>& rectangles);
     Region(const Region& other);
     Region(Region&& other) noexcept;
     ~Region();
@@ -34,7 +35,10 @@ public:
     bool operator==(const Region& other) const;
 
 private:
-    std::unique_ptr<pixman_region32> region_;
+    pixman_region32* Data() const;
+
+    // The library's record itself, without its header: regions are made and copied for every paint.
+    alignas(8) mutable std::byte data_[24];
 };
 
 /// The region that a handle stands for; the handle stays the caller's.
@@ -53,7 +57,12 @@ public:
     int Stride() const { return width_ * scale_; }  ///< in pixels
     std::uint32_t* Pixels() { return pixels_.data(); }
     const std::uint32_t* Pixels() const { return pixels_.data(); }
+    /// The pixel at a place given in units.
+    std::uint32_t PixelAt(int x, int y) const {
+        return pixels_[static_cast<std::size_t>(y) * scale_ * Stride() + x * scale_];
+    }
     std::uint32_t* Row(int y) { return pixels_.data() + static_cast<std::size_t>(y) * Stride(); }
+    const std::uint32_t* Row(int y) const { return pixels_.data() + static_cast<std::size_t>(y) * Stride(); }
 
     /// Keeps what both sizes share; the rest is undefined until painted.
     void Resize(int width, int height);
@@ -67,8 +76,13 @@ public:
 private:
     int width_ = 0, height_ = 0, scale_ = 1;
     std::vector<std::uint32_t> pixels_;
-    Region damage_;
+    std::vector<RECT> damage_;
 };
+
+/// Size and scale of the screen: what device contexts without a surface tell, and what bitmaps are made for.
+void SetScreen(SIZE size, int scale);
+SIZE ScreenSize();
+int ScreenScale();
 
 /// A device context that draws into a surface: `origin` is where its (0, 0) lies, `clip` the part it may
 /// touch, both in the surface's coordinates. `screenOrigin` is where (0, 0) lies on the screen. Without a

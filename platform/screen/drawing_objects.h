@@ -1,0 +1,70 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/base/handle.h"
+#include "platform/screen/dib_format.h"
+#include "platform/screen/surface.h"
+
+// Internal to the drawing side: what the handles of pens, brushes, bitmaps, fonts, palettes and regions stand for.
+
+struct DrawingObject : KernelObject {
+    bool permanent = false;  ///< stock and system objects, which deleting leaves alone
+};
+
+struct PenObject : DrawingObject {
+    int style = PS_SOLID;
+    int width = 1;
+    COLORREF colour = 0;
+};
+
+struct BrushObject : DrawingObject {
+    UINT style = BS_SOLID;
+    COLORREF colour = 0;
+    std::shared_ptr<const Surface> pattern;
+    bool isOneBitPattern = false;
+};
+
+/// The memory of a DIB section: the program reads and writes it at any time, so every drawing begins and ends here.
+struct DibSection {
+    DibFormat format;
+    std::vector<std::uint32_t> bits;
+};
+
+struct BitmapObject : DrawingObject {
+    std::shared_ptr<Surface> surface;  ///< a one-bit picture holds black and white pixels
+    bool isOneBit = false;
+    std::unique_ptr<DibSection> section;
+
+    void TakeUpSection();
+    void WriteToSection(const RECT& area);
+};
+
+struct PaletteObject : DrawingObject {
+    std::vector<PALETTEENTRY> entries;
+};
+
+struct RegionObject : DrawingObject {
+    Region region;
+};
+
+class Typeface;
+
+struct FontObject : DrawingObject {
+    LOGFONT description{};
+    std::shared_ptr<Typeface> typeface;
+};
+
+template <typename T>
+std::shared_ptr<T> FindObject(const void* handle) {
+    return ObjectFromHandle<T>(const_cast<void*>(handle));
+}
+
+template <typename Handle, typename T>
+Handle NewObjectHandle(std::shared_ptr<T> object) {
+    return static_cast<Handle>(NewHandle(std::move(object)));
+}
+
+/// A brush, or a system colour index + 1 in its place.
+std::shared_ptr<BrushObject> BrushFromHandle(HBRUSH brush);

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <memory>
+
+#include "platform/screen/drawing_objects.h"
+
+// Internal to the drawing side: the fonts that stand behind the names.
+
+/// The interface typeface at 8 points.
+LOGFONT InterfaceFont();
+std::shared_ptr<FontObject> NewFontObject(const LOGFONT& description);

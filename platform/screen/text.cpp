@@ -1,0 +1,192 @@
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <mutex>
+#include <numeric>
+
+#include "platform/screen/text_run.h"
+#include "platform/screen/typeface.h"
+
+namespace {
+
+constexpr RECT Everywhere{std::numeric_limits<LONG>::min() / 4, std::numeric_limits<LONG>::min() / 4,
+                          std::numeric_limits<LONG>::max() / 4, std::numeric_limits<LONG>::max() / 4};
+
+std::string_view TextOf(LPCSTR text, int length) {
+    return text && length > 0 ? std::string_view(text, static_cast<std::size_t>(length)) : std::string_view();
+}
+
+const std::vector<TextPiece>& Compose(const DeviceContext& dc, std::string_view text) {
+    thread_local std::vector<TextPiece> pieces;
+    pieces.clear();
+    dc.state.font.object->typeface->Compose(text, dc.Scale(), !dc.IsOneBit(), pieces);
+    return pieces;
+}
+
+std::uint32_t Blend(std::uint32_t below, std::uint32_t above, std::uint32_t coverage) {
+    // Two channels at a time; 255 counts as a whole.
+    const std::uint32_t weight = coverage + (coverage >> 7);
+    const std::uint32_t redBlue = below & 0xFF00FF, green = below & 0x00FF00;
+    const std::uint32_t mixedRedBlue = redBlue + (((above & 0xFF00FF) - redBlue) * weight >> 8);
+    const std::uint32_t mixedGreen = green + (((above & 0x00FF00) - green) * weight >> 8);
+    return (mixedRedBlue & 0xFF00FF) | (mixedGreen & 0x00FF00);
+}
+
+/// Where a text goes: from its pen along its baseline. Fonts may be turned by quarters.
+struct Direction {
+    int x, y;
+};
+Direction DirectionOf(int quarterTurns) {
+    constexpr Direction directions[] = {{1, 0}, {0, -1}, {-1, 0}, {0, 1}};
+    return directions[quarterTurns];
+}
+
+// A box beside the pen, given as if the text ran to the right.
+RECT Turned(const RECT& box, POINT pen, int quarterTurns) {
+    RECT turned = box;
+    for (int i = 0; i < quarterTurns; ++i) turned = {turned.top, -turned.right, turned.bottom, -turned.left};
+    return Moved(turned, pen.x, pen.y);
+}
+
+void DrawGlyph(Surface& surface, const Glyph& glyph, int left, int top, const RECT& clip, std::uint32_t pixel) {
+    const RECT part = Common(clip, {left, top, left + glyph.width, top + glyph.height});
+    for (int y = part.top; y < part.bottom; ++y) {
+        const BYTE* coverage = glyph.coverage.data() + (y - top) * glyph.width - left;
+        std::uint32_t* row = surface.Row(y);
+        for (int x = part.left; x < part.right; ++x)
+            if (coverage[x]) row[x] = Blend(row[x], pixel, coverage[x]);
+    }
+}
+
+}  // namespace
+
+SIZE MeasureText(const DeviceContext& dc, std::string_view text) {
+    const Typeface& typeface = *dc.state.font.object->typeface;
+    std::lock_guard guard(Typeface::GlyphLock());
+    int width = 0;
+    for (const TextPiece& piece : Compose(dc, text)) width += piece.advance;
+    return {width, typeface.Metrics().ascent + typeface.Metrics().descent};
+}
+
+void DrawTextRun(Drawing& drawing, POINT pen, const RECT& bounds, std::string_view text, const int* advances) {
+    DeviceContext& dc = *drawing;
+    const FontObject& font = *dc.state.font.object;
+    const Typeface& typeface = *font.typeface;
+    const Direction direction = DirectionOf(typeface.QuarterTurns());
+    const int scale = dc.Scale();
+    const std::uint32_t pixel = dc.PixelFor(dc.state.textColour);
+
+    std::lock_guard guard(Typeface::GlyphLock());
+    const std::vector<TextPiece>& pieces = Compose(dc, text);
+    thread_local std::vector<int> places;  // of each piece, from the pen
+    places.clear();
+    int width = 0, lowest = 0, highest = 0, leftmost = 0, rightmost = 0;
+    for (const TextPiece& piece : pieces) {
+        places.push_back(width);
+        if (advances) {
+            for (int i = 0; i < piece.bytes; ++i) width += *advances++;
+        } else {
+            width += piece.advance;
+        }
+        const int x = places.back() * scale * direction.x + piece.glyph->left;
+        const int y = places.back() * scale * direction.y + piece.glyph->top;
+        leftmost = std::min(leftmost, x);
+        rightmost = std::max(rightmost, x + piece.glyph->width);
+        highest = std::min(highest, y);
+        lowest = std::max(lowest, y + piece.glyph->height);
+    }
+    const auto unitsBelow = [scale](int pixels) { return -((-pixels + scale - 1) / scale); };
+    const auto unitsAbove = [scale](int pixels) { return (pixels + scale - 1) / scale; };
+    const RECT inked =
+        Moved({unitsBelow(leftmost), unitsBelow(highest), unitsAbove(rightmost), unitsAbove(lowest)}, pen.x, pen.y);
+
+    drawing.ForEachVisible(Common(bounds, inked), [&](const RECT& part) {
+        const RECT clip = Scaled(part, scale);
+        for (std::size_t i = 0; i < pieces.size(); ++i) {
+            const Glyph& glyph = *pieces[i].glyph;
+            const int left = (pen.x + places[i] * direction.x) * scale + glyph.left;
+            const int top = (pen.y + places[i] * direction.y) * scale + glyph.top;
+            DrawGlyph(*dc.surface, glyph, left, top, clip, pixel);
+        }
+    });
+
+    const int thickness = std::max(1, typeface.Metrics().emHeight / 14);
+    const auto rule = [&](int y) {
+        const RECT line = Turned({0, y, width, y + thickness}, pen, typeface.QuarterTurns());
+        drawing.Fill(Common(bounds, line), Ink::Plain(pixel));
+    };
+    if (font.description.lfUnderline) rule(1);
+    if (font.description.lfStrikeOut) rule(-typeface.Metrics().emHeight / 3);
+}
+
+BOOL GetTextExtentPoint32(HDC handle, LPCSTR text, int length, SIZE* size) {
+    const auto dc = FindDeviceContext(handle);
+    if (!dc) return FALSE;
+    *size = MeasureText(*dc, TextOf(text, length));
+    return TRUE;
+}
+
+BOOL GetTextExtentExPoint(HDC handle, LPCSTR text, int length, int maximum, int* fits, int* positions, SIZE* size) {
+    const auto dc = FindDeviceContext(handle);
+    if (!dc) return FALSE;
+    const std::string_view whole = TextOf(text, length);
+    *size = MeasureText(*dc, whole);
+    std::lock_guard guard(Typeface::GlyphLock());
+    int width = 0, bytes = 0, fitting = 0;
+    for (const TextPiece& piece : Compose(*dc, whole)) {
+        width += piece.advance;
+        if (positions) std::fill_n(positions + bytes, piece.bytes, width);
+        bytes += piece.bytes;
+        if (width <= maximum) fitting = bytes;
+    }
+    if (fits) *fits = fitting;
+    return TRUE;
+}
+
+BOOL TextOut(HDC dc, int x, int y, LPCSTR text, int length) {
+    return ExtTextOut(dc, x, y, 0, nullptr, text, static_cast<UINT>(std::max(length, 0)), nullptr);
+}
+
+BOOL ExtTextOut(HDC handle, int x, int y, UINT options, const RECT* rectangle, LPCSTR text, UINT length,
+                const int* advances) {
+    Drawing drawing(handle);
+    if (!drawing) return FALSE;
+    DeviceContext& dc = *drawing;
+    if (!rectangle) options = 0;
+    const RECT area = options ? dc.ToSurface(*rectangle) : Everywhere;
+    if (IsEmpty(area)) return TRUE;
+    const Ink back = Ink::Plain(dc.PixelFor(dc.state.backColour));
+    if (options & ETO_OPAQUE) drawing.Fill(area, back);
+
+    const std::string_view run = TextOf(text, static_cast<int>(length));
+    if (run.empty()) return TRUE;
+    const Typeface& typeface = *dc.state.font.object->typeface;
+    const int ascent = typeface.Metrics().ascent, descent = typeface.Metrics().descent;
+    const RECT bounds = options & ETO_CLIPPED ? area : Everywhere;
+
+    const UINT align = dc.state.textAlign;
+    const bool isOpaque = dc.state.backMode == OPAQUE && !(options & ETO_OPAQUE && options & ETO_CLIPPED);
+    int width = 0;
+    if (isOpaque || (align & TA_CENTER) != TA_LEFT) {
+        width = MeasureText(dc, run).cx;
+        if (advances) width = std::accumulate(advances, advances + run.size(), 0);
+    }
+    int along = 0, down = ascent;
+    if ((align & TA_CENTER) == TA_CENTER)
+        along = -width / 2;
+    else if (align & TA_RIGHT)
+        along = -width;
+    if ((align & TA_BASELINE) == TA_BASELINE)
+        down = 0;
+    else if (align & TA_BOTTOM)
+        down = -descent;
+
+    const Direction direction = DirectionOf(typeface.QuarterTurns());
+    const POINT at = dc.ToSurface(x, y);
+    // Below the baseline lies a quarter turn to the right of the way the text runs.
+    const POINT pen{at.x + along * direction.x - down * direction.y, at.y + along * direction.y + down * direction.x};
+    if (isOpaque)
+        drawing.Fill(Common(bounds, Turned({0, -ascent, width, descent}, pen, typeface.QuarterTurns())), back);
+    DrawTextRun(drawing, pen, bounds, run, advances);
+    return TRUE;
+}

@@ -1,0 +1,391 @@
+#include "platform/screen/typeface.h"
+
+#include <cairo-ft.h>
+#include <fontconfig/fontconfig.h>
+#include <pango/pangocairo.h>
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "platform/base/text.h"
+
+namespace {
+
+// Names by which the program asks for the interface typeface, and for the fixed one.
+constexpr std::string_view InterfaceNames[] = {"Helv",   "Small Fonts", "MS Sans Serif", "MS Shell Dlg",
+                                               "Tahoma", "Arial",       "System",        ""};
+constexpr std::string_view FixedNames[] = {"Courier New", "Courier", "Fixedsys", "Terminal"};
+constexpr const char* InterfaceFamily = "Inter";
+constexpr const char* FixedFamily = "JetBrains Mono";
+
+constexpr int DefaultEmHeight = 11;
+constexpr int MaximumEmHeight = 1000;
+// Thin strokes of small letters look pale when their coverage is taken as it is.
+constexpr double CoverageExponent = 0.8;
+constexpr std::size_t MaximumRuns = 4096;
+
+template <std::size_t Count>
+bool IsOneOf(std::string_view name, const std::string_view (&names)[Count]) {
+    return std::any_of(names, names + Count, [&](std::string_view other) { return EqualNoCase(name, other); });
+}
+
+struct PatternDeleter {
+    void operator()(FcPattern* pattern) const { FcPatternDestroy(pattern); }
+};
+using Pattern = std::unique_ptr<FcPattern, PatternDeleter>;
+
+void AddFamily(FcPattern* pattern, const char* family) {
+    FcPatternAddString(pattern, FC_FAMILY, reinterpret_cast<const FcChar8*>(family));
+}
+
+bool HasFamily(FcPattern* pattern, std::string_view wanted) {
+    FcChar8* family = nullptr;
+    for (int i = 0; FcPatternGetString(pattern, FC_FAMILY, i, &family) == FcResultMatch; ++i)
+        if (EqualNoCase(reinterpret_cast<const char*>(family), wanted)) return true;
+    return false;
+}
+
+std::string FirstFamily(FcPattern* pattern) {
+    FcChar8* family = nullptr;
+    return FcPatternGetString(pattern, FC_FAMILY, 0, &family) == FcResultMatch ? reinterpret_cast<char*>(family) : "";
+}
+
+Pattern MatchFont(const std::string& family, const char* standIn, const char* generic, int weight, bool italic) {
+    const Pattern wanted(FcPatternCreate());
+    if (!family.empty()) AddFamily(wanted.get(), family.c_str());
+    AddFamily(wanted.get(), standIn);
+    AddFamily(wanted.get(), generic);
+    FcPatternAddInteger(wanted.get(), FC_WEIGHT, FcWeightFromOpenType(weight));
+    FcPatternAddInteger(wanted.get(), FC_SLANT, italic ? FC_SLANT_ITALIC : FC_SLANT_ROMAN);
+    FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
+    FcDefaultSubstitute(wanted.get());
+    FcResult result;
+    return Pattern(FcFontMatch(nullptr, wanted.get(), &result));
+}
+
+/// A picture of coverage to draw a glyph into, with its pen at (originX, originY).
+class CoveragePicture {
+public:
+    CoveragePicture(int width, int height)
+        : surface_(cairo_image_surface_create(CAIRO_FORMAT_A8, width, height)), context_(cairo_create(surface_)) {}
+    ~CoveragePicture() {
+        cairo_destroy(context_);
+        cairo_surface_destroy(surface_);
+    }
+    CoveragePicture(const CoveragePicture&) = delete;
+    CoveragePicture& operator=(const CoveragePicture&) = delete;
+
+    cairo_t* Context() const { return context_; }
+
+    /// What was drawn, without its empty edges.
+    Glyph Cut(int originX, int originY) const {
+        cairo_surface_flush(surface_);
+        const BYTE* data = cairo_image_surface_get_data(surface_);
+        const int stride = cairo_image_surface_get_stride(surface_);
+        int left = cairo_image_surface_get_width(surface_), top = cairo_image_surface_get_height(surface_);
+        int right = 0, bottom = 0;
+        for (int y = 0, height = top; y < height; ++y) {
+            for (int x = 0; x < cairo_image_surface_get_width(surface_); ++x) {
+                if (data[y * stride + x] == 0) continue;
+                left = std::min(left, x);
+                right = std::max(right, x + 1);
+                top = std::min(top, y);
+                bottom = y + 1;
+            }
+        }
+        if (left >= right) return {};
+        Glyph glyph{left - originX, top - originY, right - left, bottom - top, {}};
+        for (int y = top; y < bottom; ++y)
+            glyph.coverage.insert(glyph.coverage.end(), data + y * stride + left, data + y * stride + right);
+        return glyph;
+    }
+
+private:
+    cairo_surface_t* surface_;
+    cairo_t* context_;
+};
+
+void Darken(Glyph& glyph) {
+    static const std::array<BYTE, 256> darker = [] {
+        std::array<BYTE, 256> table{};
+        for (int i = 0; i < 256; ++i)
+            table[i] = static_cast<BYTE>(std::lround(255 * std::pow(i / 255.0, CoverageExponent)));
+        return table;
+    }();
+    for (BYTE& coverage : glyph.coverage) coverage = darker[coverage];
+}
+
+Glyph TurnedLeft(const Glyph& glyph) {
+    Glyph turned{glyph.top, -(glyph.left + glyph.width), glyph.height, glyph.width, {}};
+    turned.coverage.reserve(glyph.coverage.size());
+    for (int y = 0; y < turned.height; ++y)
+        for (int x = 0; x < turned.width; ++x)
+            turned.coverage.push_back(glyph.coverage[x * glyph.width + (glyph.width - 1 - y)]);
+    return turned;
+}
+
+// Scripts whose letters join, change places or run from right to left: they can't be set one by one.
+bool NeedsRun(char32_t character) {
+    switch (g_unichar_get_script(character)) {
+        case G_UNICODE_SCRIPT_ARABIC:
+        case G_UNICODE_SCRIPT_HEBREW:
+        case G_UNICODE_SCRIPT_SYRIAC:
+        case G_UNICODE_SCRIPT_THAANA:
+        case G_UNICODE_SCRIPT_NKO:
+        case G_UNICODE_SCRIPT_DEVANAGARI:
+        case G_UNICODE_SCRIPT_BENGALI:
+        case G_UNICODE_SCRIPT_GURMUKHI:
+        case G_UNICODE_SCRIPT_GUJARATI:
+        case G_UNICODE_SCRIPT_ORIYA:
+        case G_UNICODE_SCRIPT_TAMIL:
+        case G_UNICODE_SCRIPT_TELUGU:
+        case G_UNICODE_SCRIPT_KANNADA:
+        case G_UNICODE_SCRIPT_MALAYALAM:
+        case G_UNICODE_SCRIPT_SINHALA:
+        case G_UNICODE_SCRIPT_THAI:
+        case G_UNICODE_SCRIPT_LAO:
+        case G_UNICODE_SCRIPT_TIBETAN:
+        case G_UNICODE_SCRIPT_MYANMAR:
+        case G_UNICODE_SCRIPT_KHMER:
+        case G_UNICODE_SCRIPT_MONGOLIAN:
+            return true;
+        default:
+            return false;
+    }
+}
+
+/// The character at the start of a text that needn't be terminated.
+char32_t FirstCharacter(std::string_view text, int& bytes) {
+    char buffer[5] = {};
+    text.copy(buffer, 4);
+    const char32_t character = DecodeCharacter(buffer, &bytes);
+    bytes = std::clamp(bytes, 1, static_cast<int>(text.size()));
+    return character;
+}
+
+// Up to the last letter of such a script: spaces and signs between its words belong to the run.
+std::size_t RunLength(std::string_view text) {
+    std::size_t end = 0;
+    for (std::size_t at = 0; at < text.size();) {
+        int bytes = 1;
+        const char32_t character = FirstCharacter(text.substr(at), bytes);
+        at += bytes;
+        if (NeedsRun(character))
+            end = at;
+        else if (!g_unichar_isspace(character) && !g_unichar_ispunct(character) && !g_unichar_ismark(character))
+            break;
+    }
+    return end;
+}
+
+struct Caches {
+    Lock lock;
+    Lock glyphLock;
+    std::map<std::string, std::shared_ptr<Typeface>> typefaces;
+};
+
+Caches& TheCaches() {
+    static Caches& caches = *new Caches;
+    return caches;
+}
+
+}  // namespace
+
+Lock& Typeface::GlyphLock() { return TheCaches().glyphLock; }
+
+std::shared_ptr<Typeface> Typeface::Find(const LOGFONT& description) {
+    char key[128];
+    const int turns = description.lfOrientation ? description.lfOrientation : description.lfEscapement;
+    FormatBounded(key, sizeof(key), "%d %d %d %d %d %s", description.lfHeight, description.lfWeight,
+                  description.lfItalic != 0, turns, description.lfPitchAndFamily & 3, description.lfFaceName);
+    Caches& caches = TheCaches();
+    std::lock_guard guard(caches.lock);
+    std::shared_ptr<Typeface>& typeface = caches.typefaces[key];
+    if (!typeface) typeface = std::make_shared<Typeface>(description);
+    return typeface;
+}
+
+void Typeface::ForgetAll() {
+    Caches& caches = TheCaches();
+    std::lock_guard guard(caches.lock);
+    caches.typefaces.clear();
+}
+
+Typeface::Typeface(const LOGFONT& description)
+    : weight_(description.lfWeight == FW_DONTCARE ? FW_NORMAL : std::clamp(description.lfWeight, 1, 1000)),
+      isItalic_(description.lfItalic != 0) {
+    const int turn = description.lfOrientation ? description.lfOrientation : description.lfEscapement;
+    quarterTurns_ = ((turn + 450) / 900 % 4 + 4) % 4;
+
+    const std::string name = description.lfFaceName;
+    const bool isInterface = IsOneOf(name, InterfaceNames);
+    isFixedPitch_ = IsOneOf(name, FixedNames) || (!isInterface && (description.lfPitchAndFamily & 3) == FIXED_PITCH);
+    if (!isInterface && !IsOneOf(name, FixedNames)) wantedFamily_ = name;
+    const Pattern font = MatchFont(wantedFamily_, isFixedPitch_ ? FixedFamily : InterfaceFamily,
+                                   isFixedPitch_ ? "monospace" : "sans-serif", weight_, isItalic_);
+    const bool isThere = wantedFamily_.empty() || (font && HasFamily(font.get(), wantedFamily_));
+    family_ = isThere || !font ? name : FirstFamily(font.get());
+    face_ = font ? cairo_ft_font_face_create_for_pattern(font.get())
+                 : cairo_toy_font_face_create("sans-serif", CAIRO_FONT_SLANT_NORMAL, CAIRO_FONT_WEIGHT_NORMAL);
+
+    // A positive height is that of the whole line, a negative one that of the characters.
+    metrics_.emHeight = std::clamp(std::abs(description.lfHeight), 0, MaximumEmHeight);
+    if (metrics_.emHeight == 0) metrics_.emHeight = DefaultEmHeight;
+    unscaled_ = FontAt(1, true);
+    cairo_font_extents_t extents;
+    cairo_scaled_font_extents(unscaled_.get(), &extents);
+    if (description.lfHeight > 0) {
+        const double lineHeight = extents.ascent + extents.descent;
+        metrics_.emHeight =
+            std::max(1, static_cast<int>(std::lround(metrics_.emHeight * metrics_.emHeight / lineHeight)));
+        unscaled_ = FontAt(1, true);
+        cairo_scaled_font_extents(unscaled_.get(), &extents);
+    }
+    metrics_.ascent = static_cast<int>(std::lround(extents.ascent));
+    metrics_.descent = static_cast<int>(std::lround(extents.ascent + extents.descent)) - metrics_.ascent;
+    metrics_.maximumWidth = static_cast<int>(std::ceil(extents.max_x_advance));
+    cairo_text_extents_t letter;
+    cairo_scaled_font_text_extents(unscaled_.get(), "x", &letter);
+    metrics_.averageWidth = static_cast<int>(std::lround(letter.x_advance));
+}
+
+Typeface::~Typeface() {
+    sets_.clear();
+    unscaled_.reset();
+    cairo_font_face_destroy(face_);
+}
+
+std::shared_ptr<cairo_scaled_font_t> Typeface::FontAt(int scale, bool smooth) const {
+    cairo_matrix_t size, identity;
+    cairo_matrix_init_scale(&size, metrics_.emHeight * scale, metrics_.emHeight * scale);
+    cairo_matrix_init_identity(&identity);
+    cairo_font_options_t* options = cairo_font_options_create();
+    cairo_font_options_set_antialias(options, smooth ? CAIRO_ANTIALIAS_GRAY : CAIRO_ANTIALIAS_NONE);
+    cairo_font_options_set_hint_style(options, smooth ? CAIRO_HINT_STYLE_SLIGHT : CAIRO_HINT_STYLE_FULL);
+    cairo_font_options_set_hint_metrics(options, CAIRO_HINT_METRICS_OFF);
+    cairo_scaled_font_t* font = cairo_scaled_font_create(face_, &size, &identity, options);
+    cairo_font_options_destroy(options);
+    return {font, cairo_scaled_font_destroy};
+}
+
+Typeface::GlyphSet& Typeface::SetFor(int scale, bool smooth) {
+    GlyphSet& set = sets_[{scale, smooth}];
+    if (!set.font) {
+        set.font = FontAt(scale, smooth);
+        set.scale = scale;
+        set.smooth = smooth;
+    }
+    return set;
+}
+
+Glyph Typeface::Turned(Glyph glyph) const {
+    for (int i = 0; i < quarterTurns_; ++i) glyph = TurnedLeft(glyph);
+    return glyph;
+}
+
+Typeface::KnownGlyph Typeface::MakeGlyph(const GlyphSet& set, std::string_view character) const {
+    cairo_glyph_t* glyphs = nullptr;
+    int count = 0;
+    if (static_cast<BYTE>(character[0]) >= 0x20 && character[0] != 0x7F)
+        cairo_scaled_font_text_to_glyphs(set.font.get(), 0, 0, character.data(), static_cast<int>(character.size()),
+                                         &glyphs, &count, nullptr, nullptr, nullptr);
+    const std::unique_ptr<cairo_glyph_t, void (*)(cairo_glyph_t*)> owner(glyphs, cairo_glyph_free);
+    if (count == 0) return {};
+    if (glyphs[0].index == 0) return MakeForeignGlyph(set, character);
+
+    cairo_text_extents_t natural, scaled;
+    cairo_scaled_font_glyph_extents(unscaled_.get(), glyphs, 1, &natural);
+    cairo_scaled_font_glyph_extents(set.font.get(), glyphs, 1, &scaled);
+    const int advance = static_cast<int>(std::lround(natural.x_advance));
+
+    constexpr int Margin = 2;
+    const int originX = Margin + static_cast<int>(std::ceil(std::max(0.0, -scaled.x_bearing)));
+    const int originY = Margin + static_cast<int>(std::ceil(std::max(0.0, -scaled.y_bearing)));
+    const CoveragePicture picture(originX + static_cast<int>(std::ceil(scaled.x_bearing + scaled.width)) + 2 * Margin,
+                                  originY + static_cast<int>(std::ceil(scaled.y_bearing + scaled.height)) + 2 * Margin);
+    cairo_set_scaled_font(picture.Context(), set.font.get());
+    glyphs[0].x = originX;
+    glyphs[0].y = originY;
+    if (!set.smooth) {
+        cairo_show_glyphs(picture.Context(), glyphs, 1);
+        return {Turned(picture.Cut(originX, originY)), advance};
+    }
+    // The whole-pixel advance gives or takes a little room: half of it on each side keeps words even.
+    glyphs[0].x += (advance * set.scale - scaled.x_advance) / 2;
+    cairo_glyph_path(picture.Context(), glyphs, 1);
+    cairo_fill(picture.Context());
+    Glyph glyph = picture.Cut(originX, originY);
+    if (weight_ < FW_BOLD) Darken(glyph);
+    return {Turned(std::move(glyph)), advance};
+}
+
+Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string_view text) const {
+    static PangoFontMap* const fonts = pango_cairo_font_map_new();
+    const std::unique_ptr<PangoContext, void (*)(gpointer)> context(pango_font_map_create_context(fonts),
+                                                                    g_object_unref);
+    const std::unique_ptr<PangoLayout, void (*)(gpointer)> layout(pango_layout_new(context.get()), g_object_unref);
+    const std::unique_ptr<PangoFontDescription, void (*)(PangoFontDescription*)> description(
+        pango_font_description_new(), pango_font_description_free);
+    pango_font_description_set_family(description.get(), isFixedPitch_ ? "monospace" : "sans-serif");
+    pango_font_description_set_weight(description.get(), static_cast<PangoWeight>(weight_));
+    if (isItalic_) pango_font_description_set_style(description.get(), PANGO_STYLE_ITALIC);
+    pango_layout_set_single_paragraph_mode(layout.get(), TRUE);
+    pango_layout_set_text(layout.get(), text.data(), static_cast<int>(text.size()));
+
+    const auto setSize = [&](int scale) {
+        pango_font_description_set_absolute_size(description.get(), metrics_.emHeight * scale * PANGO_SCALE);
+        pango_layout_set_font_description(layout.get(), description.get());
+    };
+    PangoRectangle ink, logical;
+    setSize(1);
+    pango_layout_get_pixel_extents(layout.get(), nullptr, &logical);
+    const int advance = logical.width;
+    setSize(set.scale);
+    pango_layout_get_pixel_extents(layout.get(), &ink, nullptr);
+
+    constexpr int Margin = 2;
+    const int baseline = pango_layout_get_baseline(layout.get()) / PANGO_SCALE;
+    const int originX = Margin - std::min(ink.x, 0), originY = Margin - std::min(ink.y, 0);
+    const CoveragePicture picture(originX + ink.x + ink.width + Margin, originY + ink.y + ink.height + Margin);
+    if (!set.smooth) {
+        cairo_font_options_t* options = cairo_font_options_create();
+        cairo_font_options_set_antialias(options, CAIRO_ANTIALIAS_NONE);
+        pango_cairo_context_set_font_options(context.get(), options);
+        cairo_font_options_destroy(options);
+        pango_layout_context_changed(layout.get());
+    }
+    cairo_move_to(picture.Context(), originX, originY);
+    pango_cairo_show_layout(picture.Context(), layout.get());
+    return {Turned(picture.Cut(originX, originY + baseline)), advance};
+}
+
+void Typeface::Compose(std::string_view text, int scale, bool smooth, std::vector<TextPiece>& pieces) {
+    GlyphSet& set = SetFor(scale, smooth);
+    if (set.runs.size() >= MaximumRuns) set.runs.clear();
+    while (!text.empty()) {
+        const auto first = static_cast<BYTE>(text[0]);
+        int bytes = 1;
+        const KnownGlyph* known = nullptr;
+        if (first < 128) {
+            std::unique_ptr<KnownGlyph>& glyph = set.ascii[first];
+            if (!glyph) glyph = std::make_unique<KnownGlyph>(MakeGlyph(set, text.substr(0, 1)));
+            known = glyph.get();
+        } else if (const char32_t character = FirstCharacter(text, bytes); NeedsRun(character)) {
+            const std::string run(text.substr(0, RunLength(text)));
+            const auto [place, isNew] = set.runs.try_emplace(run);
+            if (isNew) place->second = MakeForeignGlyph(set, run);
+            known = &place->second;
+            bytes = static_cast<int>(run.size());
+        } else {
+            const auto [place, isNew] = set.others.try_emplace(character);
+            if (isNew) {
+                char encoded[5] = {};
+                place->second = MakeGlyph(set, {encoded, EncodeCharacter(character, encoded)});
+            }
+            known = &place->second;
+        }
+        pieces.push_back({&known->glyph, known->advance, bytes});
+        text.remove_prefix(bytes);
+    }
+}
