@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <mutex>
 #include <numeric>
 
@@ -8,9 +7,6 @@
 #include "platform/screen/typeface.h"
 
 namespace {
-
-constexpr RECT Everywhere{std::numeric_limits<LONG>::min() / 4, std::numeric_limits<LONG>::min() / 4,
-                          std::numeric_limits<LONG>::max() / 4, std::numeric_limits<LONG>::max() / 4};
 
 std::string_view TextOf(LPCSTR text, int length) {
     return text && length > 0 ? std::string_view(text, static_cast<std::size_t>(length)) : std::string_view();
@@ -58,17 +54,8 @@ void DrawGlyph(Surface& surface, const Glyph& glyph, int left, int top, const RE
     }
 }
 
-}  // namespace
-
-SIZE MeasureText(const DeviceContext& dc, std::string_view text) {
-    const Typeface& typeface = *dc.state.font.object->typeface;
-    std::lock_guard guard(Typeface::GlyphLock());
-    int width = 0;
-    for (const TextPiece& piece : Compose(dc, text)) width += piece.advance;
-    return {width, typeface.Metrics().ascent + typeface.Metrics().descent};
-}
-
-void DrawTextRun(Drawing& drawing, POINT pen, const RECT& bounds, std::string_view text, const int* advances) {
+/// Draws with the left end of the baseline at `pen`. With `advances` each byte takes that width in place of its own.
+void DrawGlyphs(Drawing& drawing, POINT pen, const RECT& bounds, std::string_view text, const int* advances) {
     DeviceContext& dc = *drawing;
     const FontObject& font = *dc.state.font.object;
     const Typeface& typeface = *font.typeface;
@@ -119,6 +106,41 @@ void DrawTextRun(Drawing& drawing, POINT pen, const RECT& bounds, std::string_vi
     if (font.description.lfStrikeOut) rule(-typeface.Metrics().emHeight / 3);
 }
 
+/// From the pen to the top left corner of a line, and back.
+POINT Beside(POINT pen, int along, int down, int quarterTurns) {
+    const Direction direction = DirectionOf(quarterTurns);
+    return {pen.x + along * direction.x - down * direction.y, pen.y + along * direction.y + down * direction.x};
+}
+
+void DrawOnBackground(Drawing& drawing, POINT pen, const RECT& bounds, std::string_view text, int width,
+                      const int* advances) {
+    const DeviceContext& dc = *drawing;
+    const Typeface& typeface = *dc.state.font.object->typeface;
+    if (dc.state.backMode == OPAQUE) {
+        const RECT line{0, -typeface.Metrics().ascent, width, typeface.Metrics().descent};
+        drawing.Fill(Common(bounds, Turned(line, pen, typeface.QuarterTurns())),
+                     Ink::Plain(dc.PixelFor(dc.state.backColour)));
+    }
+    DrawGlyphs(drawing, pen, bounds, text, advances);
+}
+
+}  // namespace
+
+SIZE MeasureText(const DeviceContext& dc, std::string_view text) {
+    const Typeface& typeface = *dc.state.font.object->typeface;
+    std::lock_guard guard(Typeface::GlyphLock());
+    int width = 0;
+    for (const TextPiece& piece : Compose(dc, text)) width += piece.advance;
+    return {width, typeface.Metrics().ascent + typeface.Metrics().descent};
+}
+
+void DrawTextLine(Drawing& drawing, POINT topLeft, const RECT& bounds, std::string_view text) {
+    const Typeface& typeface = *drawing->state.font.object->typeface;
+    const POINT pen = Beside(topLeft, 0, typeface.Metrics().ascent, typeface.QuarterTurns());
+    const int width = drawing->state.backMode == OPAQUE ? MeasureText(*drawing, text).cx : 0;
+    DrawOnBackground(drawing, pen, bounds, text, width, nullptr);
+}
+
 BOOL GetTextExtentPoint32(HDC handle, LPCSTR text, int length, SIZE* size) {
     const auto dc = FindDeviceContext(handle);
     if (!dc) return FALSE;
@@ -155,23 +177,18 @@ BOOL ExtTextOut(HDC handle, int x, int y, UINT options, const RECT* rectangle, L
     if (!rectangle) options = 0;
     const RECT area = options ? dc.ToSurface(*rectangle) : Everywhere;
     if (IsEmpty(area)) return TRUE;
-    const Ink back = Ink::Plain(dc.PixelFor(dc.state.backColour));
-    if (options & ETO_OPAQUE) drawing.Fill(area, back);
+    if (options & ETO_OPAQUE) drawing.Fill(area, Ink::Plain(dc.PixelFor(dc.state.backColour)));
 
     const std::string_view run = TextOf(text, static_cast<int>(length));
     if (run.empty()) return TRUE;
-    const Typeface& typeface = *dc.state.font.object->typeface;
-    const int ascent = typeface.Metrics().ascent, descent = typeface.Metrics().descent;
-    const RECT bounds = options & ETO_CLIPPED ? area : Everywhere;
-
     const UINT align = dc.state.textAlign;
-    const bool isOpaque = dc.state.backMode == OPAQUE && !(options & ETO_OPAQUE && options & ETO_CLIPPED);
+    const bool isFilledAlready = (options & ETO_OPAQUE) && (options & ETO_CLIPPED);
     int width = 0;
-    if (isOpaque || (align & TA_CENTER) != TA_LEFT) {
-        width = MeasureText(dc, run).cx;
-        if (advances) width = std::accumulate(advances, advances + run.size(), 0);
-    }
-    int along = 0, down = ascent;
+    if ((dc.state.backMode == OPAQUE && !isFilledAlready) || (align & TA_CENTER) != TA_LEFT)
+        width = advances ? std::accumulate(advances, advances + run.size(), 0) : MeasureText(dc, run).cx;
+
+    const Typeface& typeface = *dc.state.font.object->typeface;
+    int along = 0, down = typeface.Metrics().ascent;
     if ((align & TA_CENTER) == TA_CENTER)
         along = -width / 2;
     else if (align & TA_RIGHT)
@@ -179,14 +196,13 @@ BOOL ExtTextOut(HDC handle, int x, int y, UINT options, const RECT* rectangle, L
     if ((align & TA_BASELINE) == TA_BASELINE)
         down = 0;
     else if (align & TA_BOTTOM)
-        down = -descent;
+        down = -typeface.Metrics().descent;
 
-    const Direction direction = DirectionOf(typeface.QuarterTurns());
-    const POINT at = dc.ToSurface(x, y);
-    // Below the baseline lies a quarter turn to the right of the way the text runs.
-    const POINT pen{at.x + along * direction.x - down * direction.y, at.y + along * direction.y + down * direction.x};
-    if (isOpaque)
-        drawing.Fill(Common(bounds, Turned({0, -ascent, width, descent}, pen, typeface.QuarterTurns())), back);
-    DrawTextRun(drawing, pen, bounds, run, advances);
+    const POINT pen = Beside(dc.ToSurface(x, y), along, down, typeface.QuarterTurns());
+    const RECT bounds = options & ETO_CLIPPED ? area : Everywhere;
+    if (isFilledAlready)
+        DrawGlyphs(drawing, pen, bounds, run, advances);
+    else
+        DrawOnBackground(drawing, pen, bounds, run, width, advances);
     return TRUE;
 }
