@@ -11,6 +11,7 @@ constexpr UINT ILC_COLOR8 = 0x0008;
 constexpr UINT ILC_COLOR16 = 0x0010;
 constexpr UINT ILC_COLOR24 = 0x0018;
 constexpr UINT ILC_COLOR32 = 0x0020;
+constexpr UINT ILC_COLORDDB = 0x00FE;
 constexpr UINT ILD_NORMAL = 0x0000;
 constexpr UINT ILD_TRANSPARENT = 0x0001;
 constexpr UINT ILD_BLEND25 = 0x0002;

@@ -12,19 +12,16 @@ struct Painter::State {
     explicit State(HDC dc) : drawing(dc) {
         if (!drawing || drawing->ClipBoxes().empty()) return;
         Surface& target = *drawing->surface;
-        const int scale = target.Scale();
-        picture = cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(target.Pixels()),
-                                                      CAIRO_FORMAT_RGB24, target.Stride(), target.Height() * scale,
-                                                      target.Stride() * static_cast<int>(sizeof(std::uint32_t)));
-        context = cairo_create(picture);
-        cairo_scale(context, scale, scale);
+        Begin(target.Pixels(), {target.Width(), target.Height()}, target.Scale(), CAIRO_FORMAT_RGB24);
         for (const RECT& box : drawing->ClipBoxes())
             cairo_rectangle(context, box.left, box.top, box.right - box.left, box.bottom - box.top);
         cairo_clip(context);
         origin = drawing->ToSurface(0, 0);
         cairo_translate(context, origin.x, origin.y);
-        cairo_set_line_cap(context, CAIRO_LINE_CAP_ROUND);
-        cairo_set_line_join(context, CAIRO_LINE_JOIN_ROUND);
+    }
+
+    State(std::uint32_t* pixels, SIZE size, int scale) : drawing(nullptr) {
+        Begin(pixels, size, scale, CAIRO_FORMAT_ARGB32);
     }
 
     ~State() {
@@ -32,7 +29,17 @@ struct Painter::State {
         cairo_destroy(context);
         cairo_surface_finish(picture);
         cairo_surface_destroy(picture);
-        if (!IsEmpty(touched)) CleanPixels();
+        if (drawing && !IsEmpty(touched)) CleanPixels();
+    }
+
+    void Begin(std::uint32_t* pixels, SIZE size, int scale, cairo_format_t format) {
+        const int width = size.cx * scale;
+        picture = cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels), format, width,
+                                                      size.cy * scale, width * static_cast<int>(sizeof(std::uint32_t)));
+        context = cairo_create(picture);
+        cairo_scale(context, scale, scale);
+        cairo_set_line_cap(context, CAIRO_LINE_CAP_ROUND);
+        cairo_set_line_join(context, CAIRO_LINE_JOIN_ROUND);
     }
 
     // The library may leave something in the unused byte, and greys in one-bit pictures.
@@ -88,11 +95,11 @@ struct Painter::State {
     }
     void RoundedPath(const RECT& r, double radius) { RoundedPath(r.left, r.top, r.right, r.bottom, radius); }
 
-    void Lines(std::initializer_list<PointF> points) {
+    void Lines(std::span<const PointF> points) {
         for (const PointF& point : points) cairo_line_to(context, point.x, point.y);
     }
 
-    Drawing drawing;
+    Drawing drawing;  ///< none for pictures with transparent parts
     cairo_surface_t* picture = nullptr;
     cairo_t* context = nullptr;
     POINT origin{};
@@ -109,6 +116,8 @@ PointF MiddleOf(const RECT& area) {
 }  // namespace
 
 Painter::Painter(HDC dc) : state_(std::make_unique<State>(dc)) {}
+
+Painter::Painter(std::uint32_t* pixels, SIZE size, int scale) : state_(std::make_unique<State>(pixels, size, scale)) {}
 
 Painter::~Painter() = default;
 
@@ -171,7 +180,7 @@ void Painter::Ring(PointF centre, double radius, COLORREF colour, double width) 
 void Painter::Stroke(std::initializer_list<PointF> points, COLORREF colour, double width) {
     if (!state_->context) return;
     state_->SetColour(colour);
-    state_->Lines(points);
+    state_->Lines({points.begin(), points.size()});
     state_->StrokePath(width);
 }
 
@@ -184,7 +193,7 @@ void Painter::Arc(PointF centre, double radius, double from, double to, COLORREF
     state_->StrokePath(width);
 }
 
-void Painter::FillShape(std::initializer_list<PointF> points, COLORREF colour) {
+void Painter::FillShape(std::span<const PointF> points, COLORREF colour) {
     if (!state_->context) return;
     state_->SetColour(colour);
     state_->Lines(points);

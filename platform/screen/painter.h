@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 #include <memory>
+#include <span>
 
 #include "platform/screen/gdi.h"
 
@@ -34,6 +35,8 @@ enum class Side { Left, Up, Right, Down };
 class Painter {
 public:
     explicit Painter(HDC dc);
+    /// For pictures with transparent parts: premultiplied 0xAARRGGBB pixels of a size in units.
+    Painter(std::uint32_t* pixels, SIZE size, int scale);
     ~Painter();
     Painter(const Painter&) = delete;
     Painter& operator=(const Painter&) = delete;
@@ -53,7 +56,7 @@ public:
     void Stroke(std::initializer_list<PointF> points, COLORREF colour, double width = 1.5);
     /// From one angle to another, clockwise from the right, in degrees.
     void Arc(PointF centre, double radius, double from, double to, COLORREF colour, double width = 1.5);
-    void FillShape(std::initializer_list<PointF> points, COLORREF colour);
+    void FillShape(std::span<const PointF> points, COLORREF colour);
     void CheckMark(const RECT& area, COLORREF colour);  ///< in its middle, 9 units wide
     void Chevron(const RECT& area, Side pointsTo, COLORREF colour, double size = 8);
     void Cross(const RECT& area, COLORREF colour, double size = 8);

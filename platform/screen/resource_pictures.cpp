@@ -1,0 +1,155 @@
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <span>
+
+#include "platform/base/resource.h"
+#include "platform/screen/device_context.h"
+#include "platform/screen/icon_objects.h"
+
+// Bitmaps, icons and cursors from the resources of modules, and the system's own.
+
+namespace {
+
+constexpr int IconSize = 32;
+
+std::span<const BYTE> ResourceBytes(HMODULE module, LPCSTR name, LPCSTR type) {
+    const HRSRC resource = FindResource(module, name, type);
+    if (!resource) return {};
+    const auto* data = static_cast<const BYTE*>(LockResource(LoadResource(module, resource)));
+    return {data, data ? SizeofResource(module, resource) : 0};
+}
+
+template <typename T>
+std::optional<T> Read(std::span<const BYTE> bytes, std::size_t offset) {
+    if (offset > bytes.size() || bytes.size() - offset < sizeof(T)) return std::nullopt;
+    T value;
+    std::memcpy(&value, bytes.data() + offset, sizeof(T));
+    return value;
+}
+
+/// How a stored picture lies, and what follows its header and colours.
+struct StoredPicture {
+    DibFormat format;
+    std::span<const BYTE> bits;
+};
+std::optional<StoredPicture> PictureIn(std::span<const BYTE> bytes) {
+    const auto header = Read<BITMAPINFOHEADER>(bytes, 0);
+    if (!header || header->biSize < sizeof(BITMAPINFOHEADER)) return std::nullopt;
+    std::size_t colours = header->biBitCount <= 8 ? std::size_t{1} << header->biBitCount : 0;
+    if (header->biClrUsed != 0) colours = std::min<std::size_t>(colours, header->biClrUsed);
+    const bool hasMasks = header->biCompression == BI_BITFIELDS && header->biSize == sizeof(BITMAPINFOHEADER);
+    const std::size_t start = header->biSize + colours * sizeof(RGBQUAD) + (hasMasks ? 3 * sizeof(DWORD) : 0);
+    if (start > bytes.size()) return std::nullopt;
+    const auto format = FormatOfDib(reinterpret_cast<const BITMAPINFO*>(bytes.data()), DIB_RGB_COLORS, nullptr);
+    return format ? std::optional<StoredPicture>({*format, bytes.subspan(start)}) : std::nullopt;
+}
+
+std::uint32_t Premultiplied(std::uint32_t pixel) {
+    const std::uint32_t opacity = pixel >> 24;
+    const auto channel = [&](int shift) { return ((pixel >> shift & 0xFF) * opacity + 127) / 255 << shift; };
+    return opacity << 24 | channel(16) | channel(8) | channel(0);
+}
+
+/// One size of an icon. Its header tells twice the height, since a mask of one bit a pixel follows the picture.
+std::optional<IconImage> IconPictureIn(std::span<const BYTE> bytes) {
+    auto stored = PictureIn(bytes);
+    if (!stored || stored->format.isTopDown || stored->format.compression != BI_RGB) return std::nullopt;
+    DibFormat& format = stored->format;
+    format.height /= 2;
+    DibFormat mask{.width = format.width, .height = format.height, .bits = 1};
+    mask.colours[1] = WhitePixel;
+    if (format.height == 0 || stored->bits.size() < format.Size() + mask.Size()) return std::nullopt;
+
+    IconImage image{{format.width, format.height}, 1, {}, {}};
+    image.pixels.resize(static_cast<std::size_t>(format.width) * format.height);
+    std::vector<std::uint32_t> maskRow(format.width);
+    bool hasOpacity = false;
+    for (int y = 0; y < format.height; ++y) {
+        std::uint32_t* row = image.pixels.data() + static_cast<std::size_t>(y) * format.width;
+        const BYTE* data = stored->bits.data() + format.RowOffset(y);
+        if (format.bits == 32)
+            std::memcpy(row, data, format.Stride());
+        else
+            format.ReadRow(data, row);
+        hasOpacity |= std::any_of(row, row + format.width, [](std::uint32_t pixel) { return pixel >> 24 != 0; });
+    }
+    if (hasOpacity) {
+        std::transform(image.pixels.begin(), image.pixels.end(), image.pixels.begin(), Premultiplied);
+        return image;
+    }
+    for (int y = 0; y < format.height; ++y) {
+        mask.ReadRow(stored->bits.data() + format.Size() + mask.RowOffset(y), maskRow.data());
+        for (int x = 0; x < format.width; ++x)
+            if (maskRow[x] == BlackPixel) image.pixels[static_cast<std::size_t>(y) * format.width + x] |= 0xFF000000;
+    }
+    return image;
+}
+
+// The group lists the sizes: 3 words, then 14 bytes for each, the last 2 of which are the picture's number.
+constexpr std::size_t GroupHeaderSize = 6, GroupEntrySize = 14, GroupEntryNumber = 12;
+
+HICON LoadPictureGroup(HMODULE module, LPCSTR name, bool isCursor, SIZE size) {
+    const auto group = ResourceBytes(module, name, isCursor ? RT_GROUP_CURSOR : RT_GROUP_ICON);
+    const auto icon = std::make_shared<IconObject>();
+    icon->isCursor = isCursor;
+    for (int i = 0; i < Read<WORD>(group, 4).value_or(0); ++i) {
+        const auto number = Read<WORD>(group, GroupHeaderSize + i * GroupEntrySize + GroupEntryNumber);
+        if (!number) break;
+        auto picture = ResourceBytes(module, MAKEINTRESOURCE(*number), isCursor ? RT_CURSOR : RT_ICON);
+        POINT hotspot{};
+        if (isCursor) {
+            const auto x = Read<WORD>(picture, 0), y = Read<WORD>(picture, 2);
+            if (!y) continue;
+            hotspot = {*x, *y};
+            picture = picture.subspan(4);
+        }
+        if (auto image = IconPictureIn(picture)) {
+            image->hotspot = hotspot;
+            icon->images.push_back(std::move(*image));
+        }
+    }
+    if (icon->images.empty()) return nullptr;
+    icon->size = size;
+    // Cursors keep the size in which they were drawn; their larger pictures are for larger scales.
+    if (size.cx == 0)
+        icon->size = std::min_element(icon->images.begin(), icon->images.end(), [](const auto& a, const auto& b) {
+                         return a.size.cx < b.size.cx;
+                     })->size;
+    return NewObjectHandle<HICON>(icon);
+}
+
+bool IsBlackAndWhite(const DibFormat& format) {
+    return format.bits == 1 && format.colours[0] == BlackPixel && format.colours[1] == WhitePixel;
+}
+
+}  // namespace
+
+HBITMAP LoadBitmap(HINSTANCE module, LPCSTR name) {
+    const auto stored = PictureIn(ResourceBytes(module, name, RT_BITMAP));
+    if (!stored) return nullptr;
+    const bool isPacked = stored->format.compression == BI_RLE4 || stored->format.compression == BI_RLE8;
+    if (stored->bits.size() < (isPacked ? stored->format.packedSize : stored->format.Size())) return nullptr;
+    const auto bitmap = std::make_shared<BitmapObject>();
+    bitmap->surface = SurfaceFromDib(stored->format, stored->bits.data());
+    bitmap->isOneBit = IsBlackAndWhite(stored->format);
+    return NewObjectHandle<HBITMAP>(bitmap);
+}
+
+HICON LoadIcon(HINSTANCE module, LPCSTR name) {
+    if (!module && IS_INTRESOURCE(name))
+        if (const HICON icon = SystemIcon(static_cast<int>(reinterpret_cast<UINT_PTR>(name)))) return icon;
+    return LoadPictureGroup(module, name, false, {IconSize, IconSize});
+}
+
+HCURSOR LoadCursor(HINSTANCE module, LPCSTR name) {
+    if (!module && IS_INTRESOURCE(name))
+        if (const HCURSOR cursor = SystemCursor(static_cast<int>(reinterpret_cast<UINT_PTR>(name)))) return cursor;
+    return LoadPictureGroup(module, name, true, {});
+}
+
+HANDLE LoadImage(HINSTANCE module, LPCSTR name, UINT type, int width, int height, UINT) {
+    if (type == IMAGE_BITMAP) return LoadBitmap(module, name);
+    if (width == 0 || height == 0) return type == IMAGE_ICON ? LoadIcon(module, name) : LoadCursor(module, name);
+    return LoadPictureGroup(module, name, type == IMAGE_CURSOR, {width, height});
+}
