@@ -221,20 +221,20 @@ UINT GetTempFileName(LPCSTR folder, LPCSTR prefix, UINT number, LPSTR out) {
     start.append(prefix, CutAtCharacter(prefix, 3));
     auto candidate = static_cast<WORD>(number ? number : static_cast<UINT>(MonotonicNanoseconds() >> 10));
     for (int attempt = 0; attempt < 0x10000; ++attempt, ++candidate) {
+        if (candidate == 0) continue;
         char ending[16];
         std::snprintf(ending, sizeof ending, "%X.tmp", candidate);
         const std::string path = start + ending;
-        if (path.size() >= MAX_PATH) {
-            SetLastError(ERROR_INVALID_NAME);
-            return 0;
+        if (path.size() >= MAX_PATH) return Fail(ERROR_INVALID_NAME);
+        if (!number) {
+            const std::string native = ToNativePath(path, PathUse::ExactName);
+            if (native.empty()) return 0;
+            const Descriptor made(open(native.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+            if (!made && errno == EEXIST) continue;
+            if (!made) return FailForPath(native);
         }
-        const bool isMade =
-            number || UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
-        if (isMade && candidate) {
-            HandOutText(path, out, MAX_PATH);
-            return candidate;
-        }
-        if (!isMade && GetLastError() != ERROR_FILE_EXISTS) return 0;
+        HandOutText(path, out, MAX_PATH);
+        return candidate;
     }
-    return 0;
+    return Fail(ERROR_FILE_EXISTS);
 }

@@ -32,9 +32,13 @@ bool IsSameEntry(const std::string& a, const std::string& b) {
            factsOfA.st_ino == factsOfB.st_ino;
 }
 
-std::string CurrentFolder() {
+/// Nothing, with the last error set, when it has been deleted.
+std::optional<std::string> CurrentFolder() {
     char folder[PATH_MAX];
-    if (!getcwd(folder, sizeof folder)) return {};
+    if (!getcwd(folder, sizeof folder) || folder[0] != '/') {
+        SetLastError(ERROR_PATH_NOT_FOUND);
+        return std::nullopt;
+    }
     return folder == std::string_view("/") ? std::string() : folder;
 }
 
@@ -69,6 +73,13 @@ Route RouteOfNativePath(std::string_view path) {
     return route;
 }
 
+bool HasDrive(std::string_view path) { return path.size() >= 2 && path[1] == ':'; }
+
+/// Other drives and other computers aren't there.
+bool LeadsElsewhere(std::string_view path) {
+    return path.starts_with("\\\\") || (HasDrive(path) && path[0] != 'C' && path[0] != 'c');
+}
+
 /// Nothing, with the last error set, where no path can lead.
 std::optional<Route> RouteOf(std::string_view path) {
     if (path.find('\0') != std::string_view::npos) {
@@ -76,14 +87,17 @@ std::optional<Route> RouteOf(std::string_view path) {
         return std::nullopt;
     }
     if (path.starts_with('/')) return RouteOfNativePath(path);
-    const bool hasDrive = path.size() >= 2 && path[1] == ':';
-    if (path.empty() || path.starts_with("\\\\") || (hasDrive && path[0] != 'C' && path[0] != 'c')) {
+    if (path.empty() || LeadsElsewhere(path)) {
         SetLastError(ERROR_PATH_NOT_FOUND);
         return std::nullopt;
     }
     Route route;
-    if (!hasDrive && !path.starts_with('\\')) route.folder = CurrentFolder();
-    Follow(route, path.substr(hasDrive ? 2 : 0));
+    if (!HasDrive(path) && !path.starts_with('\\')) {
+        std::optional<std::string> current = CurrentFolder();
+        if (!current) return std::nullopt;
+        route.folder = *std::move(current);
+    }
+    Follow(route, path.substr(HasDrive(path) ? 2 : 0));
     return route;
 }
 
@@ -148,17 +162,19 @@ std::string FromNativePath(std::string_view native) {
 DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart) {
     const std::string_view given = path;
     std::string full;
-    if (const std::optional<Route> route = RouteOf(given)) {
+    if (LeadsElsewhere(given)) {
+        full = given;
+    } else {
+        const std::optional<Route> route = RouteOf(given);
+        if (!route) return 0;
         full = FromNativePath(OrRoot(route->folder));
+        if (full.empty()) return 0;
         for (const std::string_view name : route->names) {
             if (!full.ends_with('\\')) full += '\\';
             full += name;
         }
         if ((given.ends_with('\\') || given.ends_with('/')) && !full.ends_with('\\')) full += '\\';
-    } else if (!given.empty() && GetLastError() == ERROR_PATH_NOT_FOUND) {
-        full = given;  // on a drive that isn't there, but complete
     }
-    if (full.empty()) return 0;
     const DWORD length = HandOutText(full, out, size);
     if (filePart && length < size) {
         const std::size_t name = full.rfind('\\') + 1;
@@ -170,7 +186,8 @@ DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart) {
 DWORD GetShortPathName(LPCSTR path, LPSTR out, DWORD size) { return HandOutText(path, out, size); }
 
 DWORD GetCurrentDirectory(DWORD size, LPSTR out) {
-    const std::string folder = FromNativePath(OrRoot(CurrentFolder()));
+    const std::optional<std::string> current = CurrentFolder();
+    const std::string folder = current ? FromNativePath(OrRoot(*current)) : std::string();
     return folder.empty() ? 0 : HandOutText(folder, out, size);
 }
 

@@ -1,4 +1,5 @@
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -33,8 +34,10 @@ path DesktopFolder(const char* variable, const char* insideHome) {
 path StorageFolder(const char* name, const char* variable, const char* insideHome) {
     const path moved = PathFromEnvironment("TARVEX_HOME");
     const path folder = moved.empty() ? DesktopFolder(variable, insideHome) / "tarvex" : moved / name;
-    std::error_code failure;  // shows when a file in it can't be opened
-    std::filesystem::create_directories(folder, failure);
+    // For the user alone. A failure shows when a file in it can't be opened.
+    std::error_code failure;
+    std::filesystem::create_directories(folder.parent_path(), failure);
+    mkdir(folder.c_str(), 0700);
     return folder;
 }
 

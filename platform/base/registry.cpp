@@ -157,12 +157,16 @@ void WriteSystemValues(Database& database) {
     }
 }
 
+bool IsNew(Database& database) {
+    Query version(database, "PRAGMA user_version");
+    return version.Next() && version.Number(0) == 0;
+}
+
 std::unique_ptr<Database> OpenDatabase(const std::string& path) {
     auto database = std::make_unique<Database>(path);
     // A commit survives the end of the program; RegFlushKey makes it survive that of the machine.
     database->Run("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
-    Query version(*database, "PRAGMA user_version");
-    if (version.Next() && version.Number(0) == 0) database->Run(Tables);
+    if (IsNew(*database)) database->Run(Tables);
     WriteSystemValues(*database);
     return database;
 }
@@ -321,6 +325,7 @@ LONG RegFlushKey(HKEY key) {
 }
 
 LONG RegDeleteKey(HKEY handle, LPCSTR subKey) {
+    if (!subKey) return ERROR_INVALID_PARAMETER;
     const KeyPath path = PathOf(subKey);
     return WithKey(handle, Writing, [&](Database& database, KeyNumber start) -> LONG {
         KeyNumber key = 0;
