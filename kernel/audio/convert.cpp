@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <tuple>
 
@@ -45,8 +46,70 @@ To ConvertExactly(From sample) {
 }
 
 template <typename To, typename From>
-QV_VECTOR_CLONES void ConvertRun(To* __restrict dst, const From* __restrict src, LONG samples) {
+[[gnu::always_inline]] inline void ConvertPlainly(To* __restrict dst, const From* __restrict src, LONG samples) {
     for (LONG i = 0; i < samples; ++i) dst[i] = ConvertExactly<To>(src[i]);
+}
+
+constexpr LONG BlockSamples = 64;
+
+/// False for numbers from full scale on and for what is not a number.
+template <typename From>
+[[gnu::always_inline]] inline bool IsBlockWithinScale(const From* src) {
+    using Pattern = std::conditional_t<sizeof(From) == 4, std::int32_t, std::int64_t>;
+    Pattern highest = 0;
+    for (LONG i = 0; i < BlockSamples; ++i)
+        highest = std::max(highest, std::bit_cast<Pattern>(src[i].Get()) & std::numeric_limits<Pattern>::max());
+    return highest < std::bit_cast<Pattern>(typename From::Number(1));
+}
+
+// Clipping costs more than the conversion, and most sound never needs it.
+template <typename To, typename From>
+[[gnu::always_inline]] inline void ConvertRealsToIntegers(To* __restrict dst, const From* __restrict src,
+                                                          LONG samples) {
+    constexpr auto Scale = static_cast<typename From::Number>(FullScale<To>);
+    LONG done = 0;
+    for (; done + BlockSamples <= samples; done += BlockSamples) {
+        if (IsBlockWithinScale(src + done)) {
+            for (LONG i = done; i < done + BlockSamples; ++i)
+                dst[i].Set(static_cast<std::int32_t>(src[i].Get() * Scale));
+        } else {
+            ConvertPlainly(dst + done, src + done, BlockSamples);
+        }
+    }
+    ConvertPlainly(dst + done, src + done, samples - done);
+}
+
+template <typename To, typename From>
+QV_VECTOR_CLONES void ConvertInVectors(To* __restrict dst, const From* __restrict src, LONG samples) {
+    if constexpr (IsReal<From> && !IsReal<To>)
+        ConvertRealsToIntegers(dst, src, samples);
+    else
+        ConvertPlainly(dst, src, samples);
+}
+
+/// The samples before the next address at which no vector crosses a cache line; those cost twice.
+template <typename Layout>
+LONG SamplesToBoundary(const Layout* at) {
+    constexpr std::uintptr_t Line = 64;
+    const std::uintptr_t bytes = -reinterpret_cast<std::uintptr_t>(at) % Line;
+    return bytes % sizeof(Layout) == 0 ? static_cast<LONG>(bytes / sizeof(Layout)) : 0;
+}
+
+// The layouts that sound is decoded to, processed in and written as.
+template <typename Layout>
+constexpr bool IsCommon = IsReal<Layout> || std::is_same_v<Layout, Pcm8> || std::is_same_v<Layout, Pcm16> ||
+                          std::is_same_v<Layout, Pcm24> || std::is_same_v<Layout, Pcm32>;
+
+template <typename To, typename From>
+void ConvertRun(To* dst, const From* src, LONG samples) {
+    if constexpr (IsCommon<To> && IsCommon<From>) {
+        const LONG head =
+            std::min(samples, sizeof(To) > sizeof(From) ? SamplesToBoundary(dst) : SamplesToBoundary(src));
+        ConvertPlainly(dst, src, head);
+        ConvertInVectors(dst + head, src + head, samples - head);
+    } else {
+        ConvertPlainly(dst, src, samples);
+    }
 }
 
 template <typename From>

@@ -1,9 +1,9 @@
 #pragma once
 
-// Marks a function whose loops are worth a second form for processors with AVX2. The loader picks the form, and
-// both give the same results bit for bit. The thread sanitizer isn't ready yet when the loader asks.
+// Marks a function whose loops are worth further forms for newer processors. The loader picks the form, and all
+// give the same results bit for bit. The thread sanitizer isn't ready yet when the loader asks.
 #if defined(__x86_64__) && !defined(__SANITIZE_THREAD__)
-#define QV_VECTOR_CLONES [[gnu::target_clones("avx2", "default")]]
+#define QV_VECTOR_CLONES [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]]
 #else
 #define QV_VECTOR_CLONES
 #endif
