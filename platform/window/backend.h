@@ -44,25 +44,20 @@ struct DesktopEvent {
         KeyDown,
         KeyUp,
         Text,
-        Moved,
-        Resized,
-        Shown,
-        Hidden,
+        Placed,  ///< moved or sized by the desktop, and no longer minimised or maximised
         Minimised,
         Maximised,
-        Restored,
         Exposed,
         Activated,
         Deactivated,
         CloseRequested,
         FilesDropped,
-        ClipboardChanged,
         MonitorsChanged,
-        ColoursChanged,
         EndOfSession,
     };
     Kind kind{};
-    HWND window = nullptr;
+    HWND window = nullptr;  ///< where it happened, as far as the desktop tells
+    DWORD time = 0;         ///< of the user's act, in milliseconds on a clock of the desktop's own
     POINT point{};
     RECT client{};
     int button = 0;  ///< VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
@@ -70,7 +65,7 @@ struct DesktopEvent {
     int key = 0;
     bool extendedKey = false;
     bool repeated = false;
-    std::string text;                ///< of Text: whole characters
+    std::string text;                ///< whole characters: what a KeyDown types, or a Text that no key typed
     std::vector<std::string> files;  ///< native paths
 };
 
@@ -84,15 +79,17 @@ struct DesktopBackend {
     virtual void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) = 0;
     virtual void SetTitle(NativeWindow& window, const std::string& title) = 0;
     virtual void SetIcon(NativeWindow& window, HICON icon) = 0;
-    virtual void SetShape(NativeWindow& window, const Region* shape) = 0;
-    virtual void SetEnabled(NativeWindow& window, bool enabled) = 0;
+    virtual void SetShape(NativeWindow& window, const Region* shape) = 0;  ///< within the client area; null: all of it
     virtual void Raise(NativeWindow& window, bool activate) = 0;
     virtual void Present(NativeWindow& window, const Surface& surface, const Region& damage) = 0;
 
-    virtual void SetPointer(HCURSOR cursor) = 0;
-    virtual bool MovePointer(POINT point) = 0;  ///< false where the desktop forbids it
-    virtual void GrabPointer(NativeWindow* window) = 0;
+    virtual void SetPointer(HCURSOR cursor) = 0;  ///< null hides it
     virtual POINT PointerPosition() = 0;
+    /// Tells of no move: the core does that. False where the desktop forbids it.
+    virtual bool MovePointer(POINT point) = 0;
+    virtual void GrabPointer(NativeWindow* window) = 0;  ///< null ends it
+    /// Whether another program covers our windows at the pointer.
+    virtual bool IsPointerOutside() = 0;
     virtual bool IsKeyDownNow(int key) = 0;
 
     virtual std::vector<MonitorRecord> Monitors() = 0;
@@ -100,9 +97,14 @@ struct DesktopBackend {
 
     virtual std::string ClipboardText() = 0;
     virtual void SetClipboardText(const std::string& text) = 0;
+    /// False once another program has copied something since.
+    virtual bool IsClipboardOurs() = 0;
 
-    /// Takes what has happened, without waiting. Only called on the thread that started the backend.
+    /// Takes what has happened, without waiting. Only called on the thread that started the backend, and only when
+    /// everything taken before is done.
     virtual std::vector<DesktopEvent> TakeEvents() = 0;
+    /// The program has nothing left to do and would sleep now. True when that brought up something new.
+    virtual bool ActWhenIdle() { return false; }
     /// Becomes readable when there may be events; -1 for none.
     virtual int EventDescriptor() = 0;
 };

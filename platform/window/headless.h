@@ -1,16 +1,19 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "platform/screen/surface.h"
 
-// A user for tests: presses real keys and buttons on the headless backend and reads the screen back. Each
-// call puts events into the queue; they are handled by the message loop, which ServeMessages runs until
-// nothing is left to do.
+// A user for tests: presses real keys and buttons on the headless backend and reads the screen back. Each call is an
+// act that waits for its turn: the program gets the next one only when it has done everything that the last one
+// brought about. ServeMessages runs the message loop until nothing is left to do; modal loops that the program enters
+// on the way take up the acts as well.
 
 namespace user {
 
+/// A new desktop: what an earlier one has left is gone.
 void StartHeadless(bool hasUser = true, int screenWidth = 1280, int screenHeight = 1024);
 
 void MoveTo(POINT screen);
@@ -30,8 +33,13 @@ void Key(int key, std::vector<int> held = {});
 void Type(const std::string& text);
 void DropFiles(HWND window, int x, int y, const std::vector<std::string>& nativePaths);
 void CloseWindow(HWND window);
+/// Turns to another program, and back to a window of ours.
+void LeaveProgram();
+void ReturnTo(HWND window);
+/// Looks at what has become of the acts before: `act` runs in its turn, also inside a modal loop.
+void Then(std::function<void()> act);
 
-/// Runs the message loop of this thread until no message, paint or due timer is left.
+/// Runs the message loop of this thread until no act, message, paint or due timer is left.
 void ServeMessages();
 /// Moves the frozen clock and serves what falls due.
 void PassTime(unsigned milliseconds);

@@ -113,6 +113,11 @@ constexpr int GWL_USERDATA = -21;
 constexpr int DWL_MSGRESULT = 0;
 constexpr int DWL_DLGPROC = 8;
 constexpr int DWL_USER = 16;
+/// WM_STYLECHANGED carries it for styles written with SetWindowLong.
+struct STYLESTRUCT {
+    DWORD styleOld;
+    DWORD styleNew;
+};
 LONG_PTR GetWindowLong(HWND window, int index);
 LONG_PTR SetWindowLong(HWND window, int index, LONG_PTR value);
 HANDLE GetProp(HWND window, LPCSTR name);
@@ -237,7 +242,6 @@ HWND SetActiveWindow(HWND window);
 HWND GetActiveWindow();
 BOOL SetForegroundWindow(HWND window);
 HWND GetForegroundWindow();
-BOOL FlashWindow(HWND window, BOOL invert);
 
 // ---- Messages and loops
 
@@ -267,7 +271,6 @@ LRESULT DefWindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 UINT RegisterWindowMessage(LPCSTR name);
 DWORD GetMessagePos();
 LONG GetMessageTime();
-BOOL InSendMessage();
 
 constexpr DWORD QS_ALLEVENTS = 0xBF;  ///< sent messages are served but don't end the wait
 constexpr DWORD QS_ALLINPUT = 0xFF;
@@ -309,7 +312,6 @@ BOOL InvalidateRgn(HWND window, HRGN region, BOOL erase);
 BOOL ValidateRect(HWND window, const RECT* rectangle);
 BOOL UpdateWindow(HWND window);  ///< paints at once, when there is something to paint
 BOOL GetUpdateRect(HWND window, RECT* rectangle, BOOL erase);
-int GetUpdateRgn(HWND window, HRGN region, BOOL erase);
 constexpr UINT RDW_INVALIDATE = 0x0001;
 constexpr UINT RDW_ERASE = 0x0004;
 constexpr UINT RDW_VALIDATE = 0x0008;
@@ -321,7 +323,6 @@ constexpr UINT RDW_ERASENOW = 0x0200;
 constexpr UINT RDW_FRAME = 0x0400;
 BOOL RedrawWindow(HWND window, const RECT* rectangle, HRGN region, UINT flags);
 
-constexpr UINT SW_SCROLLCHILDREN = 0x0001;
 constexpr UINT SW_INVALIDATE = 0x0002;
 constexpr UINT SW_ERASE = 0x0004;
 int ScrollWindowEx(HWND window, int x, int y, const RECT* scroll, const RECT* clip, HRGN uncovered, RECT* uncoveredBox,
@@ -391,15 +392,11 @@ BOOL SetCursorPos(int x, int y);
 BOOL ClipCursor(const RECT* rectangle);
 int ShowCursor(BOOL show);
 UINT GetDoubleClickTime();
-BOOL DragDetect(HWND window, POINT point);
 
 HWND SetFocus(HWND window);
 HWND GetFocus();
 SHORT GetKeyState(int key);       ///< as of the message being handled
 SHORT GetAsyncKeyState(int key);  ///< as of now
-int GetKeyNameText(LONG keyData, LPSTR out, int size);
-UINT MapVirtualKey(UINT code, UINT type);
-SHORT VkKeyScan(char character);
 
 /// One for each thread. Bitmap 1 is grey, 0 solid.
 BOOL CreateCaret(HWND window, HBITMAP bitmap, int width, int height);

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <optional>
+#include <set>
+
+#include "platform/window/backend.h"
+
+// Internal to the headless backend: a desktop that shows nothing and does what it is told.
+
+/// What a user does next. It is made when its turn comes, since windows may have moved or gone by then.
+struct UserAct {
+    std::function<std::optional<DesktopEvent>()> makeEvent;
+    std::function<void()> look;  ///< in place of an event
+};
+
+class HeadlessBackend : public DesktopBackend {
+public:
+    HeadlessBackend(bool hasUser, SIZE screen) : hasUser_(hasUser), screen_(screen) {}
+
+    bool HasUser() const override { return hasUser_; }
+    std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest&) override {
+        return std::make_unique<NativeWindow>();
+    }
+    void Show(NativeWindow&, int) override {}
+    void SetPlace(NativeWindow&, const RECT&) override {}
+    void SetLimits(NativeWindow&, SIZE, SIZE) override {}
+    void SetTitle(NativeWindow&, const std::string&) override {}
+    void SetIcon(NativeWindow&, HICON) override {}
+    void SetShape(NativeWindow&, const Region*) override {}
+    void Raise(NativeWindow&, bool) override {}
+    void Present(NativeWindow&, const Surface&, const Region&) override {}
+
+    void SetPointer(HCURSOR) override {}
+    POINT PointerPosition() override { return pointer_; }
+    bool MovePointer(POINT point) override {
+        pointer_ = point;
+        return true;
+    }
+    void GrabPointer(NativeWindow*) override {}
+    bool IsPointerOutside() override { return false; }
+    bool IsKeyDownNow(int key) override { return keysDown_.contains(key); }
+
+    std::vector<MonitorRecord> Monitors() override;
+    int Scale() override { return 1; }
+
+    std::string ClipboardText() override { return clipboard_; }
+    void SetClipboardText(const std::string& text) override { clipboard_ = text; }
+    bool IsClipboardOurs() override { return true; }
+
+    std::vector<DesktopEvent> TakeEvents() override;
+    bool ActWhenIdle() override;
+    int EventDescriptor() override { return -1; }
+
+    void Add(UserAct act) { acts_.push_back(std::move(act)); }
+
+private:
+    void FollowUser(const DesktopEvent& event);
+
+    bool hasUser_;
+    SIZE screen_;
+    POINT pointer_{};
+    std::set<int> keysDown_;
+    std::string clipboard_;
+    std::deque<UserAct> acts_;
+};

@@ -1,0 +1,134 @@
+#include <cstring>
+
+#include "platform/base/file.h"
+#include "platform/base/memory.h"
+#include "platform/base/thread.h"
+#include "platform/window/input.h"
+#include "platform/window/menu.h"
+#include "platform/window/monitors.h"
+#include "platform/window/place.h"
+#include "platform/window/top_level.h"
+
+// What the desktop does with our windows by itself.
+
+namespace {
+
+using Kind = DesktopEvent::Kind;
+
+/// The memory block behind WM_DROPFILES, which the program reads itself: this record, then the names, each ended by
+/// NUL, and an empty one.
+struct DROPFILES {
+    DWORD pFiles;  ///< where the names begin
+    POINT pt;      ///< in client coordinates
+    BOOL fNC;
+    BOOL fWide;
+};
+
+HGLOBAL NewDropBlock(const std::vector<std::string>& nativePaths, POINT client, bool isInFrame) {
+    std::string names;
+    for (const std::string& path : nativePaths) names += FromNativePath(path) + '\0';
+    names += '\0';
+    const HGLOBAL block = GlobalAlloc(GHND, sizeof(DROPFILES) + names.size());
+    if (!block) return nullptr;
+    auto* drop = static_cast<DROPFILES*>(GlobalLock(block));
+    *drop = {sizeof(DROPFILES), client, isInFrame, FALSE};
+    std::memcpy(drop + 1, names.data(), names.size());
+    GlobalUnlock(block);
+    return block;
+}
+
+/// The window under the drop gets it, or the next one around it that takes files.
+void DropFiles(const DesktopEvent& event) {
+    Window* window = FindMouseTarget(event.point, event.window).window;
+    while (window && window != &Desktop() && !(window->exStyle & WS_EX_ACCEPTFILES)) window = window->parent;
+    if (!window || window == &Desktop() || !IsUsable(*window)) return;
+    const POINT origin = ClientOrigin(*window);
+    const POINT client{event.point.x - origin.x, event.point.y - origin.y};
+    const RECT area = ClientOnScreen(*window);
+    const HGLOBAL block = NewDropBlock(event.files, client, !PtInRect(&area, event.point));
+    if (block) PostMessage(window->handle, WM_DROPFILES, reinterpret_cast<WPARAM>(block), 0);
+}
+
+/// A greyed Close item makes the button of the desktop's title bar do nothing.
+bool CanClose(const Window& window) {
+    if (!window.IsEnabled() || window.type->description.style & CS_NOCLOSE) return false;
+    if (!window.systemMenu) return true;
+    return !(GetMenuState(window.systemMenu, SC_CLOSE, MF_BYCOMMAND) & (MF_GRAYED | MF_DISABLED));
+}
+
+/// The user has picked a window; behind a dialog that is the dialog.
+void FollowActivation(Window& window) {
+    SetInFront(true);
+    if (window.IsEnabled()) {
+        Activate(&window, ActivationCause::Desktop);
+    } else if (Window* popup = FindWindowRecord(GetLastActivePopup(window.handle)); popup && popup->IsEnabled()) {
+        Activate(popup, ActivationCause::Program);
+        RaiseOnDesktop(*popup, true);
+    }
+}
+
+void EndSession() {
+    const std::vector<Window*> windows = Desktop().children;
+    for (Window* window : windows)
+        if (!window->isDestroyed && !Send(*window, WM_QUERYENDSESSION)) return;
+    for (Window* window : windows) Send(*window, WM_ENDSESSION, TRUE);
+    ExitProcess(0);
+}
+
+void TellTopLevelWindows(UINT message) {
+    const std::vector<Window*> windows = Desktop().children;
+    for (Window* window : windows) Send(*window, message);
+}
+
+void FollowWindowEvent(Window& window, const DesktopEvent& event) {
+    switch (event.kind) {
+        case Kind::Placed:
+            FollowDesktopPlace(window, event.client, 0);
+            break;
+        case Kind::Maximised:
+            FollowDesktopPlace(window, event.client, WS_MAXIMIZE);
+            break;
+        case Kind::Minimised:
+            FollowDesktopPlace(window, SurfaceArea(window), WS_MINIMIZE);
+            break;
+        case Kind::Exposed:
+            if (window.surface) window.surface->AddDamage({0, 0, window.surface->Width(), window.surface->Height()});
+            break;
+        case Kind::Activated:
+            FollowActivation(window);
+            break;
+        case Kind::CloseRequested:
+            if (CanClose(window)) PostMessage(window.handle, WM_SYSCOMMAND, SC_CLOSE, 0);
+            break;
+        default:
+            break;
+    }
+}
+
+}  // namespace
+
+void FollowDesktopEvent(const DesktopEvent& event) {
+    switch (event.kind) {
+        case Kind::Text:
+            PostText(event.text);
+            return;
+        case Kind::Deactivated:
+            Activate(nullptr, ActivationCause::Desktop);
+            SetInFront(false);
+            return;
+        case Kind::FilesDropped:
+            DropFiles(event);
+            return;
+        case Kind::MonitorsChanged:
+            RefreshMonitors();
+            TellTopLevelWindows(WM_DISPLAYCHANGE);
+            return;
+        case Kind::EndOfSession:
+            EndSession();
+            return;
+        default:
+            break;
+    }
+    if (Window* window = FindWindowRecord(event.window); window && IsTopLevel(*window))
+        FollowWindowEvent(*window, event);
+}

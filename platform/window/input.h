@@ -1,0 +1,56 @@
+#pragma once
+
+#include <optional>
+
+#include "platform/window/backend.h"
+#include "platform/window/core.h"
+#include "platform/window/queue.h"
+
+// Internal to the core: from the desktop's events to messages.
+
+struct InputMessage {
+    MSG message{};
+    int hit = HTCLIENT;  ///< what a window has answered for the point
+};
+
+/// The next input message. What else the desktop has told before it is done on the way.
+bool TakeInput(const MessageFilter& filter, bool remove, MSG* message);
+/// Fetches what has happened on the desktop; false when nothing has.
+bool TakeDesktopEvents();
+/// One move for the program that has placed the pointer, whether that changed its place or not.
+void AddPointerMove(POINT screen);
+void DropInput();
+/// What is no input: places, activation, closing, drops.
+void FollowDesktopEvent(const DesktopEvent& event);
+
+/// The visible, enabled window under the point, as WM_NCHITTEST tells it. HTERROR: a disabled top-level window.
+struct MouseTarget {
+    Window* window = nullptr;
+    int hit = HTNOWHERE;
+};
+/// `first` is the top-level window that the desktop names, if any; those above it don't count.
+MouseTarget FindMouseTarget(POINT screen, HWND first = nullptr);
+
+std::optional<InputMessage> MouseMessageFor(const DesktopEvent& event);
+/// Activation and the cursor come before the message itself. False when the press is dropped.
+bool PrepareMouseMessage(const DesktopEvent& event, const InputMessage& input);
+/// Where the program sees the pointer when the desktop has it at `desktop`.
+POINT PointerForProgram(POINT desktop);
+void ForgetPointer();
+
+std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event);
+void NoteTypedText(const MSG& keyDown, const std::string& text);
+void NoteKey(int key, bool isDown);      ///< for GetKeyState
+void PostText(const std::string& text);  ///< typed without a key
+void ForgetKeys();
+
+Window* ActiveWindow();
+Window* FocusWindow();
+Window* CaptureWindow();
+enum class ActivationCause { Program, Click, Desktop };
+void Activate(Window* topLevel, ActivationCause cause);
+/// Sends WM_ACTIVATEAPP when the user has changed between programs.
+void SetInFront(bool isInFront);
+/// A window that hides, is disabled or ends gives up focus, activation and capture, with everything in it.
+void GiveUpInput(Window& window);
+void ForgetFocus();

@@ -1,0 +1,4 @@
+#pragma once
+
+/// Internal to the core: reads the monitors of the desktop anew.
+void RefreshMonitors();

@@ -1,0 +1,295 @@
+#include <algorithm>
+#include <utility>
+
+#include "platform/base/clock.h"
+#include "platform/screen/pixels.h"
+#include "platform/window/input.h"
+#include "platform/window/top_level.h"
+
+// The mouse: who gets its messages, the capture, the cursor.
+
+namespace {
+
+using Kind = DesktopEvent::Kind;
+
+constexpr UINT DoubleClickMilliseconds = 500;
+constexpr int DoubleClickDistance = 4;
+
+/// A press that a second one may turn into a double click.
+struct Press {
+    HWND window = nullptr;
+    int button = 0;
+    int hit = 0;
+    POINT point{};
+    DWORD time = 0;
+};
+
+struct PointerState {
+    Window* capture = nullptr;
+    HCURSOR cursor = nullptr;
+    int showCount = 0;
+    std::optional<RECT> clip;
+    POINT drift{};  ///< from the desktop's pointer to ours, where the desktop doesn't let us move its own
+    std::optional<Press> lastPress;
+};
+
+PointerState pointer;
+
+LPARAM PointWords(POINT point) { return MAKELPARAM(static_cast<DWORD>(point.x), static_cast<DWORD>(point.y)); }
+
+bool Contains(const Window& window, POINT screen) {
+    const RECT frame = FrameOnScreen(window);
+    if (!PtInRect(&frame, screen)) return false;
+    return !window.shape || window.shape->Contains({screen.x - frame.left, screen.y - frame.top});
+}
+
+/// Children come first, from the top of the order down; who answers HTTRANSPARENT lets the next one have it.
+MouseTarget Probe(Window& window, POINT screen) {
+    const RECT client = ClientOnScreen(window);
+    if (PtInRect(&client, screen)) {
+        const std::vector<Window*> children = window.children;
+        for (Window* child : children) {
+            if (child->isDestroyed || !child->IsVisible() || !child->IsEnabled() || !Contains(*child, screen)) continue;
+            if (const MouseTarget target = Probe(*child, screen); target.window) return target;
+        }
+    }
+    const int hit = static_cast<int>(Send(window, WM_NCHITTEST, 0, PointWords(screen)));
+    if (hit == HTTRANSPARENT || window.isDestroyed) return {};
+    return {&window, hit};
+}
+
+UINT FirstMessageOf(int button) {
+    switch (button) {
+        case VK_RBUTTON:
+            return WM_RBUTTONDOWN;
+        case VK_MBUTTON:
+            return WM_MBUTTONDOWN;
+        default:
+            return WM_LBUTTONDOWN;
+    }
+}
+
+bool IsSecondPress(const DesktopEvent& event, const MouseTarget& target) {
+    const std::optional<Press>& last = pointer.lastPress;
+    if (!last || last->window != target.window->handle || last->button != event.button || last->hit != target.hit)
+        return false;
+    if (target.hit == HTCLIENT && !(target.window->type->description.style & CS_DBLCLKS)) return false;
+    return event.time - last->time <= DoubleClickMilliseconds &&
+           std::abs(event.point.x - last->point.x) < DoubleClickDistance &&
+           std::abs(event.point.y - last->point.y) < DoubleClickDistance;
+}
+
+UINT ClientMessageFor(const DesktopEvent& event, const MouseTarget& target) {
+    switch (event.kind) {
+        case Kind::ButtonDown:
+            return FirstMessageOf(event.button) + (IsSecondPress(event, target) ? 2 : 0);
+        case Kind::ButtonUp:
+            return FirstMessageOf(event.button) + 1;
+        default:
+            return WM_MOUSEMOVE;
+    }
+}
+
+/// The buttons and keys of that moment, the event included.
+WPARAM MouseFlags(const DesktopEvent& event) {
+    const auto isDown = [&](int key) {
+        if (event.button == key && event.kind == Kind::ButtonDown) return true;
+        if (event.button == key && event.kind == Kind::ButtonUp) return false;
+        return GetKeyState(key) < 0;
+    };
+    return (isDown(VK_LBUTTON) ? MK_LBUTTON : 0) | (isDown(VK_RBUTTON) ? MK_RBUTTON : 0) |
+           (isDown(VK_MBUTTON) ? MK_MBUTTON : 0) | (isDown(VK_SHIFT) ? MK_SHIFT : 0) |
+           (isDown(VK_CONTROL) ? MK_CONTROL : 0);
+}
+
+MSG NewMouseMessage(const Window& window, UINT message, WPARAM wParam, LPARAM lParam, POINT screen) {
+    return {window.handle, message, wParam, lParam, GetTickCount(), screen};
+}
+
+std::optional<InputMessage> WheelMessageFor(const DesktopEvent& event) {
+    const Window* target = FocusWindow() ? FocusWindow() : ActiveWindow();
+    if (!target || !IsUsable(*target)) return std::nullopt;
+    const WPARAM wParam = MAKEWPARAM(static_cast<DWORD>(MouseFlags(event)), static_cast<DWORD>(event.wheel));
+    return InputMessage{NewMouseMessage(*target, WM_MOUSEWHEEL, wParam, PointWords(event.point), event.point)};
+}
+
+InputMessage ClientMessage(const Window& window, UINT message, const DesktopEvent& event) {
+    const POINT origin = ClientOrigin(window);
+    const POINT client{event.point.x - origin.x, event.point.y - origin.y};
+    return {NewMouseMessage(window, message, MouseFlags(event), PointWords(client), event.point), HTCLIENT};
+}
+
+void NotePress(const DesktopEvent& event, const InputMessage& input) {
+    if (event.kind != Kind::ButtonDown) return;
+    const UINT client =
+        input.hit == HTCLIENT ? input.message.message : input.message.message + (WM_MOUSEMOVE - WM_NCMOUSEMOVE);
+    const bool completesDouble = client == FirstMessageOf(event.button) + 2;
+    if (completesDouble)
+        pointer.lastPress.reset();
+    else
+        pointer.lastPress = Press{input.message.hwnd, event.button, input.hit, event.point, event.time};
+}
+
+/// False when the press is only for the activation.
+bool ActivateByPress(Window& target, int hit, UINT message) {
+    Window& top = TopLevelOf(target);
+    const LRESULT answer = Send(target, WM_MOUSEACTIVATE, reinterpret_cast<WPARAM>(top.handle),
+                                MAKELPARAM(static_cast<DWORD>(hit), message));
+    const bool stays = answer == MA_NOACTIVATE || answer == MA_NOACTIVATEANDEAT;
+    if (!stays && !top.isDestroyed) Activate(&top, ActivationCause::Click);
+    return answer != MA_ACTIVATEANDEAT && answer != MA_NOACTIVATEANDEAT;
+}
+
+void ShowCursorNow() { Backend().SetPointer(pointer.showCount < 0 ? nullptr : pointer.cursor); }
+
+void MoveCapture(Window* next) {
+    Window* previous = pointer.capture;
+    if (previous == next) return;
+    pointer.capture = next;
+    Backend().GrabPointer(next ? TopLevelOf(*next).native.get() : nullptr);
+    if (previous) Send(*previous, WM_CAPTURECHANGED, 0, reinterpret_cast<LPARAM>(next ? next->handle : nullptr));
+}
+
+}  // namespace
+
+MouseTarget FindMouseTarget(POINT screen, HWND first) {
+    const std::vector<Window*> windows = Desktop().children;
+    auto window = std::ranges::find(windows, FindWindowRecord(first));
+    if (window == windows.end()) window = windows.begin();
+    for (; window != windows.end(); ++window) {
+        Window& topLevel = **window;
+        if (topLevel.isDestroyed || !topLevel.IsVisible() || topLevel.style & WS_MINIMIZE ||
+            !Contains(topLevel, screen))
+            continue;
+        if (!topLevel.IsEnabled()) return {&topLevel, HTERROR};
+        if (const MouseTarget target = Probe(topLevel, screen); target.window) return target;
+    }
+    return {};
+}
+
+std::optional<InputMessage> MouseMessageFor(const DesktopEvent& event) {
+    if (event.kind == Kind::Wheel) return WheelMessageFor(event);
+    if (pointer.capture)
+        return ClientMessage(*pointer.capture, ClientMessageFor(event, {pointer.capture, HTCLIENT}), event);
+    const MouseTarget target = FindMouseTarget(event.point, event.window);
+    if (!target.window) return std::nullopt;
+    const UINT message = ClientMessageFor(event, target);
+    if (target.hit == HTCLIENT) return ClientMessage(*target.window, message, event);
+    return InputMessage{NewMouseMessage(*target.window, message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE),
+                                        static_cast<WPARAM>(target.hit), PointWords(event.point), event.point),
+                        target.hit};
+}
+
+bool PrepareMouseMessage(const DesktopEvent& event, const InputMessage& input) {
+    if (event.kind == Kind::Wheel) return true;
+    NotePress(event, input);
+    if (event.kind == Kind::ButtonUp) pointer.drift = {};
+    if (pointer.capture) return true;
+    Window* target = FindWindowRecord(input.message.hwnd);
+    if (!target) return false;
+    // The press is told by its client message, also outside the client area.
+    const UINT message = event.kind == Kind::PointerMove
+                             ? WM_MOUSEMOVE
+                             : FirstMessageOf(event.button) + (event.kind == Kind::ButtonUp ? 1 : 0);
+    if (event.kind == Kind::ButtonDown && input.hit != HTERROR && !ActivateByPress(*target, input.hit, message))
+        return false;
+    Send(*target, WM_SETCURSOR, reinterpret_cast<WPARAM>(target->handle),
+         MAKELPARAM(static_cast<DWORD>(input.hit), message));
+    return input.hit != HTERROR && !target->isDestroyed;
+}
+
+POINT PointerForProgram(POINT desktop) {
+    POINT point{desktop.x + pointer.drift.x, desktop.y + pointer.drift.y};
+    if (pointer.clip) {
+        point.x = std::clamp(point.x, pointer.clip->left, pointer.clip->right - 1);
+        point.y = std::clamp(point.y, pointer.clip->top, pointer.clip->bottom - 1);
+    }
+    return point;
+}
+
+void ForgetPointer() { pointer = {}; }
+
+Window* CaptureWindow() { return pointer.capture; }
+
+void CancelModes() {
+    if (pointer.capture) Send(*pointer.capture, WM_CANCELMODE);
+}
+
+HWND SetCapture(HWND window) {
+    return WithWindow(window, [](Window& record) {
+        const HWND previous = GetCapture();
+        MoveCapture(&record);
+        return previous;
+    });
+}
+
+HWND GetCapture() {
+    return OnWindowThread([] { return pointer.capture ? pointer.capture->handle : nullptr; });
+}
+
+BOOL ReleaseCapture() {
+    return OnWindowThread([] {
+        MoveCapture(nullptr);
+        return TRUE;
+    });
+}
+
+HCURSOR SetCursor(HCURSOR cursor) {
+    return OnWindowThread([&] {
+        const HCURSOR previous = std::exchange(pointer.cursor, cursor);
+        if (previous != cursor) ShowCursorNow();
+        return previous;
+    });
+}
+
+HCURSOR GetCursor() {
+    return OnWindowThread([] { return pointer.cursor; });
+}
+
+int ShowCursor(BOOL show) {
+    return OnWindowThread([&] {
+        pointer.showCount += show ? 1 : -1;
+        ShowCursorNow();
+        return pointer.showCount;
+    });
+}
+
+BOOL GetCursorPos(POINT* point) {
+    return OnWindowThread([&] {
+        *point = PointerForProgram(Backend().PointerPosition());
+        return TRUE;
+    });
+}
+
+BOOL SetCursorPos(int x, int y) {
+    return OnWindowThread([&] {
+        pointer.drift = {};
+        const POINT place = PointerForProgram({x, y});
+        if (!Backend().MovePointer(place)) {
+            const POINT desktop = Backend().PointerPosition();
+            pointer.drift = {place.x - desktop.x, place.y - desktop.y};
+        }
+        AddPointerMove(place);
+        return TRUE;
+    });
+}
+
+BOOL ClipCursor(const RECT* rectangle) {
+    return OnWindowThread([&] {
+        pointer.clip.reset();
+        if (rectangle && !IsEmpty(*rectangle)) pointer.clip = *rectangle;
+        return TRUE;
+    });
+}
+
+UINT GetDoubleClickTime() { return DoubleClickMilliseconds; }
+
+HWND WindowFromPoint(POINT point) {
+    return OnWindowThread([&]() -> HWND {
+        const POINT pointerNow = Backend().PointerPosition();
+        const bool isAtPointer = pointerNow.x == point.x && pointerNow.y == point.y;
+        if (isAtPointer && Backend().IsPointerOutside()) return nullptr;
+        const MouseTarget target = FindMouseTarget(point);
+        return target.window ? target.window->handle : nullptr;
+    });
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/window/core.h"
+
+// Internal to the window side: scroll bars, as parts of windows and as controls of their own.
+
+enum class ScrollPart { None, LineUp, PageUp, Thumb, PageDown, LineDown };
+
+struct ScrollBarLayout {
+    RECT lineUp{}, lineDown{};
+    RECT track{};  ///< between the arrows
+    RECT thumb{};  ///< empty when there is nothing to scroll
+};
+ScrollBarLayout LayOutScrollBar(const RECT& area, bool isVertical, const ScrollBarState& state);
+ScrollPart HitTestScrollBar(const ScrollBarLayout& layout, bool isVertical, POINT point);
+void DrawScrollBar(HDC dc, const RECT& area, bool isVertical, const ScrollBarState& state, ScrollPart hot,
+                   bool isPressed);
+int GreatestScrollPosition(const ScrollBarState& state);
+
+/// A bar of a window, or a control that is one.
+struct ScrollBarInUse {
+    Window& window;  ///< draws the bar and holds the mouse
+    RECT area{};     ///< of the bar, from the corner of the window's frame
+    bool isVertical = false;
+    ScrollBarState& state;
+    HWND target = nullptr;   ///< gets WM_HSCROLL or WM_VSCROLL
+    HWND control = nullptr;  ///< their lParam; NULL for the bars of a window
+};
+/// Follows a press until the button is released.
+void TrackScrollBar(const ScrollBarInUse& bar, POINT screen);
+void PressInWindowScrollBar(Window& window, int bar, POINT screen);

@@ -1,0 +1,118 @@
+#include <deque>
+
+#include "platform/base/futex.h"
+#include "platform/base/thread_state.h"
+#include "platform/window/queue.h"
+#include "platform/window/tree.h"
+
+// Sent messages, and how calls of other threads get to the window thread.
+
+namespace {
+
+enum CallState : std::uint32_t { Waiting, Done, Abandoned };
+
+/// Lies on the stack of the thread that waits for it.
+struct CarriedCall {
+    HWND target;
+    void (*run)(void* context);
+    void* context;
+    std::atomic<std::uint32_t> state = Waiting;
+};
+
+std::deque<CarriedCall*>& CarriedCalls() {
+    static std::deque<CarriedCall*> calls;
+    return calls;
+}
+
+std::atomic<DWORD> windowThread{0};
+std::uint64_t servedCalls = 0;
+
+/// The waiter may be gone as soon as the state is stored; waking needs no more than the address.
+void Finish(CarriedCall& call, CallState state) {
+    std::atomic<std::uint32_t>& word = call.state;
+    word.store(state, std::memory_order_release);
+    FutexWake(word, 1);
+}
+
+CarriedCall* NextCarriedCall() {
+    const std::lock_guard guard(SharedLock());
+    if (CarriedCalls().empty()) return nullptr;
+    CarriedCall* call = CarriedCalls().front();
+    CarriedCalls().pop_front();
+    return call;
+}
+
+void SendToTopLevelWindows(UINT message, WPARAM wParam, LPARAM lParam) {
+    const std::vector<Window*> windows = Desktop().children;
+    for (Window* window : windows) Send(*window, message, wParam, lParam);
+}
+
+}  // namespace
+
+bool IsWindowThread() {
+    const DWORD thread = windowThread.load(std::memory_order_relaxed);
+    return CurrentThreadId() == (thread ? thread : static_cast<DWORD>(getpid()));
+}
+
+void BecomeWindowThread() { windowThread = CurrentThreadId(); }
+
+DWORD GetWindowThreadProcessId(HWND window, DWORD* processId) {
+    if (!IsWindow(window)) return 0;
+    const DWORD process = static_cast<DWORD>(getpid());
+    if (processId) *processId = process;
+    const DWORD thread = windowThread.load(std::memory_order_relaxed);
+    return thread ? thread : process;
+}
+
+bool CarryToWindowThread(HWND target, void (*run)(void* context), void* context) {
+    CarriedCall call{target, run, context};
+    {
+        const std::lock_guard guard(SharedLock());
+        if (target && !IsWindowHandle(target)) return false;
+        CarriedCalls().push_back(&call);
+    }
+    WakeWindowThread();
+    while (call.state.load(std::memory_order_acquire) == Waiting) FutexWait(call.state, Waiting);
+    return call.state.load(std::memory_order_relaxed) == Done;
+}
+
+void ServeCarriedCalls() {
+    while (CarriedCall* call = NextCarriedCall()) {
+        ++servedCalls;
+        call->run(call->context);
+        Finish(*call, Done);
+    }
+}
+
+std::uint64_t CountOfServedCalls() { return servedCalls; }
+
+bool HasCarriedCalls() {
+    const std::lock_guard guard(SharedLock());
+    return !CarriedCalls().empty();
+}
+
+void AbandonCallsTo(HWND window) {
+    std::erase_if(CarriedCalls(), [&](CarriedCall* call) {
+        if (call->target != window) return false;
+        Finish(*call, Abandoned);
+        return true;
+    });
+}
+
+LRESULT Send(Window& window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (window.isDestroyed) return 0;
+    return window.procedure(window.handle, message, wParam, lParam);
+}
+
+LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (window == HWND_BROADCAST)
+        return OnWindowThread([&]() -> LRESULT {
+            SendToTopLevelWindows(message, wParam, lParam);
+            return 1;
+        });
+    return WithWindow(window, [&](Window& record) { return Send(record, message, wParam, lParam); });
+}
+
+LRESULT CallWindowProc(WNDPROC procedure, HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    return procedure(window, message, wParam, lParam);
+}

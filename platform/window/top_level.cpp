@@ -1,0 +1,126 @@
+#include "platform/window/top_level.h"
+
+#include <algorithm>
+
+#include "platform/base/text.h"
+#include "platform/screen/pixels.h"
+#include "platform/window/backend.h"
+#include "platform/window/frame.h"
+#include "platform/window/place.h"
+
+namespace {
+
+bool IsOfClass(const Window& window, std::string_view name) { return EqualNoCase(window.type->name, name); }
+
+/// These live for moments and belong to no task of the desktop.
+bool IsMenuOrTip(const Window& window) {
+    return IsOfClass(window, "#32768") || IsOfClass(window, "tooltips_class32") || IsOfClass(window, "ComboLBox");
+}
+
+bool IsSame(const RECT& a, const RECT& b) { return Covers(a, b) && Covers(b, a); }
+
+HICON IconOf(const Window& window) {
+    for (HICON icon : {window.icons[1], window.icons[0]})
+        if (icon) return icon;
+    return window.type->description.hIcon;
+}
+
+void CreateOnDesktop(Window& topLevel) {
+    const RECT area = SurfaceArea(topLevel);
+    topLevel.surface = std::make_shared<Surface>(area.right - area.left, area.bottom - area.top, Backend().Scale());
+    NativeWindow* owner = topLevel.owner ? TopLevelOf(*topLevel.owner).native.get() : nullptr;
+    topLevel.native =
+        Backend().CreateNativeWindow({.window = topLevel.handle,
+                                      .client = area,
+                                      .decorated = IsDecorated(topLevel),
+                                      .resizable = (topLevel.style & WS_THICKFRAME) != 0,
+                                      .topmost = (topLevel.exStyle & WS_EX_TOPMOST) != 0,
+                                      .inTaskList = topLevel.exStyle & WS_EX_APPWINDOW ||
+                                                    (!topLevel.owner && !(topLevel.exStyle & WS_EX_TOOLWINDOW)),
+                                      .isMenuOrTip = IsMenuOrTip(topLevel),
+                                      .owner = owner,
+                                      .title = topLevel.text});
+    topLevel.desktopPlace = area;
+    FollowLookOnDesktop(topLevel);
+}
+
+/// The desktop sizes decorated windows, so it has to know their limits.
+void TellLimits(Window& topLevel) {
+    if (!IsDecorated(topLevel) || !(topLevel.style & WS_THICKFRAME)) return;
+    const MINMAXINFO limits = AskForLimits(topLevel);
+    const RECT area = SurfaceArea(topLevel);
+    const LONG aroundX = topLevel.frame.right - topLevel.frame.left - (area.right - area.left);
+    const LONG aroundY = topLevel.frame.bottom - topLevel.frame.top - (area.bottom - area.top);
+    const auto inner = [&](POINT size) {
+        return SIZE{std::max<LONG>(size.x - aroundX, 1), std::max<LONG>(size.y - aroundY, 1)};
+    };
+    Backend().SetLimits(*topLevel.native, inner(limits.ptMinTrackSize), inner(limits.ptMaxTrackSize));
+}
+
+}  // namespace
+
+bool IsDecorated(const Window& window) {
+    const bool hasCaption = (window.style & WS_CAPTION) == WS_CAPTION;
+    return IsTopLevel(window) && hasCaption && (!(window.style & WS_POPUP) || IsOfClass(window, "#32770"));
+}
+
+RECT SurfaceArea(const Window& topLevel) {
+    RECT area = topLevel.frame;
+    if (!IsDecorated(topLevel)) return area;
+    const int border = FrameBorder(topLevel.style, topLevel.exStyle);
+    InflateRect(&area, -border, -border);
+    area.top += CaptionHeight(topLevel.style, topLevel.exStyle);
+    area.right = std::max(area.left, area.right);
+    area.bottom = std::max(area.top, area.bottom);
+    return area;
+}
+
+void ShowOnDesktop(Window& topLevel, int command) {
+    if (!topLevel.native) {
+        if (command == SW_HIDE) return;
+        CreateOnDesktop(topLevel);
+    }
+    if (command != SW_HIDE) TellLimits(topLevel);
+    Backend().Show(*topLevel.native, command);
+}
+
+void FollowPlaceOnDesktop(Window& topLevel) {
+    if (!topLevel.native) return;
+    const RECT area = SurfaceArea(topLevel);
+    const int width = area.right - area.left, height = area.bottom - area.top;
+    if (width != topLevel.surface->Width() || height != topLevel.surface->Height())
+        topLevel.surface->Resize(width, height);
+    if (IsSame(area, topLevel.desktopPlace)) return;
+    topLevel.desktopPlace = area;
+    Backend().SetPlace(*topLevel.native, area);
+}
+
+void FollowLookOnDesktop(Window& topLevel) {
+    if (!topLevel.native) return;
+    Backend().SetTitle(*topLevel.native, topLevel.text);
+    if (const HICON icon = IconOf(topLevel)) Backend().SetIcon(*topLevel.native, icon);
+    if (!topLevel.shape) {
+        Backend().SetShape(*topLevel.native, nullptr);
+        return;
+    }
+    const RECT area = SurfaceArea(topLevel);
+    const Region shape = Region(*topLevel.shape).Offset(topLevel.frame.left - area.left, topLevel.frame.top - area.top);
+    Backend().SetShape(*topLevel.native, &shape);
+}
+
+void RaiseOnDesktop(Window& topLevel, bool activate) {
+    if (topLevel.native) Backend().Raise(*topLevel.native, activate);
+}
+
+void LeaveDesktop(Window& topLevel) {
+    topLevel.native.reset();
+    topLevel.surface.reset();
+}
+
+void PresentDrawn() {
+    for (Window* window : Desktop().children) {
+        if (!window->native || !window->IsVisible()) continue;
+        const Region damage = window->surface->TakeDamage();
+        if (!damage.IsEmpty()) Backend().Present(*window->native, *window->surface, damage);
+    }
+}
