@@ -1,0 +1,64 @@
+# What ./run and ./check have in common: packages, and building what is out of date. Sourced by both.
+
+build_packages=(
+    cmake ninja-build g++ pkg-config
+    libsqlite3-dev zlib1g-dev libpng-dev libjpeg-dev libicu-dev
+    libavcodec-dev libavformat-dev libavutil-dev libavfilter-dev libswscale-dev libswresample-dev
+    libcairo2-dev libfontconfig-dev libpango1.0-dev libpixman-1-dev libsdl2-dev
+    fonts-inter fonts-jetbrains-mono
+)
+test_packages=(
+    libgtest-dev libgmock-dev libbenchmark-dev
+    ffmpeg xvfb xauth xdotool openbox xclip x11-utils imagemagick
+)
+
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+
+# Installs those of the given packages that are missing. Where that can't be done it names them and goes on.
+install_packages() {
+    local installed missing=() package administrator=()
+    if ! command -v dpkg-query > /dev/null; then
+        [ -d "$root/build" ] || echo "Needed, under the names of Debian's packages: $*"
+        return
+    fi
+    installed=$(dpkg-query -W -f '${db:Status-Status} ${Package}\n' "$@" 2> /dev/null || true)
+    for package in "$@"; do
+        grep -qxF "installed $package" <<< "$installed" || missing+=("$package")
+    done
+    [ ${#missing[@]} -gt 0 ] || return 0
+
+    if [ "$(id -u)" -ne 0 ]; then
+        if ! command -v sudo > /dev/null; then
+            echo "Please install: ${missing[*]}"
+            return
+        fi
+        administrator=(sudo)
+    fi
+    echo "Installing ${missing[*]}"
+    administrator+=(env DEBIAN_FRONTEND=noninteractive apt-get -q)
+    "${administrator[@]}" update
+    "${administrator[@]}" install -y --no-install-recommends "${missing[@]}"
+}
+
+# As many as there are processors, but with a gigabyte of memory for each.
+parallel_jobs() {
+    local processors kilobytes limit
+    processors=$(nproc)
+    kilobytes=$(awk '/^MemAvailable:/ { print $2 }' /proc/meminfo)
+    limit=$(cat /sys/fs/cgroup/memory.max 2> /dev/null || true)
+    if [[ $limit =~ ^[0-9]+$ ]] && [ $((limit / 1024)) -lt "$kilobytes" ]; then kilobytes=$((limit / 1024)); fi
+    local jobs=$((kilobytes / 1048576))
+    if [ "$jobs" -gt "$processors" ]; then jobs=$processors; fi
+    if [ "$jobs" -lt 1 ]; then jobs=1; fi
+    echo "$jobs"
+}
+
+# Builds a preset. Says nothing when everything is up to date.
+build() {
+    (
+        cd "$root"
+        [ -f "build/$1/build.ninja" ] || cmake --preset "$1"
+        cmake --build "build/$1" --parallel "$(parallel_jobs)" |
+            { grep --line-buffered -v -e '^ninja: no work to do' -e 'Re-checking globbed directories' || true; }
+    )
+}
