@@ -53,7 +53,8 @@ std::string ResourceText(HRSRC resource) {
 
 std::string VersionText(const char* path, const char* name) {
     std::vector<BYTE> block(GetFileVersionInfoSize(path, nullptr));
-    if (block.empty() || !GetFileVersionInfo(path, 0, static_cast<DWORD>(block.size()), block.data())) return "no block";
+    if (block.empty() || !GetFileVersionInfo(path, 0, static_cast<DWORD>(block.size()), block.data()))
+        return "no block";
     void* value;
     UINT length;
     if (!VerQueryValue(block.data(), "\\VarFileInfo\\Translation", &value, &length)) return "no translation";
@@ -91,7 +92,8 @@ TEST_F(ModuleTest, LivesFromTheFirstLoadToTheLastFree) {
 
 TEST_F(ModuleTest, HearsOfThreads) {
     const HMODULE module = LoadLibrary("test_plugin.so");
-    const UniqueHandle thread(CreateThread(nullptr, 0, [](void*) -> DWORD { return 0; }, nullptr, 0, nullptr));
+    const UniqueHandle thread(CreateThread(
+        nullptr, 0, [](void*) -> DWORD { return 0; }, nullptr, 0, nullptr));
     WaitForSingleObject(thread.get(), INFINITE);
     EXPECT_THAT(events, ElementsAre(Event{DLL_PROCESS_ATTACH, false}, Event{DLL_THREAD_ATTACH, false},
                                     Event{DLL_THREAD_DETACH, false}));
@@ -124,7 +126,7 @@ TEST_F(ModuleTest, FailsForWhatIsNoModule) {
 
 TEST_F(ModuleTest, TheFileOfAModuleInUseCantBeOpenedExclusively) {
     const auto isFree = [](const std::string& path) {
-        return UniqueFile(CreateFile(path.c_str(), GENERIC_READ, 0, nullptr, OPEN_EXISTING, 0, nullptr)) != nullptr;
+        return bool(UniqueFile(CreateFile(path.c_str(), GENERIC_READ, 0, nullptr, OPEN_EXISTING, 0, nullptr)));
     };
     const HMODULE module = LoadLibrary("test_plugin.so");
     const std::string path = PathOf(module);
@@ -211,4 +213,26 @@ TEST_F(ModuleTest, VersionsAreReadWithoutLoading) {
     EXPECT_EQ(VersionText(language.c_str(), "QvLangID"), "SBCS:0407");
     EXPECT_EQ(VersionText(PathOf(nullptr).c_str(), "CompanyName"), "no block") << "a file without version";
     EXPECT_THAT(events, IsEmpty());
+}
+
+TEST_F(ModuleTest, DamagedResourcesNeverPointOutsideTheirFile) {
+    const std::string path =
+        (std::filesystem::read_symlink("/proc/self/exe").parent_path() / "test_plugin.LNG").string();
+    std::ifstream file(path, std::ios::binary);
+    const std::vector<BYTE> sound(std::istreambuf_iterator<char>(file), {});
+    ASSERT_FALSE(sound.empty());
+    for (std::size_t position = 0; position < sound.size(); ++position) {
+        for (const BYTE value : {0x00, 0x01, 0x7F, 0xFF}) {
+            std::vector<BYTE> damaged = sound;
+            damaged[position] = value;
+            for (const ResourceHandle& entry : ReadResources(damaged)) {
+                ASSERT_GE(entry.data, damaged.data()) << position;
+                ASSERT_LE(entry.data + entry.size, damaged.data() + damaged.size()) << position;
+            }
+        }
+    }
+    for (std::size_t size = 0; size < sound.size(); ++size) {
+        std::vector<BYTE> shortened(sound.begin(), sound.begin() + static_cast<std::ptrdiff_t>(size));
+        EXPECT_THAT(ReadResources(shortened), IsEmpty());
+    }
 }
