@@ -277,3 +277,9 @@ void QvIIR_ProcessFloat(float* dst, const float* src, LONG frames, LONG channels
 void QvIIR_ProcessDouble(double* dst, const double* src, LONG frames, LONG channels, tQVIIRFILTER* filters) {
     Process(dst, src, frames, channels, filters);
 }
+
+void SettleFilter(tQVIIRFILTER& filter, double value) {
+    double returned = 0;
+    for (LONG k = 0; k < filter.count; ++k) returned += filter.feedback[k];
+    std::fill_n(filter.state, filter.count, filter.gain * value / (1 - returned));
+}

@@ -49,3 +49,6 @@ LONG QvIIR_Design(const tQVIIRPARAM* param, tQVIIRFILTER* filter);
 void QvIIR_ProcessFloat(float* dst, const float* src, LONG frames, LONG channels, tQVIIRFILTER* filters);
 void QvIIR_ProcessDouble(double* dst, const double* src, LONG frames, LONG channels, tQVIIRFILTER* filters);
 }
+
+/// Makes a filter go on as if it had heard nothing but this value for ever.
+void SettleFilter(tQVIIRFILTER& filter, double value);

@@ -133,6 +133,21 @@ inline std::int32_t Truncate(Real value) {
     }
 }
 
+/// The sample that lies `part` of `whole` of the way from one to the next.
+template <typename Layout>
+inline Layout Between(Layout a, Layout b, LONGLONG part, LONGLONG whole) {
+    Layout result;
+    if constexpr (IsReal<Layout>) {
+        const double fraction = static_cast<double>(part) / static_cast<double>(whole);
+        const double from = a.Get(), to = b.Get();
+        result.Set(static_cast<typename Layout::Number>(from + (to - from) * fraction));
+    } else {
+        const LONGLONG from = a.Get(), to = b.Get();
+        result.Set(static_cast<std::int32_t>(from + (to - from) * part / whole));
+    }
+    return result;
+}
+
 /// Calls `work` with a value of the layout that the type names; `otherwise` when there is none.
 template <typename Work, typename Result>
 Result WithLayout(QVSAMPLETYPE type, Result otherwise, Work&& work) {

@@ -1,0 +1,127 @@
+#include "kernel/audio/resample_linear.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "kernel/audio/sample_layout.h"
+
+namespace {
+
+/// A way through source frames in equal steps, counted in whole parts of a frame.
+struct Track {
+    LONGLONG unit, step, start;
+
+    LONGLONG At(LONGLONG index) const { return start + step * index; }
+    /// How many steps from the start on lie before a source frame.
+    LONG CountBefore(LONGLONG frame) const {
+        const LONGLONG distance = frame * unit - start;
+        return distance <= 0 ? 0 : static_cast<LONG>((distance + step - 1) / step);
+    }
+};
+
+template <typename Layout>
+void InterpolateFrame(Layout* dst, const Layout* src, const Track& track, LONG index, LONG channels) {
+    const LONGLONG position = track.At(index);
+    const LONGLONG frame = position / track.unit, part = position % track.unit;
+    const Layout* before = src + frame * channels;
+    const Layout* behind = part ? before + channels : before;
+    Layout* out = dst + static_cast<std::ptrdiff_t>(index) * channels;
+    for (LONG c = 0; c < channels; ++c) out[c] = Between(before[c], behind[c], part, track.unit);
+}
+
+// The frames around the start of a block: the two before it and its first one.
+template <typename Layout>
+struct Edge {
+    static constexpr LONG FramesBefore = 2;
+    Layout frames[(FramesBefore + 1) * QVRESAMPLE_MAXCHANNELS];
+
+    Edge(const tQVRESAMPLEINSTANCE& stream, const Layout* src, LONG srcFrames) {
+        for (LONG c = 0; c < stream.channels; ++c) {
+            for (LONG i = 0; i < FramesBefore; ++i)
+                frames[i * stream.channels + c].Set(static_cast<typename Layout::Number>(stream.previous[i][c]));
+            if (srcFrames > 0) frames[FramesBefore * stream.channels + c] = src[c];
+        }
+    }
+};
+
+template <typename Layout>
+void Remember(tQVRESAMPLEINSTANCE& stream, const Layout* src, LONG frames) {
+    for (LONG c = 0; c < stream.channels; ++c) {
+        double* older = &stream.previous[0][c];
+        double* newer = &stream.previous[1][c];
+        if (frames > 0) *older = frames > 1 ? src[(frames - 2) * std::ptrdiff_t{stream.channels} + c].Get() : *newer;
+        if (frames > 0) *newer = src[(frames - 1) * std::ptrdiff_t{stream.channels} + c].Get();
+    }
+}
+
+template <typename Layout>
+void Interpolate(tQVRESAMPLEINSTANCE& stream, Layout* dst, LONG dstFrames, const Layout* src, LONG srcFrames,
+                 LONG srcUsed) {
+    const Track track{stream.unit, stream.step, stream.position};
+    const LONG leading = std::min(dstFrames, track.CountBefore(0));
+    const Edge<Layout> edge(stream, src, srcFrames);
+    Remember(stream, src, srcUsed);
+
+    // From the end on, so that the block can grow in place.
+    for (LONG i = dstFrames - 1; i >= leading; --i) InterpolateFrame(dst, src, track, i, stream.channels);
+    const Track early{track.unit, track.step, track.start + edge.FramesBefore * track.unit};
+    for (LONG i = 0; i < leading; ++i) InterpolateFrame(dst, edge.frames, early, i, stream.channels);
+}
+
+/// The source as the interpolation reads it: filtered where the rate falls, and in a place of its own where writing
+/// from the end on would overtake it.
+const void* PrepareSource(tQVRESAMPLEINSTANCE& stream, const void* dst, const void* src, LONG frames) {
+    if (stream.step <= stream.unit) return src;
+    const bool filters = stream.IsFiltered() && (dst == src || !stream.keepsSource);
+    if (!filters && dst != src) return src;
+    const std::size_t bytes =
+        static_cast<std::size_t>(frames) * stream.channels * QvAudio_BytesFromSampleType(stream.type);
+    stream.scratch.resize(bytes);
+    if (filters)
+        FilterFrames(stream, stream.scratch.data(), src, frames);
+    else if (bytes != 0)
+        std::memcpy(stream.scratch.data(), src, bytes);
+    return stream.scratch.data();
+}
+
+void FilterResult(tQVRESAMPLEINSTANCE& stream, void* dst, LONG frames) {
+    if (stream.step < stream.unit && stream.IsFiltered()) FilterFrames(stream, dst, dst, frames);
+}
+
+}  // namespace
+
+void ResampleLinear(tQVRESAMPLEINSTANCE& stream, void* dst, LONG dstFrames, const void* src, LONG srcFrames,
+                    LONG srcUsed) {
+    src = PrepareSource(stream, dst, src, srcFrames);
+    WithLayout(stream.type, 0, [&]<typename Layout>(Layout) {
+        Interpolate(stream, static_cast<Layout*>(dst), dstFrames, static_cast<const Layout*>(src), srcFrames, srcUsed);
+        return 0;
+    });
+    FilterResult(stream, dst, dstFrames);
+    stream.position += stream.step * dstFrames - stream.unit * srcUsed;
+}
+
+void ResampleWholeBlock(tQVRESAMPLEINSTANCE& stream, void* dst, LONG dstFrames, const void* src, LONG srcFrames) {
+    const std::size_t frameBytes = stream.channels * QvAudio_BytesFromSampleType(stream.type);
+    if (stream.IsFiltered()) {
+        for (LONG c = 0; c < stream.channels; ++c)
+            SettleFilter(stream.filters[c], stream.type == QVSAMPLE_FLOAT32
+                                                ? static_cast<const Float32*>(src)[c].Get()
+                                                : static_cast<const Float64*>(src)[c].Get());
+    }
+    src = PrepareSource(stream, dst, src, srcFrames);
+    const BYTE* last = static_cast<const BYTE*>(src) + (srcFrames - 1) * frameBytes;
+    const std::vector<BYTE> held(last, last + frameBytes);
+
+    const Track track{stream.unit, stream.step, 0};
+    const LONG covered = std::min(dstFrames, static_cast<LONG>((srcFrames - 1) * track.unit / track.step + 1));
+    WithLayout(stream.type, 0, [&]<typename Layout>(Layout) {
+        auto* to = static_cast<Layout*>(dst);
+        for (LONG i = covered - 1; i >= 0; --i)
+            InterpolateFrame(to, static_cast<const Layout*>(src), track, i, stream.channels);
+        return 0;
+    });
+    for (LONG i = covered; i < dstFrames; ++i)
+        std::copy(held.begin(), held.end(), static_cast<BYTE*>(dst) + i * frameBytes);
+    FilterResult(stream, dst, dstFrames);
+}
