@@ -20,6 +20,7 @@ int WaitForOthers(void*, int attempt) {
         case SQLITE_BUSY:
         case SQLITE_LOCKED:
             throw DatabaseFailure{ERROR_SHARING_VIOLATION};
+        case SQLITE_ERROR:  // tables that aren't ours any more
         case SQLITE_CORRUPT:
         case SQLITE_NOTADB:
             throw DatabaseFailure{ERROR_BADDB, true};

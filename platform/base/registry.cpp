@@ -162,10 +162,17 @@ bool IsNew(Database& database) {
     return version.Next() && version.Number(0) == 0;
 }
 
+/// Damage that showed only later would stay, and with it the failure of every call that meets it.
+void CheckForDamage(Database& database) {
+    Query check(database, "PRAGMA quick_check(1)");
+    if (check.Next() && check.Bytes(0) != "ok") throw DatabaseFailure{ERROR_BADDB, true};
+}
+
 std::unique_ptr<Database> OpenDatabase(const std::string& path) {
     auto database = std::make_unique<Database>(path);
     // A commit survives the end of the program; RegFlushKey makes it survive that of the machine.
     database->Run("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+    CheckForDamage(*database);
     if (IsNew(*database)) database->Run(Tables);
     WriteSystemValues(*database);
     return database;
