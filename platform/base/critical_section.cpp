@@ -1,4 +1,7 @@
+#include <algorithm>
+
 #include "platform/base/futex.h"
+#include "platform/base/held_locks.h"
 #include "platform/base/sync.h"
 #include "platform/base/thread_state.h"
 
@@ -79,4 +82,20 @@ BOOL TryEnterCriticalSection(CRITICAL_SECTION* section) {
 void LeaveCriticalSection(CRITICAL_SECTION* section) {
     if (OwnerOf(section->state.load(std::memory_order_relaxed)) != CurrentThreadId()) return;
     if (--section->recursion == 0) Release(section);
+}
+
+std::vector<HeldLock<CRITICAL_SECTION>> HeldSections() {
+    std::vector<HeldLock<CRITICAL_SECTION>> held;
+    for (const CRITICAL_SECTION* section = threadState.heldSections; section; section = section->nextHeld)
+        held.push_back({section, section->recursion});
+    return held;
+}
+
+void GiveUpSections(std::span<const HeldLock<CRITICAL_SECTION>> kept) {
+    CRITICAL_SECTION* next = nullptr;
+    for (CRITICAL_SECTION* section = threadState.heldSections; section; section = next) {
+        next = section->nextHeld;
+        section->recursion = std::min(section->recursion, KeptCount(kept, section));
+        if (section->recursion == 0) Release(section);
+    }
 }

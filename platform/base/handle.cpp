@@ -3,6 +3,7 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/base/native.h"
 #include "platform/base/sync.h"
 
 namespace {
@@ -72,8 +73,4 @@ std::shared_ptr<KernelObject> TakeHandle(HANDLE handle) {
     return std::move(slot->object);
 }
 
-BOOL CloseHandle(HANDLE handle) {
-    if (TakeHandle(handle)) return TRUE;
-    SetLastError(ERROR_INVALID_HANDLE);
-    return FALSE;
-}
+BOOL CloseHandle(HANDLE handle) { return TakeHandle(handle) ? TRUE : Fail(ERROR_INVALID_HANDLE); }

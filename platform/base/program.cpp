@@ -21,7 +21,8 @@ FaultAnswer PassOn(const FaultRecord&, void*) { return FaultAnswer::PassOn; }
 
 }  // namespace
 
-int RunProgram(int, char**, int (*body)(HINSTANCE instance, LPSTR commandLine)) {
+int RunProgram(int argc, char** argv, int (*body)(HINSTANCE instance, LPSTR commandLine)) {
+    SetCommandLineArguments(argc, argv);
     if (!AttachLinkedModules()) {
         std::fprintf(stderr, "A library of this program refuses to start.\n");
         return 1;

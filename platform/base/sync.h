@@ -38,7 +38,7 @@ void LeaveCriticalSection(CRITICAL_SECTION* section);
 /// A lock of the program's own C++ code, for std::lock_guard and std::unique_lock.
 class Lock {
 public:
-    Lock() { InitializeCriticalSection(&section_); }
+    constexpr Lock() = default;
     ~Lock() { DeleteCriticalSection(&section_); }
     Lock(const Lock&) = delete;
     Lock& operator=(const Lock&) = delete;
@@ -65,8 +65,8 @@ DWORD WaitForSingleObject(HANDLE handle, DWORD milliseconds);
 /// Any one of them: the lowest ready index wins, and only that object is consumed. `all` is not supported.
 DWORD WaitForMultipleObjects(DWORD count, const HANDLE* handles, BOOL all, DWORD milliseconds);
 
-/// For the window side: a descriptor that becomes readable when `handle` may have become ready.
-/// Closing the returned object ends the watch.
+/// For the window side: a descriptor that is readable while `handle` is ready or closed. It takes nothing: wait
+/// for the handle with a time-out of 0 afterwards.
 class HandleWatch {
 public:
     explicit HandleWatch(HANDLE handle);

@@ -62,5 +62,7 @@ BOOL TerminateProcess(HANDLE process, UINT code);
 /// The process's command line, made anew from its arguments: paths are C:\... texts, also behind '@' and
 /// behind the colon of a switch.
 LPSTR GetCommandLine();
+/// What GetCommandLine is made from. RunProgram sets it.
+void SetCommandLineArguments(int argc, char** argv);
 /// One argument as the command line shows it, without quotes.
 std::string TranslateArgument(std::string_view argument);
