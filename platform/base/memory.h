@@ -44,18 +44,15 @@ void* HeapReAlloc(HANDLE heap, DWORD flags, void* block, std::size_t bytes);
 BOOL HeapFree(HANDLE heap, DWORD flags, void* block);
 std::size_t HeapSize(HANDLE heap, DWORD flags, const void* block);
 
-/// Copies memory that may be unreadable; the number of bytes that could be read. Never faults.
+/// Copies memory that may be unreadable; the number of bytes that could be read. Never faults, and needs no heap.
 std::size_t ReadMemorySafely(const void* source, void* destination, std::size_t bytes);
 BOOL IsBadReadPtr(const void* address, std::size_t bytes);
-BOOL IsBadWritePtr(void* address, std::size_t bytes);
+BOOL IsBadWritePtr(void* address, std::size_t bytes);  ///< leaves the memory as it is
 
 struct MEMORY_BASIC_INFORMATION {
-    void* BaseAddress;
+    void* BaseAddress;     ///< of the region that holds the address
     void* AllocationBase;  ///< of a loaded module: its handle value as an address
-    DWORD AllocationProtect;
     std::size_t RegionSize;
-    DWORD State;
-    DWORD Protect;
-    DWORD Type;
 };
+/// The size of the record, or 0 when nothing is mapped at the address. Needs no heap.
 std::size_t VirtualQuery(const void* address, MEMORY_BASIC_INFORMATION* information, std::size_t size);
