@@ -19,9 +19,8 @@ const std::vector<TextPiece>& Compose(const DeviceContext& dc, std::string_view 
     return pieces;
 }
 
-std::uint32_t Blend(std::uint32_t below, std::uint32_t above, std::uint32_t coverage) {
-    // Two channels at a time; 255 counts as a whole.
-    const std::uint32_t weight = coverage + (coverage >> 7);
+std::uint32_t Blend(std::uint32_t below, std::uint32_t above, std::uint32_t weight) {
+    // Red and blue at once: they have room between them.
     const std::uint32_t redBlue = below & 0xFF00FF, green = below & 0x00FF00;
     const std::uint32_t mixedRedBlue = redBlue + (((above & 0xFF00FF) - redBlue) * weight >> 8);
     const std::uint32_t mixedGreen = green + (((above & 0x00FF00) - green) * weight >> 8);
@@ -44,13 +43,22 @@ RECT Turned(const RECT& box, POINT pen, int quarterTurns) {
     return Moved(turned, pen.x, pen.y);
 }
 
-void DrawGlyph(Surface& surface, const Glyph& glyph, int left, int top, const RECT& clip, std::uint32_t pixel) {
-    const RECT part = Common(clip, {left, top, left + glyph.width, top + glyph.height});
-    for (int y = part.top; y < part.bottom; ++y) {
-        const BYTE* coverage = glyph.coverage.data() + (y - top) * glyph.width - left;
-        std::uint32_t* row = surface.Row(y);
-        for (int x = part.left; x < part.right; ++x)
-            if (coverage[x]) row[x] = Blend(row[x], pixel, coverage[x]);
+void DrawGlyph(Surface& surface, const Glyph& glyph, POINT pen, const RECT& clip, std::uint32_t pixel) {
+    const RECT box = Moved(glyph.box, pen.x, pen.y);
+    std::uint32_t* const pixels = surface.Pixels();
+    const std::ptrdiff_t stride = surface.Stride();
+    if (Covers(clip, box)) {
+        std::uint32_t* const origin = pixels + pen.y * stride + pen.x;
+        for (const Glyph::Dot& dot : glyph.dots) {
+            std::uint32_t& target = origin[dot.y * stride + dot.x];
+            target = Blend(target, pixel, dot.weight);
+        }
+    } else if (!IsEmpty(Common(clip, box))) {
+        for (const Glyph::Dot& dot : glyph.dots) {
+            const int x = pen.x + dot.x, y = pen.y + dot.y;
+            if (x < clip.left || x >= clip.right || y < clip.top || y >= clip.bottom) continue;
+            pixels[y * stride + x] = Blend(pixels[y * stride + x], pixel, dot.weight);
+        }
     }
 }
 
@@ -67,7 +75,8 @@ void DrawGlyphs(Drawing& drawing, POINT pen, const RECT& bounds, std::string_vie
     const std::vector<TextPiece>& pieces = Compose(dc, text);
     thread_local std::vector<int> places;  // of each piece, from the pen
     places.clear();
-    int width = 0, lowest = 0, highest = 0, leftmost = 0, rightmost = 0;
+    int width = 0;
+    RECT inked{};  // in pixels, from the pen
     for (const TextPiece& piece : pieces) {
         places.push_back(width);
         if (advances) {
@@ -75,25 +84,16 @@ void DrawGlyphs(Drawing& drawing, POINT pen, const RECT& bounds, std::string_vie
         } else {
             width += piece.advance;
         }
-        const int x = places.back() * scale * direction.x + piece.glyph->left;
-        const int y = places.back() * scale * direction.y + piece.glyph->top;
-        leftmost = std::min(leftmost, x);
-        rightmost = std::max(rightmost, x + piece.glyph->width);
-        highest = std::min(highest, y);
-        lowest = std::max(lowest, y + piece.glyph->height);
+        const int along = places.back() * scale;
+        inked = CommonBox(inked, Moved(piece.glyph->box, along * direction.x, along * direction.y));
     }
-    const auto unitsBelow = [scale](int pixels) { return -((-pixels + scale - 1) / scale); };
-    const auto unitsAbove = [scale](int pixels) { return (pixels + scale - 1) / scale; };
-    const RECT inked =
-        Moved({unitsBelow(leftmost), unitsBelow(highest), unitsAbove(rightmost), unitsAbove(lowest)}, pen.x, pen.y);
-
-    drawing.ForEachVisible(Common(bounds, inked), [&](const RECT& part) {
+    const auto down = [scale](int pixels) { return pixels / scale - (pixels % scale < 0); };
+    const RECT area{down(inked.left), down(inked.top), -down(-inked.right), -down(-inked.bottom)};
+    drawing.ForEachVisible(Common(bounds, Moved(area, pen.x, pen.y)), [&](const RECT& part) {
         const RECT clip = Scaled(part, scale);
         for (std::size_t i = 0; i < pieces.size(); ++i) {
-            const Glyph& glyph = *pieces[i].glyph;
-            const int left = (pen.x + places[i] * direction.x) * scale + glyph.left;
-            const int top = (pen.y + places[i] * direction.y) * scale + glyph.top;
-            DrawGlyph(*dc.surface, glyph, left, top, clip, pixel);
+            const POINT at{(pen.x + places[i] * direction.x) * scale, (pen.y + places[i] * direction.y) * scale};
+            DrawGlyph(*dc.surface, *pieces[i].glyph, at, clip, pixel);
         }
     });
 

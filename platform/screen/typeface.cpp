@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "platform/base/text.h"
+#include "platform/screen/pixels.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ constexpr const char* FixedFamily = "JetBrains Mono";
 constexpr int DefaultEmHeight = 11;
 constexpr int MaximumEmHeight = 1000;
 // Thin strokes of small letters look pale when their coverage is taken as it is.
-constexpr double CoverageExponent = 0.8;
+constexpr double ThinStrokeExponent = 0.8;
 constexpr std::size_t MaximumRuns = 4096;
 
 template <std::size_t Count>
@@ -78,26 +79,21 @@ public:
 
     cairo_t* Context() const { return context_; }
 
-    /// What was drawn, without its empty edges.
-    Glyph Cut(int originX, int originY) const {
+    /// What was drawn, each pixel's coverage raised to an exponent.
+    Glyph Taken(int originX, int originY, double exponent) const {
         cairo_surface_flush(surface_);
         const BYTE* data = cairo_image_surface_get_data(surface_);
         const int stride = cairo_image_surface_get_stride(surface_);
-        int left = cairo_image_surface_get_width(surface_), top = cairo_image_surface_get_height(surface_);
-        int right = 0, bottom = 0;
-        for (int y = 0, height = top; y < height; ++y) {
+        Glyph glyph;
+        for (int y = 0; y < cairo_image_surface_get_height(surface_); ++y) {
             for (int x = 0; x < cairo_image_surface_get_width(surface_); ++x) {
-                if (data[y * stride + x] == 0) continue;
-                left = std::min(left, x);
-                right = std::max(right, x + 1);
-                top = std::min(top, y);
-                bottom = y + 1;
+                const int coverage = data[y * stride + x];
+                if (coverage == 0) continue;
+                const auto weight = std::lround(256 * std::pow(coverage / 255.0, exponent));
+                glyph.dots.push_back({static_cast<std::int16_t>(x - originX), static_cast<std::int16_t>(y - originY),
+                                      static_cast<std::uint16_t>(weight)});
             }
         }
-        if (left >= right) return {};
-        Glyph glyph{left - originX, top - originY, right - left, bottom - top, {}};
-        for (int y = top; y < bottom; ++y)
-            glyph.coverage.insert(glyph.coverage.end(), data + y * stride + left, data + y * stride + right);
         return glyph;
     }
 
@@ -105,25 +101,6 @@ private:
     cairo_surface_t* surface_;
     cairo_t* context_;
 };
-
-void Darken(Glyph& glyph) {
-    static const std::array<BYTE, 256> darker = [] {
-        std::array<BYTE, 256> table{};
-        for (int i = 0; i < 256; ++i)
-            table[i] = static_cast<BYTE>(std::lround(255 * std::pow(i / 255.0, CoverageExponent)));
-        return table;
-    }();
-    for (BYTE& coverage : glyph.coverage) coverage = darker[coverage];
-}
-
-Glyph TurnedLeft(const Glyph& glyph) {
-    Glyph turned{glyph.top, -(glyph.left + glyph.width), glyph.height, glyph.width, {}};
-    turned.coverage.reserve(glyph.coverage.size());
-    for (int y = 0; y < turned.height; ++y)
-        for (int x = 0; x < turned.width; ++x)
-            turned.coverage.push_back(glyph.coverage[x * glyph.width + (glyph.width - 1 - y)]);
-    return turned;
-}
 
 // Scripts whose letters join, change places or run from right to left: they can't be set one by one.
 bool NeedsRun(char32_t character) {
@@ -280,7 +257,11 @@ Typeface::GlyphSet& Typeface::SetFor(int scale, bool smooth) {
 }
 
 Glyph Typeface::Turned(Glyph glyph) const {
-    for (int i = 0; i < quarterTurns_; ++i) glyph = TurnedLeft(glyph);
+    for (Glyph::Dot& dot : glyph.dots) {
+        for (int i = 0; i < quarterTurns_; ++i) dot = {dot.y, static_cast<std::int16_t>(-1 - dot.x), dot.weight};
+        const RECT pixel{dot.x, dot.y, dot.x + 1, dot.y + 1};
+        glyph.box = IsEmpty(glyph.box) ? pixel : CommonBox(glyph.box, pixel);
+    }
     return glyph;
 }
 
@@ -309,15 +290,13 @@ Typeface::KnownGlyph Typeface::MakeGlyph(const GlyphSet& set, std::string_view c
     glyphs[0].y = originY;
     if (!set.smooth) {
         cairo_show_glyphs(picture.Context(), glyphs, 1);
-        return {Turned(picture.Cut(originX, originY)), advance};
+        return {Turned(picture.Taken(originX, originY, 1)), advance};
     }
     // The whole-pixel advance gives or takes a little room: half of it on each side keeps words even.
     glyphs[0].x += (advance * set.scale - scaled.x_advance) / 2;
     cairo_glyph_path(picture.Context(), glyphs, 1);
     cairo_fill(picture.Context());
-    Glyph glyph = picture.Cut(originX, originY);
-    if (weight_ < FW_BOLD) Darken(glyph);
-    return {Turned(std::move(glyph)), advance};
+    return {Turned(picture.Taken(originX, originY, weight_ < FW_BOLD ? ThinStrokeExponent : 1)), advance};
 }
 
 Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string_view text) const {
@@ -357,7 +336,7 @@ Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string
     }
     cairo_move_to(picture.Context(), originX, originY);
     pango_cairo_show_layout(picture.Context(), layout.get());
-    return {Turned(picture.Cut(originX, originY + baseline)), advance};
+    return {Turned(picture.Taken(originX, originY + baseline, 1)), advance};
 }
 
 void Typeface::Compose(std::string_view text, int scale, bool smooth, std::vector<TextPiece>& pieces) {

@@ -16,11 +16,14 @@
 using cairo_scaled_font_t = struct _cairo_scaled_font;
 using cairo_font_face_t = struct _cairo_font_face;
 
-/// How much of each pixel a glyph covers. Its place is counted from the pen's, in pixels of its scale.
+/// The pixels that a glyph covers, counted from the pen's place at its scale.
 struct Glyph {
-    int left = 0, top = 0;
-    int width = 0, height = 0;
-    std::vector<BYTE> coverage;
+    struct Dot {
+        std::int16_t x, y;
+        std::uint16_t weight;  ///< of 256
+    };
+    RECT box{};
+    std::vector<Dot> dots;
 };
 
 /// One character, or several that must be set together.
