@@ -110,8 +110,8 @@ bool TakeInput(const MessageFilter& filter, bool remove, MSG* message) {
 
 bool TakeDesktopEvents() {
     InputQueue& queue = Input();
-    const std::uint64_t before = queue.lastNumber;
-    for (DesktopEvent& event : Backend().TakeEvents()) {
+    std::vector<DesktopEvent> events = Backend().TakeEvents();
+    for (DesktopEvent& event : events) {
         if (IsOfMouse(event)) event.point = PointerForProgram(event.point);
         if (event.kind == Kind::PointerMove) {
             const bool isNews = event.point.x != queue.lastPoint.x || event.point.y != queue.lastPoint.y;
@@ -121,7 +121,7 @@ bool TakeDesktopEvents() {
         }
         queue.Add(std::move(event));
     }
-    return queue.lastNumber != before;
+    return !events.empty();
 }
 
 void AddPointerMove(POINT screen) {

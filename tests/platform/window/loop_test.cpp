@@ -1,0 +1,124 @@
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "platform/base/sync.h"
+#include "platform/base/thread.h"
+#include "tests/platform/window/window_test.h"
+
+// The order of messages, loops, timers, and calls from other threads.
+
+using testing::ElementsAre;
+
+namespace {
+
+struct Loop : WindowTest {
+    void SetUp() override {
+        WindowTest::SetUp();
+        top = CreateTop();
+        user::ServeMessages();
+        Forget();
+    }
+    static std::vector<UINT> TakeAll() {
+        std::vector<UINT> messages;
+        MSG message;
+        while (PeekMessage(&message, nullptr, 0, 0, PM_REMOVE)) {
+            messages.push_back(message.message);
+            if (message.message == WM_PAINT) ValidateRect(message.hwnd, nullptr);
+            if (message.message == WM_QUIT) break;
+        }
+        return messages;
+    }
+    HWND top = nullptr;
+};
+
+TEST_F(Loop, PostedThenInputThenPaintThenTimers) {
+    SetTimer(top, 1, 50, nullptr);
+    user::PassTime(0);
+    InvalidateRect(top, nullptr, FALSE);
+    user::KeyDown('A');
+    PostMessage(top, WM_USER, 0, 0);
+    PostQuitMessage(7);
+    PostMessage(top, WM_USER + 1, 0, 0);
+    EXPECT_THAT(TakeAll(), ElementsAre(WM_USER, WM_USER + 1, WM_QUIT));
+    EXPECT_THAT(TakeAll(), ElementsAre(WM_KEYDOWN, WM_PAINT));
+}
+
+TEST_F(Loop, AnInnerLoopLeavesWhatItOnlyLooksAt) {
+    MSG message;
+    PostQuitMessage(3);
+    EXPECT_TRUE(PeekMessage(&message, nullptr, 0, 0, PM_NOREMOVE));
+    EXPECT_FALSE(GetMessage(&message, nullptr, 0, 0));
+    EXPECT_EQ(message.wParam, 3u);
+
+    user::MoveTo(top, 5, 5);
+    user::ServeMessages();
+    user::Press();
+    EXPECT_TRUE(PeekMessage(&message, nullptr, 0, 0, PM_NOREMOVE));
+    EXPECT_EQ(message.message, WM_LBUTTONDOWN);
+    EXPECT_EQ(CountOf(top, WM_MOUSEACTIVATE), 0);
+    user::ServeMessages();
+    EXPECT_EQ(CountOf(top, WM_LBUTTONDOWN), 1) << "it still reaches its target";
+}
+
+TEST_F(Loop, TimersRestartAndNeverQueueUp) {
+    SetTimer(top, 42, 250, nullptr);
+    user::PassTime(240);
+    SetTimer(top, 42, 250, nullptr);
+    user::PassTime(240);
+    EXPECT_EQ(CountOf(top, WM_TIMER), 0);
+    user::PassTime(510);
+    EXPECT_EQ(CountOf(top, WM_TIMER), 3);
+    KillTimer(top, 42);
+    user::PassTime(1000);
+    EXPECT_EQ(CountOf(top, WM_TIMER), 3);
+}
+
+struct OtherThreads : Loop {
+    /// Runs `work` on another thread while this one serves messages.
+    static void ServeWhile(const std::function<void()>& work) {
+        std::atomic<bool> done = false;
+        std::thread thread([&] {
+            work();
+            done = true;
+            PostMessage(nullptr, WM_NULL, 0, 0);
+        });
+        MSG message;
+        while (!done && GetMessage(&message, nullptr, 0, 0)) DispatchMessage(&message);
+        thread.join();
+    }
+};
+
+TEST_F(OtherThreads, SendAndAreAnsweredByTheWindowsThread) {
+    std::thread::id handler;
+    answer = [&](HWND, UINT message, WPARAM wParam, LPARAM) -> std::optional<LRESULT> {
+        if (message != WM_USER) return std::nullopt;
+        handler = std::this_thread::get_id();
+        return static_cast<LRESULT>(wParam) + 1;
+    };
+    LRESULT got = 0;
+    ServeWhile([&] {
+        got = SendMessage(top, WM_USER, 41, 0);
+        SetWindowText(top, "carried");
+        EnableWindow(top, FALSE);
+        SetWindowPos(top, nullptr, 7, 8, 0, 0, SWP_NOSIZE);
+    });
+    EXPECT_EQ(got, 42);
+    EXPECT_EQ(handler, std::this_thread::get_id());
+    EXPECT_FALSE(IsWindowEnabled(top));
+    RECT place;
+    GetWindowRect(top, &place);
+    EXPECT_EQ(place.left, 7);
+}
+
+TEST_F(OtherThreads, AreNotLeftWaitingForAWindowThatEnds) {
+    std::atomic<LRESULT> got = -1;
+    std::thread sender([&] { got = SendMessage(top, WM_USER, 0, 0); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    DestroyWindow(top);
+    sender.join();  // a plain wait, which serves nothing
+    EXPECT_EQ(got, 0);
+    EXPECT_EQ(CountOf(top, WM_USER), 0);
+}
+
+}  // namespace
