@@ -41,7 +41,8 @@ BOOL ImageList_GetIconSize(HIMAGELIST list, int* width, int* height);
 BOOL ImageList_SetIconSize(HIMAGELIST list, int width, int height);  ///< empties the list
 HICON ImageList_GetIcon(HIMAGELIST list, int index, UINT flags);
 
-// Drag images, hidden while the window below repaints.
+// The drag image lies over a window and is hidden while that repaints. Points are counted from the corner of the
+// window.
 BOOL ImageList_BeginDrag(HIMAGELIST list, int index, int hotX, int hotY);
 void ImageList_EndDrag();
 BOOL ImageList_DragEnter(HWND window, int x, int y);

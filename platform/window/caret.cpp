@@ -54,7 +54,10 @@ void Refresh() {
     if (isDue == caret.isDrawn) return;
     Window* window = FindWindowRecord(caret.window);
     caret.isDrawn = isDue;
-    if (window) Invert(*window);
+    if (!window) return;
+    SuspendDragImage();
+    Invert(*window);
+    ResumeDragImage();
 }
 
 void Blink(Window&) {
@@ -142,7 +145,7 @@ BOOL SetCaretPos(int x, int y) {
         if (!caret.window) return FALSE;
         if (x == caret.place.x && y == caret.place.y) return TRUE;
         {
-            const CaretIsAway away;
+            const MarksAreAway away;
             caret.place = {x, y};
         }
         BlinkAnew();

@@ -138,7 +138,7 @@ Window* FindWindowToPaint(HWND within) {
 HDC BeginPaint(HWND window, PAINTSTRUCT* paint) {
     *paint = {};
     return WithWindow(window, [&](Window& record) {
-        SuspendCaret();
+        LiftMarks();
         PaintFrameIfNeeded(record);
         const POINT origin = ClientOrigin(record);
         Region update = Region(record.update).Offset(origin.x, origin.y);
@@ -160,7 +160,7 @@ HDC BeginPaint(HWND window, PAINTSTRUCT* paint) {
 BOOL EndPaint(HWND, const PAINTSTRUCT* paint) {
     return OnWindowThread([&] {
         CloseContext(paint->hdc);
-        ResumeCaret();
+        PutMarksBack();
         return TRUE;
     });
 }

@@ -35,14 +35,24 @@ public:
 /// Drawing reaches the screen without a message loop, unless more of it follows at once.
 void ShowDrawing();
 
-/// The caret is off the surface while pixels under it are painted or moved.
 void SuspendCaret();
 void ResumeCaret();
-class CaretIsAway {
+void SuspendDragImage();
+void ResumeDragImage();
+/// The caret and the drag image are off the surface while pixels under them are painted or moved.
+inline void LiftMarks() {
+    SuspendDragImage();
+    SuspendCaret();
+}
+inline void PutMarksBack() {
+    ResumeCaret();
+    ResumeDragImage();
+}
+class MarksAreAway {
 public:
-    CaretIsAway() { SuspendCaret(); }
-    ~CaretIsAway() { ResumeCaret(); }
-    CaretIsAway(const CaretIsAway&) = delete;
-    CaretIsAway& operator=(const CaretIsAway&) = delete;
+    MarksAreAway() { LiftMarks(); }
+    ~MarksAreAway() { PutMarksBack(); }
+    MarksAreAway(const MarksAreAway&) = delete;
+    MarksAreAway& operator=(const MarksAreAway&) = delete;
 };
 void ForgetCaretOf(const Window& window);

@@ -174,7 +174,7 @@ bool ApplyPosition(Window& window, WINDOWPOS position) {
 
     const RECT oldClient = window.client;
     {
-        const CaretIsAway caret;
+        const MarksAreAway marks;
         MovedPicture picture(window);
         if (!(flags & SWP_NOZORDER)) MoveInOrder(window, position.hwndInsertAfter);
         if (!(flags & SWP_NOSIZE) || flags & SWP_FRAMECHANGED) {

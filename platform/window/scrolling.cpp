@@ -26,7 +26,7 @@ int ScrollWindowEx(HWND window, int x, int y, const RECT* scroll, const RECT* cl
         if (scroll) area.Intersect(Region(Moved(*scroll, origin.x, origin.y)));
         if (clip) area.Intersect(Region(Moved(*clip, origin.x, origin.y)));
 
-        const CaretIsAway caret;
+        const MarksAreAway marks;
         Region visible = VisibleRegion(record, WindowPart::Client);
         visible.Intersect(area);
         Region kept = visible;
