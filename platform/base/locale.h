@@ -65,6 +65,7 @@ struct NUMBERFMT {
 /// Takes only -?digits[.digits]; anything else, or too little room, gives 0.
 int GetNumberFormat(LCID locale, DWORD flags, LPCSTR value, const NUMBERFMT* format, LPSTR out, int size);
 
+// The familiar forms of the locale; `format` is NULL. Without a moment they take the present one.
 constexpr DWORD DATE_SHORTDATE = 1;
 constexpr DWORD DATE_LONGDATE = 2;
 constexpr DWORD TIME_NOSECONDS = 2;

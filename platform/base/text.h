@@ -22,9 +22,10 @@ UINT GetACP();
 // Stepping. CharNext stays on the terminator, CharPrev on the start.
 char* CharNext(const char* text);
 char* CharPrev(const char* start, const char* current);
-/// The character at the start of a text and its length in bytes; an invalid byte counts as one character.
+/// The character at the start of a text and its length in bytes; an invalid byte counts as one character, U+FFFD.
 char32_t DecodeCharacter(const char* text, int* length = nullptr);
 std::size_t EncodeCharacter(char32_t character, char* out);
+/// Not the no-break spaces: they stand inside numbers and belong to them.
 bool IsSpaceCharacter(char32_t character);
 bool IsDigitCharacter(char32_t character);  ///< '0' to '9'
 char32_t UpperCaseCharacter(char32_t character);
@@ -50,7 +51,8 @@ bool EqualNoCase(std::string_view a, std::string_view b);
 /// The form under which EqualNoCase texts are identical.
 std::string FoldCase(std::string_view text);
 
-/// Both cut at whole characters and terminate when length is -1. A size of 0 asks for the room needed.
+/// Both cut at whole characters, terminate when length is -1 and answer how much they wrote. A size of 0 asks for the
+/// room needed. Code pages: UTF-8, the OEM one, 437, 850, 932 and 1252.
 int MultiByteToWideChar(UINT codePage, DWORD flags, LPCSTR text, int length, LPWSTR out, int size);
 int WideCharToMultiByte(UINT codePage, DWORD flags, LPCWSTR text, int length, LPSTR out, int size,
                         LPCSTR defaultCharacter = nullptr, BOOL* usedDefault = nullptr);
@@ -62,20 +64,18 @@ bool IsValidUtf8(std::string_view text);
 std::string TextFromOutside(std::string_view bytes);
 /// From the OEM code page of the user's locale (437, 850 or 932).
 std::string TextFromOem(std::string_view bytes);
-BOOL OemToChar(LPCSTR oem, LPSTR out);
 
-/// At most 1024 bytes. `l` means 32 bits.
+/// At most 1024 bytes with the terminator.
 int wsprintf(LPSTR out, LPCSTR format, ...) __attribute__((format(printf, 2, 3)));
-/// The C library's formatter with the program's widths: `l` 32, `h` 16, `I64` 64 bits. Cuts at whole
-/// characters, terminates, and gives the length of the full result.
+/// The C library's formatter with the program's widths: `l` 32, `h` 16, `I64` 64 bits, and a point in every number.
+/// Cuts at whole characters, terminates, and gives the length of the full result.
 int FormatBounded(char* out, std::size_t size, const char* format, ...);
 int FormatBoundedV(char* out, std::size_t size, const char* format, va_list arguments);
 /// sscanf with the program's widths.
 int ScanText(const char* text, const char* format, ...);
 
-constexpr DWORD FORMAT_MESSAGE_ALLOCATE_BUFFER = 0x0100;
-constexpr DWORD FORMAT_MESSAGE_IGNORE_INSERTS = 0x0200;
 constexpr DWORD FORMAT_MESSAGE_FROM_STRING = 0x0400;
-constexpr DWORD FORMAT_MESSAGE_FROM_SYSTEM = 0x1000;
+/// Puts the texts of `arguments` in place of %1 to %99; %n is a line end, %% a percent sign. The length, or 0 when
+/// the room is too small.
 DWORD FormatMessage(DWORD flags, const void* source, DWORD message, DWORD language, LPSTR out, DWORD size,
                     va_list* arguments);

@@ -1,0 +1,168 @@
+#include <iconv.h>
+#include <unicode/ustring.h>
+
+#include <cerrno>
+
+#include "platform/base/locale_table.h"
+#include "platform/base/text.h"
+#include "platform/base/utf8.h"
+
+namespace {
+
+constexpr UINT WesternCodePage = 1252;
+
+bool IsUtf8(UINT codePage) { return codePage == CP_ACP || codePage == CP_UTF8; }
+
+/// The name that iconv knows; NULL for a page that no text of ours has.
+const char* PageName(UINT codePage) {
+    switch (codePage == CP_OEMCP ? UserLocale().oemCodePage : codePage) {
+        case 437:
+            return "CP437";
+        case 850:
+            return "CP850";
+        case 932:
+            return "CP932";
+        case WesternCodePage:
+            return "CP1252";
+        default:
+            return nullptr;
+    }
+}
+
+class Converter {
+public:
+    Converter(const char* to, const char* from) : handle_(iconv_open(to, from)) {}
+    ~Converter() {
+        if (handle_ != Closed) iconv_close(handle_);
+    }
+    Converter(const Converter&) = delete;
+    Converter& operator=(const Converter&) = delete;
+
+    /// Converts up to the end or to the first bytes that it can't, which `text` then begins with.
+    void Append(std::string& out, std::string_view& text) const {
+        char* input = const_cast<char*>(text.data());
+        std::size_t left = text.size();
+        for (bool more = left > 0; more;) {
+            char piece[512];
+            char* end = piece;
+            std::size_t room = sizeof piece;
+            more = iconv(handle_, &input, &left, &end, &room) == static_cast<std::size_t>(-1) && errno == E2BIG;
+            out.append(piece, end);
+        }
+        text.remove_prefix(text.size() - left);
+    }
+
+private:
+    inline static const iconv_t Closed = reinterpret_cast<iconv_t>(-1);
+    iconv_t handle_;
+};
+
+/// A byte that the page leaves undefined becomes the control character of its number.
+std::string Decode(const char* pageName, std::string_view bytes) {
+    const Converter converter("UTF-8", pageName);
+    std::string text;
+    text.reserve(bytes.size());
+    while (!bytes.empty()) {
+        converter.Append(text, bytes);
+        if (bytes.empty()) break;
+        char encoded[4];
+        text.append(encoded, EncodeCharacter(static_cast<BYTE>(bytes.front()), encoded));
+        bytes.remove_prefix(1);
+    }
+    return text;
+}
+
+std::string Encode(const char* pageName, std::string_view text, LPCSTR replacement, bool* replaced) {
+    const Converter converter(pageName, "UTF-8");
+    std::string bytes;
+    while (!text.empty()) {
+        converter.Append(bytes, text);
+        if (text.empty()) break;
+        bytes += replacement;
+        *replaced = true;
+        std::size_t length = 0;
+        NextCharacter(text, length);
+        text.remove_prefix(length);
+    }
+    return bytes;
+}
+
+/// -1 stands for the whole of a terminated text, its terminator included.
+template <typename Character>
+std::basic_string_view<Character> View(const Character* text, int length) {
+    if (!text || length == 0 || length < -1) return {};
+    return {text, length == -1 ? std::char_traits<Character>::length(text) + 1 : static_cast<std::size_t>(length)};
+}
+
+using ::CutAtCharacter;
+std::size_t CutAtCharacter(std::u16string_view text, std::size_t limit) {
+    if (text.size() <= limit) return text.size();
+    return limit > 0 && U16_IS_LEAD(text[limit - 1]) && U16_IS_TRAIL(text[limit]) ? limit - 1 : limit;
+}
+
+template <typename Character>
+int Deliver(const std::basic_string<Character>& text, bool terminated, Character* out, int size) {
+    if (size <= 0) return static_cast<int>(text.size());
+    const auto room = static_cast<std::size_t>(size);
+    if (text.size() <= room) {
+        text.copy(out, room);
+        return static_cast<int>(text.size());
+    }
+    const std::size_t length = CutAtCharacter(text, terminated ? room - 1 : room);
+    text.copy(out, length);
+    if (terminated) out[length] = 0;
+    return static_cast<int>(length + terminated);
+}
+
+int Fail(DWORD error) {
+    SetLastError(error);
+    return 0;
+}
+
+}  // namespace
+
+std::u16string ToWide(std::string_view text) {
+    std::u16string wide(text.size(), u'\0');
+    int32_t length = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    u_strFromUTF8(wide.data(), static_cast<int32_t>(wide.size()), &length, text.data(),
+                  static_cast<int32_t>(text.size()), &status);
+    if (U_FAILURE(status)) return ToWide(Decode(PageName(WesternCodePage), text));
+    wide.resize(static_cast<std::size_t>(length));
+    return wide;
+}
+
+std::string FromWide(std::u16string_view wide) {
+    std::string text(wide.size() * 3, '\0');
+    int32_t length = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    u_strToUTF8WithSub(text.data(), static_cast<int32_t>(text.size()), &length, wide.data(),
+                       static_cast<int32_t>(wide.size()), ReplacementCharacter, nullptr, &status);
+    text.resize(U_FAILURE(status) ? 0 : static_cast<std::size_t>(length));
+    return text;
+}
+
+int MultiByteToWideChar(UINT codePage, DWORD, LPCSTR text, int length, LPWSTR out, int size) {
+    const std::string_view bytes = View(text, length);
+    const char* pageName = PageName(codePage);
+    if (bytes.empty() || (!pageName && !IsUtf8(codePage))) return Fail(ERROR_INVALID_PARAMETER);
+    return Deliver(ToWide(pageName ? Decode(pageName, bytes) : std::string(bytes)), length == -1, out, size);
+}
+
+int WideCharToMultiByte(UINT codePage, DWORD, LPCWSTR text, int length, LPSTR out, int size, LPCSTR defaultCharacter,
+                        BOOL* usedDefault) {
+    const std::u16string_view wide = View(text, length);
+    const char* pageName = PageName(codePage);
+    if (wide.empty() || (!pageName && !IsUtf8(codePage))) return Fail(ERROR_INVALID_PARAMETER);
+    bool replaced = false;
+    std::string bytes = FromWide(wide);
+    if (pageName) bytes = Encode(pageName, bytes, defaultCharacter ? defaultCharacter : "?", &replaced);
+    if (usedDefault) *usedDefault = replaced;
+    return Deliver(bytes, length == -1, out, size);
+}
+
+std::string TextFromOutside(std::string_view bytes) {
+    return IsValidUtf8(bytes) ? std::string(bytes) : Decode(PageName(WesternCodePage), bytes);
+}
+
+std::string TextFromOem(std::string_view bytes) { return Decode(PageName(CP_OEMCP), bytes); }

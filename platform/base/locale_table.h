@@ -1,0 +1,27 @@
+#pragma once
+
+#include <span>
+
+#include "platform/base/locale.h"
+
+/// What a language's users expect. Dates and times are pictures: d, M, y, H, h, m, s and t stand for their parts,
+/// texts in quotes for themselves.
+struct LocaleRecord {
+    LCID id;
+    const char* languageCode;  ///< as the environment names it
+    UINT ansiCodePage, oemCodePage;
+    const char* hexId;
+    const char *abbreviation, *fullName, *nativeName, *englishName;
+    const char *countryCode, *country, *englishCountry;
+    const char *decimal, *thousand, *list, *measure;
+    const char *shortDate, *longDate, *time, *timeWithoutSeconds;
+    const char* days[7];  ///< from Sunday
+    const char* months[12];
+};
+
+constexpr std::size_t LocaleCount = 6;
+/// English comes first.
+std::span<const LocaleRecord, LocaleCount> AllLocales();
+const LocaleRecord& UserLocale();
+/// NULL for an id that the table doesn't hold.
+const LocaleRecord* FindLocale(LCID id);

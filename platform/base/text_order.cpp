@@ -1,0 +1,177 @@
+#include <unicode/uchar.h>
+#include <unicode/ucol.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstring>
+#include <memory_resource>
+
+#include "platform/base/locale_table.h"
+#include "platform/base/text.h"
+#include "platform/base/utf8.h"
+
+namespace {
+
+char32_t FoldCharacter(char32_t character) {
+    if (character < 0x80) return LowerCaseCharacter(character);
+    return static_cast<char32_t>(u_foldCase(static_cast<UChar32>(character), U_FOLD_CASE_DEFAULT));
+}
+
+/// Bytes that are no characters stay as they are, so that different texts keep different forms.
+template <typename String>
+void AppendFolded(String& out, std::string_view text) {
+    for (std::size_t position = 0; position < text.size();) {
+        const std::size_t start = position;
+        bool valid;
+        const char32_t character = NextCharacter(text, position, &valid);
+        char encoded[4];
+        if (valid)
+            out.append(encoded, EncodeCharacter(FoldCharacter(character), encoded));
+        else
+            out.push_back(text[start]);
+    }
+}
+
+int SignOf(int value) { return (value > 0) - (value < 0); }
+
+/// How the users of one locale sort. The collator is only read, so all threads share it.
+class Order {
+public:
+    explicit Order(const char* language) {
+        collator_ = ucol_open(language, &opened_);
+        WeighAscii();
+    }
+    ~Order() { ucol_close(collator_); }
+    Order(const Order&) = delete;
+    Order& operator=(const Order&) = delete;
+
+    int Compare(std::string_view a, std::string_view b) const {
+        UErrorCode status = opened_;  // without a collator all texts are equal here, and their bytes decide
+        const int order = ucol_strcollUTF8(collator_, a.data(), static_cast<int32_t>(a.size()), b.data(),
+                                           static_cast<int32_t>(b.size()), &status);
+        return order ? order : SignOf(a.compare(b));
+    }
+
+    /// The same answer for texts that ASCII letters decide, without a look at their rest: most names differ early.
+    /// `caseOrder` is what decides when only case differs. False when the collator has to be asked.
+    bool CompareAscii(const char* a, const char* b, int* order, int* caseOrder) const {
+        *caseOrder = 0;
+        for (;; ++a, ++b) {
+            const auto first = static_cast<BYTE>(*a), second = static_cast<BYTE>(*b);
+            const BYTE firstWeight = weights_[first], secondWeight = weights_[second];
+            if (firstWeight == Unknown || secondWeight == Unknown) return false;
+            if (firstWeight != secondWeight) {
+                *order = firstWeight < secondWeight ? -1 : 1;
+                // An accent behind the letter would change it.
+                return (first == 0 || weights_[static_cast<BYTE>(a[1])] != Unknown) &&
+                       (second == 0 || weights_[static_cast<BYTE>(b[1])] != Unknown);
+            }
+            if (first == 0) {
+                *order = 0;
+                return true;
+            }
+            if (first != second && *caseOrder == 0) *caseOrder = first > second ? -1 : 1;  // lower case first
+        }
+    }
+
+private:
+    static constexpr BYTE Unknown = 0;
+    static constexpr BYTE EndOfText = 1;
+
+    /// Gives each printable ASCII character its place among the others, as the collator has it. Letters that
+    /// differ in case alone share one.
+    void WeighAscii() {
+        std::array<char, '~' - ' ' + 1> characters;
+        std::generate(characters.begin(), characters.end(), [next = ' ']() mutable { return next++; });
+        const auto folded = [](const char& character) {
+            return static_cast<char>(LowerCaseCharacter(static_cast<BYTE>(character)));
+        };
+        const auto compare = [&](char a, char b) {
+            a = folded(a), b = folded(b);
+            return Compare({&a, 1}, {&b, 1});
+        };
+        std::sort(characters.begin(), characters.end(), [&](char a, char b) { return compare(a, b) < 0; });
+        weights_[0] = EndOfText;
+        BYTE weight = EndOfText;
+        char previous = 0;
+        for (const char character : characters) {
+            if (!previous || compare(previous, character) != 0) ++weight;
+            weights_[static_cast<BYTE>(character)] = weight;
+            previous = character;
+        }
+    }
+
+    UErrorCode opened_ = U_ZERO_ERROR;
+    UCollator* collator_;
+    BYTE weights_[256]{};
+};
+
+const Order& UserOrder() {
+    static std::atomic<const Order*> orders[LocaleCount];
+    const LocaleRecord& locale = UserLocale();
+    std::atomic<const Order*>& slot = orders[&locale - AllLocales().data()];
+    const Order* present = slot.load(std::memory_order_acquire);
+    if (present) return *present;
+    auto* made = new Order(locale.languageCode);
+    if (slot.compare_exchange_strong(present, made)) return *made;
+    delete made;
+    return *present;
+}
+
+int CompareFolded(const Order& order, std::string_view a, std::string_view b) {
+    // Short texts need no heap.
+    std::byte room[1024];
+    std::pmr::monotonic_buffer_resource memory(room, sizeof room);
+    std::pmr::string first(&memory), second(&memory);
+    first.reserve(a.size() + a.size() / 2);  // the folded form of a character can be half as long again
+    second.reserve(b.size() + b.size() / 2);
+    AppendFolded(first, a);
+    AppendFolded(second, b);
+    return order.Compare(first, second);
+}
+
+}  // namespace
+
+int lstrcmp(LPCSTR a, LPCSTR b) {
+    if (!a || !b) return (a != nullptr) - (b != nullptr);
+    const Order& order = UserOrder();
+    int result, caseOrder;
+    if (order.CompareAscii(a, b, &result, &caseOrder)) return result ? result : caseOrder;
+    return order.Compare(a, b);
+}
+
+int lstrcmpi(LPCSTR a, LPCSTR b) {
+    if (!a || !b) return (a != nullptr) - (b != nullptr);
+    const Order& order = UserOrder();
+    int result, caseOrder;
+    return order.CompareAscii(a, b, &result, &caseOrder) ? result : CompareFolded(order, a, b);
+}
+
+int lstrcmpW(LPCWSTR a, LPCWSTR b) { return lstrcmp(FromWide(a).c_str(), FromWide(b).c_str()); }
+
+int lstrcmpiW(LPCWSTR a, LPCWSTR b) { return lstrcmpi(FromWide(a).c_str(), FromWide(b).c_str()); }
+
+bool EqualNoCase(std::string_view a, std::string_view b) {
+    std::size_t i = 0, j = 0;
+    while (i < a.size() && j < b.size()) {
+        const std::size_t start = i;
+        if (a[i] == b[j] && static_cast<BYTE>(a[i]) < 0x80) {
+            ++i, ++j;
+            continue;
+        }
+        bool firstValid, secondValid;
+        const std::size_t other = j;
+        const char32_t first = NextCharacter(a, i, &firstValid), second = NextCharacter(b, j, &secondValid);
+        if (firstValid != secondValid) return false;
+        if (firstValid ? FoldCharacter(first) != FoldCharacter(second) : a[start] != b[other]) return false;
+    }
+    return i == a.size() && j == b.size();
+}
+
+std::string FoldCase(std::string_view text) {
+    std::string folded;
+    folded.reserve(text.size());
+    AppendFolded(folded, text);
+    return folded;
+}
