@@ -11,6 +11,7 @@ extern "C" {
 #include <vector>
 
 #include "kernel/audio/convert.h"
+#include "kernel/audio/resample.h"
 
 namespace {
 
@@ -23,8 +24,8 @@ struct Layout {
     const char* name;
 };
 constexpr Layout Layouts[] = {
-    {QVSAMPLE_PCM8, AV_SAMPLE_FMT_U8, "u8"},       {QVSAMPLE_PCM16, AV_SAMPLE_FMT_S16, "s16"},
-    {QVSAMPLE_PCM32, AV_SAMPLE_FMT_S32, "s32"},    {QVSAMPLE_FLOAT32, AV_SAMPLE_FMT_FLT, "float"},
+    {QVSAMPLE_PCM8, AV_SAMPLE_FMT_U8, "u8"},         {QVSAMPLE_PCM16, AV_SAMPLE_FMT_S16, "s16"},
+    {QVSAMPLE_PCM32, AV_SAMPLE_FMT_S32, "s32"},      {QVSAMPLE_FLOAT32, AV_SAMPLE_FMT_FLT, "float"},
     {QVSAMPLE_FLOAT64, AV_SAMPLE_FMT_DBL, "double"}, {QVSAMPLE_PCM24, AV_SAMPLE_FMT_NONE, "s24"},
 };
 
@@ -71,6 +72,51 @@ void ConvertTheirs(benchmark::State& state, Layout to, Layout from) {
     Report(state);
 }
 
+struct Rates {
+    int from, to;
+};
+
+void ResampleOurs(benchmark::State& state, Rates rates, DWORD flags) {
+    const std::vector<BYTE> source = Tone(QVSAMPLE_FLOAT32);
+    std::vector<float> result(Frames * Channels * 8);
+    tQVRESAMPLEINSTANCE* stream = nullptr;
+    QvAudio_ResampleOpen(&stream, QVSAMPLE_FLOAT32, rates.from, rates.to, Channels, flags);
+    for (auto _ : state) {
+        QvAudio_ResampleEx(stream, result.data(), source.data(), Frames);
+        benchmark::ClobberMemory();
+    }
+    QvAudio_ResampleClose(stream);
+    Report(state);
+}
+
+void ResampleTheirs(benchmark::State& state, Rates rates) {
+    const std::vector<BYTE> source = Tone(QVSAMPLE_FLOAT32);
+    std::vector<float> result(Frames * Channels * 8);
+    SwrContext* context = OpenTheirs(AV_SAMPLE_FMT_FLT, rates.to, AV_SAMPLE_FMT_FLT, rates.from);
+    const uint8_t* in = source.data();
+    uint8_t* out = reinterpret_cast<uint8_t*>(result.data());
+    for (auto _ : state) {
+        swr_convert(context, &out, Frames * 4, &in, Frames);
+        benchmark::ClobberMemory();
+    }
+    swr_free(&context);
+    Report(state);
+}
+
+void RegisterResampling() {
+    for (const Rates rates : {Rates{44100, 48000}, Rates{48000, 44100}, Rates{22050, 44100}}) {
+        const std::string name = "resample/" + std::to_string(rates.from) + "_to_" + std::to_string(rates.to);
+        const auto add = [&](const char* kind, DWORD flags) {
+            benchmark::RegisterBenchmark((name + kind + "/ours").c_str(), ResampleOurs, rates, flags);
+        };
+        add("/linear", QVRESAMPLE_LINEAR);
+        add("/linear_filter4", QVRESAMPLE_LINEAR | QVRESAMPLE_FILTER4);
+        add("/sinc", QVRESAMPLE_SINC);
+        add("/sinc_filter4", QVRESAMPLE_SINC | QVRESAMPLE_FILTER4);
+        benchmark::RegisterBenchmark((name + "/sinc/swresample").c_str(), ResampleTheirs, rates);
+    }
+}
+
 void RegisterConversions() {
     for (const Layout& from : Layouts) {
         for (const Layout& to : Layouts) {
@@ -88,5 +134,6 @@ void RegisterConversions() {
 int main(int argc, char** argv) {
     benchmark::Initialize(&argc, argv);
     RegisterConversions();
+    RegisterResampling();
     benchmark::RunSpecifiedBenchmarks();
 }
