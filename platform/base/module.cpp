@@ -79,6 +79,7 @@ public:
     FARPROC Call(HMODULE handle, LPCSTR name);
     std::string PathOf(HMODULE handle);
     std::span<ResourceHandle> ResourcesOf(HMODULE handle);
+    std::span<ResourceHandle> ResourcesAround(const void* address);
 
     bool AttachLinkedModules();
     void DetachAll();
@@ -286,6 +287,16 @@ std::span<ResourceHandle> Loader::ResourcesOf(HMODULE handle) {
     return module->resources;
 }
 
+std::span<ResourceHandle> Loader::ResourcesAround(const void* address) {
+    const std::lock_guard guard(lock_);
+    for (const auto& module : modules_) {
+        const std::span<BYTE> bytes = module->view.Bytes();
+        if (!bytes.empty() && address >= bytes.data() && address < bytes.data() + bytes.size())
+            return module->resources;
+    }
+    return {};
+}
+
 /// Libraries come before those that are linked against them, and the program comes last.
 bool Loader::AttachLinkedModules() {
     const std::lock_guard guard(lock_);
@@ -396,6 +407,7 @@ UINT SetErrorMode(UINT mode) {
 void RegisterSystemCall(LPCSTR module, LPCSTR name, FARPROC call) { TheLoader().Register(module, name, call); }
 
 std::span<ResourceHandle> ModuleResources(HMODULE module) { return TheLoader().ResourcesOf(module); }
+std::span<ResourceHandle> ResourcesAround(const void* address) { return TheLoader().ResourcesAround(address); }
 
 bool AttachLinkedModules() { return TheLoader().AttachLinkedModules(); }
 void NotifyThreadAttach() { TheLoader().NotifyThread(DLL_THREAD_ATTACH); }

@@ -58,6 +58,18 @@ DWORD SizeofResource(HMODULE, HRSRC resource) { return resource ? resource->size
 
 BOOL FreeResource(HGLOBAL) { return FALSE; }
 
+HRSRC FindScaledBitmap(const void* bitmap, int scale) {
+    char type[32];
+    FormatBounded(type, sizeof(type), "BITMAP@%d", scale);
+    const std::span<ResourceHandle> resources = ResourcesAround(bitmap);
+    const auto own = std::ranges::find(resources, bitmap, &ResourceHandle::data);
+    if (own == resources.end()) return nullptr;
+    const auto twin = std::ranges::find_if(resources, [&](const ResourceHandle& entry) {
+        return entry.type.Is(type) && entry.name == own->name && entry.language == own->language;
+    });
+    return twin == resources.end() ? nullptr : &*twin;
+}
+
 BOOL EnumResourceLanguages(HMODULE module, LPCSTR type, LPCSTR name, ENUMRESLANGPROC callback, LONG_PTR data) {
     bool found = false;
     for (const ResourceHandle& entry : ModuleResources(module)) {

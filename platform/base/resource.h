@@ -26,6 +26,9 @@ void* LockResource(HGLOBAL data);
 DWORD SizeofResource(HMODULE module, HRSRC resource);
 BOOL FreeResource(HGLOBAL data);
 
+/// The same picture as the bitmap resource at this address, drawn anew for a larger scale; NULL when there is none.
+HRSRC FindScaledBitmap(const void* bitmap, int scale);
+
 using ENUMRESLANGPROC = BOOL (*)(HMODULE module, LPCSTR type, LPCSTR name, LANGID language, LONG_PTR data);
 BOOL EnumResourceLanguages(HMODULE module, LPCSTR type, LPCSTR name, ENUMRESLANGPROC callback, LONG_PTR data);
 

@@ -14,6 +14,7 @@ struct ResourceName {
     DWORD number = 0;
     std::string text;
     bool Is(LPCSTR name) const;
+    bool operator==(const ResourceName&) const = default;
 };
 
 /// What an HRSRC points to.
@@ -48,3 +49,5 @@ private:
 
 /// The resources of a loaded module; NULL names the program. They stay where they are while the module lives.
 std::span<ResourceHandle> ModuleResources(HMODULE module);
+/// Those of the module in whose resources the address lies.
+std::span<ResourceHandle> ResourcesAround(const void* address);

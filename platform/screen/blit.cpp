@@ -160,8 +160,9 @@ int StretchDIBits(HDC handle, int x, int y, int width, int height, int sourceX, 
     if (!drawing || !bits) return 0;
     const std::optional<DibFormat> format =
         FormatOfDib(info, usage, static_cast<HPALETTE>(drawing->state.palette.handle));
-    const std::shared_ptr<Surface> source = format ? SurfaceFromDib(*format, bits) : nullptr;
-    if (!source) return 0;
+    if (!format) return 0;
+    std::shared_ptr<Surface> source = ScaledTwinOf(info, drawing->Scale());
+    if (!source) source = SurfaceFromDib(*format, bits);
     PixelConversion conversion;
     if (drawing->IsOneBit())
         conversion = {PixelConversion::Kind::ColourToOneBit, 0, PixelOf(drawing->state.backColour)};

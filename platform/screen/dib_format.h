@@ -34,5 +34,7 @@ struct DibFormat {
 /// entries, `palette` gives the colours.
 std::optional<DibFormat> FormatOfDib(const BITMAPINFO* info, UINT usage, HPALETTE palette);
 
-/// The picture with scale 1. Null when its packed form is damaged beyond use.
+/// The picture with scale 1. A damaged packed form gives what could be read.
 std::shared_ptr<Surface> SurfaceFromDib(const DibFormat& format, const void* bits);
+/// A bitmap resource that was drawn anew for this scale; null when `info` isn't one, or has no such twin.
+std::shared_ptr<Surface> ScaledTwinOf(const void* info, int scale);

@@ -13,11 +13,13 @@ namespace {
 
 constexpr int IconSize = 32;
 
+std::span<const BYTE> BytesOf(HRSRC resource) {
+    const auto* data = static_cast<const BYTE*>(LockResource(LoadResource(nullptr, resource)));
+    return {data, data ? SizeofResource(nullptr, resource) : 0};
+}
+
 std::span<const BYTE> ResourceBytes(HMODULE module, LPCSTR name, LPCSTR type) {
-    const HRSRC resource = FindResource(module, name, type);
-    if (!resource) return {};
-    const auto* data = static_cast<const BYTE*>(LockResource(LoadResource(module, resource)));
-    return {data, data ? SizeofResource(module, resource) : 0};
+    return BytesOf(FindResource(module, name, type));
 }
 
 template <typename T>
@@ -43,6 +45,15 @@ std::optional<StoredPicture> PictureIn(std::span<const BYTE> bytes) {
     if (start > bytes.size()) return std::nullopt;
     const auto format = FormatOfDib(reinterpret_cast<const BITMAPINFO*>(bytes.data()), DIB_RGB_COLORS, nullptr);
     return format ? std::optional<StoredPicture>({*format, bytes.subspan(start)}) : std::nullopt;
+}
+
+/// None when rows are missing.
+std::optional<StoredPicture> WholePictureIn(std::span<const BYTE> bytes) {
+    const auto stored = PictureIn(bytes);
+    if (!stored) return std::nullopt;
+    const bool isPacked = stored->format.compression == BI_RLE4 || stored->format.compression == BI_RLE8;
+    const std::size_t size = isPacked ? stored->format.packedSize : stored->format.Size();
+    return stored->bits.size() < size ? std::nullopt : stored;
 }
 
 std::uint32_t Premultiplied(std::uint32_t pixel) {
@@ -123,29 +134,37 @@ bool IsBlackAndWhite(const DibFormat& format) {
     return format.bits == 1 && format.colours[0] == BlackPixel && format.colours[1] == WhitePixel;
 }
 
+int SystemNumber(LPCSTR name) { return IS_INTRESOURCE(name) ? static_cast<int>(reinterpret_cast<UINT_PTR>(name)) : 0; }
+
 }  // namespace
 
+std::shared_ptr<Surface> ScaledTwinOf(const void* info, int scale) {
+    const HRSRC twin = scale > 1 ? FindScaledBitmap(info, scale) : nullptr;
+    const auto stored = twin ? WholePictureIn(BytesOf(twin)) : std::nullopt;
+    if (!stored || stored->format.width % scale != 0 || stored->format.height % scale != 0) return nullptr;
+    const DibFormat& format = stored->format;
+    auto surface = std::make_shared<Surface>(format.width / scale, format.height / scale, scale);
+    for (int y = 0; y < format.height; ++y) format.ReadRow(stored->bits.data() + format.RowOffset(y), surface->Row(y));
+    return surface;
+}
+
 HBITMAP LoadBitmap(HINSTANCE module, LPCSTR name) {
-    const auto stored = PictureIn(ResourceBytes(module, name, RT_BITMAP));
+    const std::span<const BYTE> bytes = ResourceBytes(module, name, RT_BITMAP);
+    const auto stored = WholePictureIn(bytes);
     if (!stored) return nullptr;
-    const bool isPacked = stored->format.compression == BI_RLE4 || stored->format.compression == BI_RLE8;
-    if (stored->bits.size() < (isPacked ? stored->format.packedSize : stored->format.Size())) return nullptr;
     const auto bitmap = std::make_shared<BitmapObject>();
-    bitmap->surface = SurfaceFromDib(stored->format, stored->bits.data());
+    bitmap->surface = ScaledTwinOf(bytes.data(), ScreenScale());
+    if (!bitmap->surface) bitmap->surface = SurfaceFromDib(stored->format, stored->bits.data());
     bitmap->isOneBit = IsBlackAndWhite(stored->format);
     return NewObjectHandle<HBITMAP>(bitmap);
 }
 
 HICON LoadIcon(HINSTANCE module, LPCSTR name) {
-    if (!module && IS_INTRESOURCE(name))
-        if (const HICON icon = SystemIcon(static_cast<int>(reinterpret_cast<UINT_PTR>(name)))) return icon;
-    return LoadPictureGroup(module, name, false, {IconSize, IconSize});
+    return module ? LoadPictureGroup(module, name, false, {IconSize, IconSize}) : SystemIcon(SystemNumber(name));
 }
 
 HCURSOR LoadCursor(HINSTANCE module, LPCSTR name) {
-    if (!module && IS_INTRESOURCE(name))
-        if (const HCURSOR cursor = SystemCursor(static_cast<int>(reinterpret_cast<UINT_PTR>(name)))) return cursor;
-    return LoadPictureGroup(module, name, true, {});
+    return module ? LoadPictureGroup(module, name, true, {}) : SystemCursor(SystemNumber(name));
 }
 
 HANDLE LoadImage(HINSTANCE module, LPCSTR name, UINT type, int width, int height, UINT) {

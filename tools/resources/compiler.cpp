@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <functional>
 #include <iterator>
+#include <map>
 #include <optional>
 
 #include "platform/base/resource_format.h"
@@ -232,10 +233,23 @@ void Compiler::ReadBitmap(SourceReader* source) {
     const ResourceKey name = ReadKey(source);
     source->Expect(",");
     const std::string path = Find(source->Text(), place);
-    const int bits = source->TakeIf(",") ? source->Word() : 0;
+    int bits = 0;
+    const auto add = [&](const ResourceKey& type, const std::string& file) {
+        Add(type, name, At(place, [&] { return BitmapData(ReadPng(file), bits); }), place);
+    };
+    std::map<int, std::string> twins;
+    while (source->TakeIf(",")) {
+        if (source->TakeIf("scale")) {
+            const int scale = source->Word();
+            twins[scale] = Find(source->Text(), place);
+        } else {
+            bits = source->Word();
+        }
+    }
     if (bits != 0 && bits != 1 && bits != 4 && bits != 8 && bits != 24 && bits != 32)
         throw SourceError(place, "a bitmap has 1, 4, 8, 24 or 32 bits");
-    Add(Type(BitmapType), name, At(place, [&] { return BitmapData(ReadPng(path), bits); }), place);
+    add(Type(BitmapType), path);
+    for (const auto& [scale, file] : twins) add({0, "BITMAP@" + std::to_string(scale)}, file);
 }
 
 /// Any number of sizes: files, each of which has its hot spot behind it when it is a cursor.
