@@ -36,12 +36,14 @@ void CloseWindow(HWND window);
 /// Turns to another program, and back to a window of ours.
 void LeaveProgram();
 void ReturnTo(HWND window);
-/// Looks at what has become of the acts before: `act` runs in its turn, also inside a modal loop.
-void Then(std::function<void()> act);
+/// Does nothing for a while: the frozen clock moves, and what falls due is served in between.
+void Wait(unsigned milliseconds);
+/// Looks at what has become of the acts before. It runs in its turn, also inside a modal loop, and serves no messages.
+void Then(std::function<void()> look);
 
 /// Runs the message loop of this thread until no act, message, paint or due timer is left.
 void ServeMessages();
-/// Moves the frozen clock and serves what falls due.
+/// Wait and ServeMessages.
 void PassTime(unsigned milliseconds);
 
 std::uint32_t PixelAt(HWND window, int x, int y);  ///< 0xRRGGBB, client coordinates

@@ -168,7 +168,13 @@ void LeaveProgram() { Do({.kind = Kind::Deactivated}); }
 
 void ReturnTo(HWND window) { Do({.kind = Kind::Activated, .window = window}); }
 
-void Then(std::function<void()> act) { desktop->Add({.look = std::move(act)}); }
+void Wait(unsigned milliseconds) {
+    constexpr unsigned Step = 10;  // so that each timer gets all its ticks
+    for (unsigned passed = 0; passed < milliseconds; passed += Step)
+        Then([step = std::min(milliseconds - passed, Step)] { AdvanceClock(step); });
+}
+
+void Then(std::function<void()> look) { desktop->Add({.look = std::move(look)}); }
 
 void ServeMessages() {
     MSG message;
@@ -185,13 +191,8 @@ void ServeMessages() {
 }
 
 void PassTime(unsigned milliseconds) {
-    constexpr unsigned Step = 10;  // so that each timer gets all its ticks
-    for (unsigned rest = milliseconds; rest > 0;) {
-        const unsigned step = std::min(rest, Step);
-        AdvanceClock(step);
-        ServeMessages();
-        rest -= step;
-    }
+    Wait(milliseconds);
+    ServeMessages();
 }
 
 std::uint32_t PixelAt(HWND window, int x, int y) {
