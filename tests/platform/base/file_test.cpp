@@ -1,0 +1,208 @@
+#include "platform/base/file.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "platform/base/clock.h"
+#include "platform/base/sync.h"
+#include "tests/support/test_folder.h"
+
+namespace {
+
+HANDLE Open(const std::string& path, DWORD access, DWORD share, DWORD disposition) {
+    SetLastError(0);
+    return CreateFile(path.c_str(), access, share, nullptr, disposition, 0, nullptr);
+}
+
+std::string ReadAll(HANDLE file) {
+    std::string text(static_cast<std::size_t>(GetFileSize64(file)), '\0');
+    DWORD read = 0;
+    SeekFile(file, 0, FILE_BEGIN);
+    EXPECT_TRUE(ReadFile(file, text.data(), static_cast<DWORD>(text.size()), &read, nullptr));
+    text.resize(read);
+    return text;
+}
+
+void WriteText(HANDLE file, std::string_view text) {
+    DWORD written = 0;
+    EXPECT_TRUE(WriteFile(file, text.data(), static_cast<DWORD>(text.size()), &written, nullptr));
+    EXPECT_EQ(written, text.size());
+}
+
+TEST(File, OpeningFollowsTheDispositionAndNamesTheFailure) {
+    const TestFolder folder;
+    mkdir(folder.Native("folder").c_str(), 0777);
+    mkfifo(folder.Native("pipe").c_str(), 0666);
+    const struct {
+        const char* name;
+        DWORD disposition;
+        bool opens;
+        DWORD error;
+        const char* left;
+    } cases[] = {
+        {"old", CREATE_NEW, false, ERROR_FILE_EXISTS, "old text"},
+        {"old", OPEN_EXISTING, true, 0, "old text"},
+        {"old", OPEN_ALWAYS, true, ERROR_ALREADY_EXISTS, "old text"},
+        {"old", CREATE_ALWAYS, true, ERROR_ALREADY_EXISTS, ""},
+        {"old", TRUNCATE_EXISTING, true, 0, ""},
+        {"new", CREATE_NEW, true, 0, ""},
+        {"new", OPEN_ALWAYS, true, 0, ""},
+        {"new", OPEN_EXISTING, false, ERROR_FILE_NOT_FOUND, nullptr},
+        {"missing\\new", OPEN_ALWAYS, false, ERROR_PATH_NOT_FOUND, nullptr},
+        {"new\\", CREATE_ALWAYS, false, ERROR_INVALID_NAME, nullptr},
+        {"folder", OPEN_EXISTING, false, ERROR_ACCESS_DENIED, nullptr},
+        {"pipe", OPEN_EXISTING, false, ERROR_ACCESS_DENIED, nullptr},
+    };
+    for (const auto& item : cases) {
+        folder.Write("old", "old text");
+        unlink(folder.Native("new").c_str());
+        const UniqueFile file(Open(folder.Path(item.name), GENERIC_READ | GENERIC_WRITE, 0, item.disposition));
+        EXPECT_EQ(GetLastError(), item.error) << item.name << item.disposition;
+        EXPECT_EQ(bool(file), item.opens) << item.name << item.disposition;
+        if (file) {
+            EXPECT_EQ(ReadAll(file.get()), item.left) << item.name << item.disposition;
+        }
+        if (!item.opens) {
+            EXPECT_FALSE(folder.Has("new")) << item.name << item.disposition;
+        }
+    }
+}
+
+TEST(File, SerialPortsAreNotFilesOfThatName) {
+    const TestFolder folder;
+    char before[MAX_PATH];
+    GetCurrentDirectory(sizeof before, before);
+    ASSERT_TRUE(SetCurrentDirectory(folder.Path().c_str()));
+    EXPECT_EQ(Open("COM1", GENERIC_WRITE, 0, OPEN_ALWAYS), INVALID_HANDLE_VALUE);
+    EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
+    EXPECT_FALSE(folder.Has("COM1"));
+    SetCurrentDirectory(before);
+}
+
+TEST(File, ShareModesHoldBetweenProcesses) {
+    const TestFolder folder;
+    folder.Write("f", "text");
+    constexpr DWORD ReadWrite = FILE_SHARE_READ | FILE_SHARE_WRITE;
+    const struct {
+        DWORD access, share, otherAccess, otherShare;
+        bool clashes;
+    } cases[] = {
+        {GENERIC_READ, FILE_SHARE_READ, GENERIC_READ, FILE_SHARE_READ, false},
+        {GENERIC_READ, FILE_SHARE_READ, GENERIC_WRITE, ReadWrite, true},
+        {GENERIC_READ, 0, GENERIC_READ, FILE_SHARE_READ, true},
+        {GENERIC_READ, ReadWrite, GENERIC_WRITE, FILE_SHARE_READ, false},
+        {GENERIC_WRITE, FILE_SHARE_READ, GENERIC_READ, ReadWrite, false},
+        {GENERIC_WRITE, ReadWrite, GENERIC_READ, FILE_SHARE_READ, true},
+    };
+    for (const auto& item : cases) {
+        const UniqueFile first(Open(folder.Path("f"), item.access, item.share, OPEN_EXISTING));
+        ASSERT_TRUE(first);
+        const pid_t child = fork();
+        if (child == 0) {
+            const bool opened =
+                Open(folder.Native("f"), item.otherAccess, item.otherShare,
+                     item.otherAccess == GENERIC_WRITE ? CREATE_ALWAYS : OPEN_EXISTING) != INVALID_HANDLE_VALUE;
+            _exit(opened ? 0 : static_cast<int>(GetLastError()));
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(WEXITSTATUS(status), item.clashes ? ERROR_SHARING_VIOLATION : 0) << &item - cases;
+        if (item.clashes) {
+            EXPECT_EQ(folder.Read("f"), "text") << "emptied without its lock";
+        }
+        folder.Write("f", "text");
+    }
+}
+
+TEST(File, PositionsBeyondFourGigabytes) {
+    const TestFolder folder;
+    const UniqueFile file(Open(folder.Path("large"), GENERIC_READ | GENERIC_WRITE, 0, CREATE_NEW));
+    LONG high = 1;
+    EXPECT_EQ(SetFilePointer(file.get(), -1, &high, FILE_BEGIN), 0xFFFFFFFF) << "a position that looks like a failure";
+    EXPECT_EQ(GetLastError(), ERROR_SUCCESS);
+    EXPECT_EQ(high, 1);
+    WriteText(file.get(), "end");
+    EXPECT_EQ(GetFileSize64(file.get()), 0x200000002);
+    EXPECT_EQ(SetFilePointer(file.get(), 0, nullptr, FILE_END), INVALID_SET_FILE_POINTER);
+    EXPECT_EQ(GetLastError(), ERROR_INVALID_PARAMETER);
+    EXPECT_EQ(SeekFile(file.get(), -3, FILE_END), 0x1FFFFFFFF);
+    EXPECT_EQ(SeekFile(file.get(), -1, FILE_BEGIN), -1);
+    char text[8];
+    DWORD read = 9;
+    EXPECT_TRUE(ReadFile(file.get(), text, sizeof text, &read, nullptr));
+    EXPECT_EQ(std::string_view(text, read), "end");
+    EXPECT_TRUE(ReadFile(file.get(), text, sizeof text, &read, nullptr)) << "at the end";
+    EXPECT_EQ(read, 0u);
+}
+
+TEST(File, AWriteThatDoesntFitWholeFails) {
+    const TestFolder folder;
+    const pid_t child = fork();
+    if (child == 0) {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{50, 50};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        const HANDLE file = Open(folder.Path("f"), GENERIC_WRITE, 0, CREATE_NEW);
+        char data[100]{};
+        DWORD written = 1;
+        const bool fits = WriteFile(file, data, sizeof data, &written, nullptr);
+        _exit(fits || written ? 0 : static_cast<int>(GetLastError()));
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), ERROR_DISK_FULL);
+}
+
+TEST(File, TimesThatWereSetStayWhileTheFileIsWritten) {
+    const TestFolder folder;
+    const FILETIME creation = FileTimeOfValue(125'000'000'000'000'001),
+                   access = FileTimeOfValue(126'000'000'000'000'003),
+                   write = FileTimeOfValue(116'000'000'000'000'007);  // before 1970
+    UniqueFile file(Open(folder.Path("f"), GENERIC_WRITE, 0, CREATE_NEW));
+    EXPECT_TRUE(SetFileTime(file.get(), &creation, &access, &write));
+    WriteText(file.get(), "later");
+    EXPECT_TRUE(SetEndOfFile(file.get()));
+    file.reset();
+
+    file.reset(Open(folder.Path("f"), GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING));
+    FILETIME got[3];
+    EXPECT_TRUE(GetFileTime(file.get(), &got[0], &got[1], &got[2]));
+    EXPECT_EQ(CompareFileTime(&got[0], &creation), 0);
+    EXPECT_EQ(CompareFileTime(&got[1], &access), 0);
+    EXPECT_EQ(CompareFileTime(&got[2], &write), 0);
+}
+
+TEST(File, ClosedHandlesAndOtherKindsAreRefused) {
+    const TestFolder folder;
+    folder.Write("f", "text");
+    const HANDLE file = Open(folder.Path("f"), GENERIC_READ, 0, OPEN_EXISTING);
+    EXPECT_FALSE(FindClose(file));
+    EXPECT_TRUE(CloseHandle(file));
+    char byte;
+    EXPECT_FALSE(ReadFile(file, &byte, 1, nullptr, nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_INVALID_HANDLE);
+}
+
+TEST(Mapping, ShowsTheFileFromAnOffsetAndKeepsChangesToItself) {
+    const TestFolder folder;
+    folder.Write("f", std::string(65536, 'a') + "tail");
+    const UniqueFile file(Open(folder.Path("f"), GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING));
+    const UniqueHandle mapping(CreateFileMapping(file.get(), nullptr, PAGE_WRITECOPY, 0, 0, nullptr));
+    auto* view = static_cast<char*>(MapViewOfFile(mapping.get(), FILE_MAP_COPY, 0, 65536, 0));
+    ASSERT_NE(view, nullptr);
+    EXPECT_EQ(std::string_view(view, 4), "tail");
+    view[0] = 'T';
+    EXPECT_EQ(folder.Read("f").substr(65536), "tail");
+    EXPECT_EQ(MapViewOfFile(mapping.get(), FILE_MAP_READ, 0, 65536, 5), nullptr) << "beyond the end";
+    EXPECT_TRUE(UnmapViewOfFile(view));
+    EXPECT_FALSE(UnmapViewOfFile(view));
+
+    const UniqueFile empty(Open(folder.Path("empty"), GENERIC_READ, 0, OPEN_ALWAYS));
+    EXPECT_EQ(CreateFileMapping(empty.get(), nullptr, PAGE_READONLY, 0, 0, nullptr), nullptr);
+}
+
+}  // namespace

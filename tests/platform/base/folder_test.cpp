@@ -1,0 +1,182 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <vector>
+
+#include "platform/base/clock.h"
+#include "platform/base/file.h"
+#include "platform/base/sync.h"
+#include "tests/support/test_folder.h"
+
+namespace {
+
+std::vector<std::string> Names(const std::string& pattern) {
+    std::vector<std::string> names;
+    WIN32_FIND_DATA data;
+    const HANDLE find = FindFirstFile(pattern.c_str(), &data);
+    if (find == INVALID_HANDLE_VALUE) return names;
+    do names.push_back(data.cFileName);
+    while (FindNextFile(find, &data));
+    EXPECT_EQ(GetLastError(), ERROR_NO_MORE_FILES);
+    EXPECT_FALSE(CloseHandle(find));
+    EXPECT_TRUE(FindClose(find));
+    return names;
+}
+
+using List = std::vector<std::string>;
+
+TEST(Find, ListsInASteadyOrderByPatternsWithoutCase) {
+    const TestFolder folder;
+    for (const char* name : {"b.WAV", "A.wav", "c", "a:b.wav", "a：b.wav", "Ü.wav", "x.wav2"}) folder.Write(name, "");
+    const struct {
+        const char* pattern;
+        List names;
+    } cases[] = {
+        {"*.*", {".", "..", "A.wav", "a：b.wav", "b.WAV", "c", "x.wav2", "Ü.wav"}},
+        {"*.wav", {"A.wav", "a：b.wav", "b.WAV", "Ü.wav"}},
+        {"?.Wav", {"A.wav", "b.WAV", "Ü.wav"}},
+        {"a*b.*v", {"a：b.wav"}},
+        {"a.WAV", {"A.wav"}},
+        {"*.mp3", {}},
+    };
+    for (const auto& item : cases) EXPECT_EQ(Names(folder.Path(item.pattern)), item.names) << item.pattern;
+
+    WIN32_FIND_DATA data;
+    EXPECT_EQ(FindFirstFile(folder.Path("*.mp3").c_str(), &data), INVALID_HANDLE_VALUE);
+    EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(FindFirstFile(folder.Path("missing\\*.*").c_str(), &data), INVALID_HANDLE_VALUE);
+    EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
+}
+
+TEST(Find, DeletingDuringAWalkReachesEveryFile) {
+    const TestFolder folder;
+    for (int i = 0; i < 500; ++i) folder.Write(std::to_string(i), "");
+    WIN32_FIND_DATA data;
+    const HANDLE find = FindFirstFile(folder.Path("*.*").c_str(), &data);
+    while (FindNextFile(find, &data))
+        if (data.cFileName[0] != '.') {
+            EXPECT_TRUE(DeleteFile(folder.Path(data.cFileName).c_str()));
+        }
+    FindClose(find);
+    EXPECT_TRUE(RemoveDirectory(folder.Path().c_str()));
+}
+
+TEST(Folder, AttributesTellLinksAndProtectedFiles) {
+    const TestFolder folder;
+    folder.Write("file", "");
+    folder.Write(".hidden", "");
+    mkdir(folder.Native("folder").c_str(), 0777);
+    symlink("folder", folder.Native("link").c_str());
+    const struct {
+        const char* name;
+        DWORD attributes;
+    } cases[] = {
+        {"file", FILE_ATTRIBUTE_NORMAL},        {".hidden", FILE_ATTRIBUTE_HIDDEN},
+        {"folder\\", FILE_ATTRIBUTE_DIRECTORY}, {"link", FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT},
+        {"missing", INVALID_FILE_ATTRIBUTES},
+    };
+    for (const auto& item : cases)
+        EXPECT_EQ(GetFileAttributes(folder.Path(item.name).c_str()), item.attributes) << item.name;
+
+    const std::string file = folder.Path("file");
+    EXPECT_TRUE(SetFileAttributes(file.c_str(), FILE_ATTRIBUTE_READONLY));
+    EXPECT_EQ(GetFileAttributes(file.c_str()), FILE_ATTRIBUTE_READONLY);
+    EXPECT_FALSE(DeleteFile(file.c_str()));
+    EXPECT_TRUE(SetFileAttributes(file.c_str(), FILE_ATTRIBUTE_NORMAL));
+    EXPECT_TRUE(DeleteFile(file.c_str()));
+}
+
+TEST(Folder, RemovingALinkLeavesWhatItLeadsTo) {
+    const TestFolder folder;
+    mkdir(folder.Native("real").c_str(), 0777);
+    folder.Write("real/song", "only copy");
+    symlink("real", folder.Native("link").c_str());
+    EXPECT_FALSE(DeleteFile(folder.Path("link").c_str()));
+    EXPECT_TRUE(RemoveDirectory(folder.Path("link\\").c_str()));
+    EXPECT_FALSE(folder.Has("link"));
+    EXPECT_EQ(folder.Read("real/song"), "only copy");
+    EXPECT_FALSE(RemoveDirectory(folder.Path("real").c_str()));
+    EXPECT_EQ(GetLastError(), ERROR_DIR_NOT_EMPTY);
+    EXPECT_FALSE(CreateDirectory(folder.Path("real").c_str(), nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
+}
+
+TEST(Folder, OnlyTheExactNameIsDeletedOrReplaced) {
+    const TestFolder folder;
+    folder.Write("CLIP.WMA", "old recording");
+    folder.Write("clip.tmp", "new");
+    EXPECT_FALSE(DeleteFile(folder.Path("clip.wma").c_str()));
+    EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
+    EXPECT_TRUE(MoveFile(folder.Path("clip.tmp").c_str(), folder.Path("clip.wma").c_str()));
+    EXPECT_EQ(folder.Read("CLIP.WMA"), "old recording");
+    EXPECT_EQ(folder.Read("clip.wma"), "new");
+}
+
+TEST(Folder, MovingRefusesAnExistingTargetAndReplacingDoesnt) {
+    const TestFolder folder;
+    folder.Write("old", "old");
+    folder.Write("new", "new");
+    const std::string old = folder.Path("old"), replacement = folder.Path("new");
+    EXPECT_FALSE(MoveFile(replacement.c_str(), old.c_str()));
+    EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
+    EXPECT_FALSE(MoveFile(replacement.c_str(), folder.Path("missing\\new").c_str()));
+    EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
+    {
+        const UniqueFile writer(CreateFile(old.c_str(), GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr));
+        EXPECT_FALSE(ReplaceFileWith(old.c_str(), replacement.c_str())) << "somebody writes it";
+        EXPECT_EQ(GetLastError(), ERROR_SHARING_VIOLATION);
+    }
+    EXPECT_TRUE(ReplaceFileWith(old.c_str(), replacement.c_str()));
+    EXPECT_EQ(folder.Read("old"), "new");
+    EXPECT_FALSE(folder.Has("new"));
+}
+
+TEST(Folder, CopyingAFileOntoItselfLeavesItWhole) {
+    const TestFolder folder;
+    folder.Write("Song", "only copy");
+    symlink("Song", folder.Native("link").c_str());
+    for (const char* target : {"Song", ".\\Song", "link"})
+        EXPECT_FALSE(CopyFile(folder.Path("song").c_str(), folder.Path(target).c_str(), FALSE)) << target;
+    EXPECT_EQ(folder.Read("Song"), "only copy");
+
+    folder.Write("other", "longer than the first one");
+    EXPECT_FALSE(CopyFile(folder.Path("Song").c_str(), folder.Path("other").c_str(), TRUE));
+    EXPECT_EQ(GetLastError(), ERROR_FILE_EXISTS);
+    EXPECT_TRUE(CopyFile(folder.Path("Song").c_str(), folder.Path("other").c_str(), FALSE));
+    EXPECT_EQ(folder.Read("other"), "only copy");
+    EXPECT_EQ(Names(folder.Path("*.*")), (List{".", "..", "link", "other", "Song"})) << "nothing else is left";
+}
+
+TEST(Folder, TemporaryFilesAreMadeAndNamed) {
+    char folder[MAX_PATH], name[MAX_PATH];
+    const DWORD length = GetTempPath(sizeof folder, folder);
+    EXPECT_EQ(folder[length - 1], '\\');
+    const TestFolder own;
+    const UINT number = GetTempFileName(own.Path().c_str(), "MOOse", 0, name);
+    ASSERT_NE(number, 0u);
+    char expected[16];
+    std::snprintf(expected, sizeof expected, "MOO%X.tmp", number);
+    EXPECT_TRUE(own.Has(expected));
+    EXPECT_EQ(name, own.Path(expected));
+    EXPECT_EQ(GetTempFileName(own.Path().c_str(), "MOO", number, name), number) << "names it only";
+    const std::string deep = own.Path() + std::string(MAX_PATH, 'x');
+    EXPECT_EQ(GetTempFileName(deep.c_str(), "MOO", 1, name), 0u);
+    EXPECT_EQ(GetLastError(), ERROR_INVALID_NAME);
+}
+
+TEST(Volume, DriveCIsTheOnlyOne) {
+    EXPECT_EQ(GetDriveType("C:\\"), DRIVE_FIXED);
+    EXPECT_EQ(GetDriveType("D:\\"), DRIVE_NO_ROOT_DIR);
+    char label[70];
+    EXPECT_TRUE(GetVolumeInformation("C:\\", label, sizeof label, nullptr, nullptr, nullptr, nullptr, 0));
+    DWORD sectors, bytes, free, total;
+    ULONGLONG freeForCaller, size;
+    ASSERT_TRUE(GetDiskFreeSpace("C:\\", &sectors, &bytes, &free, &total));
+    ASSERT_TRUE(GetDiskFreeSpaceEx("C:\\", &freeForCaller, &size, nullptr));
+    EXPECT_LE(size - ULONGLONG{sectors} * bytes * total, ULONGLONG{sectors} * bytes);
+    EXPECT_FALSE(GetDiskFreeSpaceEx("C:\\no such folder", &freeForCaller, &size, nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
+}
+
+}  // namespace

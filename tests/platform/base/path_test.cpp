@@ -1,0 +1,135 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "platform/base/file.h"
+#include "platform/base/types.h"
+#include "tests/support/test_folder.h"
+
+namespace {
+
+TEST(Path, TranslatesWhatItCanAndRefusesTheRest) {
+    const struct {
+        const char* path;
+        const char* native;
+        DWORD error;
+    } cases[] = {
+        {"C:\\", "/", 0},
+        {"c:\\no such folder\\a.wav", "/no such folder/a.wav", 0},
+        {"C:/no such/..\\other\\.\\a.wav", "/other/a.wav", 0},
+        {"C:\\..\\..\\nothing", "/nothing", 0},
+        {"\\nothing\\", "/nothing", 0},
+        {"/no such\\a.wav", "/no such/a.wav", 0},
+        {"", "", ERROR_PATH_NOT_FOUND},
+        {"D:\\a.wav", "", ERROR_PATH_NOT_FOUND},
+        {"\\\\server\\share\\a.wav", "", ERROR_PATH_NOT_FOUND},
+        {"C:\\what?.wav", "", ERROR_INVALID_NAME},
+        {"C:\\a:b.wav", "", ERROR_INVALID_NAME},
+        {"C:\\line\nbreak.wav", "", ERROR_INVALID_NAME},
+        {"/no such/a:b.wav", "", ERROR_INVALID_NAME},
+        {"C:\\Gr\xFC\xDF"
+         "e.wav",
+         "", ERROR_INVALID_NAME},
+    };
+    for (const auto& item : cases) {
+        SetLastError(0);
+        EXPECT_EQ(ToNativePath(item.path, PathUse::ExactName), item.native) << item.path;
+        EXPECT_EQ(GetLastError(), item.error) << item.path;
+    }
+}
+
+TEST(Path, FindsNamesInAnotherCaseButMakesAndDeletesOnlyTheExactOne) {
+    const TestFolder folder;
+    mkdir(folder.Native("Musik").c_str(), 0777);
+    folder.Write("Musik/CLIP.WMA", "old");
+    EXPECT_EQ(ToNativePath(folder.Path("musik\\clip.wma")), folder.Native("Musik/CLIP.WMA"));
+    EXPECT_EQ(ToNativePath(folder.Path("musik\\clip.wma"), PathUse::ExactName), folder.Native("Musik/clip.wma"));
+
+    folder.Write("Musik/Clip.wma", "exact");
+    EXPECT_EQ(ToNativePath(folder.Path("musik\\Clip.wma")), folder.Native("Musik/Clip.wma"));
+    EXPECT_EQ(ToNativePath(folder.Path("musik\\clip.WMA")), folder.Native("Musik/CLIP.WMA")) << "the list's first";
+}
+
+TEST(Path, NamesThatAPathCantHoldComeInTheirShownForm) {
+    const TestFolder folder;
+    const struct {
+        const char* name;
+        const char* shown;
+    } cases[] = {
+        {"a:b.wav", "a：b.wav"},
+        {"what? \"why\" <*|\\>", "what？ ＂why＂ ＜＊｜＼＞"},
+        {"tab\there\x7F", "tab␉here␡"},
+        {"Gr\xFC\xDF"
+         "e.wav",
+         "Grüße.wav"},
+    };
+    for (const auto& item : cases) {
+        folder.Write(item.name, "x");
+        EXPECT_EQ(FromNativePath(folder.Native(item.name)), folder.Path(item.shown));
+        for (const PathUse use : {PathUse::FindExisting, PathUse::ExactName})
+            EXPECT_EQ(ToNativePath(folder.Path(item.shown), use), folder.Native(item.name));
+        EXPECT_EQ(ToNativePath(folder.Native(item.name)), folder.Native(item.name))
+            << "a native path stands for itself";
+    }
+}
+
+TEST(Path, AFileWhoseShownFormIsTakenHasNoPath) {
+    const TestFolder folder;
+    folder.Write("a:b.wav", "hidden behind the other");
+    folder.Write("a：b.wav", "reachable");
+    EXPECT_EQ(ToNativePath(folder.Path("a：b.wav"), PathUse::ExactName), folder.Native("a：b.wav"));
+    EXPECT_EQ(FromNativePath(folder.Native("a:b.wav")), "");
+    EXPECT_EQ(GetLastError(), ERROR_INVALID_NAME);
+}
+
+TEST(Path, FullNamesNeedNoDisk) {
+    const TestFolder folder;
+    char before[MAX_PATH], out[MAX_PATH];
+    ASSERT_GT(GetCurrentDirectory(sizeof before, before), 0u);
+    ASSERT_TRUE(SetCurrentDirectory(folder.Path().c_str()));
+    const struct {
+        const char* path;
+        std::string full;
+        const char* filePart;
+    } cases[] = {
+        {"new\\..\\*.wav", folder.Path("*.wav"), "*.wav"},
+        {"C:\\a\\.\\b\\", "C:\\a\\b\\", nullptr},
+        {"\\a", "C:\\a", "a"},
+        {"D:\\a", "D:\\a", "a"},
+        {"/usr/../usr", "C:\\usr\\..\\usr", "usr"},
+    };
+    for (const auto& item : cases) {
+        char* filePart = nullptr;
+        EXPECT_EQ(GetFullPathName(item.path, sizeof out, out, &filePart), item.full.size());
+        EXPECT_EQ(out, item.full);
+        EXPECT_STREQ(filePart, item.filePart);
+    }
+    EXPECT_EQ(GetFullPathName("C:\\abc", 6, out, nullptr), 7u) << "the room that it needs";
+    ASSERT_TRUE(SetCurrentDirectory(before));
+}
+
+TEST(Path, ADeletedCurrentFolderIsNotTheRoot) {
+    const TestFolder folder;
+    mkdir(folder.Native("gone").c_str(), 0777);
+    char before[MAX_PATH];
+    GetCurrentDirectory(sizeof before, before);
+    ASSERT_TRUE(SetCurrentDirectory(folder.Path("gone").c_str()));
+    rmdir(folder.Native("gone").c_str());
+    EXPECT_EQ(ToNativePath("a.wav", PathUse::ExactName), "");
+    EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
+    SetCurrentDirectory(before);
+}
+
+TEST(Path, EnvironmentTextsKeepUnknownNamesAndShowPaths) {
+    const TestFolder folder;
+    setenv("Tarvex_Test", folder.Native().c_str(), 1);
+    setenv("TARVEX_TEST_TEXT", "100%", 1);
+    char out[1024];
+    const std::string expected = "at " + folder.Path() + "\\x 100% %unknown% 5%";
+    EXPECT_EQ(ExpandEnvironmentStrings("at %TARVEX_TEST%\\x %TARVEX_TEST_TEXT% %unknown% 5%", out, sizeof out),
+              expected.size() + 1);
+    EXPECT_EQ(out, expected);
+    EXPECT_EQ(GetEnvironmentVariable("no such variable", out, sizeof out), 0u);
+}
+
+}  // namespace
