@@ -6,6 +6,7 @@
 
 constexpr DWORD VER_PLATFORM_WIN32_WINDOWS = 1;
 constexpr DWORD VER_PLATFORM_WIN32_NT = 2;
+constexpr DWORD VER_PLATFORM_UNIX = 10;
 
 struct OSVERSIONINFO {
     DWORD dwOSVersionInfoSize;
@@ -36,20 +37,23 @@ void GetSystemInfo(SYSTEM_INFO* information);
 
 struct MEMORYSTATUS {
     DWORD dwLength;
-    DWORD dwMemoryLoad;
-    ULONGLONG dwTotalPhys, dwAvailPhys;
-    ULONGLONG dwTotalPageFile, dwAvailPageFile;
-    ULONGLONG dwTotalVirtual, dwAvailVirtual;
+    DWORD dwMemoryLoad;  ///< percent of the physical memory
+    ULONGLONG dwTotalPhys;
+    ULONGLONG dwTotalPageFile;  ///< physical memory and swap space
+    ULONGLONG dwTotalVirtual;
 };
 void GlobalMemoryStatus(MEMORYSTATUS* status);
 
-constexpr UINT TIME_PERIODIC = 1;
+constexpr UINT TIME_PERIODIC = 1;  ///< without it there is one tick
 using TIMECALLBACK = void (*)(UINT id, UINT message, DWORD_PTR user, DWORD_PTR reserved1, DWORD_PTR reserved2);
+/// Ticks on a thread of its own, by real time even while the clock is frozen. The id, or 0.
 UINT timeSetEvent(UINT delay, UINT resolution, TIMECALLBACK callback, DWORD_PTR user, UINT flags);
-/// After it returns no tick runs or starts, unless the call came from the tick itself.
+/// 0 for a known id. After it returns no tick runs or starts, unless the call came from the tick itself.
 UINT timeKillEvent(UINT id);
 
 constexpr UINT SND_ASYNC = 0x0001;
 constexpr UINT SND_NODEFAULT = 0x0002;
 constexpr UINT SND_ALIAS = 0x00010000;
+/// Starts one of the program's named sounds from the user's sound theme. Without a device nothing happens, and
+/// nothing fails.
 BOOL sndPlaySound(LPCSTR name, UINT flags);

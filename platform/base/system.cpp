@@ -1,0 +1,65 @@
+#include "platform/base/system.h"
+
+#include <sched.h>
+#include <unistd.h>
+
+#include <fstream>
+#include <map>
+#include <string>
+
+namespace {
+
+constexpr DWORD_PTR FirstAddress = 0x10000;          // the kernel maps nothing below
+constexpr DWORD_PTR LastAddress = 0x7FFF'FFFF'EFFF;  // one page below the end of a process's half
+
+DWORD_PTR ProcessorMask() {
+    cpu_set_t processors;
+    if (sched_getaffinity(0, sizeof processors, &processors) != 0) return 1;
+    DWORD_PTR mask = 0;
+    for (std::size_t i = 0; i < sizeof mask * 8; ++i)
+        if (CPU_ISSET(i, &processors)) mask |= DWORD_PTR{1} << i;
+    return mask;
+}
+
+DWORD ProcessorCount() {
+    cpu_set_t processors;
+    if (sched_getaffinity(0, sizeof processors, &processors) != 0) return 1;
+    return static_cast<DWORD>(CPU_COUNT(&processors));
+}
+
+/// The kernel's list of "Name: value kB", in bytes.
+std::map<std::string, ULONGLONG> MemoryFacts() {
+    std::map<std::string, ULONGLONG> facts;
+    std::ifstream list("/proc/meminfo");
+    std::string name, unit;
+    for (ULONGLONG kilobytes; list >> name >> kilobytes && std::getline(list, unit);) facts[name] = kilobytes * 1024;
+    return facts;
+}
+
+}  // namespace
+
+BOOL GetVersionEx(OSVERSIONINFO* information) {
+    *information = {.dwOSVersionInfoSize = sizeof *information, .dwMajorVersion = 5, .dwPlatformId = VER_PLATFORM_UNIX};
+    return TRUE;
+}
+
+void GetSystemInfo(SYSTEM_INFO* information) {
+    const auto pageSize = static_cast<DWORD>(sysconf(_SC_PAGESIZE));
+    *information = {.dwPageSize = pageSize,
+                    .lpMinimumApplicationAddress = reinterpret_cast<void*>(FirstAddress),
+                    .lpMaximumApplicationAddress = reinterpret_cast<void*>(LastAddress),
+                    .dwActiveProcessorMask = ProcessorMask(),
+                    .dwNumberOfProcessors = ProcessorCount(),
+                    .dwProcessorType = PROCESSOR_INTEL_PENTIUM,
+                    .dwAllocationGranularity = pageSize};
+}
+
+void GlobalMemoryStatus(MEMORYSTATUS* status) {
+    std::map<std::string, ULONGLONG> facts = MemoryFacts();
+    const ULONGLONG total = facts["MemTotal:"], available = facts["MemAvailable:"];
+    *status = {.dwLength = sizeof *status,
+               .dwMemoryLoad = total ? static_cast<DWORD>((total - available) * 100 / total) : 0,
+               .dwTotalPhys = total,
+               .dwTotalPageFile = total + facts["SwapTotal:"],
+               .dwTotalVirtual = LastAddress - FirstAddress + 1};
+}
