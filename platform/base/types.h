@@ -161,6 +161,7 @@ constexpr HRESULT E_INVALIDARG = MakeHresult(0x80070057);
 constexpr HRESULT CLASS_E_NOAGGREGATION = MakeHresult(0x80040110);
 constexpr HRESULT CLASS_E_CLASSNOTAVAILABLE = MakeHresult(0x80040111);
 constexpr HRESULT REGDB_E_CLASSNOTREG = MakeHresult(0x80040154);
+constexpr HRESULT CO_E_CLASSSTRING = MakeHresult(0x800401F3);
 
 // What GetLastError and the registry calls answer.
 constexpr DWORD ERROR_SUCCESS = 0;

@@ -113,8 +113,8 @@ protected:
     virtual void* FindInterface(REFIID iid) {
         if (iid == IID_IUnknown || iid == InterfaceId<First>) return static_cast<First*>(this);
         void* found = nullptr;
-        ((iid == InterfaceId<More> ? (found = static_cast<More*>(this), true) : false) || ...);
-        return found;
+        const bool isFurther = ((iid == InterfaceId<More> && (found = static_cast<More*>(this))) || ...);
+        return isFurther ? found : nullptr;
     }
 
 private:

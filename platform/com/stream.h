@@ -7,11 +7,14 @@ constexpr HRESULT STG_E_ACCESSDENIED = MakeHresult(0x80030005);
 constexpr HRESULT STG_E_INSUFFICIENTMEMORY = MakeHresult(0x80030008);
 constexpr HRESULT STG_E_INVALIDPOINTER = MakeHresult(0x80030009);
 constexpr HRESULT STG_E_WRITEFAULT = MakeHresult(0x8003001D);
+constexpr HRESULT STG_E_READFAULT = MakeHresult(0x8003001E);
 constexpr HRESULT STG_E_MEDIUMFULL = MakeHresult(0x80030070);
 
 constexpr DWORD STREAM_SEEK_SET = 0;
 constexpr DWORD STREAM_SEEK_CUR = 1;
 constexpr DWORD STREAM_SEEK_END = 2;
+
+constexpr DWORD STGTY_STREAM = 2;
 
 struct STATSTG {
     LPWSTR pwcsName;
@@ -66,9 +69,10 @@ inline constexpr IID InterfaceId<IPersist> = IID_IPersist;
 template <>
 inline constexpr IID InterfaceId<IPersistStream> = IID_IPersistStream;
 
-/// A stream in growing memory. A short read answers S_FALSE with the true count.
+/// A new stream in memory of its own, which goes with it: callers pass NULL and TRUE. A short read answers S_FALSE
+/// with the true count; what a write leaves out behind the old end is zero.
 HRESULT CreateStreamOnHGlobal(HGLOBAL block, BOOL freeOnRelease, IStream** stream);
-/// A block of exactly the stream's length. Ask again after a write.
+/// The stream's own block, exactly as long as the stream. Ask again after a write.
 HRESULT GetHGlobalFromStream(IStream* stream, HGLOBAL* block);
 HRESULT WriteClassStm(IStream* stream, REFCLSID clsid);
 HRESULT ReadClassStm(IStream* stream, CLSID* clsid);
