@@ -172,33 +172,3 @@ int SetDIBits(HDC dc, HBITMAP handle, UINT start, UINT lines, const void* bits, 
     if (!IsEmpty(area)) bitmap->WriteToSection(area);
     return part->format.height;
 }
-
-HPALETTE CreatePalette(const LOGPALETTE* description) {
-    if (description->palNumEntries == 0) return nullptr;
-    const auto palette = std::make_shared<PaletteObject>();
-    const PALETTEENTRY* entries = description->palPalEntry;
-    palette->entries.assign(entries, entries + description->palNumEntries);
-    return NewObjectHandle<HPALETTE>(palette);
-}
-
-HPALETTE SelectPalette(HDC handle, HPALETTE palette, BOOL) {
-    const auto dc = FindDeviceContext(handle);
-    auto object = FindObject<PaletteObject>(palette);
-    if (!dc || !object) return nullptr;
-    const HGDIOBJ previous = dc->state.palette.handle;
-    dc->state.palette = {palette, std::move(object)};
-    return static_cast<HPALETTE>(previous);
-}
-
-UINT RealizePalette(HDC) { return 0; }
-
-UINT GetPaletteEntries(HPALETTE handle, UINT start, UINT count, PALETTEENTRY* entries) {
-    const auto palette = FindObject<PaletteObject>(handle);
-    if (!palette) return 0;
-    const UINT size = static_cast<UINT>(palette->entries.size());
-    if (!entries) return size;
-    if (start >= size) return 0;
-    const UINT copied = std::min(count, size - start);
-    std::copy_n(palette->entries.begin() + start, copied, entries);
-    return copied;
-}

@@ -63,6 +63,10 @@ void Transfer(Drawing& drawing, const Placement& to, const Surface& source, cons
               const PixelConversion& conversion, RasterOperation operation) {
     DeviceContext& dc = *drawing;
     if (to.width == 0 || to.height == 0 || from.width == 0 || from.height == 0 || !dc.surface) return;
+    const bool isWithinItself = &source == dc.surface.get();
+    // One visible part may be the source of the next.
+    if (isWithinItself && dc.ClipBoxes().size() > 1)
+        return Transfer(drawing, to, Surface(source), from, conversion, operation);
     const int scale = dc.Scale();
     const Placement target = ToPixels(to, scale), origin = ToPixels(from, source.Scale());
     const AxisMap columns(target.x, target.width, origin.x, origin.width);
@@ -90,7 +94,7 @@ void Transfer(Drawing& drawing, const Placement& to, const Surface& source, cons
         pattern.assign(width, ink.pixel);
 
         // A picture that is moved within itself is read before it is overwritten.
-        const bool isUpwards = &source == dc.surface.get() && rows.At(pixels.top) < pixels.top;
+        const bool isUpwards = isWithinItself && rows.At(pixels.top) < pixels.top;
         for (int i = 0; i < pixels.bottom - pixels.top; ++i) {
             const int y = isUpwards ? pixels.bottom - 1 - i : pixels.top + i;
             const int sourceY = rows.At(y);
@@ -98,7 +102,7 @@ void Transfer(Drawing& drawing, const Placement& to, const Surface& source, cons
             std::uint32_t* const destination = dc.surface->Row(y) + pixels.left;
             const std::uint32_t* const sourceRow = source.Row(sourceY);
             const std::uint32_t* used = sourceRow + (isDirect ? columns.At(pixels.left) : 0);
-            if (!isDirect || (&source == dc.surface.get() && !operation.CopiesSource())) {
+            if (!isDirect || (isWithinItself && !operation.CopiesSource())) {
                 for (int x = 0; x < width; ++x) {
                     std::uint32_t pixel = sourceRow[columns.At(pixels.left + x)];
                     if (mergesLines) {

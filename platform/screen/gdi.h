@@ -190,6 +190,7 @@ struct LOGPALETTE {
     PALETTEENTRY palPalEntry[1];
 };
 HPALETTE CreatePalette(const LOGPALETTE* description);
+HPALETTE CreateHalftonePalette(HDC dc);  ///< 256 colours spread over the whole range
 HPALETTE SelectPalette(HDC dc, HPALETTE palette, BOOL background);
 UINT RealizePalette(HDC dc);  ///< a true-colour display changes 0 entries
 UINT GetPaletteEntries(HPALETTE palette, UINT start, UINT count, PALETTEENTRY* entries);

@@ -319,6 +319,15 @@ TEST(Copies, WithinOnePictureInEveryDirection) {
     }
 }
 
+TEST(Copies, WithinOnePictureThroughAClipOfSeveralParts) {
+    Canvas canvas(8, 1);
+    for (int x = 0; x < 8; ++x) SetPixel(canvas.dc, x, 0, RGB(x, 0, 0));
+    ExcludeClipRect(canvas.dc, 4, 0, 5, 1);
+    BitBlt(canvas.dc, 2, 0, 6, 1, canvas.dc, 0, 0, SRCCOPY);
+    for (const auto& [x, value] : {std::pair{2, 0}, {3, 1}, {4, 4}, {5, 3}, {6, 4}, {7, 5}})
+        EXPECT_EQ(canvas.At(x, 0) >> 16, static_cast<unsigned>(value)) << x;
+}
+
 TEST(Copies, BetweenScales) {
     Canvas large(4, 4, 2);
     Canvas small(4, 4, 1);
@@ -348,6 +357,24 @@ TEST(Surfaces, TellWhatWasDrawnAndScrollWithinAnArea) {
     EXPECT_EQ(canvas.At(3, 4), 0u);
     canvas.surface->Resize(5, 30);
     EXPECT_EQ(canvas.At(3, 4), 0u);
+}
+
+TEST(Palettes, ChangeNothingOnATrueColourDisplay) {
+    Canvas canvas;
+    const HPALETTE palette = CreateHalftonePalette(canvas.dc);
+    PALETTEENTRY entries[256];
+    ASSERT_EQ(GetPaletteEntries(palette, 0, 256, entries), 256u);
+    const auto holds = [&](int red, int green, int blue) {
+        return std::any_of(std::begin(entries), std::end(entries), [&](const PALETTEENTRY& entry) {
+            return entry.peRed == red && entry.peGreen == green && entry.peBlue == blue;
+        });
+    };
+    EXPECT_TRUE(holds(0, 0, 0) && holds(255, 255, 255) && holds(255, 0, 0) && holds(51, 102, 204));
+    const HPALETTE old = SelectPalette(canvas.dc, palette, FALSE);
+    EXPECT_EQ(old, GetStockObject(DEFAULT_PALETTE));
+    EXPECT_EQ(RealizePalette(canvas.dc), 0u);
+    SelectPalette(canvas.dc, old, FALSE);
+    DeleteObject(palette);
 }
 
 TEST(Rectangles, SetOperations) {
