@@ -11,7 +11,6 @@ namespace {
 struct Track {
     LONGLONG unit, step, start;
 
-    LONGLONG At(LONGLONG index) const { return start + step * index; }
     /// How many steps from the start on lie before a source frame.
     LONG CountBefore(LONGLONG frame) const {
         const LONGLONG distance = frame * unit - start;
@@ -19,14 +18,22 @@ struct Track {
     }
 };
 
+// Output frames `first` to `end`, from the end on, so that a block can grow in place.
 template <typename Layout>
-void InterpolateFrame(Layout* dst, const Layout* src, const Track& track, LONG index, LONG channels) {
-    const LONGLONG position = track.At(index);
-    const LONGLONG frame = position / track.unit, part = position % track.unit;
-    const Layout* before = src + frame * channels;
-    const Layout* behind = part ? before + channels : before;
-    Layout* out = dst + static_cast<std::ptrdiff_t>(index) * channels;
-    for (LONG c = 0; c < channels; ++c) out[c] = Between(before[c], behind[c], part, track.unit);
+void InterpolateFrames(Layout* dst, const Layout* src, Track track, LONG first, LONG end, LONG channels) {
+    const LONGLONG position = track.start + track.step * (end - 1LL);
+    const LONGLONG wholeStep = track.step / track.unit, partStep = track.step % track.unit;
+    LONGLONG frame = position / track.unit, part = position % track.unit;
+    for (LONG i = end - 1; i >= first; --i) {
+        const Layout* before = src + frame * channels;
+        const Layout* behind = before + (part ? channels : 0);
+        Layout* out = dst + static_cast<std::ptrdiff_t>(i) * channels;
+        for (LONG c = 0; c < channels; ++c) out[c] = Between(before[c], behind[c], part, track.unit);
+        part -= partStep;
+        const LONGLONG borrowed = part < 0;
+        part += borrowed * track.unit;
+        frame -= wholeStep + borrowed;
+    }
 }
 
 // The frames around the start of a block: the two before it and its first one.
@@ -62,10 +69,9 @@ void Interpolate(tQVRESAMPLEINSTANCE& stream, Layout* dst, LONG dstFrames, const
     const Edge<Layout> edge(stream, src, srcFrames);
     Remember(stream, src, srcUsed);
 
-    // From the end on, so that the block can grow in place.
-    for (LONG i = dstFrames - 1; i >= leading; --i) InterpolateFrame(dst, src, track, i, stream.channels);
+    InterpolateFrames(dst, src, track, leading, dstFrames, stream.channels);
     const Track early{track.unit, track.step, track.start + edge.FramesBefore * track.unit};
-    for (LONG i = 0; i < leading; ++i) InterpolateFrame(dst, edge.frames, early, i, stream.channels);
+    InterpolateFrames(dst, edge.frames, early, 0, leading, stream.channels);
 }
 
 /// The source as the interpolation reads it: filtered where the rate falls, and in a place of its own where writing
@@ -116,9 +122,8 @@ void ResampleWholeBlock(tQVRESAMPLEINSTANCE& stream, void* dst, LONG dstFrames, 
     const Track track{stream.unit, stream.step, 0};
     const LONG covered = std::min(dstFrames, static_cast<LONG>((srcFrames - 1) * track.unit / track.step + 1));
     WithLayout(stream.type, 0, [&]<typename Layout>(Layout) {
-        auto* to = static_cast<Layout*>(dst);
-        for (LONG i = covered - 1; i >= 0; --i)
-            InterpolateFrame(to, static_cast<const Layout*>(src), track, i, stream.channels);
+        InterpolateFrames(static_cast<Layout*>(dst), static_cast<const Layout*>(src), track, 0, covered,
+                          stream.channels);
         return 0;
     });
     for (LONG i = covered; i < dstFrames; ++i)

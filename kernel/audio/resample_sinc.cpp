@@ -7,6 +7,7 @@
 #include <numbers>
 
 #include "kernel/audio/sample_layout.h"
+#include "kernel/runtime/vector_clones.h"
 
 namespace {
 
@@ -54,10 +55,11 @@ void FillWeights(double* weights, double fraction) {
 }
 
 // Several sums side by side, so that no addition waits for the last one.
-double WeighUp(const double* weights, const double* samples) {
-    double sums[Lanes]{};
+[[gnu::always_inline]] inline double WeighUp(const double* weights, const double* samples) {
+    using Vector [[gnu::vector_size(Lanes * sizeof(double)), gnu::aligned(alignof(double)), gnu::may_alias]] = double;
+    Vector sums{};
     for (LONG tap = 0; tap < PaddedTaps; tap += Lanes)
-        for (LONG lane = 0; lane < Lanes; ++lane) sums[lane] += weights[tap + lane] * samples[tap + lane];
+        sums += *reinterpret_cast<const Vector*>(weights + tap) * *reinterpret_cast<const Vector*>(samples + tap);
     return (sums[0] + sums[2]) + (sums[1] + sums[3]);
 }
 
@@ -77,13 +79,14 @@ void FilterPiece(tQVRESAMPLEINSTANCE& stream, double* window, LONG frames) {
 }
 
 template <typename Layout>
-LONG WriteFrames(tQVRESAMPLEINSTANCE& stream, Layout* dst, LONG room, LONG frames) {
+QV_VECTOR_CLONES LONG WriteFrames(tQVRESAMPLEINSTANCE& stream, Layout* dst, LONG room, LONG frames) {
     double ownWeights[PaddedTaps];
+    // Counted from the frames that were kept, no position is negative.
+    const LONGLONG start = stream.position + 2 * stream.unit;
+    LONGLONG newest = start / stream.unit, part = start % stream.unit;
+    const LONGLONG wholeStep = stream.step / stream.unit, partStep = stream.step % stream.unit;
     LONG written = 0;
-    for (; written < room && stream.position < frames * stream.unit; ++written, stream.position += stream.step) {
-        // Counted from the frames that were kept, no position is negative.
-        const LONGLONG position = stream.position + 2 * stream.unit;
-        const LONGLONG newest = position / stream.unit, part = position % stream.unit;
+    for (; written < room && newest < frames + 2; ++written) {
         const double* weights = ownWeights;
         if (stream.phaseWeights.empty())
             FillWeights(ownWeights, static_cast<double>(part) / static_cast<double>(stream.unit));
@@ -92,7 +95,13 @@ LONG WriteFrames(tQVRESAMPLEINSTANCE& stream, Layout* dst, LONG room, LONG frame
         const double* samples = stream.history.data() + newest;
         for (LONG c = 0; c < stream.channels; ++c, samples += WindowFrames)
             (dst++)->Set(static_cast<typename Layout::Number>(WeighUp(weights, samples)));
+        newest += wholeStep;
+        part += partStep;
+        if (part < stream.unit) continue;
+        part -= stream.unit;
+        ++newest;
     }
+    stream.position += stream.step * written;
     return written;
 }
 
