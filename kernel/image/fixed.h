@@ -1,0 +1,28 @@
+#pragma once
+
+#include "platform/base/types.h"
+
+// 18.14 fixed point, in which pictures are placed and scaled by parts of a pixel.
+
+constexpr LONG FixedOne = 0x4000;
+constexpr LONG FixedFraction = FixedOne - 1;
+
+constexpr LONG FixedCeil(LONGLONG value) { return static_cast<LONG>((value + FixedFraction) >> 14); }
+constexpr LONG FixedMultiply(LONGLONG a, LONG b) { return static_cast<LONG>((a * b) >> 14); }
+constexpr LONG FixedDivide(LONGLONG a, LONG b) { return static_cast<LONG>(a * FixedOne / b); }
+
+/// The shares of a pixel, its right neighbour and the two below them. Each is cut to whole steps, so their sum may
+/// lie a little below one.
+struct BilinearWeights {
+    constexpr BilinearWeights(LONG x, LONG y)
+        : here((FixedOne - x) * (FixedOne - y) / FixedOne),
+          right(x * (FixedOne - y) / FixedOne),
+          below((FixedOne - x) * y / FixedOne),
+          belowRight(x * y / FixedOne) {}
+
+    constexpr LONG Mix(LONG atHere, LONG atRight, LONG atBelow, LONG atBelowRight) const {
+        return (here * atHere + right * atRight + below * atBelow + belowRight * atBelowRight) >> 14;
+    }
+
+    LONG here, right, below, belowRight;
+};
