@@ -33,7 +33,7 @@ HRESULT iff_WriteWORD(HANDLE file, WORD value);
 HRESULT iff_WriteFileID(HANDLE file, DWORD formType, DWORD size);
 HRESULT iff_ReadFormType(HANDLE file, QVIFFCHUNK* header, DWORD* formType);
 BOOL iff_IsAIFFFile(HANDLE file, DWORD* formSize);
-DWORD iff_SkipChunk(HANDLE file, DWORD size);
+ULONGLONG iff_SkipChunk(HANDLE file, DWORD size);  ///< the padded size
 HRESULT iff_FindChunkHeader(HANDLE file, DWORD id, DWORD* size, LONGLONG* remaining);
 HRESULT iff_SeekChunkHeader(HANDLE file, DWORD id, DWORD* size);
 HRESULT iff_FindChunkFromStart(HANDLE file, DWORD id, DWORD* size);

@@ -16,7 +16,7 @@ HRESULT riff_ReadFileID(HANDLE file, DWORD* size, DWORD* formType);
 HRESULT riff_SeekDataStart(HANDLE file);
 HRESULT riff_ReadChunkHeader(HANDLE file, DWORD* id, DWORD* size);
 HRESULT riff_ReadListHeader(HANDLE file, DWORD* listType, DWORD* size);
-DWORD riff_SkipChunk(HANDLE file, DWORD size);
+ULONGLONG riff_SkipChunk(HANDLE file, DWORD size);  ///< the padded size
 HRESULT riff_ReadData(HANDLE file, void* buffer, DWORD size);
 HRESULT riff_ReadDataBounded(HANDLE file, void* buffer, DWORD chunkSize, DWORD bufferSize);
 HRESULT riff_ReadDataAlloc(HANDLE file, QVRIFFDATA* data);
@@ -25,10 +25,10 @@ HRESULT riff_WriteChunk(HANDLE file, DWORD id, const void* data, DWORD size, DWO
 HRESULT riff_WriteListHeader(HANDLE file, DWORD listType, DWORD size);
 HRESULT riff_WriteFileID(HANDLE file, DWORD formType, DWORD size);
 HRESULT riff_SetRIFFSize(HANDLE file, DWORD size);
-HRESULT riff_UpdateRIFFSize(HANDLE file, LONG delta);
+HRESULT riff_UpdateRIFFSize(HANDLE file, LONGLONG delta);
 HRESULT riff_GetFileSize(HANDLE file, DWORD* size);
-HRESULT riff_SaveLocation(HANDLE file, DWORD* position);
-HRESULT riff_RestoreLocation(HANDLE file, DWORD position);
+HRESULT riff_SaveLocation(HANDLE file, LONGLONG* position);
+HRESULT riff_RestoreLocation(HANDLE file, LONGLONG position);
 HRESULT riff_ValidateChunkHeader(DWORD id, DWORD size);
 HRESULT riff_FindChunkHeader(HANDLE file, DWORD id, DWORD* size, LONGLONG* remaining);
 HRESULT riff_FindChunkHeaderInRIFF(HANDLE file, DWORD id, DWORD* size, LONGLONG* remaining);
