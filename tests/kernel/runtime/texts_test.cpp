@@ -9,6 +9,7 @@
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/locale.h"
+#include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 
