@@ -29,8 +29,9 @@ protected:
     }
     template <typename... Arguments>
     static std::string Format(const char* format, Arguments... arguments) {
-        char out[QVPRINTF_ROOM];
-        EXPECT_EQ(QvPrintF(out, format, arguments...), lstrlen(out));
+        char out[QVPRINTF_ROOM] = "";
+        const LONG length = QvPrintF(out, format, arguments...);
+        EXPECT_EQ(length, lstrlen(out));
         return out;
     }
 };
@@ -160,7 +161,8 @@ TEST_F(Texts, PositionsBothWays) {
     const auto show = [&format](LONG type, LONGLONG time, BOOL withoutFraction = FALSE) {
         char out[128];
         format.type = type;
-        EXPECT_EQ(QvNanoTimeToText(out, &format, time, withoutFraction), lstrlen(out));
+        const LONG length = QvNanoTimeToText(out, &format, time, withoutFraction);
+        EXPECT_EQ(length, lstrlen(out));
         return std::string(out);
     };
     EXPECT_EQ(show(QVPOS_TIME, 36610000000), "01:01:01.000");
