@@ -26,17 +26,6 @@ std::string MetricsPath(const char* root, LPCSTR product, DWORD version, LPCSTR 
     return path;
 }
 
-struct KeyCloser {
-    using pointer = HKEY;
-    void operator()(HKEY key) const { RegCloseKey(key); }
-};
-using UniqueKey = std::unique_ptr<RegistryKeyHandle, KeyCloser>;
-
-UniqueKey CreateKey(HKEY root, const std::string& path) {
-    HKEY key = nullptr;
-    return UniqueKey(RegCreateKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
-}
-
 }  // namespace
 
 struct tQVMETRIC {

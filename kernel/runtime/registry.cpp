@@ -72,9 +72,7 @@ BOOL QvIsPowerUser() {
 }
 
 HRESULT QvRegisterServer(HINSTANCE module, REFCLSID clsid, LPCSTR description, BOOL enable) {
-    WCHAR wide[40];
-    if (!StringFromGUID2(clsid, wide, 40)) return E_FAIL;
-    const std::string id = FromWide(wide);
+    const std::string id = BracedGuid(clsid);
     HKEY classes = nullptr;
     if (RegCreateKey(HKEY_CLASSES_ROOT, "CLSID", &classes) != ERROR_SUCCESS) return E_FAIL;
 
@@ -151,4 +149,20 @@ HRESULT QvDllCreateInstance(HMODULE module, REFCLSID clsid, IUnknown* outer, REF
     ComPtr<IClassFactory> factory;
     if (const HRESULT hr = getClassObject(clsid, IID_IClassFactory, factory.OutVoid()); FAILED(hr)) return hr;
     return factory ? factory->CreateInstance(outer, iid, object) : E_FAIL;
+}
+
+std::string BracedGuid(REFGUID guid) {
+    WCHAR text[40] = u"";
+    StringFromGUID2(guid, text, 40);
+    return FromWide(text);
+}
+
+UniqueKey OpenKey(HKEY root, const std::string& path) {
+    HKEY key = nullptr;
+    return UniqueKey(RegOpenKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
+}
+
+UniqueKey CreateKey(HKEY root, const std::string& path) {
+    HKEY key = nullptr;
+    return UniqueKey(RegCreateKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
 }

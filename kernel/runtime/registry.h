@@ -1,5 +1,8 @@
 #pragma once
 
+#include <memory>
+#include <string>
+
 #include "platform/base/registry.h"
 #include "platform/com/object.h"
 
@@ -17,3 +20,15 @@ HRESULT QvGuidToString(const GUID* guid, LPSTR out, LONG size);
 HRESULT QvGuidFromString(LPCSTR text, GUID* guid);
 HRESULT QvDllCreateInstance(HMODULE module, REFCLSID clsid, IUnknown* outer, REFIID iid, void** object);
 }
+
+/// Upper case in braces, as registry keys are named.
+std::string BracedGuid(REFGUID guid);
+
+struct KeyCloser {
+    using pointer = HKEY;
+    void operator()(HKEY key) const { RegCloseKey(key); }
+};
+/// Owns an open key.
+using UniqueKey = std::unique_ptr<RegistryKeyHandle, KeyCloser>;
+UniqueKey OpenKey(HKEY root, const std::string& path);
+UniqueKey CreateKey(HKEY root, const std::string& path);

@@ -1,0 +1,135 @@
+#include "kernel/fileio/plugin_loader.h"
+
+#include "kernel/runtime/path.h"
+#include "platform/base/fault.h"
+#include "platform/base/module.h"
+#include "platform/base/text.h"
+#include "platform/com/com.h"
+
+namespace {
+
+using State = PlugInClass::State;
+
+/// A plug-in may look for its companions in the current folder, which is its own for as long as it loads.
+HMODULE LoadInItsFolder(const std::string& path) {
+    char oldFolder[MAX_PATH] = "", folder[MAX_PATH] = "";
+    GetCurrentDirectory(sizeof oldFolder, oldFolder);
+    if (QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder) > 0) SetCurrentDirectory(folder);
+    const UINT oldMode = SetErrorMode(SEM_NOOPENFILEERRORBOX);
+    const HMODULE module = guarded(
+        PlugInPlace, [&path] { return LoadLibrary(path.c_str()); }, HMODULE{});
+    SetErrorMode(oldMode);
+    SetCurrentDirectory(oldFolder);
+    return module;
+}
+
+HRESULT LoadFactory(PlugInRecord& record) {
+    if (record.module) return record.factory ? S_OK : E_FAIL;
+    const HMODULE module = LoadInItsFolder(record.path);
+    if (!module) return E_FAIL;
+    const auto getClassObject = reinterpret_cast<DLLGETCLASSOBJECT>(GetProcAddress(module, "DllGetClassObject"));
+    HRESULT hr = E_NOINTERFACE;
+    if (getClassObject) {
+        void** factory = record.factory.OutVoid();
+        hr = guarded(
+            PlugInPlace, [&] { return getClassObject(record.clsid, IID_IClassFactory, factory); }, E_UNEXPECTED);
+    }
+    if (SUCCEEDED(hr) && !record.factory) hr = E_NOINTERFACE;
+    if (FAILED(hr)) {
+        record.factory.Reset();
+        FreeLibrary(module);
+        return hr;
+    }
+    record.module = module;
+    return S_OK;
+}
+
+struct ClassTexts {
+    WCHAR extensions[MAX_PATH] = u"";
+    WCHAR typeName[MAX_PATH] = u"";
+};
+
+// The kinds of class share most of these operations, but no interface.
+
+template <typename Class>
+HRESULT Bind(Class* object, IQvFileIOManager* manager, LONG index) {
+    const HRESULT hr = object->SetSite(manager);
+    return FAILED(hr) ? hr : object->SetIndex(index);
+}
+HRESULT Bind(IQvNetReadFileClass*, IQvFileIOManager*, LONG) { return S_OK; }
+
+template <typename Class>
+HRESULT ReadTexts(Class* object, ClassTexts& texts) {
+    return object->GetStrings(nullptr, 0, texts.extensions, MAX_PATH, texts.typeName, MAX_PATH);
+}
+HRESULT ReadTexts(IQvNetReadFileClass* object, ClassTexts& texts) {
+    return object->GetStrings(nullptr, 0, texts.extensions, MAX_PATH, nullptr, 0, texts.typeName, MAX_PATH);
+}
+
+template <PlugInPart Part>
+HRESULT SetUpClass(PlugInRecord& record, IQvFileIOManager* manager) {
+    using Class = typename PlugInInterface<Part>::Type;
+    PlugInClass& offered = record[Part];
+    void* made = nullptr;
+    HRESULT hr = guarded(
+        PlugInPlace, [&] { return record.factory->CreateInstance(nullptr, InterfaceId<Class>, &made); }, E_UNEXPECTED);
+    if (SUCCEEDED(hr) && !made) hr = E_NOINTERFACE;
+    if (FAILED(hr)) return hr;
+    const auto object = ComPtr<Class>::Adopt(static_cast<Class*>(made));
+
+    CLSID clsid{};
+    ClassTexts texts;
+    const bool needsTexts = !offered.hasExtensions || !record.hasTypeName;
+    hr = guarded(
+        PlugInPlace,
+        [&] {
+            HRESULT result = Bind(object.Get(), manager, offered.index);
+            if (SUCCEEDED(result)) result = object->GetClassID(&clsid);
+            if (SUCCEEDED(result) && needsTexts) result = ReadTexts(object.Get(), texts);
+            return result;
+        },
+        E_UNEXPECTED);
+    if (FAILED(hr)) return hr;
+
+    if (clsid != offered.clsid) record.isCacheStale = true;
+    offered.clsid = clsid;
+    if (needsTexts) {
+        record.isCacheStale = record.hasTypeName = offered.hasExtensions = true;
+        offered.extensions = FromWide(texts.extensions);
+        record.typeName = FromWide(texts.typeName);
+    }
+    offered.object = object.template As<IUnknown>();
+    return S_OK;
+}
+
+template <PlugInPart Part>
+HRESULT LoadClass(PlugInRecord& record, IQvFileIOManager* manager) {
+    PlugInClass& offered = record[Part];
+    if (offered.state != State::NotTried || !record.Offers(Part)) return S_OK;
+    HRESULT hr = LoadFactory(record);
+    if (SUCCEEDED(hr)) hr = SetUpClass<Part>(record, manager);
+    offered.state = SUCCEEDED(hr) ? State::Loaded : State::Excluded;
+    return hr;
+}
+
+}  // namespace
+
+HRESULT LoadPlugInClasses(PlugInRecord& record, IQvFileIOManager* manager) {
+    const HRESULT netReader = LoadClass<PlugInPart::NetReader>(record, manager);
+    const HRESULT renderer = LoadClass<PlugInPart::Renderer>(record, manager);
+    const HRESULT editor = LoadClass<PlugInPart::Editor>(record, manager);
+    const HRESULT reader = LoadClass<PlugInPart::Reader>(record, manager);
+    WriteFormatCache(record);
+    for (const HRESULT hr : {reader, editor, renderer})
+        if (FAILED(hr)) return hr;
+    return netReader;
+}
+
+HRESULT GetPlugInClass(PlugInRecord& record, PlugInPart part, IQvFileIOManager* manager, REFIID iid, void** out) {
+    *out = nullptr;
+    PlugInClass& offered = record[part];
+    HRESULT hr = S_OK;
+    if (!offered.object && offered.state == State::NotTried) hr = LoadPlugInClasses(record, manager);
+    if (offered.object) return offered.object->QueryInterface(iid, out);
+    return FAILED(hr) ? hr : E_NOINTERFACE;
+}

@@ -1,0 +1,56 @@
+#include "kernel/fileio/plugin_registration.h"
+
+#include <string>
+
+#include "kernel/fileio/plugin_registry.h"
+#include "kernel/runtime/registry.h"
+#include "platform/base/module.h"
+#include "platform/base/text.h"
+
+namespace {
+
+constexpr LANGID RegisteredLanguage = 1033;
+
+HRESULT ResultOf(LONG error) {
+    return error == ERROR_SUCCESS ? S_OK : MakeHresult(0x80070000 | (static_cast<DWORD>(error) & 0xFFFF));
+}
+
+std::string KeyOf(REFCLSID clsid) { return std::string(PlugInRegistryKey) + '\\' + BracedGuid(clsid); }
+
+}  // namespace
+
+HRESULT QvFileFormat_Register(const FILEFORMAT_REG* registration) {
+    char path[MAX_PATH];
+    if (!GetModuleFileName(registration->module, path, sizeof path)) return ResultOf(static_cast<LONG>(GetLastError()));
+    HKEY key = nullptr;
+    LONG error = RegCreateKey(HKEY_LOCAL_MACHINE, KeyOf(registration->clsid).c_str(), &key);
+    if (error != ERROR_SUCCESS) return ResultOf(error);
+    const auto writeText = [key](LPCSTR name, LPCSTR text) {
+        return RegSetValueEx(key, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(text), lstrlen(text) + 1);
+    };
+    const auto writeNumber = [key](LPCSTR name, DWORD number) {
+        return RegSetValueEx(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&number), sizeof number);
+    };
+    error = writeText("", registration->name);
+    if (error == ERROR_SUCCESS) error = writeText("Path", path);
+    if (error == ERROR_SUCCESS) error = writeNumber("Access", registration->access);
+    if (error == ERROR_SUCCESS) error = writeNumber("StreamType", registration->streamType);
+    RegCloseKey(key);
+    return ResultOf(error);
+}
+
+HRESULT QvFileFormat_RegisterEx(HMODULE module, REFCLSID clsid, LPCSTR name, DWORD access, DWORD streamType) {
+    const FILEFORMAT_REG registration{module, clsid, name, nullptr, nullptr, access, streamType, 0, RegisteredLanguage};
+    return QvFileFormat_Register(&registration);
+}
+
+HRESULT QvFileFormat_Unregister(REFCLSID clsid) {
+    QvDeleteRegKeyTree(HKEY_LOCAL_MACHINE, KeyOf(clsid).c_str());
+    return S_OK;
+}
+
+HRESULT QvDeleteRegKeyTree(HKEY parent, LPCSTR name) {
+    if (!name || !*name) return E_FAIL;
+    const LONG error = QvRegDeleteKey(parent, name);
+    return error == ERROR_FILE_NOT_FOUND ? S_OK : ResultOf(error);
+}
