@@ -74,7 +74,7 @@ struct MonitorFunctions {
     decltype(&GetMonitorInfo) getInfo = OnlyInfo;
     decltype(&MonitorFromWindow) fromWindow = OnlyFromWindow;
 };
-MonitorFunctions system;
+MonitorFunctions monitorFunctions;
 
 template <typename Function>
 void Bind(HMODULE module, const char* name, Function& function) {
@@ -86,7 +86,7 @@ void Bind(HMODULE module, const char* name, Function& function) {
 RECT AreaOf(HMONITOR monitor, BOOL work) {
     MONITORINFO information{};
     information.cbSize = sizeof information;
-    system.getInfo(monitor, &information);
+    monitorFunctions.getInfo(monitor, &information);
     return work ? information.rcWork : information.rcMonitor;
 }
 
@@ -119,41 +119,43 @@ BOOL IsVisibleOnScreen(const RECT& rectangle) {
 
 BOOL QvMonitor_Initialize() {
     const HMODULE user = GetModuleHandle("USER32");
-    Bind(user, "EnumDisplayMonitors", system.enumerate);
-    Bind(user, "MonitorFromRect", system.fromRect);
-    Bind(user, "MonitorFromPoint", system.fromPoint);
-    Bind(user, "GetMonitorInfoA", system.getInfo);
-    Bind(user, "MonitorFromWindow", system.fromWindow);
+    Bind(user, "EnumDisplayMonitors", monitorFunctions.enumerate);
+    Bind(user, "MonitorFromRect", monitorFunctions.fromRect);
+    Bind(user, "MonitorFromPoint", monitorFunctions.fromPoint);
+    Bind(user, "GetMonitorInfoA", monitorFunctions.getInfo);
+    Bind(user, "MonitorFromWindow", monitorFunctions.fromWindow);
     return TRUE;
 }
 
 BOOL QvMonitor_GetMonitorInfo(HMONITOR monitor, MONITORINFO* information) {
-    return system.getInfo(monitor, information);
+    return monitorFunctions.getInfo(monitor, information);
 }
-HMONITOR QvMonitor_MonitorFromPoint(POINT point, DWORD flags) { return system.fromPoint(point, flags); }
-HMONITOR QvMonitor_MonitorFromRect(const RECT* rectangle, DWORD flags) { return system.fromRect(rectangle, flags); }
-HMONITOR QvMonitor_MonitorFromWindow(HWND window, DWORD flags) { return system.fromWindow(window, flags); }
+HMONITOR QvMonitor_MonitorFromPoint(POINT point, DWORD flags) { return monitorFunctions.fromPoint(point, flags); }
+HMONITOR QvMonitor_MonitorFromRect(const RECT* rectangle, DWORD flags) {
+    return monitorFunctions.fromRect(rectangle, flags);
+}
+HMONITOR QvMonitor_MonitorFromWindow(HWND window, DWORD flags) { return monitorFunctions.fromWindow(window, flags); }
 
 BOOL QvMonitor_EnumDisplayMonitors(HDC dc, const RECT* clip, MONITORENUMPROC callback, LPARAM data) {
-    return system.enumerate(dc, clip, callback, data);
+    return monitorFunctions.enumerate(dc, clip, callback, data);
 }
 
 BOOL QvMonitor_CenterWindow(HWND window) { return QvMonitor_CenterWindowToMonitor(window, window, FALSE); }
 
 BOOL QvMonitor_GetMonitorRect(HWND window, RECT* rectangle, BOOL work) {
-    *rectangle = AreaOf(system.fromWindow(window, MONITOR_DEFAULTTONEAREST), work);
+    *rectangle = AreaOf(monitorFunctions.fromWindow(window, MONITOR_DEFAULTTONEAREST), work);
     return TRUE;
 }
 
 BOOL QvMonitor_ClipRectToMonitor(HWND window, RECT* rectangle, BOOL work) {
-    const HMONITOR monitor = window ? system.fromWindow(window, MONITOR_DEFAULTTONEAREST)
-                                    : system.fromRect(rectangle, MONITOR_DEFAULTTONEAREST);
+    const HMONITOR monitor = window ? monitorFunctions.fromWindow(window, MONITOR_DEFAULTTONEAREST)
+                                    : monitorFunctions.fromRect(rectangle, MONITOR_DEFAULTTONEAREST);
     MoveInto(rectangle, AreaOf(monitor, work));
     return TRUE;
 }
 
 BOOL QvMonitor_CenterRectToMonitor(HWND window, RECT* rectangle, BOOL work) {
-    CentreIn(rectangle, AreaOf(system.fromWindow(window, MONITOR_DEFAULTTONEAREST), work));
+    CentreIn(rectangle, AreaOf(monitorFunctions.fromWindow(window, MONITOR_DEFAULTTONEAREST), work));
     return TRUE;
 }
 
@@ -179,7 +181,7 @@ BOOL QvMonitor_IsWindowOnScreen(HWND window) {
 BOOL QvMonitor_IsRectOnScreen(const RECT* rectangle) { return IsVisibleOnScreen(*rectangle); }
 
 BOOL QvMonitor_IsPointOnScreen(const POINT* point) {
-    const HMONITOR monitor = system.fromPoint(*point, MONITOR_DEFAULTTONULL);
+    const HMONITOR monitor = monitorFunctions.fromPoint(*point, MONITOR_DEFAULTTONULL);
     if (!monitor) return FALSE;
     const RECT area = AreaOf(monitor, FALSE);
     return PtInRect(&area, *point);
