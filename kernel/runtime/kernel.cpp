@@ -6,6 +6,9 @@
 #include "kernel/runtime/strings.h"
 #include "kernel/runtime/system.h"
 #include "kernel/runtime/timer.h"
+#include "kernel/ui/monitors.h"
+#include "kernel/ui/ui_cursors.h"
+#include "kernel/ui/ui_resources.h"
 #include "platform/base/locale.h"
 #include "platform/base/module.h"
 #include "platform/base/sync.h"
@@ -32,6 +35,8 @@ bool Initialize(HINSTANCE module) {
     StartTimer();
     kernel.module = module;
     kernel.application = GetModuleHandle(nullptr);
+    QvMonitor_Initialize();
+    QvUI_ResetColorCache(TRUE);
     CreateTokenList();
     const bool isOpen = SUCCEEDED(QvLang_Open(&kernel.language, module, LANGIDFROMLCID(GetUserDefaultLCID()), 0));
     if (isOpen) {
@@ -46,6 +51,8 @@ void Terminate() {
     QvLang_DestroyStringTables(kernel.language);
     QvLang_Close(kernel.language);
     DestroyTokenList();
+    QvUI_FreeGdiCache();
+    QvUICursor_FreeCache();
     kernel = {};
 }
 
@@ -124,5 +131,9 @@ HRESULT QvKernel_CheckVersion(HWND owner, LPCSTR client, DWORD version, LONG mod
 
 LRESULT QvKernel_UserPrefChanges(HWND, UINT message, WPARAM, LPARAM) {
     if (message == WM_DISPLAYCHANGE || message == WM_SYSCOLORCHANGE) RefreshHighColorFlags();
+    if (message == WM_SYSCOLORCHANGE) {
+        QvUI_ResetColorCache(FALSE);
+        QvUI_ResetColorCache(TRUE);
+    }
     return 0;
 }
