@@ -169,6 +169,7 @@ HRESULT iff_GetAIFFWfx(HANDLE file, WAVEFORMATEX* format, DWORD* frames, DWORD* 
     std::memcpy(rate, common.rate, sizeof rate);
     const DWORD alignment = common.channels * ((common.sampleBits + 7u) / 8);
     const DWORD samplesPerSecond = aiff_ConvertRate(rate);
+    const DWORD statedFrames = common.frames;
     if (alignment > 0xFFFF) return QV_E_FORMAT;
     if (format) {
         format->wFormatTag = common.sampleBits == 8 ? FormatSigned8 : FormatBigEndian;
@@ -186,7 +187,7 @@ HRESULT iff_GetAIFFWfx(HANDLE file, WAVEFORMATEX* format, DWORD* frames, DWORD* 
     if (FAILED(iff_ReadDWORD(file, &offset)) || FAILED(iff_ReadDWORD(file, &blockSize))) return QV_E_READ;
     const ULONGLONG head = 8ull + offset;
     const DWORD dataSize = size > head ? static_cast<DWORD>(size - head) : 0;
-    if (frames) *frames = std::min(dataSize / std::max<DWORD>(alignment, 1), common.frames);
+    if (frames) *frames = std::min(dataSize / std::max<DWORD>(alignment, 1), statedFrames);
     if (dataStart) *dataStart = static_cast<DWORD>(SeekFile(file, 0, FILE_CURRENT) + offset);
     return S_OK;
 }

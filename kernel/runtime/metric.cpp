@@ -101,8 +101,8 @@ HRESULT WriteValue(HQVMETRIC store, LONG id, DWORD type, const void* data, LONG 
 LONG ReadText(HQVMETRIC store, LONG id, DWORD type, LPSTR buffer, LONG size, LPCSTR fallback, BOOL keepEmpty) {
     if (size <= 0) return 0;
     ReadResult read = ReadValue(store, id, type, buffer, size);
-    const bool isTerminated = read.bytes > 0 && buffer[read.bytes - 1] == 0;
-    if (read.isTooLarge || (!isTerminated && read.bytes >= static_cast<DWORD>(size))) read = {};
+    const bool fits = !read.isTooLarge && (read.bytes < static_cast<DWORD>(size) || buffer[read.bytes - 1] == 0);
+    if (!fits) read = {};
     std::memset(buffer + read.bytes, 0, size - read.bytes);
     if (read.isThere && (*buffer || keepEmpty)) {
         if (!*buffer) return 0;

@@ -24,7 +24,7 @@ bool IsSeparator(char c) { return c == '\\' || c == ':'; }
 /// Copies a text only when it fits; its length in any case.
 LONG CopyWhole(std::string_view text, LPSTR out, LONG size) {
     if (size > 0 && text.size() < static_cast<std::size_t>(size)) {
-        std::memcpy(out, text.data(), text.size());
+        std::copy(text.begin(), text.end(), out);
         out[text.size()] = 0;
     }
     return static_cast<LONG>(text.size());
