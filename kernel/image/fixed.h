@@ -11,6 +11,23 @@ constexpr LONG FixedCeil(LONGLONG value) { return static_cast<LONG>((value + Fix
 constexpr LONG FixedMultiply(LONGLONG a, LONG b) { return static_cast<LONG>((a * b) >> 14); }
 constexpr LONG FixedDivide(LONGLONG a, LONG b) { return static_cast<LONG>(a * FixedOne / b); }
 
+/// The pixels that a range of one axis touches, and how much of each it covers.
+struct CoveredPixels {
+    constexpr CoveredPixels(LONG low, LONG high)
+        : first(low >> 14),
+          count(FixedCeil(high) - first),
+          firstCoverage(count > 1 ? (first + 1) * FixedOne - low : high - low),
+          lastCoverage(count > 1 ? high - (first + count - 1) * FixedOne : firstCoverage) {}
+
+    constexpr bool IsEdge(LONG index) const { return index == 0 || index == count - 1; }
+    constexpr LONG Coverage(LONG index) const {
+        if (index == 0) return firstCoverage;
+        return index == count - 1 ? lastCoverage : FixedOne;
+    }
+
+    LONG first, count, firstCoverage, lastCoverage;
+};
+
 /// The shares of a pixel, its right neighbour and the two below them. Each is cut to whole steps, so their sum may
 /// lie a little below one.
 struct BilinearWeights {

@@ -35,8 +35,6 @@ constexpr LONG MaskBytes = 3 * sizeof(DWORD);
 
 const PixelLayout* LayoutOf(QVPIXELTYPE type) { return IsPixelType(type) ? &Layouts[type - QVPIXEL_FIRST] : nullptr; }
 
-const BYTE* BehindHeader(const BITMAPINFOHEADER* dib) { return reinterpret_cast<const BYTE*>(dib) + dib->biSize; }
-
 LONG PaletteSize(const BITMAPINFOHEADER* dib) {
     if (dib->biClrUsed != 0) return static_cast<LONG>(std::min<DWORD>(dib->biClrUsed, MaxColours));
     return dib->biBitCount >= 1 && dib->biBitCount <= 8 ? 1 << dib->biBitCount : 0;
@@ -46,7 +44,7 @@ const BYTE* PixelsBehindHeader(const BITMAPINFOHEADER* dib) {
     if (dib->biCompression == BI_BITFIELDS) return reinterpret_cast<const BYTE*>(dib) + sizeof *dib + MaskBytes;
     DWORD colours = dib->biClrUsed;
     if (colours == 0 && dib->biCompression == BI_RGB) colours = static_cast<DWORD>(PaletteSize(dib));
-    return BehindHeader(dib) + colours * sizeof(RGBQUAD);
+    return reinterpret_cast<const BYTE*>(ColoursOfDib(dib) + colours);
 }
 
 QVPIXELTYPE TypeFromMasks(const BITMAPINFOHEADER* header) {
@@ -68,6 +66,8 @@ struct BitmapInfo {
 };
 
 }  // namespace
+
+LONG BitsPerPixel(QVPIXELTYPE type) { return LayoutOf(type) ? LayoutOf(type)->bits : 0; }
 
 LONG QvCountBits(DWORD value) { return std::popcount(value); }
 
@@ -234,6 +234,10 @@ LONG PaddedRowSize(const BITMAPINFOHEADER* dib) {
     return static_cast<LONG>((LONGLONG{dib->biBitCount} * dib->biWidth + 31) / 32 * 4);
 }
 
+const RGBQUAD* ColoursOfDib(const BITMAPINFOHEADER* dib) {
+    return reinterpret_cast<const RGBQUAD*>(reinterpret_cast<const BYTE*>(dib) + dib->biSize);
+}
+
 ConstDibRows RowsOfDib(const BITMAPINFOHEADER* dib, const void* pixels, LONG stride) {
     return {pixels ? static_cast<const BYTE*>(pixels) : PixelsBehindHeader(dib), stride ? stride : PaddedRowSize(dib),
             dib->biHeight};
@@ -245,5 +249,5 @@ DibRows RowsOfDib(const BITMAPINFOHEADER* dib, void* pixels, LONG stride) {
 }
 
 DibPalette::DibPalette(const BITMAPINFOHEADER* dib) {
-    if (HasPalette(QvGetPixelType(dib))) std::memcpy(colours, BehindHeader(dib), PaletteSize(dib) * sizeof(RGBQUAD));
+    if (HasPalette(QvGetPixelType(dib))) std::copy_n(ColoursOfDib(dib), PaletteSize(dib), colours);
 }

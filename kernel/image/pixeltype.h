@@ -32,6 +32,8 @@ constexpr QVPIXELTYPE QVPIXEL_LAST = QVPIXEL_RGBAFLOAT;
 constexpr bool IsPixelType(QVPIXELTYPE type) { return type >= QVPIXEL_FIRST && type <= QVPIXEL_LAST; }
 constexpr bool HasPalette(QVPIXELTYPE type) { return type == QVPIXEL_PALETTE4 || type == QVPIXEL_PALETTE8; }
 
+LONG BitsPerPixel(QVPIXELTYPE type);
+
 // The compressions of our own layouts.
 constexpr DWORD BI_QVRGBA = FourCC("QVDB");
 constexpr DWORD BI_QVGREY = FourCC("QVGS");
@@ -97,6 +99,7 @@ using ConstDibRows = BasicDibRows<const BYTE>;
 DibRows RowsOfDib(const BITMAPINFOHEADER* dib, void* pixels, LONG stride);
 ConstDibRows RowsOfDib(const BITMAPINFOHEADER* dib, const void* pixels, LONG stride);
 LONG PaddedRowSize(const BITMAPINFOHEADER* dib);
+const RGBQUAD* ColoursOfDib(const BITMAPINFOHEADER* dib);
 
 /// The colours of a palettised picture, black behind the last one, so that any index is safe.
 struct DibPalette {

@@ -25,6 +25,18 @@ DWORD EffectiveFlags(DWORD flags) {
 
 }  // namespace
 
+void SetSource(QVXCHGFUNCS& exchange, const BYTE* row, LONGLONG x) {
+    const LONGLONG bits = x * BitsPerPixel(exchange.sourceType);
+    exchange.source = row + bits / 8;
+    exchange.sourceBit = static_cast<LONG>(bits % 8);
+}
+
+void SetDestination(QVXCHGFUNCS& exchange, BYTE* row, LONGLONG x) {
+    const LONGLONG bits = x * BitsPerPixel(exchange.destinationType);
+    exchange.destination = row + bits / 8;
+    exchange.destinationBit = static_cast<LONG>(bits % 8);
+}
+
 HRESULT QvXCHGGetFunctionPointers(QVPIXELTYPE destinationType, QVPIXELTYPE sourceType, DWORD flags,
                                   QVXCHGFUNCS* exchange, const QVXCHGPARAMS* parameters) {
     *exchange = {};

@@ -56,7 +56,7 @@ struct QVXCHGFUNCS {
     LONG rowOffset;  ///< bytes to the row that counts as the one below; 0 on the last row
     LONG fractionX;  ///< weight of the right neighbour, of 16384
     LONG fractionY;  ///< weight of the row below, of 16384
-    LONG areaWidth;
+    LONG areaWidth;  ///< for the reader of areas, whose left and top edges are the fractions
     LONG areaHeight;
     DWORD flagByte;
     const RGBQUAD* sourcePalette;  ///< 256 entries
@@ -84,6 +84,10 @@ constexpr DWORD QVDIB_BICUBIC = 0x04000000;
 constexpr DWORD QVDIB_HARDEDGES = 0x08000000;  ///< store partly covered pixels instead of mixing them
 
 constexpr DWORD QVDIB_QUALITY_SMOOTH = 3;  ///< from here on scaled copies interpolate
+
+/// Points the cursors at a pixel of a row.
+void SetSource(QVXCHGFUNCS& exchange, const BYTE* row, LONGLONG x);
+void SetDestination(QVXCHGFUNCS& exchange, BYTE* row, LONGLONG x);
 
 extern "C" {
 /// Chooses the kernels for a pair of types, and those of a blend operation when there are parameters.
