@@ -127,6 +127,7 @@ private:
 
     void AverageRows() {
         const auto down = SpansOf(rows_, geometry_.sample.top, geometry_.scaleY);
+        const bool strong = geometry_.scaleY >= StrongRowReduction;
         const LONG step = cubic_ ? geometry_.scaleX : geometry_.edgeStepX;
         const LONG start = geometry_.sample.left + (cubic_ ? step / 2 + FixedOne / 2 : 0);
         const auto positions = WalkSource(columns_.count, start, step, [&](LONG i) { return columns_.Coverage(i); });
@@ -144,6 +145,7 @@ private:
 
     void AverageColumns() {
         const auto across = SpansOf(columns_, geometry_.sample.left, geometry_.scaleX);
+        const bool strong = geometry_.scaleX >= StrongColumnReduction;
         const LONG step = cubic_ ? geometry_.scaleY : geometry_.edgeStepY;
         const LONG start = geometry_.sample.top + (cubic_ ? step / 2 + FixedOne / 2 : 0);
         const auto positions = WalkSource(
