@@ -7,10 +7,12 @@
 
 struct QVRGBA {
     BYTE blue, green, red, alpha;
+    bool operator==(const QVRGBA&) const = default;
 };
 
 struct QVRGBA16 {
     WORD blue, green, red, alpha;
+    bool operator==(const QVRGBA16&) const = default;
 };
 
 /// 0.0 to 1.0 for the full range.
