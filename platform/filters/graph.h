@@ -1,0 +1,221 @@
+#pragma once
+
+#include "platform/com/object.h"
+#include "platform/media/wave_format.h"
+#include "platform/screen/dib.h"
+
+// Playback graphs: a source, a splitter and decoder, and a renderer that takes the decoded samples, connected by pins.
+// A graph runs without a clock: as fast as its renderer takes what it is given.
+
+using REFERENCE_TIME = LONGLONG;  ///< 100-nanosecond units
+using REFTIME = double;           ///< seconds
+
+struct AM_MEDIA_TYPE {
+    GUID majortype;
+    GUID subtype;
+    BOOL bFixedSizeSamples;
+    BOOL bTemporalCompression;
+    ULONG lSampleSize;
+    GUID formattype;
+    IUnknown* pUnk;
+    ULONG cbFormat;
+    BYTE* pbFormat;  ///< from CoTaskMemAlloc
+};
+
+struct VIDEOINFOHEADER {
+    RECT rcSource;
+    RECT rcTarget;
+    DWORD dwBitRate;
+    DWORD dwBitErrorRate;
+    REFERENCE_TIME AvgTimePerFrame;
+    BITMAPINFOHEADER bmiHeader;
+};
+
+/// Of pictures that were coded as MPEG-2; the connection's format type says so.
+struct MPEG2VIDEOINFO {
+    VIDEOINFOHEADER hdr;
+    DWORD dwPictAspectRatioX;
+    DWORD dwPictAspectRatioY;
+    DWORD dwProfile;
+    DWORD dwLevel;
+    DWORD dwFlags;
+};
+
+enum PIN_DIRECTION { PINDIR_INPUT, PINDIR_OUTPUT };
+
+struct IBaseFilter;
+struct IFilterGraph;
+struct IPin;
+
+struct PIN_INFO {
+    IBaseFilter* pFilter;  ///< with a reference
+    PIN_DIRECTION dir;
+    WCHAR achName[128];
+};
+
+struct FILTER_INFO {
+    WCHAR achName[128];
+    IFilterGraph* pGraph;  ///< with a reference
+};
+
+struct IMediaSample : IUnknown {
+    virtual HRESULT GetPointer(BYTE** data) = 0;
+    virtual LONG GetSize() = 0;
+    virtual HRESULT GetTime(REFERENCE_TIME* start, REFERENCE_TIME* end) = 0;
+    virtual LONG GetActualDataLength() = 0;
+};
+
+struct IEnumMediaTypes : IUnknown {
+    virtual HRESULT Next(ULONG count, AM_MEDIA_TYPE** types, ULONG* fetched) = 0;
+    virtual HRESULT Reset() = 0;
+};
+
+struct IEnumPins : IUnknown {
+    virtual HRESULT Next(ULONG count, IPin** pins, ULONG* fetched) = 0;
+    virtual HRESULT Reset() = 0;
+};
+
+struct IPin : IUnknown {
+    virtual HRESULT Connect(IPin* receiver, const AM_MEDIA_TYPE* type) = 0;
+    virtual HRESULT ReceiveConnection(IPin* connector, const AM_MEDIA_TYPE* type) = 0;
+    virtual HRESULT Disconnect() = 0;
+    virtual HRESULT ConnectedTo(IPin** pin) = 0;
+    virtual HRESULT ConnectionMediaType(AM_MEDIA_TYPE* type) = 0;
+    virtual HRESULT QueryPinInfo(PIN_INFO* information) = 0;
+    virtual HRESULT QueryDirection(PIN_DIRECTION* direction) = 0;
+    virtual HRESULT QueryAccept(const AM_MEDIA_TYPE* type) = 0;
+    virtual HRESULT EnumMediaTypes(IEnumMediaTypes** types) = 0;
+    virtual HRESULT EndOfStream() = 0;
+    virtual HRESULT BeginFlush() = 0;
+    virtual HRESULT EndFlush() = 0;
+};
+
+struct IMemInputPin : IUnknown {
+    virtual HRESULT Receive(IMediaSample* sample) = 0;  ///< may wait; a failure ends the stream
+};
+
+struct IBaseFilter : IUnknown {
+    virtual HRESULT Stop() = 0;
+    virtual HRESULT Pause() = 0;
+    virtual HRESULT Run(REFERENCE_TIME start) = 0;
+    virtual HRESULT EnumPins(IEnumPins** pins) = 0;
+    virtual HRESULT QueryFilterInfo(FILTER_INFO* information) = 0;
+    virtual HRESULT JoinFilterGraph(IFilterGraph* graph, LPCWSTR name) = 0;
+};
+
+struct IFilterGraph : IUnknown {
+    virtual HRESULT AddFilter(IBaseFilter* filter, LPCWSTR name) = 0;
+    virtual HRESULT RemoveFilter(IBaseFilter* filter) = 0;
+    virtual HRESULT Disconnect(IPin* pin) = 0;
+};
+
+struct IGraphBuilder : IFilterGraph {
+    virtual HRESULT Connect(IPin* output, IPin* input) = 0;
+};
+
+struct IFileSourceFilter : IUnknown {
+    virtual HRESULT Load(LPCWSTR path, const AM_MEDIA_TYPE* type) = 0;
+};
+
+struct IFileSinkFilter : IUnknown {
+    virtual HRESULT SetFileName(LPCWSTR path, const AM_MEDIA_TYPE* type) = 0;
+};
+
+struct IMediaControl : IUnknown {
+    virtual HRESULT Run() = 0;
+    virtual HRESULT Stop() = 0;  ///< returns when no thread of the graph runs any more
+};
+
+struct IMediaPosition : IUnknown {
+    virtual HRESULT get_Duration(REFTIME* seconds) = 0;
+    virtual HRESULT get_CurrentPosition(REFTIME* seconds) = 0;
+    virtual HRESULT put_CurrentPosition(REFTIME seconds) = 0;
+};
+
+constexpr DWORD AM_SEEKING_NoPositioning = 0;
+constexpr DWORD AM_SEEKING_AbsolutePositioning = 1;
+constexpr DWORD AM_SEEKING_SeekToKeyFrame = 4;
+struct IMediaSeeking : IUnknown {
+    virtual HRESULT IsFormatSupported(const GUID* format) = 0;
+    virtual HRESULT GetTimeFormat(GUID* format) = 0;
+    virtual HRESULT SetTimeFormat(const GUID* format) = 0;  ///< only while the graph is stopped
+    virtual HRESULT GetDuration(LONGLONG* duration) = 0;
+    virtual HRESULT ConvertTimeFormat(LONGLONG* target, const GUID* targetFormat, LONGLONG source,
+                                      const GUID* sourceFormat) = 0;
+    virtual HRESULT SetPositions(LONGLONG* current, DWORD currentFlags, LONGLONG* stop, DWORD stopFlags) = 0;
+};
+
+struct IVideoWindow : IUnknown {
+    virtual HRESULT put_Visible(LONG visible) = 0;
+    virtual HRESULT put_Owner(HWND owner) = 0;
+};
+
+// Ids
+
+constexpr GUID GraphInterfaceId(DWORD first) {
+    return {first, 0x0AD4, 0x11CE, {0xB0, 0x3A, 0x00, 0x20, 0xAF, 0x0B, 0xA7, 0x70}};
+}
+/// Kinds of data that are named by a four-character code or a wave format tag.
+constexpr GUID MediaTypeId(DWORD code) {
+    return {code, 0x0000, 0x0010, {0x80, 0x00, 0x00, 0xAA, 0x00, 0x38, 0x9B, 0x71}};
+}
+constexpr GUID GraphObjectId(DWORD first) {
+    return {first, 0x524F, 0x11CE, {0x9F, 0x53, 0x00, 0x20, 0xAF, 0x0B, 0xA7, 0x70}};
+}
+
+template <>
+inline constexpr IID InterfaceId<IPin> = GraphInterfaceId(0x56A86891);
+template <>
+inline constexpr IID InterfaceId<IEnumPins> = GraphInterfaceId(0x56A86892);
+template <>
+inline constexpr IID InterfaceId<IBaseFilter> = GraphInterfaceId(0x56A86895);
+template <>
+inline constexpr IID InterfaceId<IMediaSample> = GraphInterfaceId(0x56A8689A);
+template <>
+inline constexpr IID InterfaceId<IMemInputPin> = GraphInterfaceId(0x56A8689D);
+template <>
+inline constexpr IID InterfaceId<IFilterGraph> = GraphInterfaceId(0x56A8689F);
+template <>
+inline constexpr IID InterfaceId<IFileSourceFilter> = GraphInterfaceId(0x56A868A6);
+template <>
+inline constexpr IID InterfaceId<IGraphBuilder> = GraphInterfaceId(0x56A868A9);
+template <>
+inline constexpr IID InterfaceId<IMediaControl> = GraphInterfaceId(0x56A868B1);
+template <>
+inline constexpr IID InterfaceId<IMediaPosition> = GraphInterfaceId(0x56A868B2);
+template <>
+inline constexpr IID InterfaceId<IVideoWindow> = GraphInterfaceId(0x56A868B4);
+template <>
+inline constexpr IID InterfaceId<IEnumMediaTypes>{
+    0x89C31040, 0x846B, 0x11CE, {0x97, 0xD3, 0x00, 0xAA, 0x00, 0x55, 0x59, 0x5A}};
+template <>
+inline constexpr IID InterfaceId<IMediaSeeking>{
+    0x36B73880, 0xC2C8, 0x11CF, {0x8B, 0x46, 0x00, 0x80, 0x5F, 0x6C, 0xEF, 0x60}};
+template <>
+inline constexpr IID InterfaceId<IFileSinkFilter>{
+    0xA2104830, 0x7C70, 0x11CF, {0x8B, 0xCE, 0x00, 0xAA, 0x00, 0xA3, 0xF1, 0xA6}};
+
+constexpr CLSID CLSID_FilterGraph = GraphObjectId(0xE436EBB3);
+constexpr CLSID CLSID_AsyncReader = GraphObjectId(0xE436EBB5);
+constexpr CLSID CLSID_FileWriter{0x8596E5F0, 0x0DA5, 0x11D0, {0xBD, 0x21, 0x00, 0xA0, 0xC9, 0x11, 0xCE, 0x86}};
+/// Splits and decodes MPEG-1 and MPEG-2, program and elementary streams: an output pin for each stream.
+constexpr CLSID CLSID_MpegSplitterDecoder{0xCB51EFC1, 0x40D6, 0x11D3, {0xB2, 0x65, 0x00, 0xA0, 0xC9, 0xA3, 0xA5, 0x6F}};
+
+constexpr GUID MEDIATYPE_Video = MediaTypeId(0x73646976);
+constexpr GUID MEDIATYPE_Audio = MediaTypeId(0x73647561);
+constexpr GUID MEDIATYPE_Midi = MediaTypeId(0x7364696D);
+constexpr GUID MEDIATYPE_Interleaved = MediaTypeId(0x73766169);
+constexpr GUID MEDIASUBTYPE_dvsd = MediaTypeId(0x64737664);
+constexpr GUID MEDIASUBTYPE_PCM = MediaTypeId(1);
+constexpr GUID MEDIASUBTYPE_RGB1 = GraphObjectId(0xE436EB78);
+constexpr GUID MEDIASUBTYPE_RGB4 = GraphObjectId(0xE436EB79);
+constexpr GUID MEDIASUBTYPE_RGB8 = GraphObjectId(0xE436EB7A);
+constexpr GUID MEDIASUBTYPE_RGB555 = GraphObjectId(0xE436EB7C);
+constexpr GUID MEDIASUBTYPE_RGB24 = GraphObjectId(0xE436EB7D);
+constexpr GUID MEDIASUBTYPE_RGB32 = GraphObjectId(0xE436EB7E);
+constexpr GUID FORMAT_VideoInfo{0x05589F80, 0xC356, 0x11CE, {0xBF, 0x01, 0x00, 0xAA, 0x00, 0x55, 0x59, 0x5A}};
+constexpr GUID FORMAT_WaveFormatEx{0x05589F81, 0xC356, 0x11CE, {0xBF, 0x01, 0x00, 0xAA, 0x00, 0x55, 0x59, 0x5A}};
+constexpr GUID FORMAT_MPEG2Video{0xE06D80E3, 0xDB46, 0x11CF, {0xB4, 0xD1, 0x00, 0x80, 0x5F, 0x6C, 0xBB, 0xEA}};
+constexpr GUID TIME_FORMAT_FRAME{0x7B785570, 0x8C82, 0x11CF, {0xBC, 0x0C, 0x00, 0xAA, 0x00, 0xAC, 0x74, 0xF6}};
+constexpr GUID TIME_FORMAT_SAMPLE{0x7B785572, 0x8C82, 0x11CF, {0xBC, 0x0C, 0x00, 0xAA, 0x00, 0xAC, 0x74, 0xF6}};
+constexpr GUID TIME_FORMAT_MEDIA_TIME{0x7B785574, 0x8C82, 0x11CF, {0xBC, 0x0C, 0x00, 0xAA, 0x00, 0xAC, 0x74, 0xF6}};
