@@ -1,8 +1,6 @@
 #include "platform/screen/blit.h"
 
-#include <array>
-#include <cmath>
-#include <cstring>
+#include <cstdlib>
 
 namespace {
 

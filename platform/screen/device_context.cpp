@@ -84,15 +84,10 @@ Region DeviceContext::Clip() const {
 }
 
 const std::vector<RECT>& DeviceContext::ClipBoxes() {
-    if (clipIsKnown_) return clipBoxes_;
-    clipBoxes_.clear();
-    if (surface) {
-        // A window may have become smaller since its clip was made.
-        const RECT everything{0, 0, surface->Width(), surface->Height()};
-        for (const RECT& box : Clip().Rectangles())
-            if (const RECT inside = Common(box, everything); !IsEmpty(inside)) clipBoxes_.push_back(inside);
-    }
-    clipIsKnown_ = true;
+    const SIZE size = surface ? SIZE{surface->Width(), surface->Height()} : SIZE{};
+    if (size.cx == clippedFor_.cx && size.cy == clippedFor_.cy) return clipBoxes_;
+    clippedFor_ = size;
+    clipBoxes_ = Clip().Intersect(Region(RECT{0, 0, size.cx, size.cy})).Rectangles();
     return clipBoxes_;
 }
 

@@ -56,7 +56,7 @@ struct DeviceContext : DrawingObject {
     Region Clip() const;
     /// The same as boxes, none without a surface. They hold until the next ClipChanged.
     const std::vector<RECT>& ClipBoxes();
-    void ClipChanged() { clipIsKnown_ = false; }
+    void ClipChanged() { clippedFor_ = {-1, -1}; }
 
     /// The pixel that a colour gives here: black or white on one-bit pictures.
     std::uint32_t PixelFor(COLORREF colour) const {
@@ -65,7 +65,7 @@ struct DeviceContext : DrawingObject {
 
 private:
     std::vector<RECT> clipBoxes_;
-    bool clipIsKnown_ = false;
+    SIZE clippedFor_{-1, -1};  ///< the surface's size: a window may become smaller at any time
 };
 
 std::shared_ptr<DeviceContext> FindDeviceContext(HDC dc);

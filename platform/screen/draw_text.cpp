@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/base/text.h"
+#include "platform/base/utf8.h"
 #include "platform/screen/text_run.h"
 #include "platform/screen/typeface.h"
 
@@ -94,19 +95,8 @@ private:
         return line;
     }
 
-    /// How many bytes of the text fit, up to the end of a character.
     std::size_t Fitting(std::string_view text, int width) const {
-        std::size_t low = 0, high = text.size();
-        while (low < high) {
-            const std::size_t middle = CutAtCharacter(text, (low + high + 1) / 2);
-            if (middle > low && WidthOf(text.substr(0, middle)) <= width)
-                low = middle;
-            else if (middle > low)
-                high = CutAtCharacter(text, middle - 1);
-            else
-                high = low;
-        }
-        return low;
+        return static_cast<std::size_t>(FittingBytes(dc_, text, width));
     }
 
     void Break(const Line& paragraph, int width, std::vector<Line>& lines) const {
@@ -136,20 +126,19 @@ private:
     std::size_t BreakPoint(std::string_view text, int width) const {
         std::size_t best = 0;
         for (std::size_t at = 0; at < text.size();) {
-            int bytes = 1;
-            const char32_t character = DecodeCharacter(std::string(text.substr(at, 4)).c_str(), &bytes);
-            const bool isSpace = character == ' ' && at > 0;
-            const std::size_t end = isSpace ? at : at + bytes;
-            at += bytes;
+            const std::size_t start = at;
+            const char32_t character = NextCharacter(text, at);
+            const bool isSpace = character == ' ' && start > 0;
+            const std::size_t end = isSpace ? start : at;
             if (!isSpace && character < FirstIdeograph) continue;
             if (best != 0 && WidthOf(text.substr(0, end)) > width) return best;
             best = end;
         }
         if (best != 0 && WidthOf(text.substr(0, best)) <= width) return best;
         if (format_ & DT_EDITCONTROL) {
-            int first = 1;
-            DecodeCharacter(std::string(text.substr(0, 4)).c_str(), &first);
-            return std::max<std::size_t>(Fitting(text, width), first);
+            std::size_t first = 0;
+            NextCharacter(text, first);
+            return std::max(Fitting(text, width), first);
         }
         return best != 0 ? best : text.size();
     }
@@ -173,10 +162,10 @@ void DrawLine(Drawing& drawing, const Layout& layout, const Line& line, POINT to
     }
     if (line.mnemonic < 0 || line.mnemonic >= static_cast<int>(line.text.size())) return;
     const std::string_view text = line.text;
-    int bytes = 1;
-    DecodeCharacter(line.text.c_str() + line.mnemonic, &bytes);
+    std::size_t end = line.mnemonic;
+    NextCharacter(text, end);
     const int left = topLeft.x + layout.WidthOf(text.substr(0, line.mnemonic));
-    const int right = topLeft.x + layout.WidthOf(text.substr(0, line.mnemonic + bytes));
+    const int right = topLeft.x + layout.WidthOf(text.substr(0, end));
     const int y = topLeft.y + metrics.ascent + 1;
     drawing.Fill(Common(bounds, {left, y, right, y + 1}), Ink::Plain(drawing->PixelFor(drawing->state.textColour)));
 }

@@ -61,6 +61,7 @@ public:
     std::uint32_t PixelAt(int x, int y) const {
         return pixels_[static_cast<std::size_t>(y) * scale_ * Stride() + x * scale_];
     }
+    /// Rows are those of pixels.
     std::uint32_t* Row(int y) { return pixels_.data() + static_cast<std::size_t>(y) * Stride(); }
     const std::uint32_t* Row(int y) const { return pixels_.data() + static_cast<std::size_t>(y) * Stride(); }
 

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cmath>
 #include <mutex>
 #include <numeric>
 
@@ -134,6 +133,17 @@ SIZE MeasureText(const DeviceContext& dc, std::string_view text) {
     return {width, typeface.Metrics().ascent + typeface.Metrics().descent};
 }
 
+int FittingBytes(const DeviceContext& dc, std::string_view text, int width) {
+    std::lock_guard guard(Typeface::GlyphLock());
+    int bytes = 0;
+    for (const TextPiece& piece : Compose(dc, text)) {
+        width -= piece.advance;
+        if (width < 0) break;
+        bytes += piece.bytes;
+    }
+    return bytes;
+}
+
 void DrawTextLine(Drawing& drawing, POINT topLeft, const RECT& bounds, std::string_view text) {
     const Typeface& typeface = *drawing->state.font.object->typeface;
     const POINT pen = Beside(topLeft, 0, typeface.Metrics().ascent, typeface.QuarterTurns());
@@ -153,15 +163,14 @@ BOOL GetTextExtentExPoint(HDC handle, LPCSTR text, int length, int maximum, int*
     if (!dc) return FALSE;
     const std::string_view whole = TextOf(text, length);
     *size = MeasureText(*dc, whole);
+    if (fits) *fits = FittingBytes(*dc, whole, maximum);
+    if (!positions) return TRUE;
     std::lock_guard guard(Typeface::GlyphLock());
-    int width = 0, bytes = 0, fitting = 0;
+    int width = 0;
     for (const TextPiece& piece : Compose(*dc, whole)) {
         width += piece.advance;
-        if (positions) std::fill_n(positions + bytes, piece.bytes, width);
-        bytes += piece.bytes;
-        if (width <= maximum) fitting = bytes;
+        positions = std::fill_n(positions, piece.bytes, width);
     }
-    if (fits) *fits = fitting;
     return TRUE;
 }
 

@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "platform/base/text.h"
+#include "platform/base/utf8.h"
 #include "platform/screen/pixels.h"
 
 namespace {
@@ -132,22 +133,11 @@ bool NeedsRun(char32_t character) {
     }
 }
 
-/// The character at the start of a text that needn't be terminated.
-char32_t FirstCharacter(std::string_view text, int& bytes) {
-    char buffer[5] = {};
-    text.copy(buffer, 4);
-    const char32_t character = DecodeCharacter(buffer, &bytes);
-    bytes = std::clamp(bytes, 1, static_cast<int>(text.size()));
-    return character;
-}
-
 // Up to the last letter of such a script: spaces and signs between its words belong to the run.
 std::size_t RunLength(std::string_view text) {
     std::size_t end = 0;
     for (std::size_t at = 0; at < text.size();) {
-        int bytes = 1;
-        const char32_t character = FirstCharacter(text.substr(at), bytes);
-        at += bytes;
+        const char32_t character = NextCharacter(text, at);
         if (NeedsRun(character))
             end = at;
         else if (!g_unichar_isspace(character) && !g_unichar_ispunct(character) && !g_unichar_ismark(character))
@@ -339,32 +329,38 @@ Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string
     return {Turned(picture.Taken(originX, originY + baseline, 1)), advance};
 }
 
+const Typeface::KnownGlyph& Typeface::FirstGlyph(GlyphSet& set, std::string_view text, std::size_t& bytes) const {
+    bytes = 0;
+    const char32_t character = NextCharacter(text, bytes);
+    if (NeedsRun(character)) {
+        bytes = RunLength(text);
+        const auto [place, isNew] = set.runs.try_emplace(std::string(text.substr(0, bytes)));
+        if (isNew) place->second = MakeForeignGlyph(set, place->first);
+        return place->second;
+    }
+    const auto [place, isNew] = set.others.try_emplace(character);
+    if (isNew) {
+        char encoded[5] = {};
+        place->second = MakeGlyph(set, {encoded, EncodeCharacter(character, encoded)});
+    }
+    return place->second;
+}
+
 void Typeface::Compose(std::string_view text, int scale, bool smooth, std::vector<TextPiece>& pieces) {
     GlyphSet& set = SetFor(scale, smooth);
     if (set.runs.size() >= MaximumRuns) set.runs.clear();
     while (!text.empty()) {
         const auto first = static_cast<BYTE>(text[0]);
-        int bytes = 1;
+        std::size_t bytes = 1;
         const KnownGlyph* known = nullptr;
-        if (first < 128) {
+        if (first < set.ascii.size()) {
             std::unique_ptr<KnownGlyph>& glyph = set.ascii[first];
             if (!glyph) glyph = std::make_unique<KnownGlyph>(MakeGlyph(set, text.substr(0, 1)));
             known = glyph.get();
-        } else if (const char32_t character = FirstCharacter(text, bytes); NeedsRun(character)) {
-            const std::string run(text.substr(0, RunLength(text)));
-            const auto [place, isNew] = set.runs.try_emplace(run);
-            if (isNew) place->second = MakeForeignGlyph(set, run);
-            known = &place->second;
-            bytes = static_cast<int>(run.size());
         } else {
-            const auto [place, isNew] = set.others.try_emplace(character);
-            if (isNew) {
-                char encoded[5] = {};
-                place->second = MakeGlyph(set, {encoded, EncodeCharacter(character, encoded)});
-            }
-            known = &place->second;
+            known = &FirstGlyph(set, text, bytes);
         }
-        pieces.push_back({&known->glyph, known->advance, bytes});
+        pieces.push_back({&known->glyph, known->advance, static_cast<int>(bytes)});
         text.remove_prefix(bytes);
     }
 }

@@ -357,6 +357,8 @@ TEST(Surfaces, TellWhatWasDrawnAndScrollWithinAnArea) {
     EXPECT_EQ(canvas.At(3, 4), 0u);
     canvas.surface->Resize(5, 30);
     EXPECT_EQ(canvas.At(3, 4), 0u);
+    PatBlt(canvas.dc, 0, 0, 20, 20, BLACKNESS);  // the clip is still that of the larger surface
+    EXPECT_EQ(canvas.CountOf(0), 5 * 30);
 }
 
 TEST(Palettes, ChangeNothingOnATrueColourDisplay) {
