@@ -24,28 +24,6 @@ void ForEachChunk(LONG samples, bool backwards, Work&& work) {
 }
 
 template <typename To, typename From>
-To ConvertExactly(From sample) {
-    const auto value = sample.Get();
-    To result;
-    if constexpr (IsReal<To> && IsReal<From>) {
-        result.Set(static_cast<typename To::Number>(value));
-    } else if constexpr (IsReal<To>) {
-        constexpr auto Scale = static_cast<typename To::Number>(1.0 / FullScale<From>);
-        result.Set(static_cast<typename To::Number>(value) * Scale);
-    } else if constexpr (IsReal<From>) {
-        result.Set(Truncate<To>(value * static_cast<typename From::Number>(FullScale<To>)));
-    } else {
-        constexpr bool MayExceed = std::is_same_v<From, Unpacked24>;
-        const std::int32_t whole = MayExceed ? std::clamp(value, Lowest<From>, Highest<From>) : value;
-        if constexpr (To::Bits >= From::Bits)
-            result.Set(whole << (To::Bits - From::Bits));
-        else
-            result.Set(whole >> (From::Bits - To::Bits));
-    }
-    return result;
-}
-
-template <typename To, typename From>
 [[gnu::always_inline]] inline void ConvertPlainly(To* __restrict dst, const From* __restrict src, LONG samples) {
     for (LONG i = 0; i < samples; ++i) dst[i] = ConvertExactly<To>(src[i]);
 }

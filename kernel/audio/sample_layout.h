@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <limits>
 #include <type_traits>
 
@@ -131,6 +132,29 @@ inline std::int32_t Truncate(Real value) {
         const auto inRange = static_cast<std::int32_t>(value < Limit ? value : Real(0));
         return value < Limit ? inRange : Highest<Layout>;
     }
+}
+
+/// A sample in another layout. Integers are shifted, so narrower ones are rounded down.
+template <typename To, typename From>
+inline To ConvertExactly(From sample) {
+    const auto value = sample.Get();
+    To result;
+    if constexpr (IsReal<To> && IsReal<From>) {
+        result.Set(static_cast<typename To::Number>(value));
+    } else if constexpr (IsReal<To>) {
+        constexpr auto Scale = static_cast<typename To::Number>(1.0 / FullScale<From>);
+        result.Set(static_cast<typename To::Number>(value) * Scale);
+    } else if constexpr (IsReal<From>) {
+        result.Set(Truncate<To>(value * static_cast<typename From::Number>(FullScale<To>)));
+    } else {
+        constexpr bool MayExceed = std::is_same_v<From, Unpacked24>;
+        const std::int32_t whole = MayExceed ? std::clamp(value, Lowest<From>, Highest<From>) : value;
+        if constexpr (To::Bits >= From::Bits)
+            result.Set(whole << (To::Bits - From::Bits));
+        else
+            result.Set(whole >> (From::Bits - To::Bits));
+    }
+    return result;
 }
 
 /// The sample that lies `part` of `whole` of the way from one to the next.
