@@ -28,7 +28,8 @@ struct ScrollBarState {
     int maximum = 100;
     int page = 0;
     int position = 0;
-    int trackPosition = 0;  ///< of the thumb while it is dragged
+    int trackPosition = 0;
+    bool isTracked = false;  ///< the thumb is dragged, and shows `trackPosition`
     bool isEnabled = true;
 };
 

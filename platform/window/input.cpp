@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <utility>
 
 // The queue of what has happened on the desktop. Events become messages only when somebody asks for one: until then
 // the program may have moved, disabled or captured something.
@@ -112,11 +113,13 @@ bool TakeDesktopEvents() {
     InputQueue& queue = Input();
     std::vector<DesktopEvent> events = Backend().TakeEvents();
     for (DesktopEvent& event : events) {
-        if (IsOfMouse(event)) event.point = PointerForProgram(event.point);
+        if (IsOfMouse(event)) {
+            event.point = PointerForProgram(event.point);
+            const POINT last = std::exchange(queue.lastPoint, event.point);
+            const bool isNews = event.point.x != last.x || event.point.y != last.y;
+            if (event.kind == Kind::PointerMove && !isNews) continue;
+        }
         if (event.kind == Kind::PointerMove) {
-            const bool isNews = event.point.x != queue.lastPoint.x || event.point.y != queue.lastPoint.y;
-            queue.lastPoint = event.point;
-            if (!isNews) continue;
             if (!queue.events.empty() && queue.events.back().event.kind == Kind::PointerMove) queue.events.pop_back();
         }
         queue.Add(std::move(event));

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/screen/control_faces.h"
+#include "platform/screen/painter.h"
 #include "platform/window/frame.h"
 #include "platform/window/input.h"
 #include "platform/window/painting.h"
@@ -64,35 +64,42 @@ void DrawSunkenEdge(HDC dc, const Window& window, const RECT& edge) {
     FrameRect(dc, &edge, GetSysColorBrush(window.exStyle & WS_EX_CLIENTEDGE ? COLOR_3DDKSHADOW : COLOR_BTNSHADOW));
 }
 
-void DrawCaptionButton(HDC dc, const Window& window, const RECT& caption, int hit, int pressed) {
-    const RECT button = CaptionButton(window, caption, hit);
-    if (IsEmpty(button)) return;
-    const ControlState state{.isHot = hit == pressed, .isPressed = hit == pressed};
-    if (hit == HTCLOSE) {
-        PaintCloseButton(dc, button, state);
-        return;
-    }
+void DrawCaptionButton(HDC dc, const RECT& button, int hit, bool isPressed) {
     Painter painter(dc);
-    if (state.isPressed) painter.Fill(button, look::Radius, look::Pressed);
+    if (isPressed) painter.Fill(button, look::Radius, look::Pressed);
     const int x = (button.left + button.right) / 2, y = (button.top + button.bottom) / 2;
     constexpr int Reach = 4;
-    if (hit == HTMINBUTTON)
-        painter.Stroke({{x - Reach + 0.5, y + 0.5}, {x + Reach - 0.5, y + 0.5}}, look::Glyph, 1);
-    else
-        painter.Edge({x - Reach, y - Reach, x + Reach, y + Reach}, 1, look::Glyph);
+    switch (hit) {
+        case HTCLOSE:
+            painter.Cross(button, look::Glyph);
+            break;
+        case HTMINBUTTON:
+            painter.Stroke({{x - Reach + 0.5, y + 0.5}, {x + Reach - 0.5, y + 0.5}}, look::Glyph, 1);
+            break;
+        default:
+            painter.Edge({x - Reach, y - Reach, x + Reach, y + Reach}, 1, look::Glyph);
+            break;
+    }
 }
 
-void DrawCaptionBar(HDC dc, const Window& window, const RECT& caption, int pressed) {
-    if (IsEmpty(caption)) return;
-    DrawCaption(window.handle, dc, &caption, DC_TEXT | (window.looksActive ? DC_ACTIVE : 0));
-    for (int hit : {HTCLOSE, HTMAXBUTTON, HTMINBUTTON}) DrawCaptionButton(dc, window, caption, hit, pressed);
+/// The bar reaches over the border up to its line, so that it spans the window.
+void DrawCaptionBar(HDC dc, const Window& window, const FrameLayout& layout, int pressed) {
+    if (IsEmpty(layout.caption)) return;
+    const int inner = layout.inside.left - GetSystemMetrics(SM_CXBORDER);
+    const RECT bar{layout.caption.left - inner, layout.caption.top - inner, layout.caption.right + inner,
+                   layout.caption.bottom};
+    FillRect(dc, &bar, GetSysColorBrush(window.looksActive ? COLOR_ACTIVECAPTION : COLOR_INACTIVECAPTION));
+    DrawCaption(window.handle, dc, &layout.caption, DC_TEXT | (window.looksActive ? DC_ACTIVE : 0));
+    for (int hit : {HTCLOSE, HTMAXBUTTON, HTMINBUTTON})
+        if (const RECT button = CaptionButton(window, layout.caption, hit); !IsEmpty(button))
+            DrawCaptionButton(dc, button, hit, hit == pressed);
 }
 
 /// Follows the press on a button of the caption; true when it is released over it.
 bool TrackCaptionButton(Window& window, int hit) {
     const auto draw = [&](int pressed) {
         const HDC dc = OpenContext(window, WindowPart::Frame);
-        DrawCaptionBar(dc, window, LayOutFrame(window).caption, pressed);
+        DrawCaptionBar(dc, window, LayOutFrame(window), pressed);
         CloseContext(dc);
     };
     SetCapture(window.handle);
@@ -147,7 +154,7 @@ void PaintFrame(Window& window, HRGN region) {
     const FrameLayout layout = LayOutFrame(window);
     if (!IsDecorated(window)) {
         DrawBorder(dc, frame, layout);
-        DrawCaptionBar(dc, window, layout.caption, 0);
+        DrawCaptionBar(dc, window, layout, 0);
     }
     if (!IsEmpty(layout.menu)) PaintMenuBar(window, dc, layout.menu);
     DrawSunkenEdge(dc, window, layout.edge);
@@ -167,7 +174,7 @@ void RedrawCaption(Window& window) {
     const RECT caption = LayOutFrame(window).caption;
     if (IsEmpty(caption) || !IsShown(window)) return;
     const RECT frame = FrameOnScreen(window);
-    const Region area(Moved(caption, frame.left, frame.top));
+    const Region area(RECT{frame.left, frame.top, frame.right, frame.top + caption.bottom});
     Invalidate(window, area, RDW_INVALIDATE | RDW_FRAME | RDW_NOCHILDREN);
 }
 

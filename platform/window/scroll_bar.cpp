@@ -68,7 +68,9 @@ public:
             StopLayerTimer(window, Repeat);
             current_ = outer;
         } else {
+            bar_.state.isTracked = true;
             FollowPointer();
+            bar_.state.isTracked = false;
             Notify(SB_THUMBPOSITION, bar_.state.trackPosition);
         }
         if (CaptureWindow() == &window) ReleaseCapture();
@@ -214,7 +216,8 @@ ScrollBarLayout LayOutScrollBar(const RECT& area, bool isVertical, const ScrollB
     if (!state.isEnabled || greatest <= state.minimum || trackLength <= LeastThumbLength) return layout;
     const int range = state.maximum - state.minimum + 1;
     const LONG thumb = std::max(MulDiv(trackLength, state.page, range), LeastThumbLength);
-    const LONG offset = MulDiv(trackLength - thumb, state.position - state.minimum, greatest - state.minimum);
+    const int shown = state.isTracked ? state.trackPosition : state.position;
+    const LONG offset = MulDiv(trackLength - thumb, shown - state.minimum, greatest - state.minimum);
     layout.thumb = Piece(area, isVertical, start + arrow + offset, thumb);
     return layout;
 }
@@ -231,14 +234,15 @@ ScrollPart HitTestScrollBar(const ScrollBarLayout& layout, bool isVertical, POIN
 void DrawScrollBar(HDC dc, const RECT& area, bool isVertical, const ScrollBarState& state, ScrollPart hot,
                    bool isPressed) {
     const ScrollBarLayout layout = LayOutScrollBar(area, isVertical, state);
-    const auto look = [&](ScrollPart part) {
-        return ControlState{
-            .isDisabled = IsEmpty(layout.thumb), .isHot = hot == part, .isPressed = hot == part && isPressed};
-    };
     FillRect(dc, &area, GetSysColorBrush(COLOR_SCROLLBAR));
-    PaintArrowButton(dc, layout.lineUp, isVertical ? Side::Up : Side::Left, look(ScrollPart::LineUp));
-    PaintArrowButton(dc, layout.lineDown, isVertical ? Side::Down : Side::Right, look(ScrollPart::LineDown));
-    if (!IsEmpty(layout.thumb)) PaintScrollThumb(dc, layout.thumb, isVertical, look(ScrollPart::Thumb));
+    const auto drawArrow = [&](const RECT& arrow, ScrollPart part, Side side) {
+        Painter painter(dc);
+        if (hot == part) painter.Fill(arrow, look::Radius, isPressed ? look::Pressed : look::Hover);
+        painter.Chevron(arrow, side, IsEmpty(layout.thumb) ? look::GreyGlyph : look::Glyph);
+    };
+    drawArrow(layout.lineUp, ScrollPart::LineUp, isVertical ? Side::Up : Side::Left);
+    drawArrow(layout.lineDown, ScrollPart::LineDown, isVertical ? Side::Down : Side::Right);
+    if (!IsEmpty(layout.thumb)) PaintScrollThumb(dc, layout.thumb, isVertical, {.isHot = hot == ScrollPart::Thumb});
 }
 
 void TrackScrollBar(const ScrollBarInUse& bar, POINT screen) { Tracking(bar, screen).Run(); }

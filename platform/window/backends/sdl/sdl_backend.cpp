@@ -1,0 +1,492 @@
+#include <SDL.h>
+#include <SDL_syswm.h>
+#include <poll.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+#include <utility>
+
+#include "platform/window/backend.h"
+#include "platform/window/backends/sdl/cursors.h"
+#include "platform/window/backends/sdl/keys.h"
+#include "platform/window/backends/sdl/x11.h"
+
+// Real windows on a real desktop. SDL only fetches events here; the core waits by itself.
+
+namespace {
+
+struct SdlWindow : NativeWindow {
+    SDL_Window* window = nullptr;
+    HWND handle = nullptr;
+    x11::WindowId id = 0;
+
+    ~SdlWindow() override { SDL_DestroyWindow(window); }
+};
+
+SdlWindow& Of(NativeWindow& window) { return static_cast<SdlWindow&>(window); }
+
+/// Who changes between two windows of ours is nowhere for a moment; only after this time he has left.
+constexpr int FocusChangeMilliseconds = 40;
+constexpr Uint32 FocusAnswerMilliseconds = 500;
+
+using Kind = DesktopEvent::Kind;
+
+/// Ends after everything that was made within it.
+struct VideoSession {
+    VideoSession() = default;
+    ~VideoSession() { SDL_QuitSubSystem(SDL_INIT_VIDEO); }
+    VideoSession(const VideoSession&) = delete;
+    VideoSession& operator=(const VideoSession&) = delete;
+};
+
+class SdlBackend : public DesktopBackend {
+public:
+    explicit SdlBackend(int scale) : scale_(scale) {}
+
+    bool HasUser() const override { return true; }
+    std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) override;
+    void Show(NativeWindow& window, int command) override;
+    void SetPlace(NativeWindow& window, const RECT& client) override;
+    void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) override;
+    void SetTitle(NativeWindow& window, const std::string& title) override {
+        SDL_SetWindowTitle(Of(window).window, title.c_str());
+    }
+    void SetIcon(NativeWindow& window, HICON icon) override {
+        if (const SurfaceHandle picture = PictureOfIcon(icon, scale_))
+            SDL_SetWindowIcon(Of(window).window, picture.get());
+    }
+    void SetShape(NativeWindow& window, const Region* shape) override;
+    void Raise(NativeWindow& window, bool activate) override;
+    void Present(NativeWindow& window, const Surface& surface, const Region& damage) override;
+
+    void SetPointer(HCURSOR cursor) override { cursors_.Show(cursor, scale_); }
+    POINT PointerPosition() override;
+    bool MovePointer(POINT point) override { return SDL_WarpMouseGlobal(point.x * scale_, point.y * scale_) == 0; }
+    void GrabPointer(NativeWindow* window) override { SDL_CaptureMouse(window ? SDL_TRUE : SDL_FALSE); }
+    bool IsPointerOutside() override {
+        SDL_PumpEvents();
+        return !SDL_GetMouseFocus();
+    }
+    bool IsKeyDownNow(int key) override;
+
+    std::vector<MonitorRecord> Monitors() override;
+    int Scale() override { return scale_; }
+
+    std::string ClipboardText() override;
+    void SetClipboardText(const std::string& text) override {
+        SDL_SetClipboardText(text.c_str());
+        isClipboardOurs_ = true;
+    }
+    bool IsClipboardOurs() override {
+        SDL_PumpEvents();
+        return isClipboardOurs_;
+    }
+
+    std::vector<DesktopEvent> TakeEvents() override;
+    int EventDescriptor() override { return descriptor_; }
+
+private:
+    VideoSession session_;
+
+    void Take(const SDL_Event& event, std::vector<DesktopEvent>& events);
+    void TakeWindowEvent(const SDL_WindowEvent& event, std::vector<DesktopEvent>& events);
+    void TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events);
+    void TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events);
+    void NotePlace(SDL_Window* window);
+    void AddPlaces(std::vector<DesktopEvent>& events);
+    void AddLeaving(std::vector<DesktopEvent>& events);
+
+    bool IsOldNews(HWND focused);
+    void LearnConnection(SdlWindow& window);
+    SdlWindow* Find(Uint32 id) const;
+    RECT PlaceOf(SDL_Window* window) const;
+    void NoteServerPoint(const SDL_SysWMmsg& message);
+    POINT OnScreen(Uint32 windowId, int x, int y) const;
+    RECT ToUnits(const SDL_Rect& r) const {
+        return {r.x / scale_, r.y / scale_, (r.x + r.w) / scale_, (r.y + r.h) / scale_};
+    }
+
+    int scale_ = 1;
+    int descriptor_ = -1;
+    x11::Display display_ = nullptr;
+    CursorSet cursors_;
+    bool isClipboardOurs_ = false;
+    bool hasLostFocus_ = false;
+    HWND awaitedFocus_ = nullptr;
+    Uint32 awaitedUntil_ = 0;
+    std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
+    std::vector<SDL_Window*> movedWindows_;
+    std::vector<std::string> droppedFiles_;
+};
+
+// ---- Windows
+
+void SdlBackend::LearnConnection(SdlWindow& window) {
+    SDL_SysWMinfo information;
+    SDL_VERSION(&information.version);
+    if (!SDL_GetWindowWMInfo(window.window, &information)) return;
+    if (information.subsystem == SDL_SYSWM_X11) {
+        display_ = information.info.x11.display;
+        window.id = information.info.x11.window;
+        descriptor_ = x11::Descriptor(display_);
+    }
+}
+
+std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowRequest& request) {
+    Uint32 flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_ALLOW_HIGHDPI;
+    if (!request.decorated) flags |= SDL_WINDOW_BORDERLESS;
+    if (request.resizable) flags |= SDL_WINDOW_RESIZABLE;
+    if (request.topmost) flags |= SDL_WINDOW_ALWAYS_ON_TOP;
+    if (!request.inTaskList) flags |= SDL_WINDOW_SKIP_TASKBAR;
+    if (request.isMenuOrTip) flags |= SDL_WINDOW_POPUP_MENU;
+    // Menus and tips are none of the window manager's business: it would give them the keyboard.
+    SDL_SetHint(SDL_HINT_X11_FORCE_OVERRIDE_REDIRECT, request.isMenuOrTip ? "1" : "0");
+
+    auto window = std::make_unique<SdlWindow>();
+    const RECT& area = request.client;
+    window->handle = request.window;
+    window->window = SDL_CreateWindow(request.title.c_str(), area.left * scale_, area.top * scale_,
+                                      std::max<int>((area.right - area.left) * scale_, 1),
+                                      std::max<int>((area.bottom - area.top) * scale_, 1), flags);
+    if (!window->window) return window;
+    SDL_SetWindowData(window->window, "record", window.get());
+    LearnConnection(*window);
+    if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(display_, window->id);
+    if (window->id && request.owner) x11::SetOwner(display_, window->id, Of(*request.owner).id);
+    return window;
+}
+
+void SdlBackend::Show(NativeWindow& window, int command) {
+    SDL_Window* target = Of(window).window;
+    switch (command) {
+        case SW_HIDE:
+            SDL_HideWindow(target);
+            break;
+        case SW_MINIMIZE:
+            SDL_MinimizeWindow(target);
+            break;
+        case SW_MAXIMIZE:
+            SDL_MaximizeWindow(target);
+            break;
+        case SW_RESTORE:
+            SDL_RestoreWindow(target);
+            break;
+        default:
+            SDL_ShowWindow(target);
+            break;
+    }
+}
+
+void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
+    const RECT area{client.left * scale_, client.top * scale_, std::max(client.right, client.left + 1) * scale_,
+                    std::max(client.bottom, client.top + 1) * scale_};
+    if (Of(window).id) {
+        x11::Place(display_, Of(window).id, area);
+        return;
+    }
+    SDL_SetWindowPosition(Of(window).window, area.left, area.top);
+    SDL_SetWindowSize(Of(window).window, area.right - area.left, area.bottom - area.top);
+}
+
+void SdlBackend::SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) {
+    SDL_SetWindowMinimumSize(Of(window).window, minimum.cx * scale_, minimum.cy * scale_);
+    SDL_SetWindowMaximumSize(Of(window).window, maximum.cx * scale_, maximum.cy * scale_);
+}
+
+void SdlBackend::SetShape(NativeWindow& window, const Region* shape) {
+    if (!Of(window).id) return;
+    std::vector<RECT> rectangles;
+    if (shape)
+        for (const RECT& r : shape->Rectangles())
+            rectangles.push_back({r.left * scale_, r.top * scale_, r.right * scale_, r.bottom * scale_});
+    x11::SetShape(display_, Of(window).id, shape ? &rectangles : nullptr);
+}
+
+void SdlBackend::Raise(NativeWindow& window, bool activate) {
+    if (!activate) {
+        SDL_FlashWindow(Of(window).window, SDL_FLASH_UNTIL_FOCUSED);
+        return;
+    }
+    awaitedFocus_ = Of(window).handle;
+    awaitedUntil_ = SDL_GetTicks() + FocusAnswerMilliseconds;
+    SDL_RaiseWindow(Of(window).window);
+}
+
+/// Until the window that we raised has the keyboard, the desktop still tells of earlier changes.
+bool SdlBackend::IsOldNews(HWND focused) {
+    if (awaitedFocus_ && focused != awaitedFocus_ && !SDL_TICKS_PASSED(SDL_GetTicks(), awaitedUntil_)) return true;
+    awaitedFocus_ = nullptr;
+    return false;
+}
+
+void SdlBackend::Present(NativeWindow& window, const Surface& surface, const Region& damage) {
+    SDL_Surface* target = SDL_GetWindowSurface(Of(window).window);
+    if (!target) return;
+    const SurfaceHandle source(SDL_CreateRGBSurfaceWithFormatFrom(
+        const_cast<std::uint32_t*>(surface.Pixels()), surface.Stride(), surface.Height() * surface.Scale(), 32,
+        surface.Stride() * static_cast<int>(sizeof(std::uint32_t)), SDL_PIXELFORMAT_RGB888));
+    std::vector<SDL_Rect> drawn;
+    for (const RECT& r : damage.Rectangles()) {
+        SDL_Rect part{r.left * scale_, r.top * scale_, (r.right - r.left) * scale_, (r.bottom - r.top) * scale_};
+        SDL_Rect placed = part;
+        SDL_BlitSurface(source.get(), &part, target, &placed);
+        if (placed.w > 0 && placed.h > 0) drawn.push_back(placed);
+    }
+    if (!drawn.empty()) SDL_UpdateWindowSurfaceRects(Of(window).window, drawn.data(), static_cast<int>(drawn.size()));
+}
+
+// ---- Pointer, keyboard, screens
+
+POINT SdlBackend::PointerPosition() {
+    int x = 0, y = 0;
+    SDL_GetGlobalMouseState(&x, &y);
+    return {x / scale_, y / scale_};
+}
+
+bool SdlBackend::IsKeyDownNow(int key) {
+    if (key == VK_LBUTTON || key == VK_RBUTTON || key == VK_MBUTTON) {
+        const int button = key == VK_LBUTTON   ? SDL_BUTTON_LEFT
+                           : key == VK_RBUTTON ? SDL_BUTTON_RIGHT
+                                               : SDL_BUTTON_MIDDLE;
+        return (SDL_GetGlobalMouseState(nullptr, nullptr) & SDL_BUTTON(button)) != 0;
+    }
+    const bool isModifier = key == VK_SHIFT || key == VK_CONTROL || key == VK_MENU;
+    if (isModifier) {
+        const std::optional<x11::Modifiers> now = x11::ModifiersNow();
+        if (now) return key == VK_SHIFT ? now->shift : key == VK_CONTROL ? now->control : now->alt;
+    }
+    SDL_PumpEvents();
+    int count = 0;
+    const Uint8* states = SDL_GetKeyboardState(&count);
+    for (int code = 0; code < count; ++code) {
+        if (!states[code]) continue;
+        const auto scancode = static_cast<SDL_Scancode>(code);
+        const SDL_Keysym keysym{scancode, SDL_GetKeyFromScancode(scancode), static_cast<Uint16>(SDL_GetModState()), 0};
+        if (TranslateKey(keysym).key == key) return true;
+    }
+    return false;
+}
+
+std::vector<MonitorRecord> SdlBackend::Monitors() {
+    std::vector<MonitorRecord> monitors;
+    for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
+        SDL_Rect area{}, work{};
+        SDL_GetDisplayBounds(i, &area);
+        SDL_GetDisplayUsableBounds(i, &work);
+        const char* name = SDL_GetDisplayName(i);
+        monitors.push_back({.area = ToUnits(area), .work = ToUnits(work), .primary = i == 0, .name = name ? name : ""});
+    }
+    return monitors;
+}
+
+std::string SdlBackend::ClipboardText() {
+    char* text = SDL_GetClipboardText();
+    std::string result = text ? text : "";
+    SDL_free(text);
+    return result;
+}
+
+// ---- Events
+
+SdlWindow* SdlBackend::Find(Uint32 id) const {
+    SDL_Window* window = SDL_GetWindowFromID(id);
+    return window ? static_cast<SdlWindow*>(SDL_GetWindowData(window, "record")) : nullptr;
+}
+
+RECT SdlBackend::PlaceOf(SDL_Window* window) const {
+    SDL_Rect area{};
+    SDL_GetWindowPosition(window, &area.x, &area.y);
+    SDL_GetWindowSize(window, &area.w, &area.h);
+    return ToUnits(area);
+}
+
+/// The X server tells where on the screen a mouse event happened. SDL only passes on where in its window, and that may
+/// have moved since.
+void SdlBackend::NoteServerPoint(const SDL_SysWMmsg& message) {
+    if (message.subsystem != SDL_SYSWM_X11) return;
+    const XEvent& event = message.msg.x11.event;
+    if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
+    if (event.type == ButtonPress || event.type == ButtonRelease)
+        serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
+}
+
+POINT SdlBackend::OnScreen(Uint32 windowId, int x, int y) const {
+    if (serverPoint_) return {serverPoint_->x / scale_, serverPoint_->y / scale_};
+    int left = 0, top = 0;
+    if (SDL_Window* window = SDL_GetWindowFromID(windowId)) SDL_GetWindowPosition(window, &left, &top);
+    return {(left + x) / scale_, (top + y) / scale_};
+}
+
+std::vector<DesktopEvent> SdlBackend::TakeEvents() {
+    std::vector<DesktopEvent> events;
+    SDL_Event event;
+    while (SDL_PollEvent(&event)) Take(event, events);
+    if (hasLostFocus_) AddLeaving(events);
+    AddPlaces(events);
+    return events;
+}
+
+void SdlBackend::AddLeaving(std::vector<DesktopEvent>& events) {
+    pollfd connection{descriptor_, POLLIN, 0};
+    SDL_Event event;
+    const Uint32 end = SDL_GetTicks() + FocusChangeMilliseconds;
+    while (hasLostFocus_ && !SDL_TICKS_PASSED(SDL_GetTicks(), end)) {
+        poll(&connection, 1, static_cast<int>(end - SDL_GetTicks()));
+        while (SDL_PollEvent(&event)) Take(event, events);
+    }
+    if (std::exchange(hasLostFocus_, false)) events.push_back({.kind = Kind::Deactivated});
+}
+
+/// Only the last place of a window counts, and the events that follow happened there.
+void SdlBackend::AddPlaces(std::vector<DesktopEvent>& events) {
+    for (SDL_Window* window : std::exchange(movedWindows_, {})) {
+        const auto* record = static_cast<const SdlWindow*>(SDL_GetWindowData(window, "record"));
+        if (!record) continue;
+        const Uint32 flags = SDL_GetWindowFlags(window);
+        if (flags & SDL_WINDOW_HIDDEN && !(flags & SDL_WINDOW_MINIMIZED)) continue;
+        const Kind kind = flags & SDL_WINDOW_MINIMIZED   ? Kind::Minimised
+                          : flags & SDL_WINDOW_MAXIMIZED ? Kind::Maximised
+                                                         : Kind::Placed;
+        events.insert(events.begin(), {.kind = kind, .window = record->handle, .client = PlaceOf(window)});
+    }
+}
+
+void SdlBackend::NotePlace(SDL_Window* window) {
+    if (window && std::ranges::find(movedWindows_, window) == movedWindows_.end()) movedWindows_.push_back(window);
+}
+
+void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events) {
+    const auto handleOf = [this](Uint32 id) {
+        const SdlWindow* window = Find(id);
+        return window ? window->handle : nullptr;
+    };
+    const auto buttonOf = [](Uint8 button) {
+        return button == SDL_BUTTON_LEFT ? VK_LBUTTON : button == SDL_BUTTON_RIGHT ? VK_RBUTTON : VK_MBUTTON;
+    };
+    switch (event.type) {
+        case SDL_WINDOWEVENT:
+            TakeWindowEvent(event.window, events);
+            break;
+        case SDL_SYSWMEVENT:
+            NoteServerPoint(*event.syswm.msg);
+            break;
+        case SDL_MOUSEMOTION:
+            events.push_back({.kind = Kind::PointerMove,
+                              .window = handleOf(event.motion.windowID),
+                              .time = event.motion.timestamp,
+                              .point = OnScreen(event.motion.windowID, event.motion.x, event.motion.y)});
+            break;
+        case SDL_MOUSEBUTTONDOWN:
+        case SDL_MOUSEBUTTONUP:
+            if (event.button.button > SDL_BUTTON_RIGHT) break;
+            events.push_back({.kind = event.type == SDL_MOUSEBUTTONDOWN ? Kind::ButtonDown : Kind::ButtonUp,
+                              .window = handleOf(event.button.windowID),
+                              .time = event.button.timestamp,
+                              .point = OnScreen(event.button.windowID, event.button.x, event.button.y),
+                              .button = buttonOf(event.button.button)});
+            break;
+        case SDL_MOUSEWHEEL:
+            if (event.wheel.y)
+                events.push_back({.kind = Kind::Wheel,
+                                  .window = handleOf(event.wheel.windowID),
+                                  .point = PointerPosition(),
+                                  .wheel = event.wheel.y * WHEEL_DELTA});
+            break;
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
+            TakeKey(event.key, events);
+            break;
+        case SDL_TEXTINPUT:
+            // The keyboard's layout tells right after the key what it types. Without a key an input method has it.
+            if (!events.empty() && events.back().kind == Kind::KeyDown && events.back().text.empty())
+                events.back().text = event.text.text;
+            else
+                events.push_back({.kind = Kind::Text, .text = event.text.text});
+            break;
+        case SDL_DROPFILE:
+        case SDL_DROPCOMPLETE:
+            TakeDrop(event.drop, events);
+            break;
+        case SDL_CLIPBOARDUPDATE:
+            isClipboardOurs_ = false;
+            break;
+        case SDL_DISPLAYEVENT:
+            events.push_back({.kind = Kind::MonitorsChanged});
+            break;
+        default:
+            break;
+    }
+}
+
+void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<DesktopEvent>& events) {
+    const SdlWindow* window = Find(event.windowID);
+    if (!window) return;
+    switch (event.event) {
+        case SDL_WINDOWEVENT_MOVED:
+        case SDL_WINDOWEVENT_SIZE_CHANGED:
+        case SDL_WINDOWEVENT_MINIMIZED:
+        case SDL_WINDOWEVENT_MAXIMIZED:
+        case SDL_WINDOWEVENT_RESTORED:
+            NotePlace(window->window);
+            events.push_back({.kind = Kind::Exposed, .window = window->handle});
+            break;
+        case SDL_WINDOWEVENT_SHOWN:
+        case SDL_WINDOWEVENT_EXPOSED:
+            events.push_back({.kind = Kind::Exposed, .window = window->handle});
+            break;
+        case SDL_WINDOWEVENT_FOCUS_GAINED:
+            hasLostFocus_ = false;
+            if (!IsOldNews(window->handle)) events.push_back({.kind = Kind::Activated, .window = window->handle});
+            break;
+        case SDL_WINDOWEVENT_FOCUS_LOST:
+            hasLostFocus_ = true;
+            break;
+        case SDL_WINDOWEVENT_CLOSE:
+            events.push_back({.kind = Kind::CloseRequested, .window = window->handle});
+            break;
+        default:
+            break;
+    }
+}
+
+void SdlBackend::TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events) {
+    const TranslatedKey key = TranslateKey(event.keysym);
+    if (!key.key) return;
+    events.push_back({.kind = event.type == SDL_KEYDOWN ? Kind::KeyDown : Kind::KeyUp,
+                      .time = event.timestamp,
+                      .key = key.key,
+                      .extendedKey = key.isExtended,
+                      .repeated = event.repeat != 0});
+}
+
+void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events) {
+    if (event.type == SDL_DROPFILE) {
+        droppedFiles_.push_back(event.file);
+        SDL_free(event.file);
+        return;
+    }
+    const SdlWindow* window = Find(event.windowID);
+    if (droppedFiles_.empty() || !window) return;
+    events.push_back({.kind = Kind::FilesDropped,
+                      .window = window->handle,
+                      .point = PointerPosition(),
+                      .files = std::exchange(droppedFiles_, {})});
+}
+
+}  // namespace
+
+std::unique_ptr<DesktopBackend> CreateSdlBackend() {
+    if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return nullptr;
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");  // X11 first: only there windows have positions
+    SDL_SetHint(SDL_HINT_APP_NAME, "Tarvex");
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
+    SDL_SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");  // the press that activates a window counts
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return nullptr;
+    SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
+    constexpr int UnitsPerInch = 96;
+    return std::make_unique<SdlBackend>(std::max(1, x11::TextResolution() / UnitsPerInch));
+}

@@ -1,0 +1,78 @@
+#include "platform/window/backends/sdl/x11.h"
+
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+#include <X11/extensions/shape.h>
+
+#include <cstdlib>
+#include <memory>
+
+namespace x11 {
+
+namespace {
+
+::Display* Real(Display display) { return static_cast<::Display*>(display); }
+
+struct CloseDisplay {
+    void operator()(::Display* display) const { XCloseDisplay(display); }
+};
+using OwnConnection = std::unique_ptr<::Display, CloseDisplay>;
+
+struct FreeHints {
+    void operator()(XSizeHints* hints) const { XFree(hints); }
+};
+
+}  // namespace
+
+int Descriptor(Display display) { return ConnectionNumber(Real(display)); }
+
+void PositionByClientArea(Display display, WindowId window) {
+    const std::unique_ptr<XSizeHints, FreeHints> hints(XAllocSizeHints());
+    long supplied = 0;
+    XGetWMNormalHints(Real(display), window, hints.get(), &supplied);
+    hints->flags |= PWinGravity;
+    hints->win_gravity = StaticGravity;
+    XSetWMNormalHints(Real(display), window, hints.get());
+}
+
+void Place(Display display, WindowId window, const RECT& area) {
+    XMoveResizeWindow(Real(display), window, area.left, area.top, static_cast<unsigned>(area.right - area.left),
+                      static_cast<unsigned>(area.bottom - area.top));
+    XFlush(Real(display));
+}
+
+void SetShape(Display display, WindowId window, const std::vector<RECT>* shape) {
+    if (!shape) {
+        XShapeCombineMask(Real(display), window, ShapeBounding, 0, 0, None, ShapeSet);
+        return;
+    }
+    std::vector<XRectangle> rectangles;
+    for (const RECT& r : *shape)
+        rectangles.push_back({static_cast<short>(r.left), static_cast<short>(r.top),
+                              static_cast<unsigned short>(r.right - r.left),
+                              static_cast<unsigned short>(r.bottom - r.top)});
+    XShapeCombineRectangles(Real(display), window, ShapeBounding, 0, 0, rectangles.data(),
+                            static_cast<int>(rectangles.size()), ShapeSet, Unsorted);
+}
+
+void SetOwner(Display display, WindowId window, WindowId owner) { XSetTransientForHint(Real(display), window, owner); }
+
+std::optional<Modifiers> ModifiersNow() {
+    const OwnConnection display(XOpenDisplay(nullptr));
+    if (!display) return std::nullopt;
+    ::Window root = 0, child = 0;
+    int rootX = 0, rootY = 0, x = 0, y = 0;
+    unsigned mask = 0;
+    XQueryPointer(display.get(), DefaultRootWindow(display.get()), &root, &child, &rootX, &rootY, &x, &y, &mask);
+    return Modifiers{(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
+}
+
+int TextResolution() {
+    constexpr int Usual = 96;
+    const OwnConnection display(XOpenDisplay(nullptr));
+    const char* chosen = display ? XGetDefault(display.get(), "Xft", "dpi") : nullptr;
+    const int resolution = chosen ? std::atoi(chosen) : 0;
+    return resolution > 0 ? resolution : Usual;
+}
+
+}  // namespace x11
