@@ -1,0 +1,173 @@
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+
+#include "platform/base/clock.h"
+#include "platform/base/command_line.h"
+#include "platform/base/file.h"
+#include "platform/base/sync.h"
+#include "platform/base/thread.h"
+#include "tests/support/child.h"
+#include "tests/support/threads.h"
+
+namespace {
+
+constexpr DWORD LongTime = 20'000;
+
+struct Child {
+    explicit Child(std::string commandLine) {
+        PROCESS_INFORMATION information{};
+        EXPECT_TRUE(CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, nullptr,
+                                  &information));
+        process.reset(information.hProcess);
+        mainThread.reset(information.hThread);
+        id = static_cast<pid_t>(information.dwProcessId);
+    }
+    DWORD ExitCode() const {
+        EXPECT_EQ(WaitForSingleObject(process.get(), LongTime), WAIT_OBJECT_0);
+        DWORD code = 0;
+        EXPECT_TRUE(GetExitCodeProcess(process.get(), &code));
+        return code;
+    }
+    UniqueHandle process, mainThread;
+    pid_t id = 0;
+};
+
+UniqueHandle NamedEvent(LPCSTR name, BOOL manualReset = TRUE, BOOL isSet = FALSE) {
+    return UniqueHandle(CreateEvent(nullptr, manualReset, isSet, name));
+}
+
+const ChildRole argumentsRole("arguments", [](const auto& arguments) {
+    const std::vector<std::string> expected = {"two words", "a\"b", "", "/usr/bin", "C:\\no such\\file", "$HOME;x"};
+    return arguments == expected ? 7 : 1;
+});
+
+const ChildRole setEventRole("set-event", [](const auto& arguments) {
+    const UniqueHandle event = NamedEvent(arguments[0].c_str());
+    if (!event || GetLastError() != ERROR_ALREADY_EXISTS) return 1;
+    SetEvent(event.get());
+    ResetEvent(event.get());
+    return WaitForSingleObject(event.get(), 0) == WAIT_TIMEOUT ? 0 : 2;
+});
+
+const ChildRole holdEventRole("hold-event", [](const auto& arguments) {
+    const UniqueHandle event = NamedEvent(arguments[0].c_str(), TRUE, TRUE);
+    SetEvent(UniqueHandle(OpenEvent(0, FALSE, "holds")).get());
+    Sleep(INFINITE);
+    return 0;
+});
+
+TEST(CreateProcess, SplitsArgumentsByQuotesAlone) {
+    const Child child(ChildCommandLine("arguments", R"("two words" "a""b" "" C:\usr\bin "C:\no such\file" $HOME;x)"));
+    EXPECT_EQ(child.ExitCode(), 7u);
+    EXPECT_EQ(WaitForSingleObject(child.mainThread.get(), 0), WAIT_OBJECT_0);
+}
+
+TEST(CreateProcess, MissingProgramFailsAtOnce) {
+    for (std::string commandLine : {"no-such-program-anywhere /x", "\"C:\\no such\\program\" x"}) {
+        PROCESS_INFORMATION information{};
+        EXPECT_FALSE(CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, nullptr,
+                                   &information));
+        EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
+    }
+}
+
+TEST(CreateProcess, ChildGetsNoneOfOurFiles) {
+    const int file = dup(STDERR_FILENO);
+    EXPECT_EQ(Child("sh -c \"test ! -e /proc/self/fd/" + std::to_string(file) + "\"").ExitCode(), 0u);
+    close(file);
+}
+
+TEST(CreateProcess, ChildWithoutHandlesIsStillReaped) {
+    pid_t id;
+    { id = Child("sleep 0.1").id; }
+    for (int tries = 0; tries < 500 && kill(id, 0) == 0; ++tries) Sleep(10);
+    EXPECT_NE(kill(id, 0), 0);
+}
+
+TEST(Process, IsActiveUntilItEnds) {
+    const Child child("sleep 60");
+    DWORD code = 0;
+    EXPECT_TRUE(GetExitCodeProcess(child.process.get(), &code));
+    EXPECT_EQ(code, STILL_ACTIVE);
+    EXPECT_EQ(WaitForSingleObject(child.process.get(), 0), WAIT_TIMEOUT);
+    EXPECT_TRUE(TerminateProcess(child.process.get(), 5));
+    EXPECT_EQ(child.ExitCode(), 5u);
+}
+
+TEST(SharedEvent, SignalOfAnotherProcessReachesWhoWaits) {
+    const UniqueHandle event = NamedEvent("Scan \\ 1");
+    EXPECT_EQ(GetLastError(), ERROR_SUCCESS);
+    const Child child(ChildCommandLine("set-event", "\"Scan \\ 1\""));
+    const HANDLE handles[] = {event.get(), child.process.get()};
+    EXPECT_EQ(WaitForMultipleObjects(2, handles, FALSE, LongTime), 0u);
+    EXPECT_EQ(child.ExitCode(), 0u);
+}
+
+TEST(SharedEvent, OpensAsItStandsAndDiesWithItsLastHandle) {
+    UniqueHandle first = NamedEvent("again", TRUE, TRUE);
+    UniqueHandle second = NamedEvent("again", FALSE, FALSE);
+    EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
+    first.reset();
+    EXPECT_EQ(WaitForSingleObject(second.get(), 0), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(second.get(), 0), WAIT_OBJECT_0) << "manual, as it was made";
+    second.reset();
+    EXPECT_EQ(OpenEvent(0, FALSE, "again"), nullptr);
+    EXPECT_EQ(GetLastError(), ERROR_FILE_NOT_FOUND);
+    EXPECT_EQ(WaitForSingleObject(NamedEvent("again").get(), 0), WAIT_TIMEOUT);
+}
+
+TEST(SharedEvent, DiesWithAKilledProcess) {
+    const UniqueHandle holds = NamedEvent("holds");
+    const Child child(ChildCommandLine("hold-event", "killed"));
+    ASSERT_EQ(WaitForSingleObject(holds.get(), LongTime), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(UniqueHandle(OpenEvent(0, FALSE, "killed")).get(), 0), WAIT_OBJECT_0);
+    kill(child.id, SIGKILL);
+    child.ExitCode();
+    EXPECT_EQ(WaitForSingleObject(NamedEvent("killed").get(), 0), WAIT_TIMEOUT) << "a new one, which nobody has set";
+}
+
+TEST(SharedEvent, AutoResetReleasesOneWaiterOfAllHandles) {
+    const UniqueHandle first = NamedEvent("one", FALSE), second = NamedEvent("one", FALSE);
+    for (const auto signal : {SetEvent, PulseEvent}) {
+        std::atomic<int> served = 0;
+        const auto wait = [&](HANDLE handle) { served += WaitForSingleObject(handle, 300) == WAIT_OBJECT_0; };
+        {
+            TestThread a([&] { wait(first.get()); }), b([&] { wait(second.get()); });
+            a.AwaitSleep();
+            b.AwaitSleep();
+            signal(first.get());
+        }
+        EXPECT_EQ(served, 1);
+        EXPECT_EQ(WaitForSingleObject(second.get(), 0), WAIT_TIMEOUT);
+    }
+}
+
+TEST(CommandLine, ShowsPathsAsTheProgramKnowsThem) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/usr/bin", "C:\\usr\\bin"},
+        {"@/usr/bin", "@C:\\usr\\bin"},
+        {"/OPEN:/usr/bin", "/OPEN:C:\\usr\\bin"},
+        {"-open:/usr/bin", "-open:C:\\usr\\bin"},
+        {"/NOWINDOW", "/NOWINDOW"},
+        {"/no/such/file", "/no/such/file"},
+        {"clip.wav", "clip.wav"},
+        {"C:\\usr", "C:\\usr"},
+    };
+    for (const auto& [argument, shown] : cases) EXPECT_EQ(TranslateArgument(argument), shown);
+}
+
+TEST(CommandLine, SplitsIntoWhatItWasMadeFrom) {
+    std::vector<std::string> arguments = {"tarvex", "two words", "say \"hi\"", "", "tab\there", "C:\\a\\"};
+    std::vector<char*> argv;
+    for (std::string& argument : arguments) argv.push_back(argument.data());
+    SetCommandLineArguments(static_cast<int>(argv.size()), argv.data());
+    EXPECT_STREQ(GetCommandLine(), "tarvex \"two words\" \"say \"\"hi\"\"\" \"\" \"tab\there\" C:\\a\\");
+    EXPECT_EQ(SplitCommandLine(GetCommandLine()), arguments);
+}
+
+}  // namespace
