@@ -147,6 +147,17 @@ TEST(SharedEvent, AutoResetReleasesOneWaiterOfAllHandles) {
     }
 }
 
+TEST(Runner, CallsTheEntryInAProcessOfItsOwn) {
+    char plugin[MAX_PATH];
+    GetFullPathName("test_plugin.so", sizeof plugin, plugin, nullptr);
+    const std::string command = "RunDLL32.exe \"" + std::string(plugin) + "\",_PluginRun@16 ";
+    const UniqueHandle event = NamedEvent("-1 Scan");
+    EXPECT_EQ(Child(command + "-1 Scan").ExitCode(), 0u);
+    EXPECT_EQ(WaitForSingleObject(event.get(), 0), WAIT_OBJECT_0);
+    EXPECT_EQ(Child(command + "crash").ExitCode(), 99u);
+    EXPECT_EQ(Child("RunDLL32.exe \"C:\\no module\",_PluginRun@16").ExitCode(), 1u);
+}
+
 TEST(CommandLine, ShowsPathsAsTheProgramKnowsThem) {
     const std::pair<const char*, const char*> cases[] = {
         {"/usr/bin", "C:\\usr\\bin"},

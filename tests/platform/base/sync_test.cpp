@@ -118,25 +118,19 @@ TEST(Event, AutoResetIsTakenByOneSuccessfulWait) {
 }
 
 TEST(Event, NoSignalIsLostToAWaitThatTimesOut) {
-    const UniqueHandle event = AutoEvent();
+    const UniqueHandle event = AutoEvent(), answer = AutoEvent();
     std::atomic<bool> isOver = false;
-    int taken = 0;
-    int sent = 0;
-    {
-        TestThread waiter([&] {
-            while (!isOver) taken += WaitForSingleObject(event.get(), 1) == WAIT_OBJECT_0;
-            taken += WaitForSingleObject(event.get(), 0) == WAIT_OBJECT_0;
-        });
-        for (; sent < 300; ++sent) {
-            SetEvent(event.get());
-            for (int tries = 0; tries < 1000 && sent % 3; ++tries) std::this_thread::yield();
-            Sleep(1);
-        }
-        isOver = true;
+    TestThread waiter([&] {
+        while (!isOver)
+            if (WaitForSingleObject(event.get(), 1) == WAIT_OBJECT_0) SetEvent(answer.get());
+    });
+    for (int i = 0; i < 500 && !testing::Test::HasFailure(); ++i) {
+        // Signals that come just when the wait runs out.
+        std::this_thread::sleep_for(std::chrono::microseconds(1000 + i % 100));
+        SetEvent(event.get());
+        EXPECT_EQ(WaitForSingleObject(answer.get(), LongTime), WAIT_OBJECT_0);
     }
-    // Signals may collapse while nobody looked, but each one that did not is answered: the event is never left set.
-    EXPECT_GT(taken, sent / 2);
-    EXPECT_FALSE(IsReady(event.get()));
+    isOver = true;
 }
 
 TEST(Mutex, BelongsToItsOwnerAsOftenAsItWasTaken) {
