@@ -293,6 +293,19 @@ TEST(OneBit, MaskHoldsWhereTheSourceHasItsBackgroundColour) {
     EXPECT_EQ(GetPixel(mask.dc, 3, 0), RGB(255, 255, 255));
 }
 
+TEST(OneBit, ShrunkPicturesKeepTheirBlackLines) {
+    for (int line = 0; line < 6; ++line) {
+        Canvas canvas(2, 1);
+        const BYTE bits = static_cast<BYTE>(~(0x80 >> line));
+        Picture mask(canvas.dc, OneBit(6, {bits, 0}));
+        for (const int width : {2, -2}) {
+            canvas.Clear();
+            StretchBlt(canvas.dc, width < 0 ? 2 : 0, 0, width, 1, mask.dc, 0, 0, 6, 1, SRCCOPY);
+            EXPECT_EQ(canvas.Rows(), Rows{(line < 3) == (width > 0) ? "#." : ".#"}) << line << " " << width;
+        }
+    }
+}
+
 TEST(Copies, StretchedByWholePixelsAndMirrored) {
     Canvas canvas(6, 2);
     Picture source(canvas.dc, 3, 1);
