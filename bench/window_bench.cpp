@@ -20,11 +20,12 @@ constexpr int RowHeight = Height / Rows, ColumnWidth = Width / Columns;
 void PaintCells(HDC dc, const RECT& due) {
     for (int row = due.top / RowHeight; row < Rows && row * RowHeight < due.bottom; ++row) {
         for (int column = 0; column < Columns; ++column) {
-            const RECT cell{column * ColumnWidth, row * RowHeight, (column + 1) * ColumnWidth - 1, (row + 1) * RowHeight - 1};
+            const RECT cell{column * ColumnWidth, row * RowHeight, (column + 1) * ColumnWidth - 1,
+                            (row + 1) * RowHeight - 1};
             char text[32];
             const int length = std::snprintf(text, sizeof text, "harbour %02d.%02d", row, column);
-            ExtTextOut(dc, cell.left + 4, cell.top + 3, ETO_OPAQUE | ETO_CLIPPED, &cell, text, static_cast<UINT>(length),
-                       nullptr);
+            ExtTextOut(dc, cell.left + 4, cell.top + 3, ETO_OPAQUE | ETO_CLIPPED, &cell, text,
+                       static_cast<UINT>(length), nullptr);
         }
     }
 }
@@ -42,7 +43,8 @@ HWND CreateCells() {
     user::StartHeadless(true, Width, Height);
     const WNDCLASS description{.lpfnWndProc = CellsProcedure, .lpszClassName = "Cells"};
     RegisterClass(&description);
-    const HWND window = CreateWindow("Cells", "", WS_POPUP | WS_VISIBLE, 0, 0, Width, Height, nullptr, nullptr, nullptr, nullptr);
+    const HWND window =
+        CreateWindow("Cells", "", WS_POPUP | WS_VISIBLE, 0, 0, Width, Height, nullptr, nullptr, nullptr, nullptr);
     UpdateWindow(window);
     return window;
 }

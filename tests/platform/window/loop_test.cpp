@@ -121,4 +121,55 @@ TEST_F(OtherThreads, AreNotLeftWaitingForAWindowThatEnds) {
     EXPECT_EQ(CountOf(top, WM_USER), 0);
 }
 
+TEST_F(OtherThreads, AreServedByATeardownThatWaitsForThem) {
+    const UniqueHandle ended(CreateEvent(nullptr, TRUE, FALSE, nullptr));
+    std::thread worker([&] {
+        for (int i = 0; i < 100; ++i) SendMessage(top, WM_USER, 0, 0);
+        SetEvent(ended.get());
+    });
+    PostMessage(top, WM_USER + 1, 0, 0);
+    EXPECT_EQ(WaitServingMessages(ended.get(), INFINITE), WAIT_OBJECT_0);
+    worker.join();
+    EXPECT_EQ(CountOf(top, WM_USER), 100);
+    EXPECT_EQ(CountOf(top, WM_USER + 1), 0) << "posted messages are left for the loop";
+    ResetEvent(ended.get());
+    EXPECT_EQ(WaitServingMessages(ended.get(), 5), WAIT_TIMEOUT);
+}
+
+TEST_F(OtherThreads, MayAllCallWhileWindowsComeAndGo) {
+    std::atomic<HWND> target = top;
+    std::atomic<int> running = 4;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i)
+        threads.emplace_back([&] {
+            for (int round = 0; round < 200; ++round) {
+                const HWND window = target;
+                PostMessage(window, WM_USER, 0, 0);
+                SendMessage(window, WM_USER + 1, 0, 0);
+                InvalidateRect(window, nullptr, TRUE);
+                if (IsWindow(window)) SetWindowText(window, "text");
+            }
+            if (--running == 0) PostQuitMessage(0);
+        });
+    MSG message;
+    while (GetMessage(&message, nullptr, 0, 0)) {
+        DispatchMessage(&message);
+        if (message.message != WM_USER || message.hwnd != target) continue;
+        const HWND old = target;
+        target = CreateTop();
+        DestroyWindow(old);
+    }
+    for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(OtherThreads, EndAWaitForMessagesOnlyWhenItAsksForSentOnes) {
+    for (const DWORD mask : {QS_ALLINPUT, QS_ALLEVENTS}) {
+        std::thread sender([&] { SendMessage(top, WM_USER, 0, 0); });
+        const DWORD expected = mask == QS_ALLINPUT ? WAIT_OBJECT_0 : WAIT_TIMEOUT;
+        EXPECT_EQ(MsgWaitForMultipleObjects(0, nullptr, FALSE, mask == QS_ALLINPUT ? INFINITE : 100, mask), expected);
+        sender.join();
+    }
+    EXPECT_EQ(CountOf(top, WM_USER), 2);
+}
+
 }  // namespace
