@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/base/module.h"
+#include "tests/support/child.h"
 
 namespace {
 
@@ -20,6 +21,8 @@ int RunTests(HINSTANCE, LPSTR) {
 
 // Every test program stores what it writes in a folder of its own, which is gone afterwards.
 int main(int argc, char** argv) {
+    int exitCode = 0;
+    if (PlayChildRole(argc, argv, &exitCode)) return exitCode;
     std::string home = (std::filesystem::temp_directory_path() / "tarvex-test-XXXXXX").string();
     if (!mkdtemp(home.data())) return 1;
     setenv("TARVEX_HOME", home.c_str(), 1);
