@@ -1,20 +1,48 @@
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <string>
 
+#include "platform/base/fault.h"
 #include "platform/base/module.h"
 #include "tests/support/child.h"
+
+// Given by the sanitizers' libraries.
+extern "C" [[gnu::weak]] void __sanitizer_symbolize_pc(void* address, const char* format, char* out, std::size_t size);
 
 namespace {
 
 int argumentCount;
 char** arguments;
 
+void PrintLine(std::uint64_t address) {
+    char line[1024] = "";
+    if (__sanitizer_symbolize_pc)
+        __sanitizer_symbolize_pc(reinterpret_cast<void*>(address), "%F %L", line, sizeof(line));
+    std::fprintf(stderr, "    %s\n", line);
+}
+
+/// Names the lines that led to a fault, as far as the record's piece of the stack reaches.
+FaultAnswer PrintCallers(const FaultRecord& record, void*) {
+    std::fprintf(stderr, "A fault in the test itself, code 0x%X %s\n", record.code, record.text);
+    if (record.code == EXCEPTION_CPP) return FaultAnswer::PassOn;
+    PrintLine(record.registers.rip);
+    std::uint64_t frame[2] = {record.registers.rbp, 0};
+    const auto bottom = reinterpret_cast<std::uint64_t>(record.stackAddress);
+    while (frame[0] >= bottom && frame[0] + sizeof(frame) <= bottom + record.stackBytes) {
+        std::memcpy(frame, record.stack + (frame[0] - bottom), sizeof(frame));
+        PrintLine(frame[1] - 1);
+    }
+    return FaultAnswer::PassOn;
+}
+
 int RunTests(HINSTANCE, LPSTR) {
     testing::InitGoogleTest(&argumentCount, arguments);
-    return RUN_ALL_TESTS();
+    return guarded(
+        "Tests", [] { return RUN_ALL_TESTS(); }, 1, PrintCallers);
 }
 
 }  // namespace

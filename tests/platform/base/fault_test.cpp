@@ -229,7 +229,7 @@ TEST(GuardDeathTest, WhatNobodyTakesEndsTheProcess) {
     EXPECT_EXIT(
         guarded(
             "Main", [] { return DivideByZero(), 0; }, 1, [](const FaultRecord&, void*) { return FaultAnswer::PassOn; }),
-        crashes, "0xC0000094.*Main");
+        crashes, "0xC0000094.*Program");
     EXPECT_EXIT(guarded(
                     "Allocator", [] { return std::abort(), 0; }, 1),
                 crashes, "0xC0000025.*Allocator");

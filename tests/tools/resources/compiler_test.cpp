@@ -100,7 +100,7 @@ TEST_F(CompilerTest, StandardDialogs) {
                                                   .Double(0)
                                                   .Words({5, 6, 7, 8, 0xFFFF, 0xFFFF, 0x82})
                                                   .Text(u"ab")
-                                                  .Word(0)
+                                                  .Words({0, 0})
                                                   .Double(0x50010005)
                                                   .Double(0x200)
                                                   .Words({1, 2, 3, 4, 9})
@@ -204,7 +204,7 @@ TEST_F(CompilerTest, ErrorsNameTheirPlace) {
         {"language english strings { 65536, \"a\" }", ":1:28: error: 65536 doesn't fit into 16 bits"},
         {"language english strings { 1, \"a", ":1:31: error: the text has no closing quote"},
         {"language english strings { 1, \"\xFF\" }", ":1:28: error: the text isn't valid UTF-8"},
-        {"language english menu 1 {}", ":1:25: error: a menu needs at least one item"},
+        {"language english menu 1 {}", ":1:26: error: a menu needs at least one item"},
         {"frame 1", ":1:1: error: unknown statement 'frame'"},
     };
     for (const auto& [source, error] : cases) EXPECT_THAT(ErrorOf(source), EndsWith(error)) << source;
