@@ -1,0 +1,109 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "app/conversion/metadata.h"
+#include "app/program.h"
+#include "platform/base/sync.h"
+#include "platform/com/stream.h"
+
+// A script: how every file of the list is converted.
+
+struct FxChain;
+
+struct OutputSettings {
+    bool keepsFormat = false;       ///< each file into its own format
+    bool usesSourceFolder = false;  ///< beside the source
+    bool keepsName = true;          ///< without the appended text
+    bool keepsSubFolders = false;
+    std::string destinationFolder;
+    std::string appendedText;
+    GUID format{};  ///< the renderer class
+    std::string templateName;
+};
+
+/// What the jobs of a batch read of a script. It is copied when the batch begins, so that nobody waits for a lock.
+struct ScriptCopy {
+    OutputSettings output;
+    MetadataFields metadata;
+};
+
+/// Many readers or one writer. The thread that made the script writes and never waits as a reader; both sides nest,
+/// and who reads already goes on reading while a writer waits.
+class ScriptLock {
+public:
+    ScriptLock();
+    ~ScriptLock();
+    ScriptLock(const ScriptLock&) = delete;
+    ScriptLock& operator=(const ScriptLock&) = delete;
+
+    void LockWrite();
+    void UnlockWrite();
+    void LockRead();
+    void UnlockRead();
+    DWORD SetOwner(DWORD thread);
+    bool IsOwner() const;
+
+private:
+    struct Reader {
+        DWORD thread;
+        int depth;
+    };
+    std::vector<Reader>::iterator FindReader(DWORD thread);
+
+    CRITICAL_SECTION lock_;
+    HANDLE changed_;  ///< set when a side has become free
+    DWORD owner_;
+    int writerDepth_ = 0;
+    std::vector<Reader> readers_;
+};
+
+struct ScriptDocument : ComObject<IUnknown> {
+    ScriptDocument();
+    ~ScriptDocument() override;
+
+    ScriptLock lock;
+    std::string path;  ///< empty until it is saved or opened
+    bool isUntitled = true;
+    bool isModified = false;
+    OutputSettings output;
+    MetadataFields metadata;
+};
+
+ScriptDocument* Script_Create();
+ULONG Script_Release(ScriptDocument* script);
+/// Takes over the caller's reference, and gives back that of the script before.
+ScriptDocument* Script_MakeCurrent(ScriptDocument* script);
+void Script_Lock(ScriptDocument* script, BOOL write);
+void Script_Unlock(ScriptDocument* script, BOOL write);
+DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread);
+BOOL Script_IsOwnerThread(const ScriptDocument* script);
+std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script);
+
+/// A file as a stream.
+class FileStream final : public ComObject<IStream> {
+public:
+    ~FileStream() override;
+    HRESULT Open(const std::string& path, bool readOnly);
+
+    HRESULT QueryInterface(REFIID iid, void** object) override;
+    HRESULT Read(void* data, ULONG bytes, ULONG* read) override;
+    HRESULT Write(const void* data, ULONG bytes, ULONG* written) override;
+    HRESULT Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) override;
+    HRESULT SetSize(ULONGLONG) override { return E_NOTIMPL; }
+    HRESULT CopyTo(IStream*, ULONGLONG, ULONGLONG*, ULONGLONG*) override { return E_NOTIMPL; }
+    HRESULT Commit(DWORD) override { return E_NOTIMPL; }
+    HRESULT Revert() override { return E_NOTIMPL; }
+    HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+    HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+    HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
+    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
+
+private:
+    void Close();
+    HANDLE file_ = INVALID_HANDLE_VALUE;
+};
+FileStream* FileStream_Create();
+HRESULT FileStream_Open(FileStream* stream, LPCSTR path, BOOL readOnly);

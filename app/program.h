@@ -1,0 +1,63 @@
+#pragma once
+
+#include <atomic>
+#include <string>
+
+#include "kernel/fileio/contract/host.h"
+#include "kernel/runtime/lang.h"
+#include "kernel/runtime/metric.h"
+#include "kernel/runtime/postext.h"
+
+// What the whole program shares. The main thread sets it up and takes it down; the other threads only read it.
+
+struct ConversionEngine;
+struct FrameState;
+struct ScriptDocument;
+
+constexpr char PROGRAM_SHORTNAME[] = "Tarvex";
+constexpr char PROGRAM_NAME[] = "Quorvane Tarvex";
+constexpr DWORD PROGRAM_VERSION = 0x5000075;
+
+// AppFlags
+constexpr DWORD APP_STARTED = 0x1;
+constexpr DWORD APP_FRAMEACTIVE = 0x2;
+constexpr DWORD APP_ACTIVE = 0x4;
+constexpr DWORD APP_POPUP = 0x8;
+constexpr DWORD APP_NOWINDOW = 0x30;
+constexpr DWORD APP_SHOWSPLASH = 0x40;
+constexpr DWORD APP_SPLASHCHOSEN = 0x80;
+constexpr DWORD APP_FRAMEDISABLED = 0x100;
+
+struct Program {
+    HINSTANCE instance = nullptr;
+    DWORD mainThread = 0;
+    DWORD flags = 0;  ///< AppFlags
+    HQVMETRIC settings = nullptr;
+    HQVMETRIC plugInSettings = nullptr;
+    HQVLANG language = nullptr;
+    HWND splash = nullptr;
+    HWND frame = nullptr;
+    FrameState* frameState = nullptr;
+    IQvFileIOManager* fileIO = nullptr;
+    ConversionEngine* engine = nullptr;
+    ScriptDocument* script = nullptr;  ///< the current one
+    _qvposfmt timeFormat{};
+    std::string previewPath;
+    bool restarts = false;
+
+    bool IsWithoutWindow() const { return (flags & APP_NOWINDOW) != 0; }
+};
+extern Program program;
+
+/// A text of the program's string table. Valid for a short while: copy what you keep.
+inline LPCSTR ProgramText(UINT id) { return QvGetString(program.language, id); }
+
+// Change bits: any thread adds them, the main loop hands them to the frame, and that to its panes.
+constexpr DWORD CHANGE_COMMANDS = 0x4;
+constexpr DWORD CHANGE_FILES = 0x100;
+constexpr DWORD CHANGE_TITLE = 0x2000;
+inline constexpr DWORD CHANGE_ALL = 0xFFFFFFFF;
+extern std::atomic<DWORD> changeWordA;
+extern std::atomic<DWORD> changeWordB;
+/// Adds bits and wakes the main loop.
+void NoteChange(DWORD wordA, DWORD wordB = 0);

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <string>
+
+#include "app/program.h"
+#include "kernel/runtime/queue.h"
+
+// Long work, one operation after the other on a thread of its own. Each has two phases: phase 0 runs there and never
+// touches a window, phase 1 runs afterwards on the main thread.
+
+// Flags of an operation.
+constexpr DWORD BGOP_CANCELLED = 0x1;   ///< asked to stop: phase 0 tests it
+constexpr DWORD BGOP_OVERLAY = 0x2;     ///< the frame takes no input meanwhile
+constexpr DWORD BGOP_SUPERSEDED = 0x4;  ///< cancelled when another one is queued
+constexpr DWORD BGOP_NEWGROUP = 0x8;    ///< what an earlier group's failure holds back is dropped
+constexpr DWORD BGOP_COUNTED = 0x10;    ///< the worker waits for phase 1
+constexpr DWORD BGOP_HASPATH = 0x20;
+
+constexpr HRESULT BGOP_AGAIN = 0x0004E002;  ///< phase 1 now, and then phase 0 once more
+
+/// Derive from it, or give callbacks. From BgOp_Enqueue on the queue owns the record.
+struct BgOp : tQVQELM {
+    virtual ~BgOp() = default;
+    virtual HRESULT Run(int phase) = 0;
+    virtual std::string StatusText();  ///< of the status text id, with the file's name
+
+    bool IsCancelled() const { return (flags.load() & BGOP_CANCELLED) != 0; }
+
+    std::atomic<DWORD> flags = 0;
+    DWORD group = 0;
+    HRESULT result = S_OK;
+    UINT statusText = 0;
+    DWORD errorContext = 0;  ///< an operation number of the error handler
+    std::string path;
+};
+
+BOOL BgOp_Init(HINSTANCE instance);
+void BgOp_Shutdown(HINSTANCE instance);
+void BgOp_Enqueue(BgOp* operation);
+bool BgOp_IsBusy();
+/// Serves messages until nothing is left to do.
+void BgOp_WaitAll();
+/// Asks before work is given up; false when the user wants it to go on.
+bool BgOp_ConfirmQuit();
+void BgOp_CancelAll();
+int BgOp_ExitCode();
+/// How far the running operation is, in percent.
+void BgOp_SetSubProgress(int percentage);
+void BgOp_RefreshProgress();
+LRESULT BgOp_OnDone(BgOp* operation);
+LRESULT BgOp_OnStep(BgOp* operation);
+LRESULT BgOp_OnCounted(BgOp* operation);

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "app/program.h"
+
+// What the user has chosen. One record for the process, read and written on the main thread.
+
+struct Preferences {
+    DWORD version = 100;
+    DWORD reserved = 0;
+    BOOL resetAll = FALSE;
+    BOOL hidesSplash = FALSE;
+    DWORD splashTime = 3000;
+    LONG leftDockWidth = 300;
+    LONG secondBandSize = 0;
+    LONG bottomDockHeight = 310;
+    BOOL passesExceptions = FALSE;
+    BOOL usesMultiMonitor = FALSE;
+    BOOL usesScrollWindowEx = FALSE;
+    BOOL alwaysUsesClipboard = TRUE;
+    BOOL reopensLastScript = FALSE;
+    BOOL isRunning = TRUE;  ///< stays set in the store when the program doesn't end properly
+    char lastScript[MAX_PATH]{};
+    char temporaryFolder[MAX_PATH]{};
+    char webSite[MAX_PATH] = "http://www.quorvane.com/";
+    char mediaFolder[MAX_PATH]{};
+    BOOL showsRecentScripts = TRUE;
+    BOOL showsFullRecentPaths = TRUE;
+    DWORD recentScripts = 6;
+    BOOL showsMainToolbar = TRUE;
+    BOOL showsStatusBar = TRUE;
+    BOOL showsSecondToolbar = TRUE;
+    LONG listStyle = 1;
+    BOOL showsToolbarText = TRUE;
+    LONG scriptPaneWidth = 0;
+    LONG scriptPaneHeight = 0;
+    DWORD skin = 2;
+    DWORD skinOptions = 0;
+    DWORD modalRunOption = 0;
+    char languageTag[MAX_PATH]{};
+    LONG languageIndex = 0;
+    _qvposfmt timeFormat{};
+    char lastMediaFolder[MAX_PATH]{};
+    DWORD lastMediaFilter = 2;
+    DWORD chainEditorOptions[3]{0, 0, 1};
+    char outputFormat[40] = "80A33477-DD7A-11D2-8761-000000000000";
+    char outputTemplate[MAX_PATH] = "Stereo, 44,100 Hz, 16 bit PCM";
+    char destinationFolder[MAX_PATH]{};
+    LONG normalPriority = 0;
+    LONG lowPriority = -2;
+    BOOL followsActivation = TRUE;
+    double interleave = 0.25;
+    BOOL keepsFormat = FALSE;
+    BOOL usesSourceFolder = FALSE;
+    BOOL keepsNames = TRUE;
+    BOOL keepsSubFolders = FALSE;
+    char appendedText[MAX_PATH]{};
+    LONG maximumFiles = -1;
+    BOOL removesConverted = FALSE;
+};
+extern Preferences preferences;
+
+void Prefs_Load(Preferences* record);
+void Prefs_Save(Preferences* record);
+void Prefs_Validate(Preferences* record);

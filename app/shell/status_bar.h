@@ -1,0 +1,16 @@
+#pragma once
+
+#include "app/program.h"
+
+// The line at the foot of the frame: a text, the progress of long work, and the free space of the destination.
+
+HWND StatusBar_Create(HWND frame, UINT id);
+void StatusBar_Destroy(HWND window);
+int StatusBar_DefaultHeight();
+void StatusBar_ShowProgress(BOOL show, LPCSTR text);
+void StatusBar_SetProgress(LONG percentage, LONG item, LONG count);
+void StatusBar_SetText(LPCSTR text);          ///< only while no progress shows
+void StatusBar_SetProgressText(LPCSTR text);  ///< only while progress shows
+bool StatusBar_IsProgressShown();
+void StatusBar_UpdateDiskFree();
+void StatusBar_FormatPart(LONG part, LONG fill, COLORREF colour, LPCSTR format, ...);
