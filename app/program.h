@@ -49,8 +49,14 @@ struct Program {
 };
 extern Program program;
 
+/// Saves the preferences and ends the process: for a log-out, and for threads that don't end.
+[[noreturn]] void App_EndAtOnce();
+
 /// A text of the program's string table. Valid for a short while: copy what you keep.
 inline LPCSTR ProgramText(UINT id) { return QvGetString(program.language, id); }
+
+/// The kernel's printf, for texts of any length that fits its room. Outside text is always an argument of "%s".
+std::string FormatProgramText(LPCSTR format, ...);
 
 // Change bits: any thread adds them, the main loop hands them to the frame, and that to its panes.
 constexpr DWORD CHANGE_COMMANDS = 0x4;

@@ -14,12 +14,18 @@ struct IQvRenderSink : IUnknown {
     virtual HRESULT ReservedSink(DWORD_PTR) = 0;
 };
 
+constexpr DWORD QVREGION_FOLLOWSAUDIO = 1;
+/// A piece of the writer's progress scale.
+#pragma pack(push, 4)
 struct QVRENDER_REGION {
     LONGLONG start;
     LONGLONG end;
+    LONGLONG next;  ///< the writer's own
     DWORD kind;
-    BYTE reserved[168];
+    BYTE reserved[160];
 };
+#pragma pack(pop)
+static_assert(sizeof(QVRENDER_REGION) == 188);
 
 struct IQvRenderSinkRegions : IUnknown {
     virtual HRESULT SetRegionCount(LONG count) = 0;

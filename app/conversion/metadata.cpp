@@ -1,0 +1,224 @@
+#include "app/conversion/metadata.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "app/conversion/script_document.h"
+#include "platform/base/text.h"
+
+namespace {
+
+constexpr UINT ProgramNameText = 1122;
+constexpr UINT UnknownFieldText = 1495;
+constexpr UINT FirstFieldText = 1463;
+constexpr DWORD UsualLength = 1024;
+constexpr int ValueColumn = 1;
+constexpr DWORD SoftwareId = FourCC("ISFT");
+
+/// In the order of their texts.
+constexpr DWORD KnownFields[] = {
+    FourCC("INAM"), FourCC("IENG"), FourCC("ICOP"), FourCC("IART"), FourCC("ISRC"), FourCC("TRCK"), FourCC("ICRD"),
+    FourCC("ICMT"), FourCC("IGNR"), FourCC("ISBJ"), FourCC("TORG"), FourCC("LOCA"), FourCC("TURL"), FourCC("IARL"),
+    FourCC("ICMS"), FourCC("ICRP"), FourCC("IDIM"), FourCC("IDIT"), FourCC("IDPI"), FourCC("IKEY"), FourCC("ILGT"),
+    FourCC("IMED"), FourCC("IPLT"), FourCC("IPRD"), FourCC("ISFT"), FourCC("ISHP"), FourCC("ISMP"), FourCC("ISRF"),
+    FourCC("ITCH"), FourCC("TLEN"), FourCC("DISP"), FourCC("TVER"),
+};
+
+constexpr DWORD UsualFields[] = {FourCC("INAM"), FourCC("IART"), FourCC("ISRC"), FourCC("TRCK"),
+                                 FourCC("ICOP"), FourCC("ICRD"), FourCC("IENG"), FourCC("ICMT")};
+
+void AddField(MetadataFields& fields, DWORD id, DWORD maximumLength) {
+    fields.push_back({false, id, maximumLength, MetaField_GetName(id), {}});
+}
+
+bool AddFieldsOfClass(MetadataFields& fields, REFCLSID rendererClass) {
+    ComPtr<IQvRenderFileClass> renderer;
+    if (FAILED(program.fileIO->GetRendererClassByID(renderer.Out(), rendererClass))) return false;
+    const auto fieldEnum = renderer.As<IQvSummaryFieldEnum>();
+    if (!fieldEnum) return false;
+    fieldEnum->Reset();
+    DWORD id = 0, maximumLength = 0;
+    HRESULT hr = S_OK;
+    while ((hr = fieldEnum->Next(&id, &maximumLength)) == S_OK) AddField(fields, id, maximumLength);
+    return SUCCEEDED(hr);
+}
+
+struct TextRow {
+    DWORD id;
+    std::u16string text;
+};
+
+bool ReadExactly(IStream* stream, void* out, ULONG bytes) {
+    ULONG read = 0;
+    return SUCCEEDED(stream->Read(out, bytes, &read)) && read == bytes;
+}
+
+bool Skip(IStream* stream, DWORD bytes) { return SUCCEEDED(stream->Seek(bytes, STREAM_SEEK_CUR, nullptr)); }
+
+/// A header that begins with its own size, which may be that of a later and longer form.
+template <typename Header>
+bool ReadHeader(IStream* stream, Header* header) {
+    if (!ReadExactly(stream, &header->size, sizeof header->size) || header->size < sizeof header->size) return false;
+    const DWORD known = std::min<DWORD>(header->size, sizeof *header) - DWORD{sizeof header->size};
+    if (!ReadExactly(stream, reinterpret_cast<BYTE*>(header) + sizeof header->size, known)) return false;
+    return header->size <= sizeof *header || Skip(stream, header->size - DWORD{sizeof *header});
+}
+
+/// Rows from a plug-in: their sizes are checked against what the stream really holds.
+std::vector<TextRow> ReadTextRows(IStream* stream) {
+    std::vector<TextRow> rows;
+    ULONGLONG size = 0;
+    if (FAILED(stream->Seek(0, STREAM_SEEK_END, &size)) || FAILED(stream->Seek(0, STREAM_SEEK_SET, nullptr)))
+        return rows;
+    QVROWS_HEADER header{0, 0, 0};
+    if (!ReadHeader(stream, &header) || header.version > 100) return rows;
+    for (DWORD i = 0; i < header.rows; ++i) {
+        QVTEXT_ITEM item{};
+        ULONGLONG position = 0;
+        if (!ReadHeader(stream, &item) || FAILED(stream->Seek(0, STREAM_SEEK_CUR, &position)) || position > size ||
+            item.textBytes > size - position)
+            break;
+        TextRow row{item.id, std::u16string(item.textBytes / sizeof(WCHAR), u'\0')};
+        if (!ReadExactly(stream, row.text.data(), item.textBytes / sizeof(WCHAR) * sizeof(WCHAR)) ||
+            !Skip(stream, item.textBytes % sizeof(WCHAR)))
+            break;
+        row.text.resize(std::min(row.text.size(), row.text.find(u'\0')));
+        rows.push_back(std::move(row));
+    }
+    return rows;
+}
+
+HRESULT WriteTextRows(const std::vector<TextRow>& rows, IStream** stream) {
+    const HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, stream);
+    if (FAILED(hr)) return hr;
+    const auto write = [&](const void* data, std::size_t bytes) {
+        (*stream)->Write(data, static_cast<ULONG>(bytes), nullptr);
+    };
+    const QVROWS_HEADER header{sizeof header, 100, static_cast<DWORD>(rows.size())};
+    write(&header, sizeof header);
+    for (const TextRow& row : rows) {
+        const std::size_t bytes = (row.text.size() + 1) * sizeof(WCHAR);
+        const QVTEXT_ITEM item{sizeof item, row.id, static_cast<DWORD>(bytes)};
+        write(&item, sizeof item);
+        write(row.text.c_str(), bytes);
+    }
+    return (*stream)->Seek(0, STREAM_SEEK_SET, nullptr);
+}
+
+void CopyText(const std::string& text, LPWSTR out, LONG size) { lstrcpynW(out, ToWide(text).c_str(), size); }
+
+class SummaryOverlay final : public ComObject<IQvSummaryInfo> {
+public:
+    SummaryOverlay(IQvSummaryInfo* source, const MetadataFields& fields) : source_(source), fields_(fields) {}
+
+    HRESULT GetMarkers(IStream** rows) override { return source_ ? source_->GetMarkers(rows) : E_FAIL; }
+    HRESULT GetCommands(IStream** rows) override { return source_ ? source_->GetCommands(rows) : E_FAIL; }
+    HRESULT GetThirdList(IStream** rows) override { return source_ ? source_->GetThirdList(rows) : E_FAIL; }
+
+    HRESULT GetText(DWORD id, LPWSTR out, LONG size) override {
+        if (size <= 0) return E_INVALIDARG;
+        if (id == SoftwareId) {
+            CopyText(ProgramText(ProgramNameText), out, size);
+            return S_OK;
+        }
+        *out = 0;
+        const HRESULT hr = source_ ? source_->GetText(id, out, size) : E_FAIL;
+        const auto field = std::find_if(fields_.begin(), fields_.end(), [&](const auto& f) { return f.id == id; });
+        const bool hasSourceText = SUCCEEDED(hr) && *out;
+        if (field == fields_.end() || (hasSourceText && !field->isEnabled)) return hr;
+        CopyText(field->value, out, size);
+        return S_OK;
+    }
+
+    HRESULT GetTextItems(IStream** rows) override {
+        std::lock_guard guard(lock_);
+        if (!rows_) {
+            const HRESULT hr = WriteTextRows(MergedRows(), rows_.Out());
+            if (FAILED(hr)) return source_ ? source_->GetTextItems(rows) : S_FALSE;
+        }
+        *rows = ComPtr(rows_).Detach();
+        return S_OK;
+    }
+
+private:
+    void* FindInterface(REFIID iid) override { return ComObject::FindInterface(iid); }
+
+    /// A writer reaches the source's further interfaces through the overlay.
+    HRESULT QueryInterface(REFIID iid, void** object) override {
+        const HRESULT hr = ComObject::QueryInterface(iid, object);
+        return hr == E_NOINTERFACE && source_ ? source_->QueryInterface(iid, object) : hr;
+    }
+
+    std::vector<TextRow> MergedRows() const {
+        std::vector<TextRow> rows;
+        ComPtr<IStream> source;
+        if (source_ && SUCCEEDED(source_->GetTextItems(source.Out())) && source) rows = ReadTextRows(source.Get());
+        for (const MetadataField& field : fields_) {
+            const auto hasId = [&](const TextRow& row) { return row.id == field.id; };
+            if (std::any_of(rows.begin(), rows.end(), hasId)) {
+                if (!field.isEnabled) continue;
+                std::erase_if(rows, hasId);
+            }
+            if (!field.value.empty()) rows.push_back({field.id, ToWide(field.value)});
+        }
+        return rows;
+    }
+
+    ComPtr<IQvSummaryInfo> source_;
+    const MetadataFields fields_;
+    Lock lock_;
+    ComPtr<IStream> rows_;  ///< made on first demand
+};
+
+}  // namespace
+
+std::string MetaField_GetName(DWORD id) {
+    const auto* found = std::find(std::begin(KnownFields), std::end(KnownFields), id);
+    if (found == std::end(KnownFields)) return ProgramText(UnknownFieldText);
+    return ProgramText(FirstFieldText + static_cast<UINT>(found - KnownFields));
+}
+
+void MetaField_SetValue(MetadataField& field, const std::string& text) {
+    field.value = text.substr(0, CutAtCharacter(text, field.maximumLength ? field.maximumLength - 1 : 0));
+}
+
+HRESULT MetaField_BuildList(MetadataFields& fields, REFCLSID rendererClass) {
+    if (AddFieldsOfClass(fields, rendererClass)) return S_OK;
+    for (const DWORD id : UsualFields) AddField(fields, id, UsualLength);
+    return S_OK;
+}
+
+void MetaField_CopyValues(MetadataFields& fields, const MetadataField& old) {
+    for (MetadataField& field : fields) {
+        if (field.id != old.id) continue;
+        MetaField_SetValue(field, old.value);
+        field.isEnabled = old.isEnabled;
+    }
+}
+
+bool MetaField_CanEditCell(int column) { return column == ValueColumn; }
+
+int MetaField_SetCellText(MetadataFields& fields, int row, int column, const std::string& text) {
+    if (!MetaField_CanEditCell(column) || row < 0 || static_cast<std::size_t>(row) >= fields.size()) return 0;
+    MetadataField& field = fields[static_cast<std::size_t>(row)];
+    const bool becomesEnabled = field.value.empty() && !text.empty();
+    MetaField_SetValue(field, text);
+    if (becomesEnabled) field.isEnabled = true;
+    return becomesEnabled ? 2 : 1;
+}
+
+HRESULT Script_RebuildMetadataFields(REFCLSID rendererClass, bool reset) {
+    if (!program.script) return E_FAIL;
+    MetadataFields fields;
+    const HRESULT hr = MetaField_BuildList(fields, rendererClass);
+    if (!reset)
+        for (const MetadataField& old : program.script->metadata) MetaField_CopyValues(fields, old);
+    program.script->metadata = std::move(fields);
+    NoteChange(0, CHANGE_ALL);
+    return hr;
+}
+
+IQvSummaryInfo* SummaryOverlay_Create(IQvSummaryInfo* source, const MetadataFields& fields) {
+    return new SummaryOverlay(source, fields);
+}

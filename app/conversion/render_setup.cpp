@@ -1,0 +1,236 @@
+#include "app/conversion/render_setup.h"
+
+#include <algorithm>
+
+#include "app/conversion/audio_source_stream.h"
+#include "app/conversion/plain_format.h"
+#include "app/conversion/video_source_stream.h"
+#include "kernel/image/pixeltype.h"
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+
+namespace {
+
+constexpr double UnitsPerSecond = 1e7;
+constexpr DWORD UsualRate = 44100;
+
+LONGLONG SamplesAt(LONGLONG time, DWORD rate) {
+    return static_cast<LONGLONG>(static_cast<double>(time) / UnitsPerSecond * rate + 0.5);
+}
+
+/// The first frame that shows at a time; the small part covers rates that have no exact number.
+LONGLONG FrameAt(LONGLONG time, double rate) {
+    return static_cast<LONGLONG>(static_cast<double>(time) / UnitsPerSecond * rate + 0.00001);
+}
+
+std::size_t NameStart(const std::string& path) {
+    return static_cast<std::size_t>(QvGetFileNamePtrA(path.c_str()) - path.c_str());
+}
+
+std::string WithoutExtension(const std::string& path) {
+    const std::size_t dot = path.rfind('.');
+    return dot == std::string::npos || dot < NameStart(path) ? path : path.substr(0, dot);
+}
+
+/// A path without its drive, or without the server and share that take its place.
+std::string BelowRoot(const std::string& path) {
+    std::size_t start = path.find('\\');
+    if (start == std::string::npos) return path;
+    if (path.compare(start, 2, "\\\\") == 0) {
+        start = path.find('\\', start + 2);
+        if (start != std::string::npos) start = path.find('\\', start + 1);
+        if (start == std::string::npos) return path.substr(NameStart(path));
+    }
+    return path.substr(start + 1);
+}
+
+/// ".wmv" of "*.wmv;*.asf".
+std::string FirstExtension(IQvRenderFileClass* renderer) {
+    WCHAR extensions[MAX_PATH]{};
+    renderer->GetStrings(nullptr, 0, extensions, MAX_PATH, nullptr, 0);
+    std::string first = FromWide(extensions);
+    first.resize(std::min(first.find(';'), first.size()));
+    return first.empty() ? first : first.substr(1);
+}
+
+template <typename Stream>
+ComPtr<Stream> FirstStream(IQvReadFile* file, DWORD kind) {
+    ComPtr<IQvFileStream> stream;
+    if (FAILED(file->GetStream(stream.Out(), static_cast<LONG>(kind), 0, 0, 0, 0))) return {};
+    return stream.template As<Stream>();
+}
+
+struct Sources {
+    ComPtr<IQvAudioStream> audio;
+    ComPtr<IQvVideoStream> video;
+};
+
+Sources OpenSources(IQvReadFile* file) {
+    return {FirstStream<IQvAudioStream>(file, QVSTREAM_AUDIO), FirstStream<IQvVideoStream>(file, QVSTREAM_VIDEO)};
+}
+
+HRESULT MakeAudioSource(const Sources& sources, ComPtr<AudioRenderSource>* audio) {
+    if (!sources.audio) return S_OK;
+    *audio = ComPtr<AudioRenderSource>::Adopt(new AudioRenderSource);
+    return (*audio)->Init(sources.audio.Get());
+}
+
+/// The folder that the result belongs to, and in it the working folder of the job.
+HRESULT PrepareFolder(const ConvertJobRequest& job, IQvRenderFileClass* renderer, WorkingFolder& folder) {
+    const OutputSettings& output = job.script->output;
+    const std::string extension = FirstExtension(renderer);
+    const std::string path = job.destination.empty() ? Render_MakeDestPath(output, job.source, extension)
+                                                     : Render_AppendWriterExtension(job.destination, extension);
+    if (path.size() >= MAX_PATH) return QV_E_FILENAME;
+    QvCreateDirectory(path.substr(0, NameStart(path)).c_str(), nullptr);
+    return folder.Create(path, job.source, output.usesSourceFolder && output.keepsName && job.destination.empty());
+}
+
+/// Tells the renderer class what it will get. Where the source has nothing, it hears of usual formats and a count of 0.
+HRESULT SetSourceFormats(IQvFileIOManager* manager, IQvRenderFileClass* renderer, const Sources& sources,
+                         const AudioRenderSource* audio) {
+    WAVEFORMATEX sound{WAVE_FORMAT_PCM, 2, UsualRate, UsualRate * 4, 4, 16, 0};
+    if (audio) sound = PlainFormat(audio->OutputFormat());
+    const QVAUDIO_FORMAT_EXTRA soundExtra{};
+
+    std::vector<BYTE> picture(sizeof(BITMAPINFOHEADER));
+    QVVIDEO_FORMAT_EXTRA pictureExtra{sizeof pictureExtra, -1, 0, 0, 15.0, 1.0, {}};
+    if (sources.video) {
+        DWORD size = 0, extraSize = 0;
+        HRESULT hr = sources.video->GetFormat(nullptr, 0, &size, nullptr, 0, &extraSize);
+        if (FAILED(hr)) return hr;
+        picture.assign(std::max<std::size_t>(size, sizeof(BITMAPINFOHEADER)), 0);
+        hr = sources.video->GetFormat(reinterpret_cast<BITMAPINFO*>(picture.data()), size, &size, &pictureExtra,
+                                      sizeof pictureExtra, &extraSize);
+        if (FAILED(hr)) return hr;
+    } else {
+        QvVideo_InitBitmapInfo(reinterpret_cast<BITMAPINFOHEADER*>(picture.data()), QVPIXEL_RGB24, 320, 240, nullptr, 0,
+                               nullptr);
+    }
+    return manager->SetRendererSourceFormat(renderer->GetIndex(), &sound, sources.audio ? 1 : 0, &soundExtra,
+                                            reinterpret_cast<const BITMAPINFOHEADER*>(picture.data()),
+                                            sources.video ? 1 : 0, &pictureExtra, 1);
+}
+
+HRESULT AddAudio(IQvRenderFile* writer, const ComPtr<AudioRenderSource>& source, const WAVEFORMATEX& format,
+                 const ConvertJobRequest& job) {
+    const auto input = ComPtr<AudioSourceStream>::Adopt(new AudioSourceStream);
+    const HRESULT hr = input->Init(source, format, SamplesAt(job.start, format.nSamplesPerSec),
+                                   SamplesAt(job.length, format.nSamplesPerSec));
+    return FAILED(hr) ? hr : writer->AddSource(input.Get(), 0);
+}
+
+/// Without an output format the writer gets the source's own.
+HRESULT AddVideo(IQvRenderFile* writer, IQvVideoStream* source, const BITMAPINFOHEADER* format,
+                 const ConvertJobRequest& job) {
+    double rate = 0;
+    if (const HRESULT hr = source->GetFrameRate(&rate); FAILED(hr)) return hr;
+    const auto input = ComPtr<VideoSourceStream>::Adopt(new VideoSourceStream);
+    HRESULT hr = input->SetSource(source, FrameAt(job.start, rate), FrameAt(job.length, rate));
+    if (SUCCEEDED(hr) && format) hr = input->SetOutputFormat(format);
+    return FAILED(hr) ? hr : writer->AddSource(input.Get(), 0);
+}
+
+HRESULT AddWantedInputs(IQvRenderFile* writer, const QVRENDER_SETTINGS& settings, const Sources& sources,
+                        const ComPtr<AudioRenderSource>& audio, const ConvertJobRequest& job) {
+    const bool wantsAudio = settings.audio && settings.audio->value > 0;
+    const bool wantsVideo = settings.video && settings.video->value > 0;
+    if (wantsAudio && !audio) return QV_E_NOAUDIO;
+    if (wantsVideo && !sources.video) return QV_E_NOVIDEO;
+    HRESULT hr = wantsAudio ? AddAudio(writer, audio, settings.audio->format, job) : S_OK;
+    if (SUCCEEDED(hr) && wantsVideo) hr = AddVideo(writer, sources.video.Get(), settings.video->format, job);
+    return hr;
+}
+
+/// A source without metadata gives a result without, whatever the script holds.
+void SetMetadata(IQvReadFile* file, IQvRenderFile* writer, const MetadataFields& fields) {
+    ComPtr<IQvSummaryInfo> source;
+    if (FAILED(file->GetSummary(source.Out())) || !source) return;
+    const auto summary =
+        fields.empty() ? source : ComPtr<IQvSummaryInfo>::Adopt(SummaryOverlay_Create(source.Get(), fields));
+    writer->SetSummary(summary.Get());
+}
+
+/// Nobody else changes the current settings of the renderer classes meanwhile.
+class ManagerLock {
+public:
+    explicit ManagerLock(IQvFileIOManager* manager) : manager_(manager) { manager_->Lock(); }
+    ~ManagerLock() { manager_->Unlock(); }
+    ManagerLock(const ManagerLock&) = delete;
+    ManagerLock& operator=(const ManagerLock&) = delete;
+
+private:
+    IQvFileIOManager* manager_;
+};
+
+}  // namespace
+
+std::string Render_MakeDestPath(const OutputSettings& output, const std::string& source, const std::string& extension) {
+    std::string path = output.destinationFolder;
+    if (output.usesSourceFolder)
+        path = source;
+    else
+        path += (path.ends_with('\\') ? "" : "\\") +
+                (output.keepsSubFolders ? BelowRoot(source) : source.substr(NameStart(source)));
+    path = WithoutExtension(path);
+    if (!output.keepsName) path += output.appendedText;
+    return path + extension;
+}
+
+std::string Render_AppendWriterExtension(const std::string& path, const std::string& extension) {
+    const std::string own = path.substr(WithoutExtension(path).size());
+    return EqualNoCase(own, extension) ? path : path + extension;
+}
+
+HRESULT Render_ConvertFormat(IQvFileIOManager* manager, IQvReadFile* file, const ConvertJobRequest& job,
+                             WorkingFolder& folder, RenderJob* render) {
+    const OutputSettings& output = job.script->output;
+    ComPtr<IQvRenderFileClass> renderer;
+    HRESULT hr = manager->GetRendererClassByID(renderer.Out(), output.format);
+    if (SUCCEEDED(hr)) hr = PrepareFolder(job, renderer.Get(), folder);
+    if (FAILED(hr)) return hr;
+
+    const Sources sources = OpenSources(file);
+    if (hr = MakeAudioSource(sources, &render->audio); FAILED(hr)) return hr;
+    {
+        const ManagerLock lock(manager);
+        hr = SetSourceFormats(manager, renderer.Get(), sources, render->audio.Get());
+        if (SUCCEEDED(hr)) hr = manager->ApplyTemplate(renderer.Get(), output.templateName.c_str(), nullptr);
+        if (SUCCEEDED(hr))
+            hr = renderer->CreateInstance(render->writer.Out(), ToWide(folder.WritePath()).c_str(), 0, nullptr);
+        if (FAILED(hr)) return hr;
+    }
+    QVRENDER_SETTINGS* settings = nullptr;
+    if (hr = render->writer->GetSettings(&settings); FAILED(hr)) return hr;
+    hr = AddWantedInputs(render->writer.Get(), *settings, sources, render->audio, job);
+    render->writer->FreeSettings(settings);
+    if (SUCCEEDED(hr)) SetMetadata(file, render->writer.Get(), job.script->metadata);
+    return hr;
+}
+
+HRESULT Render_SameFormat(IQvFileIOManager* manager, IQvReadFile* file, const ConvertJobRequest& job,
+                          WorkingFolder& folder, RenderJob* render) {
+    ComPtr<IQvReadFileClass> reader;
+    ComPtr<IQvRenderFileClass> renderer;
+    HRESULT hr = file->GetClass(reader.Out());
+    if (FAILED(hr)) return hr;
+    hr = reader->GetRendererClass(renderer.Out());
+    if (hr == E_NOTIMPL || !renderer) return QV_E_NORENDERER;
+    if (SUCCEEDED(hr)) hr = PrepareFolder(job, renderer.Get(), folder);
+    if (SUCCEEDED(hr))
+        hr = renderer->CreateInstance(render->writer.Out(), ToWide(folder.WritePath()).c_str(), 0, nullptr);
+    if (FAILED(hr)) return hr;
+    const auto deriver = render->writer.As<IQvRenderFileAutoFormat>();
+    if (!deriver) return QV_E_NORENDERER;
+
+    const Sources sources = OpenSources(file);
+    if (hr = MakeAudioSource(sources, &render->audio); FAILED(hr)) return hr;
+    if (hr = SetSourceFormats(manager, renderer.Get(), sources, render->audio.Get()); FAILED(hr)) return hr;
+    if (render->audio) hr = AddAudio(render->writer.Get(), render->audio, render->audio->OutputFormat(), job);
+    if (SUCCEEDED(hr) && sources.video) hr = AddVideo(render->writer.Get(), sources.video.Get(), nullptr, job);
+    if (SUCCEEDED(hr)) hr = deriver->DeriveFormat();
+    if (hr == E_NOTIMPL) return QV_E_NORENDERER;
+    if (SUCCEEDED(hr)) SetMetadata(file, render->writer.Get(), job.script->metadata);
+    return hr;
+}

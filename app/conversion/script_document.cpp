@@ -1,0 +1,184 @@
+#include "app/conversion/script_document.h"
+
+#include <algorithm>
+
+#include "app/shell/preferences.h"
+#include "app/shell/status_bar.h"
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/registry.h"
+#include "platform/base/file.h"
+#include "platform/base/text.h"
+#include "platform/base/thread.h"
+
+// ---- The lock
+
+ScriptLock::ScriptLock() : changed_(CreateEvent(nullptr, TRUE, FALSE, nullptr)), owner_(GetCurrentThreadId()) {
+    InitializeCriticalSection(&lock_);
+}
+
+ScriptLock::~ScriptLock() {
+    DeleteCriticalSection(&lock_);
+    CloseHandle(changed_);
+}
+
+std::vector<ScriptLock::Reader>::iterator ScriptLock::FindReader(DWORD thread) {
+    return std::find_if(readers_.begin(), readers_.end(),
+                        [&](const Reader& reader) { return reader.thread == thread; });
+}
+
+void ScriptLock::LockWrite() {
+    EnterCriticalSection(&lock_);
+    const bool isFirst = ++writerDepth_ == 1;
+    while (isFirst && !readers_.empty()) {
+        ResetEvent(changed_);
+        LeaveCriticalSection(&lock_);
+        WaitForSingleObject(changed_, INFINITE);
+        EnterCriticalSection(&lock_);
+    }
+    LeaveCriticalSection(&lock_);
+}
+
+void ScriptLock::UnlockWrite() {
+    EnterCriticalSection(&lock_);
+    writerDepth_ = std::max(writerDepth_ - 1, 0);
+    if (writerDepth_ == 0) SetEvent(changed_);
+    LeaveCriticalSection(&lock_);
+}
+
+void ScriptLock::LockRead() {
+    const DWORD thread = GetCurrentThreadId();
+    if (IsOwner()) return;
+    EnterCriticalSection(&lock_);
+    while (writerDepth_ > 0 && FindReader(thread) == readers_.end()) {
+        ResetEvent(changed_);
+        LeaveCriticalSection(&lock_);
+        WaitForSingleObject(changed_, INFINITE);
+        EnterCriticalSection(&lock_);
+    }
+    const auto reader = FindReader(thread);
+    if (reader == readers_.end())
+        readers_.push_back({thread, 1});
+    else
+        ++reader->depth;
+    LeaveCriticalSection(&lock_);
+}
+
+void ScriptLock::UnlockRead() {
+    if (IsOwner()) return;
+    EnterCriticalSection(&lock_);
+    const auto reader = FindReader(GetCurrentThreadId());
+    if (reader != readers_.end() && --reader->depth == 0) {
+        readers_.erase(reader);
+        SetEvent(changed_);
+    }
+    LeaveCriticalSection(&lock_);
+}
+
+DWORD ScriptLock::SetOwner(DWORD thread) { return std::exchange(owner_, thread); }
+bool ScriptLock::IsOwner() const { return owner_ == GetCurrentThreadId(); }
+
+// ---- The document
+
+ScriptDocument::ScriptDocument() {
+    output.keepsFormat = preferences.keepsFormat != FALSE;
+    output.usesSourceFolder = preferences.usesSourceFolder != FALSE;
+    output.keepsName = preferences.keepsNames != FALSE;
+    output.keepsSubFolders = preferences.keepsSubFolders != FALSE;
+    output.destinationFolder = preferences.destinationFolder;
+    output.appendedText = preferences.appendedText;
+    output.templateName = preferences.outputTemplate;
+    QvGuidFromString(preferences.outputFormat, &output.format);
+    if (output.destinationFolder.empty()) output.destinationFolder = DocumentsFolder();
+}
+
+ScriptDocument::~ScriptDocument() {
+    lstrcpyn(preferences.lastScript, isUntitled ? "" : path.c_str(), sizeof preferences.lastScript);
+}
+
+ScriptDocument* Script_Create() { return new (std::nothrow) ScriptDocument; }
+
+ULONG Script_Release(ScriptDocument* script) {
+    if (script) script->Release();
+    return 0;
+}
+
+ScriptDocument* Script_MakeCurrent(ScriptDocument* script) {
+    ScriptDocument* const previous = std::exchange(program.script, script);
+    NoteChange(CHANGE_ALL, CHANGE_ALL);
+    if (previous == script) return nullptr;
+    if (previous) StatusBar_UpdateDiskFree();
+    return previous;
+}
+
+void Script_Lock(ScriptDocument* script, BOOL write) {
+    if (!script) return;
+    if (write)
+        script->lock.LockWrite();
+    else
+        script->lock.LockRead();
+}
+
+void Script_Unlock(ScriptDocument* script, BOOL write) {
+    if (!script) return;
+    if (write)
+        script->lock.UnlockWrite();
+    else
+        script->lock.UnlockRead();
+}
+
+DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread) { return script->lock.SetOwner(thread); }
+BOOL Script_IsOwnerThread(const ScriptDocument* script) { return script->lock.IsOwner() ? TRUE : FALSE; }
+
+std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script) {
+    return std::make_shared<const ScriptCopy>(ScriptCopy{script->output, script->metadata});
+}
+
+// ---- Files as streams
+
+FileStream::~FileStream() { Close(); }
+
+void FileStream::Close() {
+    if (file_ != INVALID_HANDLE_VALUE) CloseHandle(std::exchange(file_, INVALID_HANDLE_VALUE));
+}
+
+HRESULT FileStream::Open(const std::string& path, bool readOnly) {
+    Close();
+    file_ = readOnly ? CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr)
+                     : CreateFile(path.c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr);
+    return file_ == INVALID_HANDLE_VALUE ? E_INVALIDARG : S_OK;
+}
+
+HRESULT FileStream::QueryInterface(REFIID, void** object) {
+    if (object) *object = nullptr;
+    return E_NOTIMPL;
+}
+
+HRESULT FileStream::Read(void* data, ULONG bytes, ULONG* read) {
+    if (file_ == INVALID_HANDLE_VALUE) return STG_E_READFAULT;
+    if (!data) return STG_E_INVALIDPOINTER;
+    DWORD got = 0;
+    const BOOL isRead = ReadFile(file_, data, bytes, &got, nullptr);
+    if (read) *read = got;
+    return isRead && got == bytes ? S_OK : S_FALSE;
+}
+
+HRESULT FileStream::Write(const void* data, ULONG bytes, ULONG* written) {
+    if (file_ == INVALID_HANDLE_VALUE) return STG_E_WRITEFAULT;
+    if (!data) return STG_E_INVALIDPOINTER;
+    DWORD done = 0;
+    const BOOL isWritten = WriteFile(file_, data, bytes, &done, nullptr);
+    if (written) *written = done;
+    return isWritten ? S_OK : STG_E_WRITEFAULT;
+}
+
+HRESULT FileStream::Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) {
+    const LONGLONG result = SeekFile(file_, distance, origin);
+    if (result < 0) return E_FAIL;
+    if (position) *position = static_cast<ULONGLONG>(result);
+    return S_OK;
+}
+
+FileStream* FileStream_Create() { return new (std::nothrow) FileStream; }
+HRESULT FileStream_Open(FileStream* stream, LPCSTR path, BOOL readOnly) {
+    return stream->Open(path, readOnly != FALSE);
+}

@@ -1,0 +1,378 @@
+#include "app/conversion/working_folder.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+#include <vector>
+
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/clock.h"
+#include "platform/base/text.h"
+
+namespace {
+
+constexpr char SideFileExtension[] = ".qvl";
+constexpr char NoteExtension[] = ".job";
+
+/// What a file is known by again.
+struct Stamp {
+    std::string name;
+    FileIdentity identity;
+    ULONGLONG size = 0;
+    ULONGLONG written = 0;
+    bool operator==(const Stamp&) const = default;
+};
+
+std::vector<Stamp> FilesLike(const std::string& folder, const std::string& pattern) {
+    std::vector<Stamp> files;
+    WIN32_FIND_DATA data;
+    const HANDLE find = FindFirstFile((folder + pattern).c_str(), &data);
+    if (find == INVALID_HANDLE_VALUE) return files;
+    do {
+        if (data.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY) continue;
+        Stamp stamp{data.cFileName,
+                    {},
+                    static_cast<ULONGLONG>(data.nFileSizeHigh) << 32 | data.nFileSizeLow,
+                    FileTimeValue(data.ftLastWriteTime)};
+        if (GetFileIdentity((folder + stamp.name).c_str(), &stamp.identity)) files.push_back(std::move(stamp));
+    } while (FindNextFile(find, &data));
+    FindClose(find);
+    return files;
+}
+
+bool Exists(const std::string& path) { return GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES; }
+
+bool IsWritable(const std::string& path) {
+    return static_cast<bool>(UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE,
+                                                   nullptr, OPEN_EXISTING, 0, nullptr)));
+}
+
+/// The films of this run, so that two sources of one name never end in one file.
+struct Output {
+    std::string path;
+    FileIdentity identity;
+    std::string source;
+};
+struct Outputs {
+    Lock lock;
+    std::vector<Output> made;
+    std::function<bool(const std::string&)> holdsFile;
+};
+Outputs& AllOutputs() {
+    static Outputs outputs;
+    return outputs;
+}
+
+void NoteOutput(const std::string& path, const std::string& source) {
+    Output output{path, {}, source};
+    if (!GetFileIdentity(path.c_str(), &output.identity)) return;
+    Outputs& outputs = AllOutputs();
+    std::lock_guard guard(outputs.lock);
+    std::erase_if(outputs.made, [&](const Output& old) { return old.path == path; });
+    outputs.made.push_back(std::move(output));
+}
+
+bool IsOfAnotherSource(const Stamp& file, const std::string& path, const std::string& source) {
+    Outputs& outputs = AllOutputs();
+    std::lock_guard guard(outputs.lock);
+    return std::any_of(outputs.made.begin(), outputs.made.end(), [&](const Output& output) {
+        return (output.path == path || output.identity == file.identity) && output.source != source;
+    });
+}
+
+bool IsWaiting(const std::string& path) {
+    Outputs& outputs = AllOutputs();
+    outputs.lock.lock();
+    const auto holdsFile = outputs.holdsFile;
+    outputs.lock.unlock();
+    return holdsFile && holdsFile(path);
+}
+
+std::string NumberedStem(const std::string& stem, int number) {
+    return number == 1 ? stem : stem + " (" + std::to_string(number) + ")";
+}
+
+std::string NotesFolder() {
+    const std::string folder = FromNativePath(DataFolder() + "/conversions") + '\\';
+    QvCreateDirectory(folder.c_str(), nullptr);
+    return folder;
+}
+
+}  // namespace
+
+void SetFileListQuery(std::function<bool(const std::string&)> holdsFile) {
+    Outputs& outputs = AllOutputs();
+    std::lock_guard guard(outputs.lock);
+    outputs.holdsFile = std::move(holdsFile);
+}
+
+/// What the note holds: records of a letter, a text and a NUL, each of which replaces an earlier one. One that was cut
+/// by a power failure has no NUL and doesn't count.
+struct WorkingFolder::Job {
+    std::string source;
+    std::string destination;  ///< the folder, with a backslash
+    std::string folder;       ///< the working folder, the same
+    std::string wantedStem;
+    std::string stem;
+    std::string extension;
+    std::vector<Stamp> before;  ///< files of the film's name that lay there when the job began
+    bool replacesSource = false;
+    bool isMade = false;  ///< the folder is ours
+    bool isComplete = false;
+
+    std::string notePath;
+    UniqueFile note;  ///< nobody else opens it while the job lives
+
+    bool Write(char key, const std::string& text) {
+        const std::string record = key + text + '\0';
+        DWORD written = 0;
+        return WriteFile(note.get(), record.data(), static_cast<DWORD>(record.size()), &written, nullptr) != FALSE;
+    }
+
+    bool OpenNote() {
+        const std::string notes = NotesFolder();
+        for (int number = 1; number < 10000 && !note; ++number) {
+            notePath = notes + std::to_string(number) + NoteExtension;
+            note.reset(CreateFile(notePath.c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
+            if (!note && !Exists(notePath)) return false;
+        }
+        return static_cast<bool>(note);
+    }
+
+    bool WriteAll() {
+        bool isWritten = Write('s', source) && Write('d', destination) && Write('w', wantedStem) && Write('n', stem) &&
+                         Write('x', extension) && (!replacesSource || Write('r', ""));
+        for (const Stamp& file : before) {
+            isWritten =
+                isWritten &&
+                Write('b', std::to_string(file.identity.device) + ' ' + std::to_string(file.identity.inode) + ' ' +
+                               std::to_string(file.size) + ' ' + std::to_string(file.written) + ' ' + file.name);
+        }
+        return isWritten;
+    }
+
+    void ReadRecord(char key, std::string text) {
+        Stamp file;
+        int length = 0;
+        unsigned long device = 0, inode = 0, size = 0, written = 0;
+        switch (key) {
+            case 's':
+                source = std::move(text);
+                break;
+            case 'd':
+                destination = std::move(text);
+                break;
+            case 'w':
+                wantedStem = std::move(text);
+                break;
+            case 'n':
+                stem = std::move(text);
+                break;
+            case 'x':
+                extension = std::move(text);
+                break;
+            case 'f':
+                folder = std::move(text);
+                break;
+            case 'r':
+                replacesSource = true;
+                break;
+            case 'm':
+                isMade = true;
+                break;
+            case 'c':
+                isComplete = true;
+                break;
+            case 'b':
+                if (std::sscanf(text.c_str(), "%lu %lu %lu %lu %n", &device, &inode, &size, &written, &length) < 4)
+                    break;
+                before.push_back({text.substr(static_cast<std::size_t>(length)), {device, inode}, size, written});
+                break;
+            default:
+                break;
+        }
+    }
+
+    bool ReadAll() {
+        const LONGLONG size = GetFileSize64(note.get());
+        if (size < 0 || size > 1 << 20) return false;
+        std::string text(static_cast<std::size_t>(size), '\0');
+        DWORD read = 0;
+        if (!ReadFile(note.get(), text.data(), static_cast<DWORD>(size), &read, nullptr)) return false;
+        text.resize(read);
+        std::size_t begin = 0, end = 0;
+        while ((end = text.find('\0', begin)) != std::string::npos) {
+            if (end > begin) ReadRecord(text[begin], text.substr(begin + 1, end - begin - 1));
+            begin = end + 1;
+        }
+        return !folder.empty() && !destination.empty();
+    }
+
+    /// Whether a file of the job may have this name, by replacing what has it now.
+    bool MayTake(const std::string& name) const {
+        const std::string path = destination + name;
+        if (!Exists(path)) return true;
+        const std::vector<Stamp> now = FilesLike(destination, name);
+        const auto file = std::find_if(now.begin(), now.end(), [&](const Stamp& stamp) { return stamp.name == name; });
+        if (file == now.end() || std::find(before.begin(), before.end(), *file) == before.end()) return false;
+        FileIdentity own;
+        if (GetFileIdentity(source.c_str(), &own) && own == file->identity) return replacesSource && IsWritable(path);
+        return !IsWaiting(path) && !IsOfAnotherSource(*file, path, source) && IsWritable(path);
+    }
+
+    /// The film's stem, or the first numbered one that is free for each of the names.
+    std::string ChooseStem(const std::vector<std::string>& endings) const {
+        const auto fits = [&](const std::string& ending) { return MayTake(stem + ending); };
+        if (std::all_of(endings.begin(), endings.end(), fits)) return stem;
+        for (int number = 2;; ++number) {
+            const std::string numbered = NumberedStem(wantedStem, number);
+            const auto isTaken = [&](const std::string& ending) { return Exists(destination + numbered + ending); };
+            if (std::none_of(endings.begin(), endings.end(), isTaken)) return numbered;
+        }
+    }
+
+    HRESULT MakeFolder() {
+        for (int number = 1; number < 10000; ++number) {
+            folder = destination + '.' + std::to_string(number) + ".TMP\\";
+            if (folder.size() + stem.size() + extension.size() >= MAX_PATH) return QV_E_FILENAME;
+            if (Exists(folder)) continue;
+            if (!Write('f', folder)) return QV_E_CREATE;
+            if (CreateDirectory(folder.c_str(), nullptr)) {
+                isMade = true;
+                return Write('m', "") && FlushFileBuffers(note.get()) ? S_OK : QV_E_CREATE;
+            }
+            if (GetLastError() != ERROR_ALREADY_EXISTS) return QV_E_CREATE;
+        }
+        return QV_E_CREATE;
+    }
+
+    HRESULT Flush() const {
+        for (const Stamp& file : FilesLike(folder, "*.*")) {
+            const UniqueFile handle(CreateFile((folder + file.name).c_str(), GENERIC_READ | GENERIC_WRITE,
+                                               FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
+            if (!handle || !FlushFileBuffers(handle.get())) return QV_E_WRITE;
+        }
+        return S_OK;
+    }
+
+    /// The film goes first, then what lies beside it.
+    HRESULT MoveOut(std::string* output) {
+        std::vector<std::string> endings;
+        for (const Stamp& file : FilesLike(folder, "*.*"))
+            if (file.name.starts_with(stem)) endings.push_back(file.name.substr(stem.size()));
+        std::stable_partition(endings.begin(), endings.end(), [&](const auto& ending) { return ending == extension; });
+
+        const std::string writtenStem = stem;
+        stem = ChooseStem(endings);
+        if (stem != writtenStem && !(Write('n', stem) && FlushFileBuffers(note.get()))) return QV_E_WRITE;
+        bool hasReplacedFilm = false, hasSideFile = false;
+        for (const std::string& ending : endings) {
+            const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
+            const bool replaces = Exists(to);
+            if (!(replaces ? ReplaceFileWith(to.c_str(), from.c_str()) : MoveFile(from.c_str(), to.c_str())))
+                return QV_E_WRITE;
+            hasReplacedFilm |= replaces && ending == extension;
+            hasSideFile |= ending == extension + SideFileExtension;
+            NoteOutput(to, source);
+            if (output && output->empty()) *output = to;
+        }
+        const std::string oldSideFile = stem + extension + SideFileExtension;
+        if (hasReplacedFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
+            DeleteFile((destination + oldSideFile).c_str());
+        RemoveDirectory(folder.c_str());
+        DropNote();
+        return S_OK;
+    }
+
+    /// A crashed writer may still hold its files open: they are emptied first, so that they take no room.
+    void RemoveFolder() {
+        if (isMade) {
+            for (const Stamp& file : FilesLike(folder, "*.*")) {
+                const std::string path = folder + file.name;
+                UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
+                                      TRUNCATE_EXISTING, 0, nullptr));
+                DeleteFile(path.c_str());
+            }
+        }
+        if (!folder.empty()) RemoveDirectory(folder.c_str());
+        DropNote();
+    }
+
+    void DropNote() {
+        note.reset();
+        DeleteFile(notePath.c_str());
+    }
+};
+
+WorkingFolder::WorkingFolder() = default;
+WorkingFolder::~WorkingFolder() { Discard(); }
+
+HRESULT WorkingFolder::Create(const std::string& destination, const std::string& source, bool replacesSource) {
+    Discard();
+    const std::size_t nameStart =
+        static_cast<std::size_t>(QvGetFileNamePtrA(destination.c_str()) - destination.c_str());
+    const std::size_t dot = destination.rfind('.');
+    const std::size_t stemEnd = dot == std::string::npos || dot < nameStart ? destination.size() : dot;
+
+    auto job = std::make_unique<Job>();
+    job->source = source;
+    job->replacesSource = replacesSource;
+    job->destination = destination.substr(0, nameStart);
+    job->wantedStem = job->stem = destination.substr(nameStart, stemEnd - nameStart);
+    job->extension = destination.substr(stemEnd);
+    job->before = FilesLike(job->destination, job->stem + ".*");
+    job->stem = job->ChooseStem({job->extension});
+    if (!job->OpenNote()) return QV_E_CREATE;
+    const HRESULT hr = job->WriteAll() ? job->MakeFolder() : QV_E_CREATE;
+    if (FAILED(hr)) {
+        job->RemoveFolder();
+        return hr;
+    }
+    job_ = std::move(job);
+    return S_OK;
+}
+
+std::string WorkingFolder::WritePath() const { return job_->folder + job_->stem + job_->extension; }
+
+HRESULT WorkingFolder::Deliver(std::string* output) {
+    output->clear();
+    if (FilesLike(job_->folder, "*.*").empty()) {
+        Discard();
+        return QV_E_WRITE;
+    }
+    HRESULT hr = job_->Flush();
+    if (SUCCEEDED(hr) && !(job_->Write('c', "") && FlushFileBuffers(job_->note.get()))) hr = QV_E_WRITE;
+    if (FAILED(hr)) {
+        Discard();
+        return hr;
+    }
+    hr = job_->MoveOut(output);
+    job_.reset();
+    return hr;
+}
+
+void WorkingFolder::Discard() {
+    if (job_) job_->RemoveFolder();
+    job_.reset();
+}
+
+void RecoverWorkingFolders() {
+    const std::string notes = NotesFolder();
+    for (const Stamp& file : FilesLike(notes, std::string("*") + NoteExtension)) {
+        WorkingFolder::Job job;
+        job.notePath = notes + file.name;
+        job.note.reset(
+            CreateFile(job.notePath.c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr));
+        if (!job.note) continue;
+        if (!job.ReadAll()) {
+            job.DropNote();
+        } else if (!Exists(job.destination)) {
+            continue;  // an unmounted disk: it may come back
+        } else if (job.isComplete && Exists(job.folder)) {
+            job.MoveOut(nullptr);
+        } else {
+            job.RemoveFolder();
+        }
+    }
+}

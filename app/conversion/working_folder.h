@@ -1,0 +1,43 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "platform/base/file.h"
+
+/// Where a job writes: an empty folder beside its destination, out of which the finished files are moved. A note in
+/// the program's data folder says what is there, so that even a killed program leaves nothing half done.
+///
+/// A job replaces nothing but an old file of its name that has lain there unchanged since the job began. Where
+/// anything else has the name, the new film takes the next free number.
+class WorkingFolder {
+public:
+    WorkingFolder();
+    ~WorkingFolder();  ///< discards what wasn't delivered
+    WorkingFolder(const WorkingFolder&) = delete;
+    WorkingFolder& operator=(const WorkingFolder&) = delete;
+
+    /// Settles the film's name and makes the folder. Only with `replacesSource` may the film take the place of the
+    /// job's own source.
+    HRESULT Create(const std::string& destination, const std::string& source, bool replacesSource);
+    /// What the writer gets: the film's name inside the folder.
+    std::string WritePath() const;
+    /// Moves the finished files to their places. `output` is the film, or the first file when the writer made others.
+    /// After a failure old and new files stay where they are, and the next start of the program tries again.
+    HRESULT Deliver(std::string* output);
+    /// Removes the folder and everything in it.
+    void Discard();
+
+private:
+    struct Job;
+    std::unique_ptr<Job> job_;
+
+    friend void RecoverWorkingFolders();
+};
+
+/// Finishes or removes what earlier runs of the program have left. It may wait for disks: not on the main thread.
+void RecoverWorkingFolders();
+
+/// Tells which files wait to be converted: no conversion replaces them. Called on the worker's thread.
+void SetFileListQuery(std::function<bool(const std::string& path)> holdsFile);

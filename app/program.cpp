@@ -1,0 +1,23 @@
+#include "app/program.h"
+
+#include "kernel/runtime/printf.h"
+#include "platform/window/window.h"
+
+Program program;
+std::atomic<DWORD> changeWordA = 0;
+std::atomic<DWORD> changeWordB = 0;
+
+void NoteChange(DWORD wordA, DWORD wordB) {
+    changeWordA |= wordA;
+    changeWordB |= wordB;
+    if (program.frame) PostMessage(program.frame, WM_NULL, 0, 0);
+}
+
+std::string FormatProgramText(LPCSTR format, ...) {
+    std::string text(QVPRINTF_ROOM, '\0');
+    va_list arguments;
+    va_start(arguments, format);
+    text.resize(static_cast<std::size_t>(QvVPrintF(text.data(), format, arguments)));
+    va_end(arguments);
+    return text;
+}
