@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cmath>
+#include <cstring>
+#include <functional>
+#include <numbers>
+#include <string>
+#include <vector>
+
+#include "kernel/fileio/contract/host.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+
+// A format plug-in in a few lines: its files hold what a test gives them.
+
+/// Sound of one frame after the other from a function of frame and channel.
+class FakeAudio final : public ComObject<IQvAudioStream> {
+public:
+    using Sample = std::function<double(LONGLONG frame, int channel)>;
+    FakeAudio(WORD channels, DWORD rate, LONGLONG frames, Sample sample)
+        : format{WAVE_FORMAT_PCM, channels, rate, rate * channels * 2, static_cast<WORD>(channels * 2), 16, 0},
+          frames_(frames),
+          sample_(std::move(sample)) {}
+
+    HRESULT ReadSamples(LONGLONG position, void* buffer, DWORD frames, DWORD* read) override {
+        const LONGLONG left = std::max<LONGLONG>(frames_ - position, 0);
+        *read = static_cast<DWORD>(std::min<LONGLONG>(frames, left));
+        auto* out = static_cast<std::int16_t*>(buffer);
+        for (DWORD frame = 0; frame < *read; ++frame)
+            for (int channel = 0; channel < format.nChannels; ++channel)
+                *out++ = static_cast<std::int16_t>(sample_(position + frame, channel));
+        return *read ? S_OK : S_FALSE;
+    }
+    HRESULT GetSampleCount(LONGLONG* frames) override { return *frames = frames_, S_OK; }
+    HRESULT GetFormat(WAVEFORMATEX* out, DWORD, DWORD* size, QVAUDIO_FORMAT_EXTRA*, DWORD, DWORD*) override {
+        if (out) *out = format;
+        if (size) *size = sizeof format;
+        return S_OK;
+    }
+    HRESULT SetOutputFormat(const WAVEFORMATEX*, const QVAUDIO_FORMAT_EXTRA*) override { return S_OK; }
+    HRESULT GetFormatPointers(const WAVEFORMATEX**, const QVAUDIO_FORMAT_EXTRA**) override { return E_NOTIMPL; }
+    HRESULT ReservedAudio1(DWORD_PTR, DWORD_PTR, DWORD_PTR) override { return E_NOTIMPL; }
+    HRESULT ReservedAudio2(DWORD_PTR) override { return E_NOTIMPL; }
+    HRESULT GetClass(IQvReadFileClass**) override { return E_NOTIMPL; }
+    IQvReadFile* GetReadFile() override { return nullptr; }
+    HRESULT GetFlags(DWORD* flags) override { return *flags = 0, S_OK; }
+    HRESULT GetStreamId(DWORD*, LONG*, LONG*) override { return E_NOTIMPL; }
+    HRESULT GetDuration(LONGLONG* duration) override {
+        return *duration = frames_ * 10'000'000 / format.nSamplesPerSec, S_OK;
+    }
+    HRESULT GetStart(LONGLONG* start) override { return *start = 0, S_OK; }
+    HRESULT SetOwnerThread(DWORD) override { return S_OK; }
+    HRESULT Close() override { return S_OK; }
+
+    WAVEFORMATEX format;
+
+private:
+    LONGLONG frames_;
+    Sample sample_;
+};
+
+/// Texts by their codes.
+class FakeSummary final : public ComObject<IQvSummaryInfo> {
+public:
+    explicit FakeSummary(std::vector<std::pair<DWORD, std::string>> texts) : texts_(std::move(texts)) {}
+    HRESULT GetMarkers(IStream**) override { return E_FAIL; }
+    HRESULT GetCommands(IStream**) override { return E_FAIL; }
+    HRESULT GetThirdList(IStream**) override { return E_FAIL; }
+    HRESULT GetText(DWORD id, LPWSTR out, LONG size) override {
+        for (const auto& [code, text] : texts_)
+            if (code == id) return lstrcpynW(out, ToWide(text).c_str(), size), S_OK;
+        return S_FALSE;
+    }
+    HRESULT GetTextItems(IStream** rows) override {
+        CreateStreamOnHGlobal(nullptr, TRUE, rows);
+        const QVROWS_HEADER header{sizeof header, 100, static_cast<DWORD>(texts_.size())};
+        (*rows)->Write(&header, sizeof header, nullptr);
+        for (const auto& [code, text] : texts_) {
+            const std::u16string wide = ToWide(text);
+            const QVTEXT_ITEM item{sizeof item, code, static_cast<DWORD>((wide.size() + 1) * 2)};
+            (*rows)->Write(&item, sizeof item, nullptr);
+            (*rows)->Write(wide.c_str(), item.textBytes, nullptr);
+        }
+        return S_OK;
+    }
+
+private:
+    std::vector<std::pair<DWORD, std::string>> texts_;
+};
