@@ -78,9 +78,37 @@ template <typename Layout>
 constexpr bool IsCommon = IsReal<Layout> || std::is_same_v<Layout, Pcm8> || std::is_same_v<Layout, Pcm16> ||
                           std::is_same_v<Layout, Pcm24> || std::is_same_v<Layout, Pcm32>;
 
+// Packed samples become 32-bit ones four at a time: the compiler finds no good way through three bytes by itself.
+QV_VECTOR_CLONES void Unpack(Pcm32* __restrict dst, const Pcm24* __restrict src, LONG samples) {
+    using Bytes [[gnu::vector_size(16)]] = std::uint8_t;
+    constexpr Bytes Order{0, 0, 1, 2, 0, 3, 4, 5, 0, 6, 7, 8, 0, 9, 10, 11};
+    constexpr Bytes Used{0, 255, 255, 255, 0, 255, 255, 255, 0, 255, 255, 255, 0, 255, 255, 255};
+    constexpr LONG SamplesReached = 6;  // by 16 bytes
+    LONG i = 0;
+    for (; i + SamplesReached <= samples; i += 4) {
+        Bytes bytes;
+        std::memcpy(&bytes, src + i, sizeof bytes);
+        bytes = __builtin_shuffle(bytes, Order) & Used;
+        std::memcpy(dst + i, &bytes, sizeof bytes);
+    }
+    for (; i < samples; ++i) dst[i] = ConvertExactly<Pcm32>(src[i]);
+}
+
+template <typename To>
+void ConvertPacked(To* dst, const Pcm24* src, LONG samples) {
+    if constexpr (std::is_same_v<To, Pcm32>) return Unpack(dst, src, samples);
+    ForEachChunk(samples, false, [&](LONG first, LONG count) {
+        Pcm32 unpacked[ChunkSamples];
+        Unpack(unpacked, src + first, count);
+        ConvertInVectors(dst + first, unpacked, count);
+    });
+}
+
 template <typename To, typename From>
 void ConvertRun(To* dst, const From* src, LONG samples) {
-    if constexpr (IsCommon<To> && IsCommon<From>) {
+    if constexpr (IsCommon<To> && std::is_same_v<From, Pcm24>) {
+        ConvertPacked(dst, src, samples);
+    } else if constexpr (IsCommon<To> && IsCommon<From>) {
         const LONG head =
             std::min(samples, sizeof(To) > sizeof(From) ? SamplesToBoundary(dst) : SamplesToBoundary(src));
         ConvertPlainly(dst, src, head);
