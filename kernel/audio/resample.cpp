@@ -87,11 +87,10 @@ FrameCounts CountFromDestination(const tQVRESAMPLEINSTANCE& stream, LONG dstFram
     return {dstFrames, srcFrames, stream.step < stream.unit ? srcFrames - 1 : srcFrames};
 }
 
-LONGLONG CopyFrames(const tQVRESAMPLEINSTANCE& stream, void* dst, const void* src, LONG frames) {
+void CopyFrames(const tQVRESAMPLEINSTANCE& stream, void* dst, const void* src, LONG frames) {
     const std::size_t bytes =
         static_cast<std::size_t>(frames) * stream.channels * QvAudio_BytesFromSampleType(stream.type);
     if (dst != src && bytes != 0) std::memcpy(dst, src, bytes);
-    return frames;
 }
 
 HRESULT Reset(tQVRESAMPLEINSTANCE* stream, QVSAMPLETYPE type, LONG channels, BOOL full, auto&& setPace) {
@@ -175,7 +174,7 @@ LONGLONG QvAudio_ResampleEx(tQVRESAMPLEINSTANCE* stream, void* dst, const void* 
         stream->isOutputDriven ? CountFromDestination(*stream, count) : CountFromSource(*stream, count);
     LONGLONG written = frames.dst;
     if (stream->step == stream->unit)
-        written = CopyFrames(*stream, dst, src, frames.dst);
+        CopyFrames(*stream, dst, src, frames.dst);
     else if (stream->IsSinc())
         written = dst == src ? 0 : ResampleSinc(*stream, dst, frames.dst, src, frames.srcUsed);
     else

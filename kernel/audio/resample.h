@@ -25,8 +25,8 @@ HRESULT QvAudio_ResampleOpen(tQVRESAMPLEINSTANCE** out, QVSAMPLETYPE type, LONG 
                              DWORD flags);
 /// For any ratio of destination to source rate. Integer layouts know whole rates only, and stay at 1.
 HRESULT QvAudio_ResampleOpenEx(tQVRESAMPLEINSTANCE** out, QVSAMPLETYPE type, LONG channels, double ratio, DWORD flags);
-// What is 0 stays as it is. A full reset begins a new stream; otherwise the sound goes on at the new rate. After a
-// failure the stream is closed.
+// What is 0 stays as it is. A full reset begins a new stream; otherwise the sound goes on at the new rate. When
+// memory runs out the stream is closed.
 HRESULT QvAudio_ResampleReset(tQVRESAMPLEINSTANCE* stream, QVSAMPLETYPE type, LONG srcRate, LONG dstRate, LONG channels,
                               BOOL full);
 HRESULT QvAudio_ResampleResetEx(tQVRESAMPLEINSTANCE* stream, QVSAMPLETYPE type, double ratio, LONG channels, BOOL full);

@@ -10,12 +10,6 @@ namespace {
 /// A way through source frames in equal steps, counted in whole parts of a frame.
 struct Track {
     LONGLONG unit, step, start;
-
-    /// How many steps from the start on lie before a source frame.
-    LONG CountBefore(LONGLONG frame) const {
-        const LONGLONG distance = frame * unit - start;
-        return distance <= 0 ? 0 : static_cast<LONG>((distance + step - 1) / step);
-    }
 };
 
 // Output frames `first` to `end`, from the end on, so that a block can grow in place.
@@ -53,11 +47,11 @@ struct Edge {
 
 template <typename Layout>
 void Remember(tQVRESAMPLEINSTANCE& stream, const Layout* src, LONG frames) {
+    if (frames <= 0) return;
+    const Layout* last = src + (frames - 1) * std::ptrdiff_t{stream.channels};
     for (LONG c = 0; c < stream.channels; ++c) {
-        double* older = &stream.previous[0][c];
-        double* newer = &stream.previous[1][c];
-        if (frames > 0) *older = frames > 1 ? src[(frames - 2) * std::ptrdiff_t{stream.channels} + c].Get() : *newer;
-        if (frames > 0) *newer = src[(frames - 1) * std::ptrdiff_t{stream.channels} + c].Get();
+        stream.previous[0][c] = frames > 1 ? last[c - stream.channels].Get() : stream.previous[1][c];
+        stream.previous[1][c] = last[c].Get();
     }
 }
 
@@ -65,7 +59,8 @@ template <typename Layout>
 void Interpolate(tQVRESAMPLEINSTANCE& stream, Layout* dst, LONG dstFrames, const Layout* src, LONG srcFrames,
                  LONG srcUsed) {
     const Track track{stream.unit, stream.step, stream.position};
-    const LONG leading = std::min(dstFrames, track.CountBefore(0));
+    const LONGLONG before = track.start < 0 ? (track.step - 1 - track.start) / track.step : 0;
+    const LONG leading = static_cast<LONG>(std::min<LONGLONG>(dstFrames, before));
     const Edge<Layout> edge(stream, src, srcFrames);
     Remember(stream, src, srcUsed);
 
@@ -109,12 +104,11 @@ void ResampleLinear(tQVRESAMPLEINSTANCE& stream, void* dst, LONG dstFrames, cons
 
 void ResampleWholeBlock(tQVRESAMPLEINSTANCE& stream, void* dst, LONG dstFrames, const void* src, LONG srcFrames) {
     const std::size_t frameBytes = stream.channels * QvAudio_BytesFromSampleType(stream.type);
-    if (stream.IsFiltered()) {
+    WithLayout(stream.type, 0, [&]<typename Layout>(Layout) {
         for (LONG c = 0; c < stream.channels; ++c)
-            SettleFilter(stream.filters[c], stream.type == QVSAMPLE_FLOAT32
-                                                ? static_cast<const Float32*>(src)[c].Get()
-                                                : static_cast<const Float64*>(src)[c].Get());
-    }
+            SettleFilter(stream.filters[c], static_cast<const Layout*>(src)[c].Get());
+        return 0;
+    });
     src = PrepareSource(stream, dst, src, srcFrames);
     const BYTE* last = static_cast<const BYTE*>(src) + (srcFrames - 1) * frameBytes;
     const std::vector<BYTE> held(last, last + frameBytes);
