@@ -38,6 +38,7 @@ struct MonitorRecord {
 struct DesktopEvent {
     enum class Kind {
         PointerMove,
+        PointerLeft,  ///< for the windows of another program
         ButtonDown,
         ButtonUp,
         Wheel,
@@ -53,7 +54,6 @@ struct DesktopEvent {
         CloseRequested,
         FilesDropped,
         MonitorsChanged,
-        EndOfSession,
     };
     Kind kind{};
     HWND window = nullptr;  ///< where it happened, as far as the desktop tells
@@ -79,6 +79,7 @@ struct DesktopBackend {
     virtual void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) = 0;
     virtual void SetTitle(NativeWindow& window, const std::string& title) = 0;
     virtual void SetIcon(NativeWindow& window, HICON icon) = 0;
+    virtual void SetTopmost(NativeWindow& window, bool isTopmost) = 0;
     virtual void SetShape(NativeWindow& window, const Region* shape) = 0;  ///< within the client area; null: all of it
     virtual void Raise(NativeWindow& window, bool activate) = 0;
     virtual void Present(NativeWindow& window, const Surface& surface, const Region& damage) = 0;
@@ -92,6 +93,7 @@ struct DesktopBackend {
     virtual bool IsPointerOutside() = 0;
     virtual bool IsKeyDownNow(int key) = 0;
 
+    virtual void AllowScreenSaver(bool allow) = 0;
     virtual std::vector<MonitorRecord> Monitors() = 0;
     virtual int Scale() = 0;
 

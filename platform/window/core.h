@@ -23,6 +23,8 @@ struct WindowClass {
     WNDCLASS description{};
 };
 
+enum class ScrollPart { None, LineUp, PageUp, Thumb, PageDown, LineDown };
+
 struct ScrollBarState {
     int minimum = 0;
     int maximum = 100;
@@ -31,6 +33,8 @@ struct ScrollBarState {
     int trackPosition = 0;
     bool isTracked = false;  ///< the thumb is dragged, and shows `trackPosition`
     bool isEnabled = true;
+    ScrollPart hot = ScrollPart::None;  ///< under the pointer
+    bool isPressed = false;
 };
 
 struct Window {
@@ -185,6 +189,10 @@ bool GetModalMessage(MSG* message, HWND idleOwner = nullptr, WPARAM idleKind = 0
 using LayerTimerFunction = void (*)(Window& window);
 void StartLayerTimer(Window& window, LayerTimerFunction function, UINT milliseconds);
 void StopLayerTimer(Window& window, LayerTimerFunction function);
+
+/// Calls the function once when the pointer is no longer where the mouse message that is handled now has found it:
+/// in this window, and in the same part of its frame.
+void TellWhenPointerLeaves(Window& window, void (*function)(Window& window));
 
 /// Keeps the text of a box that nobody was there to answer.
 void LogBox(const std::string& text);

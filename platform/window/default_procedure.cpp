@@ -203,6 +203,9 @@ void RunSystemCommand(Window& window, WPARAM command, LPARAM lParam) {
         case SC_MOUSEMENU:
             TrackSystemMenu(window, PointOf(lParam));
             break;
+        case SC_SCREENSAVE:
+            AllowScreenSaver();
+            break;
         default:
             break;
     }
@@ -283,6 +286,9 @@ LRESULT Handle(Window& window, UINT message, WPARAM wParam, LPARAM lParam) {
             return ChooseCursor(window, wParam, lParam);
         case WM_MOUSEACTIVATE:
             return AnswerPress(window, wParam, lParam);
+        case WM_NCMOUSEMOVE:
+            HoverOverFrame(window, static_cast<int>(wParam), PointOf(lParam));
+            return 0;
         case WM_NCLBUTTONDOWN:
             PressInFrame(window, static_cast<int>(wParam), PointOf(lParam));
             return 0;

@@ -1,8 +1,10 @@
+#include <algorithm>
 #include <cstring>
 
 #include "platform/base/file.h"
 #include "platform/base/memory.h"
 #include "platform/base/thread.h"
+#include "platform/window/end_of_session.h"
 #include "platform/window/input.h"
 #include "platform/window/menu.h"
 #include "platform/window/monitors.h"
@@ -67,14 +69,6 @@ void FollowActivation(Window& window) {
     }
 }
 
-void EndSession() {
-    const std::vector<Window*> windows = Desktop().children;
-    for (Window* window : windows)
-        if (!window->isDestroyed && !Send(*window, WM_QUERYENDSESSION)) return;
-    for (Window* window : windows) Send(*window, WM_ENDSESSION, TRUE);
-    ExitProcess(0);
-}
-
 void TellTopLevelWindows(UINT message) {
     const std::vector<Window*> windows = Desktop().children;
     for (Window* window : windows) Send(*window, message);
@@ -107,8 +101,20 @@ void FollowWindowEvent(Window& window, const DesktopEvent& event) {
 
 }  // namespace
 
+void AskToEndSession() {
+    const std::vector<Window*> windows = Desktop().children;
+    const bool agreed = std::ranges::all_of(
+        windows, [](Window* window) { return window->isDestroyed || Send(*window, WM_QUERYENDSESSION); });
+    for (Window* window : windows) Send(*window, WM_ENDSESSION, agreed);
+    if (agreed) ExitProcess(0);
+    ForgetEndOfSession();
+}
+
 void FollowDesktopEvent(const DesktopEvent& event) {
     switch (event.kind) {
+        case Kind::PointerLeft:
+            NotePointerLeft();
+            return;
         case Kind::Text:
             PostText(event.text);
             return;
@@ -122,9 +128,6 @@ void FollowDesktopEvent(const DesktopEvent& event) {
         case Kind::MonitorsChanged:
             RefreshMonitors();
             TellTopLevelWindows(WM_DISPLAYCHANGE);
-            return;
-        case Kind::EndOfSession:
-            EndSession();
             return;
         default:
             break;

@@ -20,6 +20,7 @@ struct FocusState {
 };
 
 FocusState state;
+bool isSaverAllowed = true;
 
 HWND HandleOf(const Window* window) { return window ? window->handle : nullptr; }
 
@@ -55,12 +56,21 @@ Window* Successor(const Window& window) {
     return next == windows.end() ? nullptr : *next;
 }
 
+/// A window may keep the screen saver off while the user works with it: it refuses the command that starts it.
+void AskAboutScreenSaver(Window& window) {
+    isSaverAllowed = false;
+    Send(window, WM_SYSCOMMAND, SC_SCREENSAVE);
+    Backend().AllowScreenSaver(isSaverAllowed);
+}
+
 void NotePopupOfOwner(Window& window) {
     window.lastActivePopup = window.handle;
     for (Window* owner = window.owner; owner; owner = owner->owner) owner->lastActivePopup = window.handle;
 }
 
 }  // namespace
+
+void AllowScreenSaver() { isSaverAllowed = true; }
 
 Window* ActiveWindow() { return state.active; }
 Window* FocusWindow() { return state.focus; }
@@ -96,6 +106,7 @@ void Activate(Window* topLevel, ActivationCause cause) {
         RaiseOnDesktop(*topLevel, state.standing != Standing::Behind);
     }
     SendActivation(*topLevel, cause == ActivationCause::Click ? WA_CLICKACTIVE : WA_ACTIVE, previous);
+    AskAboutScreenSaver(*topLevel);
 }
 
 void GiveUpInput(Window& window) {

@@ -27,7 +27,8 @@ RECT CaptionButton(const Window& window, const RECT& caption, int hit);
 int HitTestFrame(const Window& window, POINT screen);
 void PaintFrame(Window& window, HRGN region);
 void RedrawCaption(Window& window);
-/// The default handling of presses outside the client area.
+/// The default handling of the mouse outside the client area.
+void HoverOverFrame(Window& window, int hit, POINT screen);
 void PressInFrame(Window& window, int hit, POINT screen);
 void DoublePressInFrame(Window& window, int hit, POINT screen);
 

@@ -4,6 +4,8 @@
 #include <deque>
 #include <utility>
 
+#include "platform/window/end_of_session.h"
+
 // The queue of what has happened on the desktop. Events become messages only when somebody asks for one: until then
 // the program may have moved, disabled or captured something.
 
@@ -103,6 +105,7 @@ bool TakeFromQueue(const MessageFilter& filter, bool remove, MSG* message) {
 }  // namespace
 
 bool TakeInput(const MessageFilter& filter, bool remove, MSG* message) {
+    if (IsSessionEnding()) AskToEndSession();
     do {
         if (TakeFromQueue(filter, remove, message)) return true;
     } while (TakeDesktopEvents());

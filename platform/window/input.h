@@ -22,6 +22,8 @@ void AddPointerMove(POINT screen);
 void DropInput();
 /// What is no input: places, activation, closing, drops.
 void FollowDesktopEvent(const DesktopEvent& event);
+/// Ends the process when all windows agree.
+void AskToEndSession();
 
 /// The visible, enabled window under the point, as WM_NCHITTEST tells it. HTERROR: a disabled top-level window.
 struct MouseTarget {
@@ -36,6 +38,7 @@ std::optional<InputMessage> MouseMessageFor(const DesktopEvent& event);
 bool PrepareMouseMessage(const DesktopEvent& event, const InputMessage& input);
 /// Where the program sees the pointer when the desktop has it at `desktop`.
 POINT PointerForProgram(POINT desktop);
+void NotePointerLeft();  ///< for the windows of another program
 void ForgetPointer();
 
 std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event);
@@ -49,6 +52,8 @@ Window* FocusWindow();
 Window* CaptureWindow();
 enum class ActivationCause { Program, Click, Desktop };
 void Activate(Window* topLevel, ActivationCause cause);
+/// The window that was asked has let the command pass.
+void AllowScreenSaver();
 /// Sends WM_ACTIVATEAPP when the user has changed between programs.
 void SetInFront(bool isInFront);
 /// A window that hides, is disabled or ends gives up focus, activation and capture, with everything in it.

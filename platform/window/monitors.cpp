@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/base/module.h"
 #include "platform/base/text.h"
 #include "platform/screen/pixels.h"
 #include "platform/window/backend.h"
@@ -45,6 +46,21 @@ HMONITOR FindMonitor(const RECT& area, DWORD flags) {
     if (flags == MONITOR_DEFAULTTOPRIMARY) return indexOf(std::ranges::find_if(monitors, &MonitorRecord::primary));
     return nullptr;
 }
+
+template <typename Call>
+void RegisterByName(LPCSTR name, Call call) {
+    RegisterSystemCall("USER32", name, reinterpret_cast<FARPROC>(call));
+}
+
+/// The program looks these up by name, before it has a window.
+[[maybe_unused]] const bool areRegistered = [] {
+    RegisterByName("EnumDisplayMonitors", EnumDisplayMonitors);
+    RegisterByName("MonitorFromPoint", MonitorFromPoint);
+    RegisterByName("MonitorFromRect", MonitorFromRect);
+    RegisterByName("MonitorFromWindow", MonitorFromWindow);
+    RegisterByName("GetMonitorInfoA", GetMonitorInfo);
+    return true;
+}();
 
 }  // namespace
 

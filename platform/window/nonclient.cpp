@@ -158,10 +158,8 @@ void PaintFrame(Window& window, HRGN region) {
     }
     if (!IsEmpty(layout.menu)) PaintMenuBar(window, dc, layout.menu);
     DrawSunkenEdge(dc, window, layout.edge);
-    if (!IsEmpty(layout.verticalBar))
-        DrawScrollBar(dc, layout.verticalBar, true, window.scrollBars[SB_VERT], ScrollPart::None, false);
-    if (!IsEmpty(layout.horizontalBar))
-        DrawScrollBar(dc, layout.horizontalBar, false, window.scrollBars[SB_HORZ], ScrollPart::None, false);
+    if (!IsEmpty(layout.verticalBar)) DrawScrollBar(dc, layout.verticalBar, true, window.scrollBars[SB_VERT]);
+    if (!IsEmpty(layout.horizontalBar)) DrawScrollBar(dc, layout.horizontalBar, false, window.scrollBars[SB_HORZ]);
     if (!IsEmpty(layout.verticalBar) && !IsEmpty(layout.horizontalBar)) {
         const RECT corner{layout.verticalBar.left, layout.horizontalBar.top, layout.verticalBar.right,
                           layout.horizontalBar.bottom};
@@ -203,6 +201,11 @@ BOOL DrawCaption(HWND window, HDC dc, const RECT* rectangle, UINT flags) {
         DeleteObject(font);
         return TRUE;
     });
+}
+
+void HoverOverFrame(Window& window, int hit, POINT screen) {
+    if (hit == HTVSCROLL) HoverOverWindowScrollBar(window, SB_VERT, screen);
+    if (hit == HTHSCROLL) HoverOverWindowScrollBar(window, SB_HORZ, screen);
 }
 
 void PressInFrame(Window& window, int hit, POINT screen) {

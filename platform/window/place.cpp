@@ -176,6 +176,7 @@ bool ApplyPosition(Window& window, WINDOWPOS position) {
     {
         const MarksAreAway marks;
         MovedPicture picture(window);
+        const DWORD oldExStyle = window.exStyle;
         if (!(flags & SWP_NOZORDER)) MoveInOrder(window, position.hwndInsertAfter);
         if (!(flags & SWP_NOSIZE) || flags & SWP_FRAMECHANGED) {
             SetFrame(window, frame, &position);
@@ -187,6 +188,7 @@ bool ApplyPosition(Window& window, WINDOWPOS position) {
         if (IsTopLevel(window)) {
             if (visibility) ShowOnDesktop(window, window.IsVisible() ? SW_SHOWNA : SW_HIDE);
             FollowPlaceOnDesktop(window);
+            if (window.exStyle != oldExStyle) FollowLookOnDesktop(window);
         }
         RefreshContexts();
         picture.Settle(flags);

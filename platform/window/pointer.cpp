@@ -24,6 +24,12 @@ struct Press {
     DWORD time = 0;
 };
 
+struct PointerWatch {
+    HWND window = nullptr;
+    int hit = 0;
+    void (*function)(Window& window) = nullptr;
+};
+
 struct PointerState {
     Window* capture = nullptr;
     HCURSOR cursor = nullptr;
@@ -31,6 +37,8 @@ struct PointerState {
     std::optional<RECT> clip;
     POINT drift{};  ///< from the desktop's pointer to ours, where the desktop doesn't let us move its own
     std::optional<Press> lastPress;
+    int hit = HTNOWHERE;  ///< of the last message
+    std::optional<PointerWatch> watch;
 };
 
 PointerState pointer;
@@ -150,7 +158,20 @@ void MoveCapture(Window* next) {
     if (previous) Send(*previous, WM_CAPTURECHANGED, 0, reinterpret_cast<LPARAM>(next ? next->handle : nullptr));
 }
 
+void NotePlaceOfPointer(HWND window, int hit) {
+    pointer.hit = hit;
+    if (!pointer.watch || (pointer.watch->window == window && pointer.watch->hit == hit)) return;
+    const PointerWatch left = *std::exchange(pointer.watch, std::nullopt);
+    if (Window* record = FindWindowRecord(left.window)) left.function(*record);
+}
+
 }  // namespace
+
+void TellWhenPointerLeaves(Window& window, void (*function)(Window& window)) {
+    pointer.watch = {window.handle, pointer.hit, function};
+}
+
+void NotePointerLeft() { NotePlaceOfPointer(nullptr, HTNOWHERE); }
 
 MouseTarget FindMouseTarget(POINT screen, HWND first) {
     const std::vector<Window*> windows = Desktop().children;
@@ -182,6 +203,7 @@ std::optional<InputMessage> MouseMessageFor(const DesktopEvent& event) {
 
 bool PrepareMouseMessage(const DesktopEvent& event, const InputMessage& input) {
     if (event.kind == Kind::Wheel) return true;
+    NotePlaceOfPointer(input.message.hwnd, input.hit);
     NotePress(event, input);
     if (event.kind == Kind::ButtonUp) pointer.drift = {};
     if (pointer.capture) return true;

@@ -9,6 +9,7 @@
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
 #include "platform/window/backend.h"
+#include "platform/window/end_of_session.h"
 #include "platform/window/input.h"
 #include "platform/window/top_level.h"
 #include "platform/window/tree.h"
@@ -199,7 +200,7 @@ void SleepUntilMessage(const HandleWatches& handles, const Deadline& deadline) {
     std::vector<pollfd> descriptors = DescriptorsOf(handles);
     if (const int desktop = Backend().EventDescriptor(); desktop >= 0) descriptors.push_back({desktop, POLLIN, 0});
     Sleep(std::move(descriptors), Sooner(deadline.Remaining(), TimeToNextTimer()),
-          [] { return HasPosted() || HasCarriedCalls(); });
+          [] { return HasPosted() || HasCarriedCalls() || IsSessionEnding(); });
 }
 
 void SleepUntilCall(const HandleWatches& handles, const Deadline& deadline) {

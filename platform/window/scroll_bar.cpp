@@ -46,11 +46,24 @@ int PositionAt(const ScrollBarLayout& layout, bool isVertical, const ScrollBarSt
     return state.minimum + MulDiv(offset, GreatestScrollPosition(state) - state.minimum, room);
 }
 
+RECT AreaOfBar(const Window& window, int bar) {
+    const FrameLayout layout = LayOutFrame(window);
+    return bar == SB_VERT ? layout.verticalBar : layout.horizontalBar;
+}
+
+void RedrawBar(Window& window, int bar) {
+    const RECT area = AreaOfBar(window, bar);
+    if (IsEmpty(area) || !IsShown(window)) return;
+    const HDC dc = OpenContext(window, WindowPart::Frame);
+    DrawScrollBar(dc, area, bar == SB_VERT, window.scrollBars[bar]);
+    CloseContext(dc);
+}
+
 /// One press in a bar. The timer that repeats it knows no more than the window, so the press is kept here.
 class Tracking {
 public:
     Tracking(const ScrollBarInUse& bar, POINT screen) : bar_(bar), pointer_(FromCorner(screen)) {
-        const ScrollBarLayout layout = LayOutScrollBar(bar_.area, bar_.isVertical, bar_.state);
+        const ScrollBarLayout layout = LayOutScrollBar(Area(), bar_.isVertical, bar_.state);
         part_ = HitTestScrollBar(layout, bar_.isVertical, pointer_);
         grip_ = Along(pointer_, bar_.isVertical) - Start(layout.thumb, bar_.isVertical);
     }
@@ -58,24 +71,28 @@ public:
     void Run() {
         if (part_ == ScrollPart::None) return;
         Window& window = bar_.window;
+        ScrollBarState& state = bar_.state;
         SetCapture(window.handle);
-        bar_.state.trackPosition = bar_.state.position;
-        if (part_ != ScrollPart::Thumb) {
+        state.hot = part_;
+        state.isPressed = true;
+        state.trackPosition = state.position;
+        if (part_ == ScrollPart::Thumb) {
+            state.isTracked = true;
+            FollowPointer();
+            state.isTracked = false;
+            Notify(SB_THUMBPOSITION, state.trackPosition);
+        } else {
             Tracking* const outer = std::exchange(current_, this);
             Notify(CodeOf(part_), 0);
             StartLayerTimer(window, Repeat, FirstRepeatMilliseconds);
             FollowPointer();
             StopLayerTimer(window, Repeat);
             current_ = outer;
-        } else {
-            bar_.state.isTracked = true;
-            FollowPointer();
-            bar_.state.isTracked = false;
-            Notify(SB_THUMBPOSITION, bar_.state.trackPosition);
         }
         if (CaptureWindow() == &window) ReleaseCapture();
+        state.hot = ScrollPart::None;
+        state.isPressed = false;
         Notify(SB_ENDSCROLL, 0);
-        Draw(ScrollPart::None);
     }
 
 private:
@@ -84,17 +101,16 @@ private:
         return {screen.x - frame.left, screen.y - frame.top};
     }
 
+    /// The bars of a window may move or go while their messages are handled.
+    RECT Area() const { return bar_.control ? bar_.area : AreaOfBar(bar_.window, bar_.isVertical ? SB_VERT : SB_HORZ); }
+
     void Notify(int code, int position) {
         SendMessage(bar_.target, bar_.isVertical ? WM_VSCROLL : WM_HSCROLL,
                     MAKEWPARAM(static_cast<DWORD>(code), static_cast<DWORD>(position)),
                     reinterpret_cast<LPARAM>(bar_.control));
-        if (!bar_.window.isDestroyed) Draw(part_);
-    }
-
-    void Draw(ScrollPart hot) {
-        if (bar_.window.isDestroyed) return;
+        if (bar_.window.isDestroyed || IsEmpty(Area())) return;
         const HDC dc = OpenContext(bar_.window, WindowPart::Frame);
-        DrawScrollBar(dc, bar_.area, bar_.isVertical, bar_.state, hot, hot != ScrollPart::None);
+        DrawScrollBar(dc, Area(), bar_.isVertical, bar_.state);
         CloseContext(dc);
     }
 
@@ -113,10 +129,9 @@ private:
     }
 
     void DragThumb() {
-        const ScrollBarLayout layout = LayOutScrollBar(bar_.area, bar_.isVertical, bar_.state);
+        const ScrollBarLayout layout = LayOutScrollBar(Area(), bar_.isVertical, bar_.state);
         const int position = PositionAt(layout, bar_.isVertical, bar_.state, Along(pointer_, bar_.isVertical) - grip_);
-        if (position == std::exchange(bar_.state.trackPosition, position)) return;
-        Notify(SB_THUMBTRACK, position);
+        if (position != std::exchange(bar_.state.trackPosition, position)) Notify(SB_THUMBTRACK, position);
     }
 
     /// Only while the pointer is over the part that was pressed.
@@ -124,7 +139,7 @@ private:
         if (!current_) return;
         StartLayerTimer(window, Repeat, RepeatMilliseconds);
         const ScrollBarInUse& bar = current_->bar_;
-        const ScrollBarLayout layout = LayOutScrollBar(bar.area, bar.isVertical, bar.state);
+        const ScrollBarLayout layout = LayOutScrollBar(current_->Area(), bar.isVertical, bar.state);
         if (HitTestScrollBar(layout, bar.isVertical, current_->pointer_) == current_->part_)
             current_->Notify(CodeOf(current_->part_), 0);
     }
@@ -139,17 +154,9 @@ private:
 
 Tracking* Tracking::current_ = nullptr;
 
-RECT AreaOfBar(const Window& window, int bar) {
-    const FrameLayout layout = LayOutFrame(window);
-    return bar == SB_VERT ? layout.verticalBar : layout.horizontalBar;
-}
-
-void RedrawBar(Window& window, int bar) {
-    const RECT area = AreaOfBar(window, bar);
-    if (IsEmpty(area) || !IsShown(window)) return;
-    const HDC dc = OpenContext(window, WindowPart::Frame);
-    DrawScrollBar(dc, area, bar == SB_VERT, window.scrollBars[bar], ScrollPart::None, false);
-    CloseContext(dc);
+void CoolDown(Window& window) {
+    for (int bar : {SB_HORZ, SB_VERT})
+        if (std::exchange(window.scrollBars[bar].hot, ScrollPart::None) != ScrollPart::None) RedrawBar(window, bar);
 }
 
 DWORD StyleOfBar(int bar) { return bar == SB_VERT ? WS_VSCROLL : WS_HSCROLL; }
@@ -231,18 +238,18 @@ ScrollPart HitTestScrollBar(const ScrollBarLayout& layout, bool isVertical, POIN
     return Along(point, isVertical) < Start(layout.thumb, isVertical) ? ScrollPart::PageUp : ScrollPart::PageDown;
 }
 
-void DrawScrollBar(HDC dc, const RECT& area, bool isVertical, const ScrollBarState& state, ScrollPart hot,
-                   bool isPressed) {
+void DrawScrollBar(HDC dc, const RECT& area, bool isVertical, const ScrollBarState& state) {
     const ScrollBarLayout layout = LayOutScrollBar(area, isVertical, state);
     FillRect(dc, &area, GetSysColorBrush(COLOR_SCROLLBAR));
     const auto drawArrow = [&](const RECT& arrow, ScrollPart part, Side side) {
         Painter painter(dc);
-        if (hot == part) painter.Fill(arrow, look::Radius, isPressed ? look::Pressed : look::Hover);
+        if (state.hot == part) painter.Fill(arrow, look::Radius, state.isPressed ? look::Pressed : look::Hover);
         painter.Chevron(arrow, side, IsEmpty(layout.thumb) ? look::GreyGlyph : look::Glyph);
     };
     drawArrow(layout.lineUp, ScrollPart::LineUp, isVertical ? Side::Up : Side::Left);
     drawArrow(layout.lineDown, ScrollPart::LineDown, isVertical ? Side::Down : Side::Right);
-    if (!IsEmpty(layout.thumb)) PaintScrollThumb(dc, layout.thumb, isVertical, {.isHot = hot == ScrollPart::Thumb});
+    if (!IsEmpty(layout.thumb))
+        PaintScrollThumb(dc, layout.thumb, isVertical, {.isHot = state.hot == ScrollPart::Thumb});
 }
 
 void TrackScrollBar(const ScrollBarInUse& bar, POINT screen) { Tracking(bar, screen).Run(); }
@@ -254,6 +261,15 @@ void PressInWindowScrollBar(Window& window, int bar, POINT screen) {
                     .state = window.scrollBars[bar],
                     .target = window.handle},
                    screen);
+}
+
+void HoverOverWindowScrollBar(Window& window, int bar, POINT screen) {
+    const RECT frame = FrameOnScreen(window);
+    ScrollBarState& state = window.scrollBars[bar];
+    const ScrollBarLayout layout = LayOutScrollBar(AreaOfBar(window, bar), bar == SB_VERT, state);
+    const ScrollPart part = HitTestScrollBar(layout, bar == SB_VERT, {screen.x - frame.left, screen.y - frame.top});
+    if (std::exchange(state.hot, part) != part) RedrawBar(window, bar);
+    TellWhenPointerLeaves(window, CoolDown);
 }
 
 int SetScrollInfo(HWND window, int bar, const SCROLLINFO* information, BOOL redraw) {

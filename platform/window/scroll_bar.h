@@ -4,8 +4,6 @@
 
 // Internal to the window side: scroll bars, as parts of windows and as controls of their own.
 
-enum class ScrollPart { None, LineUp, PageUp, Thumb, PageDown, LineDown };
-
 struct ScrollBarLayout {
     RECT lineUp{}, lineDown{};
     RECT track{};  ///< between the arrows
@@ -13,8 +11,7 @@ struct ScrollBarLayout {
 };
 ScrollBarLayout LayOutScrollBar(const RECT& area, bool isVertical, const ScrollBarState& state);
 ScrollPart HitTestScrollBar(const ScrollBarLayout& layout, bool isVertical, POINT point);
-void DrawScrollBar(HDC dc, const RECT& area, bool isVertical, const ScrollBarState& state, ScrollPart hot,
-                   bool isPressed);
+void DrawScrollBar(HDC dc, const RECT& area, bool isVertical, const ScrollBarState& state);
 int GreatestScrollPosition(const ScrollBarState& state);
 
 /// A bar of a window, or a control that is one.
@@ -29,3 +26,4 @@ struct ScrollBarInUse {
 /// Follows a press until the button is released.
 void TrackScrollBar(const ScrollBarInUse& bar, POINT screen);
 void PressInWindowScrollBar(Window& window, int bar, POINT screen);
+void HoverOverWindowScrollBar(Window& window, int bar, POINT screen);

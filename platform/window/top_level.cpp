@@ -98,6 +98,7 @@ void FollowPlaceOnDesktop(Window& topLevel) {
 void FollowLookOnDesktop(Window& topLevel) {
     if (!topLevel.native) return;
     Backend().SetTitle(*topLevel.native, topLevel.text);
+    Backend().SetTopmost(*topLevel.native, (topLevel.exStyle & WS_EX_TOPMOST) != 0);
     if (const HICON icon = IconOf(topLevel)) Backend().SetIcon(*topLevel.native, icon);
     if (!topLevel.shape) {
         Backend().SetShape(*topLevel.native, nullptr);

@@ -11,7 +11,7 @@ RECT SurfaceArea(const Window& topLevel);
 
 void ShowOnDesktop(Window& topLevel, int command);  ///< an SW_ value
 void FollowPlaceOnDesktop(Window& topLevel);
-void FollowLookOnDesktop(Window& topLevel);  ///< title, icon and shape
+void FollowLookOnDesktop(Window& topLevel);  ///< title, icon, shape and kind of order
 void RaiseOnDesktop(Window& topLevel, bool activate);
 /// It ends, or becomes a child.
 void LeaveDesktop(Window& topLevel);

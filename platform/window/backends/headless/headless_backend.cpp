@@ -1,5 +1,7 @@
 #include "platform/window/backends/headless/headless_backend.h"
 
+#include "platform/window/end_of_session.h"
+
 std::vector<MonitorRecord> HeadlessBackend::Monitors() {
     const RECT area{0, 0, screen_.cx, screen_.cy};
     return {{.area = area, .work = area, .primary = true, .name = "headless"}};
@@ -48,5 +50,6 @@ void HeadlessBackend::FollowUser(const DesktopEvent& event) {
 }
 
 std::unique_ptr<DesktopBackend> CreateHeadlessBackend(bool hasUser) {
+    WatchForEndOfSession();
     return std::make_unique<HeadlessBackend>(hasUser, SIZE{1280, 1024});
 }

@@ -28,6 +28,7 @@ public:
     void SetLimits(NativeWindow&, SIZE, SIZE) override {}
     void SetTitle(NativeWindow&, const std::string&) override {}
     void SetIcon(NativeWindow&, HICON) override {}
+    void SetTopmost(NativeWindow&, bool) override {}
     void SetShape(NativeWindow&, const Region*) override {}
     void Raise(NativeWindow&, bool) override {}
     void Present(NativeWindow&, const Surface&, const Region&) override {}
@@ -42,6 +43,7 @@ public:
     bool IsPointerOutside() override { return false; }
     bool IsKeyDownNow(int key) override { return keysDown_.contains(key); }
 
+    void AllowScreenSaver(bool) override {}
     std::vector<MonitorRecord> Monitors() override;
     int Scale() override { return 1; }
 

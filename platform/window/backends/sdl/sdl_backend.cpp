@@ -11,6 +11,7 @@
 #include "platform/window/backends/sdl/cursors.h"
 #include "platform/window/backends/sdl/keys.h"
 #include "platform/window/backends/sdl/x11.h"
+#include "platform/window/end_of_session.h"
 
 // Real windows on a real desktop. SDL only fetches events here; the core waits by itself.
 
@@ -56,6 +57,9 @@ public:
         if (const SurfaceHandle picture = PictureOfIcon(icon, scale_))
             SDL_SetWindowIcon(Of(window).window, picture.get());
     }
+    void SetTopmost(NativeWindow& window, bool isTopmost) override {
+        SDL_SetWindowAlwaysOnTop(Of(window).window, isTopmost ? SDL_TRUE : SDL_FALSE);
+    }
     void SetShape(NativeWindow& window, const Region* shape) override;
     void Raise(NativeWindow& window, bool activate) override;
     void Present(NativeWindow& window, const Surface& surface, const Region& damage) override;
@@ -70,6 +74,7 @@ public:
     }
     bool IsKeyDownNow(int key) override;
 
+    void AllowScreenSaver(bool allow) override { allow ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver(); }
     std::vector<MonitorRecord> Monitors() override;
     int Scale() override { return scale_; }
 
@@ -439,6 +444,9 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
             hasLostFocus_ = false;
             if (!IsOldNews(window->handle)) events.push_back({.kind = Kind::Activated, .window = window->handle});
             break;
+        case SDL_WINDOWEVENT_LEAVE:
+            events.push_back({.kind = Kind::PointerLeft});
+            break;
         case SDL_WINDOWEVENT_FOCUS_LOST:
             hasLostFocus_ = true;
             break;
@@ -487,6 +495,7 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return nullptr;
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
+    WatchForEndOfSession();
     constexpr int UnitsPerInch = 96;
     return std::make_unique<SdlBackend>(std::max(1, x11::TextResolution() / UnitsPerInch));
 }

@@ -1,0 +1,26 @@
+#include "platform/window/end_of_session.h"
+
+#include <atomic>
+#include <csignal>
+
+#include "platform/window/queue.h"
+
+namespace {
+
+std::atomic<bool> isEnding = false;
+
+void HandleTermination(int signal) {
+    if (isEnding.exchange(true)) {
+        std::signal(signal, SIG_DFL);
+        std::raise(signal);
+    }
+    WakeWindowThread();
+}
+
+}  // namespace
+
+void WatchForEndOfSession() { std::signal(SIGTERM, HandleTermination); }
+
+bool IsSessionEnding() { return isEnding; }
+
+void ForgetEndOfSession() { isEnding = false; }

@@ -1,0 +1,9 @@
+#pragma once
+
+// Internal to the core: SIGTERM is how the desktop says that the session ends.
+
+/// From now on the signal asks the program's windows. A second one ends the process at once.
+void WatchForEndOfSession();
+bool IsSessionEnding();
+/// The program has refused: it may be asked again.
+void ForgetEndOfSession();
