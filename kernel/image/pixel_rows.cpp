@@ -41,8 +41,8 @@ void WritePixelRow(QVPIXELTYPE type, const BYTE* inverseMap, const QVRGBA* from,
 void MixPixelRows(const PixelPair* columns, LONG count, const QVRGBA* upper, const QVRGBA* lower, LONG fractionY,
                   QVRGBA* out) {
     for (LONG i = 0; i < count; ++i) {
-        const auto [first, second, fraction] = columns[i];
-        const BilinearWeights weights(fraction, fractionY);
+        const LONG first = columns[i].first, second = columns[i].second;
+        const BilinearWeights weights(columns[i].fraction, fractionY);
         const auto mix = [&](BYTE QVRGBA::*channel) {
             return static_cast<BYTE>(weights.Mix(upper[first].*channel, upper[second].*channel, lower[first].*channel,
                                                  lower[second].*channel));
@@ -55,7 +55,7 @@ void MixPixelRowsQuickly(const PixelPair* columns, LONG count, const QVRGBA* upp
                          QVRGBA* out) {
     const LONG restY = FixedFraction - fractionY;
     for (LONG i = 0; i < count; ++i) {
-        const auto [first, second, x] = columns[i];
+        const LONG first = columns[i].first, second = columns[i].second, x = columns[i].fraction;
         const LONG restX = FixedFraction - x;
         const LONG here = restX * restY >> 14, right = x * restY >> 14;
         const LONG below = restX * fractionY >> 14, belowRight = x * fractionY >> 14;
@@ -73,8 +73,8 @@ void MixPixelRows(const PixelPair* columns, LONG count, const QVRGBAFLOAT* upper
                   LONG fractionY, QVRGBAFLOAT* out) {
     const float y = static_cast<float>(fractionY) / FixedOne;
     for (LONG i = 0; i < count; ++i) {
-        const auto [first, second, fraction] = columns[i];
-        const float x = static_cast<float>(fraction) / FixedOne;
+        const LONG first = columns[i].first, second = columns[i].second;
+        const float x = static_cast<float>(columns[i].fraction) / FixedOne;
         const float here = (1 - x) * (1 - y), right = x * (1 - y), below = (1 - x) * y, belowRight = x * y;
         const auto mix = [&](float QVRGBAFLOAT::*channel) {
             return here * upper[first].*channel + right * upper[second].*channel + below * lower[first].*channel +

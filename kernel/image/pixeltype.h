@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "platform/screen/dib.h"
 
 // What the pixels of an uncompressed picture look like, and packed pictures in memory.
@@ -80,6 +82,11 @@ HRESULT QvDibFree(BITMAPINFOHEADER* dib, DWORD flags);
 
 HRESULT QvVideoDSP_ForceExternRef();
 }
+
+struct DibDeleter {
+    void operator()(BITMAPINFOHEADER* dib) const { QvDibFree(dib, 0); }
+};
+using UniqueDib = std::unique_ptr<BITMAPINFOHEADER, DibDeleter>;
 
 /// The rows of a picture as every function here addresses them: `bottom` is the lowest row and `stride` the signed
 /// distance to the row above, so a buffer that runs from the top down comes as its last row and a negative stride.

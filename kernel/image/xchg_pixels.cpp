@@ -315,10 +315,11 @@ typename Type::Form MixChannels(Mix mix) {
 
 template <class Type>
 void ReadInterpolated(QVXCHGFUNCS* exchange) {
-    const auto [here, right, below, belowRight] = Block<Type>(*exchange);
+    const auto block = Block<Type>(*exchange);
     const BilinearWeights weights(exchange->fractionX, exchange->fractionY);
-    Slot<typename Type::Form>(exchange, 0) = MixChannels<Type>(
-        [&](auto channel) { return weights.Mix(here.*channel, right.*channel, below.*channel, belowRight.*channel); });
+    Slot<typename Type::Form>(exchange, 0) = MixChannels<Type>([&](auto channel) {
+        return weights.Mix(block[0].*channel, block[1].*channel, block[2].*channel, block[3].*channel);
+    });
 }
 
 template <class Type>

@@ -10,7 +10,7 @@
 namespace {
 
 /// Copies pixel by pixel through the exchange kernels, as slowly as the rules are written.
-void CopySlowly(const Dib& to, const RECT& toRect, const Dib& from, const RECT& fromRect, DWORD flags) {
+void CopySlowly(const UniqueDib& to, const RECT& toRect, const UniqueDib& from, const RECT& fromRect, DWORD flags) {
     const QVPIXELTYPE toType = QvGetPixelType(to.get()), fromType = QvGetPixelType(from.get());
     QVXCHGFUNCS exchange;
     QvXCHGGetFunctionPointers(toType, fromType, flags, &exchange, nullptr);
@@ -75,7 +75,7 @@ TEST(DibCopy, EveryPairOfTypesAgreesWithTheKernels) {
     std::mt19937 random(1);
     const SIZE sizes[] = {{37, 11}, {20, 7}, {1, 1}, {50, 23}};
     for (QVPIXELTYPE fromType = QVPIXEL_FIRST; fromType <= QVPIXEL_LAST; ++fromType) {
-        const Dib from = MakeDib(fromType, 45, 13, RandomPalette(fromType, random));
+        const UniqueDib from = MakeDib(fromType, 45, 13, RandomPalette(fromType, random));
         FillAtRandom(from, random);
         for (QVPIXELTYPE toType = QVPIXEL_FIRST; toType <= QVPIXEL_LAST; ++toType) {
             const std::vector<RGBQUAD> palette = RandomPalette(toType, random);
@@ -84,7 +84,7 @@ TEST(DibCopy, EveryPairOfTypesAgreesWithTheKernels) {
                 for (const SIZE& size : sizes) {
                     const RECT fromRect{3, 1, 40, 12}, toRect{5, 2, 5 + size.cx, 2 + size.cy};
                     if (size.cx == 37 && IsCopiedDirectly(toType, fromType)) continue;
-                    const Dib expected = MakeDib(toType, 57, 27, palette), to = MakeDib(toType, 57, 27, palette);
+                    const UniqueDib expected = MakeDib(toType, 57, 27, palette), to = MakeDib(toType, 57, 27, palette);
                     CopySlowly(expected, toRect, from, fromRect, flags);
                     QvDibCopy(to.get(), nullptr, &toRect, 0, from.get(), nullptr, &fromRect, 0, flags);
                     ASSERT_EQ(BytesOf(to), BytesOf(expected))
@@ -97,8 +97,8 @@ TEST(DibCopy, EveryPairOfTypesAgreesWithTheKernels) {
 
 /// Top row red and green, bottom row blue and white.
 const std::vector<RGBQUAD> FourColours = {{0, 0, 255, 0}, {0, 255, 0, 0}, {255, 0, 0, 0}, {255, 255, 255, 0}};
-Dib FourColourPicture() {
-    Dib dib = MakeDib(QVPIXEL_RGB24, 2, 2);
+UniqueDib FourColourPicture() {
+    UniqueDib dib = MakeDib(QVPIXEL_RGB24, 2, 2);
     const BYTE bottom[] = {255, 0, 0, 255, 255, 255}, top[] = {0, 0, 255, 0, 255, 0};
     std::copy_n(bottom, 6, PixelsOf(dib));
     std::copy_n(top, 6, PixelsOf(dib) + 8);
@@ -106,11 +106,11 @@ Dib FourColourPicture() {
 }
 
 TEST(DibCopy, KeepsColoursAndOrientationThroughEveryType) {
-    const Dib picture = FourColourPicture();
+    const UniqueDib picture = FourColourPicture();
     for (const LONG size : {2, 9}) {
         for (const QVPIXELTYPE type : {23, 24, 25, 26, 27, 28, 29, 30, 31, 32}) {
-            const Dib there = MakeDib(type, size, size, HasPalette(type) ? FourColours : std::vector<RGBQUAD>{});
-            const Dib back = MakeDib(QVPIXEL_RGB24, size, size);
+            const UniqueDib there = MakeDib(type, size, size, HasPalette(type) ? FourColours : std::vector<RGBQUAD>{});
+            const UniqueDib back = MakeDib(QVPIXEL_RGB24, size, size);
             QvDibCopy(there.get(), nullptr, nullptr, 0, picture.get(), nullptr, nullptr, 0, 3);
             QvDibCopy(back.get(), nullptr, nullptr, 0, there.get(), nullptr, nullptr, 0, 3);
             const ConstDibRows rows = RowsOfDib(back.get(), static_cast<const void*>(nullptr), 0);
@@ -132,9 +132,9 @@ TEST(DibCopy, KeepsColoursAndOrientationThroughEveryType) {
 }
 
 TEST(DibCopy, TopDownBuffersComeAsTheirLastRow) {
-    const Dib picture = FourColourPicture();
+    const UniqueDib picture = FourColourPicture();
     for (const QVPIXELTYPE type : {QVPIXEL_RGB24, QVPIXEL_RGB32, QVPIXEL_RGB565}) {
-        const Dib topDown = MakeDib(type, 2, 2), back = MakeDib(QVPIXEL_RGB24, 2, 2);
+        const UniqueDib topDown = MakeDib(type, 2, 2), back = MakeDib(QVPIXEL_RGB24, 2, 2);
         const LONG stride = PaddedRowSize(topDown.get());
         BYTE* lastRow = PixelsOf(topDown) + stride;
         QvDibCopy(topDown.get(), lastRow, nullptr, -stride, picture.get(), nullptr, nullptr, 0, 3);
@@ -148,8 +148,8 @@ TEST(DibCopy, TopDownBuffersComeAsTheirLastRow) {
 }
 
 TEST(DibCopy, APaletteWithoutACountHasAllItsColours) {
-    const Dib from = MakeDib(QVPIXEL_PALETTE8, 1, 1, std::vector<RGBQUAD>(256, {1, 2, 3, 0}));
-    const Dib to = MakeDib(QVPIXEL_RGB24, 1, 1);
+    const UniqueDib from = MakeDib(QVPIXEL_PALETTE8, 1, 1, std::vector<RGBQUAD>(256, {1, 2, 3, 0}));
+    const UniqueDib to = MakeDib(QVPIXEL_RGB24, 1, 1);
     *PixelsOf(from) = 255;
     from->biClrUsed = 0;
     QvDibCopy(to.get(), nullptr, nullptr, 0, from.get(), nullptr, nullptr, 0, 3);
@@ -157,7 +157,7 @@ TEST(DibCopy, APaletteWithoutACountHasAllItsColours) {
 }
 
 TEST(DibCopy, IndexesBehindAShortPaletteAreBlack) {
-    const Dib from = MakeDib(QVPIXEL_PALETTE8, 1, 1, {{1, 2, 3, 0}}), to = MakeDib(QVPIXEL_RGB32, 1, 1);
+    const UniqueDib from = MakeDib(QVPIXEL_PALETTE8, 1, 1, {{1, 2, 3, 0}}), to = MakeDib(QVPIXEL_RGB32, 1, 1);
     *PixelsOf(from) = 200;
     QvDibCopy(to.get(), nullptr, nullptr, 0, from.get(), nullptr, nullptr, 0, 3);
     EXPECT_EQ(BytesOf(to), (std::vector<BYTE>{0, 0, 0, 255}));
@@ -173,7 +173,7 @@ TEST(DibCopy, ClipsBothRectanglesTogether) {
         {{0, 0, 10, 10}, {10, 0, 20, 10}, {}, {}, {-10, 0, 20, 10}},
         {{-2000000000, 0, 5, 10}, {0, 0, 10, 10}, {0, 0, 5, 10}, {2000000000, 0, 10, 10}, {2000000000, 0, 0, 0}},
     };
-    const Dib picture = MakeDib(QVPIXEL_RGB24, 10, 10);
+    const UniqueDib picture = MakeDib(QVPIXEL_RGB24, 10, 10);
     const auto equal = [](const RECT& a, const RECT& b) { return std::memcmp(&a, &b, sizeof a) == 0; };
     for (const auto& c : cases) {
         RECT to, from, trims;
@@ -183,14 +183,14 @@ TEST(DibCopy, ClipsBothRectanglesTogether) {
         EXPECT_TRUE(equal(trims, c.trims)) << c.to.left << " " << trims.left << " " << trims.right;
         // And whatever the rectangles, nothing outside the pictures is touched.
         for (const DWORD flags : {1, 3}) {
-            const Dib other = MakeDib(QVPIXEL_RGB565, 10, 10);
+            const UniqueDib other = MakeDib(QVPIXEL_RGB565, 10, 10);
             EXPECT_EQ(QvDibCopy(other.get(), nullptr, &c.to, 0, picture.get(), nullptr, &c.from, 0, flags), S_OK);
         }
     }
 }
 
 TEST(DibCopy, FeathersIntoTheDestination) {
-    const Dib from = MakeDib(QVPIXEL_RGB24, 12, 12), to = MakeDib(QVPIXEL_RGB24, 12, 12);
+    const UniqueDib from = MakeDib(QVPIXEL_RGB24, 12, 12), to = MakeDib(QVPIXEL_RGB24, 12, 12);
     std::fill_n(PixelsOf(from), from->biSizeImage, BYTE{200});
     QvDibCopy(to.get(), nullptr, nullptr, 0, from.get(), nullptr, nullptr, 0, 3 | QVDIB_FEATHERLEFT | 4 << 16);
     const BYTE* row = PixelsOf(to);
@@ -198,7 +198,7 @@ TEST(DibCopy, FeathersIntoTheDestination) {
     for (int x = 0; x < 6; ++x) EXPECT_NEAR(row[x * 3], expected[x], 2) << x;
 
     // Feathered on all sides of an enlarged copy: the middle is covered, the corners are not.
-    const Dib large = MakeDib(QVPIXEL_RGB565, 40, 40), back = MakeDib(QVPIXEL_RGB24, 40, 40);
+    const UniqueDib large = MakeDib(QVPIXEL_RGB565, 40, 40), back = MakeDib(QVPIXEL_RGB24, 40, 40);
     QvDibCopy(large.get(), nullptr, nullptr, 0, from.get(), nullptr, nullptr, 0, 3 | QVDIB_FEATHER | 12 << 16);
     QvDibCopy(back.get(), nullptr, nullptr, 0, large.get(), nullptr, nullptr, 0, 3);
     const ConstDibRows rows = RowsOfDib(back.get(), static_cast<const void*>(nullptr), 0);
@@ -210,7 +210,8 @@ TEST(DibCopy, FeathersIntoTheDestination) {
 TEST(DibCopy, PlacesByPartsOfAPixel) {
     constexpr LONG One = 0x4000, Half = One / 2;
     for (const QVPIXELTYPE type : {QVPIXEL_RGB24, QVPIXEL_RGBA64, QVPIXEL_GREY8, QVPIXEL_RGB32}) {
-        const Dib from = MakeDib(QVPIXEL_RGB24, 4, 4), to = MakeDib(type, 8, 8), back = MakeDib(QVPIXEL_RGB24, 8, 8);
+        const UniqueDib from = MakeDib(QVPIXEL_RGB24, 4, 4), to = MakeDib(type, 8, 8),
+                        back = MakeDib(QVPIXEL_RGB24, 8, 8);
         std::fill_n(PixelsOf(from), from->biSizeImage, BYTE{200});
         const RECT place{One + Half, One, 5 * One + Half, 5 * One};
         QvDibCopy(to.get(), nullptr, &place, 0, from.get(), nullptr, nullptr, 0, 3 | QVDIB_FIXEDPOINT);
@@ -223,7 +224,7 @@ TEST(DibCopy, PlacesByPartsOfAPixel) {
             EXPECT_EQ(rows[5][x * 3], 0);
         }
         // Whole pixels in fixed point are whole pixels.
-        const Dib plain = MakeDib(type, 8, 8), fixed = MakeDib(type, 8, 8);
+        const UniqueDib plain = MakeDib(type, 8, 8), fixed = MakeDib(type, 8, 8);
         const RECT pixels{1, 2, 5, 6}, samePixels{One, 2 * One, 5 * One, 6 * One};
         QvDibCopy(plain.get(), nullptr, &pixels, 0, from.get(), nullptr, nullptr, 0, 3);
         QvDibCopy(fixed.get(), nullptr, &samePixels, 0, from.get(), nullptr, nullptr, 0, 3 | QVDIB_FIXEDPOINT);
@@ -232,7 +233,7 @@ TEST(DibCopy, PlacesByPartsOfAPixel) {
 }
 
 TEST(DibCopy, PicturesWiderThanFixedPointStillScale) {
-    const Dib from = MakeDib(QVPIXEL_RGB32, 200000, 1), to = MakeDib(QVPIXEL_RGB32, 100000, 1);
+    const UniqueDib from = MakeDib(QVPIXEL_RGB32, 200000, 1), to = MakeDib(QVPIXEL_RGB32, 100000, 1);
     std::fill_n(PixelsOf(from) + 400000, 400000, BYTE{200});
     QvDibCopy(to.get(), nullptr, nullptr, 0, from.get(), nullptr, nullptr, 0, 3);
     EXPECT_EQ(PixelsOf(to)[49998 * 4], 0);

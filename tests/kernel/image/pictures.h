@@ -1,32 +1,25 @@
 #pragma once
 
 #include <cstring>
-#include <memory>
 #include <random>
-#include <utility>
 #include <vector>
 
 #include "kernel/image/pixeltype.h"
 
 // Pictures for the tests.
 
-struct DibDeleter {
-    void operator()(BITMAPINFOHEADER* dib) const { QvDibFree(dib, 0); }
-};
-using Dib = std::unique_ptr<BITMAPINFOHEADER, DibDeleter>;
-
-inline Dib MakeDib(QVPIXELTYPE type, LONG width, LONG height, const std::vector<RGBQUAD>& palette = {}) {
+inline UniqueDib MakeDib(QVPIXELTYPE type, LONG width, LONG height, const std::vector<RGBQUAD>& palette = {}) {
     BITMAPINFOHEADER* dib = nullptr;
     QvDibAlloc(&dib, type, width, height, palette.empty() ? nullptr : palette.data(), static_cast<LONG>(palette.size()),
                QVDIB_ZEROINIT);
-    return Dib(dib);
+    return UniqueDib(dib);
 }
 
-inline BYTE* PixelsOf(const Dib& dib) { return RowsOfDib(dib.get(), static_cast<void*>(nullptr), 0).bottom; }
-inline std::vector<BYTE> BytesOf(const Dib& dib) { return {PixelsOf(dib), PixelsOf(dib) + dib->biSizeImage}; }
+inline BYTE* PixelsOf(const UniqueDib& dib) { return RowsOfDib(dib.get(), static_cast<void*>(nullptr), 0).bottom; }
+inline std::vector<BYTE> BytesOf(const UniqueDib& dib) { return {PixelsOf(dib), PixelsOf(dib) + dib->biSizeImage}; }
 
 /// Random pixels; floats reach a little beyond their range, and some are no numbers.
-inline void FillAtRandom(const Dib& dib, std::mt19937& random) {
+inline void FillAtRandom(const UniqueDib& dib, std::mt19937& random) {
     BYTE* pixels = PixelsOf(dib);
     const QVPIXELTYPE type = QvGetPixelType(dib.get());
     if (type != QVPIXEL_GREYFLOAT && type != QVPIXEL_RGBAFLOAT) {

@@ -49,7 +49,7 @@ TEST(PixelType, ComesFromCompressionBitsAndMasks) {
 
 TEST(PixelType, EveryTypeSurvivesItsOwnHeader) {
     for (QVPIXELTYPE type = QVPIXEL_FIRST; type <= QVPIXEL_LAST; ++type) {
-        const Dib dib = MakeDib(type, 3, 2);
+        const UniqueDib dib = MakeDib(type, 3, 2);
         ASSERT_TRUE(dib) << type;
         EXPECT_EQ(QvGetPixelType(dib.get()), type);
         EXPECT_EQ(dib->biSizeImage, static_cast<DWORD>((3 * BitsPerPixel(type) + 31) / 32 * 8));
@@ -83,16 +83,16 @@ TEST(PixelType, TextsRespectTheirBuffer) {
     EXPECT_STREQ(text, "RGB (bitfields)");
     QvVideo_GetFormatText(FourCC("MJPG"), nullptr, 4);
 
-    const Dib dib = MakeDib(QVPIXEL_RGB24, 720, 576);
+    const UniqueDib dib = MakeDib(QVPIXEL_RGB24, 720, 576);
     QvVideo_GetAttribsTextEx(dib.get(), 0, text, sizeof text, 0);
     EXPECT_STREQ(text, "720x576x24");
 }
 
 TEST(DibAlloc, LeavesRoomForColoursOrMasks) {
-    const Dib palettised = MakeDib(QVPIXEL_PALETTE8, 3, 2);
+    const UniqueDib palettised = MakeDib(QVPIXEL_PALETTE8, 3, 2);
     EXPECT_EQ(palettised->biClrUsed, 255u);
     EXPECT_EQ(PixelsOf(palettised), reinterpret_cast<BYTE*>(palettised.get()) + 1060);
-    const Dib masked = MakeDib(QVPIXEL_RGB565, 3, 2);
+    const UniqueDib masked = MakeDib(QVPIXEL_RGB565, 3, 2);
     EXPECT_EQ(masked->biClrUsed, 0u);
     EXPECT_EQ(PixelsOf(masked), reinterpret_cast<BYTE*>(masked.get()) + 52);
 }
