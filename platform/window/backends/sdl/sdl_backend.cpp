@@ -244,9 +244,12 @@ void SdlBackend::Present(NativeWindow& window, const Surface& surface, const Reg
 // ---- Pointer, keyboard, screens
 
 POINT SdlBackend::PointerPosition() {
-    int x = 0, y = 0;
-    SDL_GetGlobalMouseState(&x, &y);
-    return {x / scale_, y / scale_};
+    POINT place{};
+    if (display_)
+        place = x11::PointerPosition(display_);
+    else
+        SDL_GetGlobalMouseState(&place.x, &place.y);
+    return {place.x / scale_, place.y / scale_};
 }
 
 bool SdlBackend::IsKeyDownNow(int key) {

@@ -22,6 +22,19 @@ struct FreeHints {
     void operator()(XSizeHints* hints) const { XFree(hints); }
 };
 
+struct PointerState {
+    POINT place{};
+    unsigned mask = 0;  ///< buttons and modifiers
+};
+PointerState QueryPointer(::Display* display) {
+    PointerState state;
+    ::Window root = 0, child = 0;
+    int x = 0, y = 0;
+    XQueryPointer(display, DefaultRootWindow(display), &root, &child, &state.place.x, &state.place.y, &x, &y,
+                  &state.mask);
+    return state;
+}
+
 }  // namespace
 
 int Descriptor(Display display) { return ConnectionNumber(Real(display)); }
@@ -57,13 +70,12 @@ void SetShape(Display display, WindowId window, const std::vector<RECT>* shape) 
 
 void SetOwner(Display display, WindowId window, WindowId owner) { XSetTransientForHint(Real(display), window, owner); }
 
+POINT PointerPosition(Display display) { return QueryPointer(Real(display)).place; }
+
 std::optional<Modifiers> ModifiersNow() {
     const OwnConnection display(XOpenDisplay(nullptr));
     if (!display) return std::nullopt;
-    ::Window root = 0, child = 0;
-    int rootX = 0, rootY = 0, x = 0, y = 0;
-    unsigned mask = 0;
-    XQueryPointer(display.get(), DefaultRootWindow(display.get()), &root, &child, &rootX, &rootY, &x, &y, &mask);
+    const unsigned mask = QueryPointer(display.get()).mask;
     return Modifiers{(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
 }
 

@@ -22,6 +22,8 @@ void Place(Display display, WindowId window, const RECT& area);
 void SetShape(Display display, WindowId window, const std::vector<RECT>* shape);
 void SetOwner(Display display, WindowId window, WindowId owner);
 
+/// SDL only knows where the pointer was when it last moved over a window of ours.
+POINT PointerPosition(Display display);
 /// Asks the server, so it works before there is any window. None without a server.
 struct Modifiers {
     bool shift = false, control = false, alt = false;
