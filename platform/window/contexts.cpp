@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/window/monitors.h"
 #include "platform/window/painting.h"
 #include "platform/window/top_level.h"
 
@@ -40,7 +41,7 @@ ContextPlace PlaceOf(const Window& window, WindowPart part, const std::optional<
 }
 
 HDC OpenScreenContext() {
-    const HDC dc = CreateSurfaceDC(nullptr, {}, Region(Desktop().frame), {});
+    const HDC dc = CreateSurfaceDC(nullptr, {}, Region(VirtualScreen()), {});
     Contexts().push_back({.dc = dc});
     return dc;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -68,6 +69,9 @@ struct Window {
     HMENU menu = nullptr;
     HMENU systemMenu = nullptr;
     std::shared_ptr<struct DialogRecord> dialog;  ///< what the dialog side keeps
+
+    /// Takes files in place of WM_DROPFILES: native paths, and where they were dropped on the screen.
+    std::function<void(POINT screen, const std::vector<std::string>& files)> dropReceiver;
 
     // Of top-level windows only.
     std::shared_ptr<Surface> surface;  ///< shared by all children; none until the window is first shown

@@ -42,8 +42,13 @@ HGLOBAL NewDropBlock(const std::vector<std::string>& nativePaths, POINT client, 
 /// The window under the drop gets it, or the next one around it that takes files.
 void DropFiles(const DesktopEvent& event) {
     Window* window = FindMouseTarget(event.point, event.window).window;
-    while (window && window != &Desktop() && !(window->exStyle & WS_EX_ACCEPTFILES)) window = window->parent;
+    while (window && window != &Desktop() && !window->dropReceiver && !(window->exStyle & WS_EX_ACCEPTFILES))
+        window = window->parent;
     if (!window || window == &Desktop() || !IsUsable(*window)) return;
+    if (window->dropReceiver) {
+        window->dropReceiver(event.point, event.files);
+        return;
+    }
     const POINT origin = ClientOrigin(*window);
     const POINT client{event.point.x - origin.x, event.point.y - origin.y};
     const RECT area = ClientOnScreen(*window);

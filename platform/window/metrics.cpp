@@ -2,7 +2,8 @@
 #include <cstring>
 
 #include "platform/base/text.h"
-#include "platform/window/core.h"
+#include "platform/window/monitors.h"
+#include "platform/window/window.h"
 
 // Metrics and parameters of the system. Sizes are fixed, so that layouts repeat on every desktop.
 
@@ -22,10 +23,6 @@ SIZE PrimaryScreen(bool workAreaOnly) {
     GetMonitorInfo(MonitorFromPoint({0, 0}, MONITOR_DEFAULTTOPRIMARY), &monitor);
     const RECT& area = workAreaOnly ? monitor.rcWork : monitor.rcMonitor;
     return {area.right - area.left, area.bottom - area.top};
-}
-
-RECT VirtualScreen() {
-    return OnWindowThread([] { return Desktop().frame; });
 }
 
 int CountMonitors() {

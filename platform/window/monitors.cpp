@@ -10,9 +10,12 @@
 
 namespace {
 
-std::vector<MonitorRecord>& Monitors() {
-    static std::vector<MonitorRecord> monitors;
-    return monitors;
+std::vector<MonitorRecord> monitorRecords;
+
+/// Programs ask for the screen before they have a window, so this may be what starts the desktop.
+const std::vector<MonitorRecord>& Monitors() {
+    Backend();
+    return monitorRecords;
 }
 
 // A handle is the number of the monitor, counted from 1.
@@ -65,12 +68,21 @@ void RegisterByName(LPCSTR name, Call call) {
 }  // namespace
 
 void RefreshMonitors() {
-    Monitors() = Backend().Monitors();
-    if (!Monitors().empty() && std::ranges::none_of(Monitors(), &MonitorRecord::primary)) Monitors()[0].primary = true;
+    monitorRecords = Backend().Monitors();
+    if (!monitorRecords.empty() && std::ranges::none_of(monitorRecords, &MonitorRecord::primary))
+        monitorRecords[0].primary = true;
     RECT all{};
-    for (const MonitorRecord& monitor : Monitors()) all = IsEmpty(all) ? monitor.area : CommonBox(all, monitor.area);
+    for (const MonitorRecord& monitor : monitorRecords)
+        all = IsEmpty(all) ? monitor.area : CommonBox(all, monitor.area);
     Desktop().frame = Desktop().client = all;
     SetScreen({all.right - all.left, all.bottom - all.top}, Backend().Scale());
+}
+
+RECT VirtualScreen() {
+    return OnWindowThread([] {
+        Backend();
+        return Desktop().frame;
+    });
 }
 
 BOOL EnumDisplayMonitors(HDC dc, const RECT* clip, MONITORENUMPROC callback, LPARAM data) {

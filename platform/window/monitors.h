@@ -1,4 +1,10 @@
 #pragma once
 
-/// Internal to the core: reads the monitors of the desktop anew.
+#include "platform/base/types.h"
+
+// Internal to the core.
+
+/// Reads the monitors of the desktop anew.
 void RefreshMonitors();
+/// All monitors together.
+RECT VirtualScreen();
