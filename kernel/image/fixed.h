@@ -19,6 +19,7 @@ struct CoveredPixels {
           firstCoverage(count > 1 ? (first + 1) * FixedOne - low : high - low),
           lastCoverage(count > 1 ? high - (first + count - 1) * FixedOne : firstCoverage) {}
 
+    constexpr bool IsEmpty() const { return count == 0; }
     constexpr bool IsEdge(LONG index) const { return index == 0 || index == count - 1; }
     constexpr LONG Coverage(LONG index) const {
         if (index == 0) return firstCoverage;
