@@ -9,9 +9,6 @@
 
 namespace {
 
-bool IsSameWidth(const RECT& a, const RECT& b) { return a.right - a.left == b.right - b.left; }
-bool IsSameHeight(const RECT& a, const RECT& b) { return a.bottom - a.top == b.bottom - b.top; }
-
 void MoveRectangle(Surface& surface, const RECT& target, int x, int y) {
     const int scale = surface.Scale();
     const RECT to = Scaled(target, scale);
@@ -63,13 +60,13 @@ Region MovedPicture::KeepPixels(const Look& now, UINT positionFlags) {
     const Surface* surface = TopLevelOf(window_).surface.get();
     if (!surface || positionFlags & SWP_NOCOPYBITS || now.visible.IsEmpty()) return {};
     const UINT classStyle = window_.type->description.style;
-    const bool isSameWidth = IsSameWidth(now.client, before_.client);
-    const bool isSameHeight = IsSameHeight(now.client, before_.client);
-    if ((!isSameWidth && classStyle & CS_HREDRAW) || (!isSameHeight && classStyle & CS_VREDRAW)) return {};
+    const SIZE size = SizeOf(now.client), oldSize = SizeOf(before_.client);
+    if ((size.cx != oldSize.cx && classStyle & CS_HREDRAW) || (size.cy != oldSize.cy && classStyle & CS_VREDRAW))
+        return {};
 
     // A frame of another size is drawn anew, and the client area stays at its upper left corner.
-    const bool keepsFrame = IsSameWidth(now.frame, before_.frame) && IsSameHeight(now.frame, before_.frame) &&
-                            isSameWidth && isSameHeight && !(positionFlags & SWP_FRAMECHANGED);
+    const bool keepsFrame = IsSameSize(now.frame, before_.frame) && IsSameSize(now.client, before_.client) &&
+                            !(positionFlags & SWP_FRAMECHANGED);
     const RECT& from = keepsFrame ? before_.frame : before_.client;
     const RECT& to = keepsFrame ? now.frame : now.client;
     const int x = to.left - from.left, y = to.top - from.top;

@@ -21,6 +21,7 @@ struct SdlWindow : NativeWindow {
     SDL_Window* window = nullptr;
     HWND handle = nullptr;
     x11::WindowId id = 0;
+    std::vector<RECT> requestedPlaces;  ///< that the desktop hasn't confirmed yet
 
     ~SdlWindow() override { SDL_DestroyWindow(window); }
 };
@@ -106,6 +107,7 @@ private:
     void LearnConnection(SdlWindow& window);
     SdlWindow* Find(Uint32 id) const;
     RECT PlaceOf(SDL_Window* window) const;
+    static bool IsOldPlace(SdlWindow& window, const RECT& place);
     void NoteServerPoint(const SDL_SysWMmsg& message);
     POINT OnScreen(Uint32 windowId, int x, int y) const;
     RECT ToUnits(const SDL_Rect& r) const {
@@ -157,6 +159,7 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     if (!window->window) return window;
     SDL_SetWindowData(window->window, "record", window.get());
     LearnConnection(*window);
+    window->requestedPlaces.push_back(area);
     if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(display_, window->id);
     if (window->id && request.owner) x11::SetOwner(display_, window->id, Of(*request.owner).id);
     return window;
@@ -183,7 +186,17 @@ void SdlBackend::Show(NativeWindow& window, int command) {
     }
 }
 
+/// The desktop tells late of every place that we ask for. Only the last one still holds then.
+bool SdlBackend::IsOldPlace(SdlWindow& window, const RECT& place) {
+    std::vector<RECT>& requested = window.requestedPlaces;
+    const auto found = std::ranges::find_if(requested, [&](const RECT& other) { return EqualRect(&other, &place); });
+    const bool isOld = found != requested.end() && found + 1 != requested.end();
+    requested.erase(requested.begin(), isOld ? found + 1 : requested.end());
+    return isOld;
+}
+
 void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
+    Of(window).requestedPlaces.push_back(client);
     const RECT area{client.left * scale_, client.top * scale_, std::max(client.right, client.left + 1) * scale_,
                     std::max(client.bottom, client.top + 1) * scale_};
     if (Of(window).id) {
@@ -349,14 +362,16 @@ void SdlBackend::AddLeaving(std::vector<DesktopEvent>& events) {
 /// Only the last place of a window counts, and the events that follow happened there.
 void SdlBackend::AddPlaces(std::vector<DesktopEvent>& events) {
     for (SDL_Window* window : std::exchange(movedWindows_, {})) {
-        const auto* record = static_cast<const SdlWindow*>(SDL_GetWindowData(window, "record"));
+        auto* record = static_cast<SdlWindow*>(SDL_GetWindowData(window, "record"));
         if (!record) continue;
         const Uint32 flags = SDL_GetWindowFlags(window);
         if (flags & SDL_WINDOW_HIDDEN && !(flags & SDL_WINDOW_MINIMIZED)) continue;
         const Kind kind = flags & SDL_WINDOW_MINIMIZED   ? Kind::Minimised
                           : flags & SDL_WINDOW_MAXIMIZED ? Kind::Maximised
                                                          : Kind::Placed;
-        events.insert(events.begin(), {.kind = kind, .window = record->handle, .client = PlaceOf(window)});
+        const RECT place = PlaceOf(window);
+        if (kind == Kind::Placed && IsOldPlace(*record, place)) continue;
+        events.insert(events.begin(), {.kind = kind, .window = record->handle, .client = place});
     }
 }
 

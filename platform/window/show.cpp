@@ -1,0 +1,159 @@
+#include "platform/window/input.h"
+#include "platform/window/place.h"
+#include "platform/window/top_level.h"
+
+// Showing and hiding, minimised and maximised windows, and the places that programs keep.
+
+namespace {
+
+constexpr DWORD StateStyles = WS_MINIMIZE | WS_MAXIMIZE;
+constexpr UINT WPF_RESTORETOMAXIMIZED = 2;
+
+/// WM_SIZE also tells a new state in which the window is as large as before.
+void TellNewState(Window& window, DWORD oldState, bool isSameSize) {
+    const DWORD changed = (window.style & StateStyles) ^ oldState;
+    if (changed && isSameSize) SendSize(window);
+    if (changed & WS_MINIMIZE) ShowOwnedPopups(window, !(window.style & WS_MINIMIZE));
+}
+
+RECT MaximisedFrame(Window& window) {
+    const MINMAXINFO limits = AskForLimits(window);
+    const auto [x, y] = limits.ptMaxPosition;
+    return {x, y, x + limits.ptMaxSize.x, y + limits.ptMaxSize.y};
+}
+
+/// Goes to the state that the style bits name, and shows the window.
+void ChangeState(Window& window, DWORD stateStyle, UINT flags) {
+    const DWORD oldState = window.style & StateStyles;
+    const bool isOnDesktop = IsTopLevel(window) && window.IsVisible();
+    if (!oldState) window.normalFrame = window.frame;
+    if (stateStyle == WS_MINIMIZE) window.returnsToMaximised = oldState == WS_MAXIMIZE;
+    window.style = (window.style & ~StateStyles) | stateStyle;
+    RECT frame = window.frame;
+    if (stateStyle == WS_MAXIMIZE) frame = MaximisedFrame(window);
+    if (!stateStyle && oldState) frame = window.normalFrame;
+
+    if (isOnDesktop && oldState && !stateStyle) ShowOnDesktop(window, SW_RESTORE);
+    const SIZE size = SizeOf(frame);
+    const bool isSameSize = IsSameSize(frame, window.frame);
+    ApplyPosition(window,
+                  {.x = frame.left, .y = frame.top, .cx = size.cx, .cy = size.cy, .flags = flags | SWP_SHOWWINDOW});
+    if (window.isDestroyed) return;
+    if (IsTopLevel(window) && stateStyle && (stateStyle != oldState || !isOnDesktop))
+        ShowOnDesktop(window, stateStyle == WS_MINIMIZE ? SW_MINIMIZE : SW_MAXIMIZE);
+    TellNewState(window, oldState, isSameSize);
+    if (stateStyle == WS_MINIMIZE) GiveUpInput(window);
+}
+
+void Show(Window& window, int command) {
+    const UINT quiet = window.IsChild() ? SWP_NOACTIVATE | SWP_NOZORDER : 0;
+    switch (command) {
+        case SW_HIDE:
+            ApplyPosition(window, {.flags = SWP_ONLYSTATE | SWP_HIDEWINDOW});
+            return;
+        case SW_SHOW:
+            ApplyPosition(window, {.flags = SWP_NOSIZE | SWP_NOMOVE | SWP_SHOWWINDOW | quiet});
+            return;
+        case SW_SHOWNA:
+            ApplyPosition(window, {.flags = SWP_ONLYSTATE | SWP_SHOWWINDOW});
+            return;
+        case SW_MAXIMIZE:
+            ChangeState(window, WS_MAXIMIZE, quiet);
+            return;
+        case SW_SHOWMINIMIZED:
+        case SW_MINIMIZE:
+        case SW_SHOWMINNOACTIVE:
+            ChangeState(window, WS_MINIMIZE, SWP_NOACTIVATE | SWP_NOZORDER);
+            return;
+        case SW_SHOWNOACTIVATE:
+            ChangeState(window, 0, SWP_NOACTIVATE | SWP_NOZORDER);
+            return;
+        case SW_RESTORE:
+            ChangeState(window, window.style & WS_MINIMIZE && window.returnsToMaximised ? WS_MAXIMIZE : 0, quiet);
+            return;
+        default:
+            ChangeState(window, 0, quiet);
+            return;
+    }
+}
+
+}  // namespace
+
+void ShowOwnedPopups(Window& owner, bool show) {
+    const std::vector<Window*> windows = Desktop().children;
+    for (Window* popup : windows) {
+        if (popup->owner != &owner || popup->isDestroyed) continue;
+        if (show ? !popup->isHiddenWithOwner : !popup->IsVisible()) continue;
+        popup->isHiddenWithOwner = !show;
+        ApplyPosition(*popup, {.flags = SWP_ONLYSTATE | (show ? SWP_SHOWWINDOW : SWP_HIDEWINDOW)});
+    }
+}
+
+void FollowDesktopPlace(Window& topLevel, const RECT& surfaceArea, DWORD stateStyle) {
+    const DWORD oldState = topLevel.style & StateStyles;
+    const RECT oldArea = SurfaceArea(topLevel);
+    topLevel.desktopPlace = surfaceArea;
+    if (!oldState) topLevel.normalFrame = topLevel.frame;
+    topLevel.style = (topLevel.style & ~StateStyles) | stateStyle;
+    const RECT& frame = topLevel.frame;
+    const bool isSameSize = IsSameSize(surfaceArea, oldArea);
+    ApplyPosition(topLevel, {.x = frame.left + surfaceArea.left - oldArea.left,
+                             .y = frame.top + surfaceArea.top - oldArea.top,
+                             .cx = frame.right - frame.left + SizeOf(surfaceArea).cx - SizeOf(oldArea).cx,
+                             .cy = frame.bottom - frame.top + SizeOf(surfaceArea).cy - SizeOf(oldArea).cy,
+                             .flags = SWP_NOZORDER | SWP_NOACTIVATE | SWP_NOSENDCHANGING});
+    TellNewState(topLevel, oldState, isSameSize);
+}
+
+BOOL ShowWindow(HWND window, int command) {
+    return WithWindow(window, [&](Window& record) -> BOOL {
+        const bool wasVisible = record.IsVisible();
+        Show(record, command);
+        return wasVisible;
+    });
+}
+
+BOOL IsWindowVisible(HWND window) {
+    return WithWindow(window, [](Window& record) -> BOOL { return IsShown(record); });
+}
+
+BOOL IsIconic(HWND window) {
+    return WithWindow(window, [](Window& record) -> BOOL { return (record.style & WS_MINIMIZE) != 0; });
+}
+
+BOOL IsZoomed(HWND window) {
+    return WithWindow(window, [](Window& record) -> BOOL { return (record.style & WS_MAXIMIZE) != 0; });
+}
+
+BOOL GetWindowPlacement(HWND window, WINDOWPLACEMENT* placement) {
+    return WithWindow(window, [&](Window& record) -> BOOL {
+        const bool isNormal = !(record.style & StateStyles);
+        *placement = {.length = sizeof(WINDOWPLACEMENT),
+                      .flags = record.style & WS_MINIMIZE && record.returnsToMaximised ? WPF_RESTORETOMAXIMIZED : 0,
+                      .showCmd = static_cast<UINT>(record.style & WS_MINIMIZE   ? SW_SHOWMINIMIZED
+                                                   : record.style & WS_MAXIMIZE ? SW_SHOWMAXIMIZED
+                                                                                : SW_SHOWNORMAL),
+                      .ptMinPosition = {-1, -1},
+                      .ptMaxPosition = {-1, -1},
+                      .rcNormalPosition = isNormal ? record.frame : record.normalFrame};
+        return TRUE;
+    });
+}
+
+BOOL SetWindowPlacement(HWND window, const WINDOWPLACEMENT* placement) {
+    return WithWindow(window, [&](Window& record) -> BOOL {
+        const RECT& normal = placement->rcNormalPosition;
+        record.normalFrame = normal;
+        if (!(record.style & StateStyles)) {
+            const SIZE size = SizeOf(normal);
+            ApplyPosition(record, {.x = normal.left,
+                                   .y = normal.top,
+                                   .cx = size.cx,
+                                   .cy = size.cy,
+                                   .flags = SWP_NOZORDER | SWP_NOACTIVATE});
+        }
+        Show(record, static_cast<int>(placement->showCmd));
+        if (placement->flags & WPF_RESTORETOMAXIMIZED) record.returnsToMaximised = true;
+        return !record.isDestroyed;
+    });
+}
