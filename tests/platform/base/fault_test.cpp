@@ -98,8 +98,8 @@ void CheckGuard(const Fault& fault) {
         const HRESULT result = guarded(
             "FxView",
             [&] {
-                Lock* const onStack = new (alloca(sizeof(Lock))) Lock;
-                onStack->lock();
+                Lock onStack;
+                onStack.lock();
                 outer.lock();
                 inner.lock();
                 WaitForSingleObject(mutex.get(), INFINITE);
