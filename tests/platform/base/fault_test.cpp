@@ -9,6 +9,7 @@
 #include <mutex>
 #include <stdexcept>
 #include <string>
+#include <thread>
 
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
@@ -128,6 +129,10 @@ TEST_P(GuardTest, WorksInEveryThread) {
             return 0;
         },
         const_cast<Fault*>(&GetParam()));
+}
+
+TEST_P(GuardTest, WorksInThreadsOfLibraries) {
+    std::thread([] { CheckGuard(GetParam()); }).join();
 }
 
 INSTANTIATE_TEST_SUITE_P(Faults, GuardTest, testing::ValuesIn(Faults),

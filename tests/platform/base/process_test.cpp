@@ -135,15 +135,16 @@ TEST(SharedEvent, AutoResetReleasesOneWaiterOfAllHandles) {
     const UniqueHandle first = NamedEvent("one", FALSE), second = NamedEvent("one", FALSE);
     for (const auto signal : {SetEvent, PulseEvent}) {
         std::atomic<int> served = 0;
-        const auto wait = [&](HANDLE handle) { served += WaitForSingleObject(handle, 300) == WAIT_OBJECT_0; };
-        {
-            TestThread a([&] { wait(first.get()); }), b([&] { wait(second.get()); });
-            a.AwaitSleep();
-            b.AwaitSleep();
-            signal(first.get());
-        }
+        const auto wait = [&](HANDLE handle) { served += WaitForSingleObject(handle, LongTime) == WAIT_OBJECT_0; };
+        TestThread a([&] { wait(first.get()); }), b([&] { wait(second.get()); });
+        a.AwaitSleep();
+        b.AwaitSleep();
+        signal(first.get());
+        for (DWORD waited = 0; served == 0 && waited < LongTime; ++waited) Sleep(1);
+        Sleep(20);
         EXPECT_EQ(served, 1);
         EXPECT_EQ(WaitForSingleObject(second.get(), 0), WAIT_TIMEOUT);
+        SetEvent(second.get());
     }
 }
 

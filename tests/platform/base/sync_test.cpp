@@ -30,17 +30,30 @@ class Waiters {
 public:
     Waiters(HANDLE handle, int count, DWORD milliseconds = LongTime) : results(static_cast<std::size_t>(count), 1) {
         for (DWORD& result : results)
-            threads_.emplace_back(
-                [&result, handle, milliseconds] { result = WaitForSingleObject(handle, milliseconds); });
+            threads_.emplace_back([this, &result, handle, milliseconds] {
+                result = WaitForSingleObject(handle, milliseconds);
+                served_ += result == WAIT_OBJECT_0;
+            });
         for (const TestThread& thread : threads_) thread.AwaitSleep();
     }
-    std::ptrdiff_t Served() {
+    int Served() {
         threads_.clear();
-        return std::count(results.begin(), results.end(), WAIT_OBJECT_0);
+        return served_;
+    }
+    /// Whether each signal serves one of them, the first one being under way already.
+    bool AreServedOneByOne(HANDLE event) {
+        for (int expected = 1; expected <= static_cast<int>(results.size()); ++expected) {
+            if (expected > 1) SetEvent(event);
+            for (DWORD waited = 0; served_ < expected && waited < LongTime; ++waited) Sleep(1);
+            Sleep(10);
+            if (served_ != expected) return false;
+        }
+        return true;
     }
     std::vector<DWORD> results;
 
 private:
+    std::atomic<int> served_ = 0;
     std::deque<TestThread> threads_;
 };
 
@@ -98,9 +111,9 @@ TEST(Event, PulseReleasesPresentWaitersAndLeavesItClear) {
     const UniqueHandle single = AutoEvent();
     PulseEvent(single.get());
     EXPECT_FALSE(IsReady(single.get()));
-    Waiters waiters(single.get(), 3, 300);
+    Waiters waiters(single.get(), 3);
     PulseEvent(single.get());
-    EXPECT_EQ(waiters.Served(), 1);
+    EXPECT_TRUE(waiters.AreServedOneByOne(single.get()));
 }
 
 TEST(Event, AutoResetIsTakenByOneSuccessfulWait) {
@@ -111,9 +124,9 @@ TEST(Event, AutoResetIsTakenByOneSuccessfulWait) {
     EXPECT_TRUE(IsReady(event.get())) << "set until the next wait";
     EXPECT_FALSE(IsReady(event.get())) << "repeated signals are one";
 
-    Waiters waiters(event.get(), 4, 300);
+    Waiters waiters(event.get(), 4);
     SetEvent(event.get());
-    EXPECT_EQ(waiters.Served(), 1);
+    EXPECT_TRUE(waiters.AreServedOneByOne(event.get()));
     EXPECT_FALSE(IsReady(event.get()));
 }
 
