@@ -11,6 +11,7 @@
 
 #include "platform/base/command_line.h"
 #include "platform/base/file.h"
+#include "platform/base/module_events.h"
 #include "platform/base/native.h"
 #include "platform/base/thread.h"
 #include "platform/base/wait.h"
@@ -150,4 +151,7 @@ BOOL TerminateProcess(HANDLE handle, UINT code) {
     return process->Terminate(code) ? TRUE : Fail(ERROR_ACCESS_DENIED);
 }
 
-void ExitProcess(UINT code) { std::exit(static_cast<int>(code)); }
+void ExitProcess(UINT code) {
+    NotifyProcessEnd();
+    std::exit(static_cast<int>(code));
+}

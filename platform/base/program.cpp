@@ -1,4 +1,5 @@
 #include <cstdio>
+#include <cstdlib>
 
 #include "platform/base/fault.h"
 #include "platform/base/module.h"
@@ -23,13 +24,14 @@ FaultAnswer PassOn(const FaultRecord&, void*) { return FaultAnswer::PassOn; }
 
 int RunProgram(int argc, char** argv, int (*body)(HINSTANCE instance, LPSTR commandLine)) {
     SetCommandLineArguments(argc, argv);
-    if (!AttachLinkedModules()) {
+    int result = EXIT_FAILURE;
+    if (AttachLinkedModules()) {
+        result = guarded(
+            "Program", [&] { return body(GetModuleHandle(nullptr), ArgumentsOf(GetCommandLine())); }, CrashExitCode,
+            PassOn);
+    } else {
         std::fprintf(stderr, "A library of this program refuses to start.\n");
-        return 1;
     }
-    const int result = guarded(
-        "Program", [&] { return body(GetModuleHandle(nullptr), ArgumentsOf(GetCommandLine())); }, CrashExitCode,
-        PassOn);
     NotifyProcessEnd();
     return result;
 }

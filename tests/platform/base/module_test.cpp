@@ -115,6 +115,15 @@ TEST_F(ModuleTest, ARefusalOrAFaultAtTheStartFailsTheLoad) {
     FreeLibrary(module);
 }
 
+TEST_F(ModuleTest, HearsOfTheEndOfTheProcess) {
+    const auto end = [] {
+        LoadLibrary("test_plugin.so");
+        answer = [](DWORD reason) -> BOOL { return std::fprintf(stderr, "told %u", reason) > 0; };
+        ExitProcess(3);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(3), "^told 0$");
+}
+
 TEST_F(ModuleTest, FailsForWhatIsNoModule) {
     const std::string path = (std::filesystem::temp_directory_path() / "tarvex-no-module").string();
     std::ofstream(path) << "text";
