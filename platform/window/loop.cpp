@@ -45,7 +45,11 @@ LRESULT SendHelp(Window& window) {
 }  // namespace
 
 BOOL GetMessage(MSG* message, HWND window, UINT first, UINT last) {
-    if (!IsWindowThread() || (window && !IsWindow(window))) {
+    if (!IsWindowThread()) {  // other threads have no windows, so nothing will ever come
+        *message = {.message = WM_QUIT};
+        return FALSE;
+    }
+    if (window && !IsWindow(window)) {
         SetLastError(ERROR_INVALID_WINDOW_HANDLE);
         return -1;
     }

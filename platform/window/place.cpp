@@ -54,6 +54,7 @@ bool ApplyPosition(Window& window, WINDOWPOS position) {
 
     const RECT oldClient = window.client;
     {
+        const PaintingGoesOn painting;  // until what is new has been painted
         const MarksAreAway marks;
         MovedPicture picture(window);
         const DWORD oldExStyle = window.exStyle;
@@ -165,7 +166,6 @@ HDWP DeferWindowPos(HDWP positions, HWND window, HWND after, int x, int y, int w
 BOOL EndDeferWindowPos(HDWP positions) {
     const std::unique_ptr<DeferredPositions> owned(positions);
     return OnWindowThread([&]() -> BOOL {
-        const PaintingGoesOn painting;
         BOOL done = TRUE;
         for (const WINDOWPOS& p : owned->positions)
             done &= SetWindowPos(p.hwnd, p.hwndInsertAfter, p.x, p.y, p.cx, p.cy, p.flags);

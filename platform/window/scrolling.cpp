@@ -26,6 +26,7 @@ int ScrollWindowEx(HWND window, int x, int y, const RECT* scroll, const RECT* cl
         if (scroll) area.Intersect(Region(Moved(*scroll, origin.x, origin.y)));
         if (clip) area.Intersect(Region(Moved(*clip, origin.x, origin.y)));
 
+        const PaintingGoesOn painting;  // until the uncovered part has been painted
         const MarksAreAway marks;
         Region visible = VisibleRegion(record, WindowPart::Client);
         visible.Intersect(area);
@@ -47,7 +48,6 @@ int ScrollWindowEx(HWND window, int x, int y, const RECT* scroll, const RECT* cl
             CombineRgn(uncoveredRegion, result, nullptr, RGN_COPY);
             DeleteObject(result);
         }
-        ShowDrawing();
         return KindOf(uncovered);
     });
 }

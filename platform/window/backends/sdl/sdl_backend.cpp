@@ -1,6 +1,7 @@
 #include <SDL.h>
 #include <SDL_syswm.h>
 #include <poll.h>
+#include <wayland-client-core.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -137,6 +138,8 @@ void SdlBackend::LearnConnection(SdlWindow& window) {
         display_ = information.info.x11.display;
         window.id = information.info.x11.window;
         descriptor_ = x11::Descriptor(display_);
+    } else if (information.subsystem == SDL_SYSWM_WAYLAND) {
+        descriptor_ = wl_display_get_fd(information.info.wl.display);
     }
 }
 
