@@ -44,6 +44,7 @@ struct DesktopEvent {
         Wheel,
         KeyDown,
         KeyUp,
+        KeyLost,  ///< no longer held, but not by an act on our windows
         Text,
         Placed,  ///< moved or sized by the desktop, and no longer minimised or maximised
         Minimised,

@@ -135,8 +135,8 @@ void AskForMenuByMouse(Window& window, LPARAM client) {
 
 // ---- Keyboard
 
-/// Alt and F10 open the menu bar when they are released without another key in between.
-bool opensMenuBar = false;
+/// Alt and F10 open the menu bar when they are released over the same window, without another key in between.
+HWND opensMenuBar = nullptr;
 
 void SendCommandToTop(Window& window, WPARAM command, LPARAM lParam) {
     Send(TopLevelOf(window), WM_SYSCOMMAND, command, lParam);
@@ -148,22 +148,22 @@ void HandleKeyDown(Window& window, WPARAM key) {
 
 void HandleSystemKeyDown(Window& window, WPARAM key, LPARAM keyData) {
     constexpr LPARAM WithAlt = 1 << 29;
-    opensMenuBar = key == VK_MENU || key == VK_F10;
+    opensMenuBar = key == VK_MENU || key == VK_F10 ? window.handle : nullptr;
     if (key == VK_F4 && keyData & WithAlt) SendCommandToTop(window, SC_CLOSE, 0);
     if (key == VK_F10 && GetKeyState(VK_SHIFT) < 0) {
-        opensMenuBar = false;
+        opensMenuBar = nullptr;
         AskForMenu(window, {-1, -1});
     }
 }
 
 void HandleKeyUp(Window& window, WPARAM key) {
     if (key == VK_APPS) AskForMenu(window, {-1, -1});
-    if ((key == VK_MENU || key == VK_F10) && std::exchange(opensMenuBar, false))
+    if ((key == VK_MENU || key == VK_F10) && std::exchange(opensMenuBar, nullptr) == window.handle)
         SendCommandToTop(window, SC_KEYMENU, 0);
 }
 
 void HandleSystemCharacter(Window& window, WPARAM character) {
-    opensMenuBar = false;
+    opensMenuBar = nullptr;
     if (character >= ' ') SendCommandToTop(window, SC_KEYMENU, static_cast<LPARAM>(character));
 }
 

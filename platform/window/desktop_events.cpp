@@ -117,6 +117,9 @@ void AskToEndSession() {
 
 void FollowDesktopEvent(const DesktopEvent& event) {
     switch (event.kind) {
+        case Kind::KeyLost:
+            NoteKey(event.key, false);
+            return;
         case Kind::PointerLeft:
             NotePointerLeft();
             return;

@@ -130,6 +130,8 @@ bool TakeDesktopEvents() {
     return !events.empty();
 }
 
+POINT LastPointerPlace() { return Input().lastPoint; }
+
 void AddPointerMove(POINT screen) {
     Input().lastPoint = screen;
     Input().Add({.kind = Kind::PointerMove, .point = screen});

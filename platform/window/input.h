@@ -17,6 +17,8 @@ struct InputMessage {
 bool TakeInput(const MessageFilter& filter, bool remove, MSG* message);
 /// Fetches what has happened on the desktop; false when nothing has.
 bool TakeDesktopEvents();
+/// Where the last mouse event was, for the messages that carry it along.
+POINT LastPointerPlace();
 /// One move for the program that has placed the pointer, whether that changed its place or not.
 void AddPointerMove(POINT screen);
 void DropInput();

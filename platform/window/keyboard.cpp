@@ -81,7 +81,7 @@ std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event) {
     const UINT message = (isSystemKey ? WM_SYSKEYDOWN : WM_KEYDOWN) + (goesUp ? 1 : 0);
     MSG result{target->handle, message, static_cast<WPARAM>(event.key), static_cast<LPARAM>(keyData),
                GetTickCount(), {}};
-    GetCursorPos(&result.pt);
+    result.pt = LastPointerPlace();
     return InputMessage{result};
 }
 

@@ -15,7 +15,7 @@ bool TakePaint(const MessageFilter& filter, MSG* message) {
     const Window* window = FindWindowToPaint(filter.window);
     if (!window || !filter.Takes(window->handle, WM_PAINT)) return false;
     *message = {window->handle, WM_PAINT, 0, 0, GetTickCount(), {}};
-    GetCursorPos(&message->pt);
+    message->pt = LastPointerPlace();
     return true;
 }
 

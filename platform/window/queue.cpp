@@ -87,8 +87,8 @@ std::optional<std::chrono::milliseconds> Sooner(std::optional<std::chrono::milli
 }
 
 BOOL Post(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    MSG posted{window, message, wParam, lParam, GetTickCount(), {}};
-    if (IsWindowThread()) GetCursorPos(&posted.pt);
+    const POINT point = IsWindowThread() ? LastPointerPlace() : POINT{};
+    const MSG posted{window, message, wParam, lParam, GetTickCount(), point};
     {
         const std::lock_guard guard(SharedLock());
         if (window && !IsWindowHandle(window)) {

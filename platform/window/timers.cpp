@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/base/clock.h"
+#include "platform/window/input.h"
 #include "platform/window/queue.h"
 
 // Timers of windows, and the layer's own.
@@ -75,7 +76,7 @@ bool TakeDueTimer(const MessageFilter& filter, bool remove, MSG* message) {
             next = &timer;
     if (!next) return false;
     *message = {next->window, next->message, next->id, reinterpret_cast<LPARAM>(next->callback), GetTickCount(), {}};
-    GetCursorPos(&message->pt);
+    message->pt = LastPointerPlace();
     if (remove) next->due = now + next->period;
     return true;
 }

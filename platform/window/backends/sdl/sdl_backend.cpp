@@ -109,7 +109,7 @@ private:
     SdlWindow* Find(Uint32 id) const;
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
-    void NoteServerPoint(const SDL_SysWMmsg& message);
+    void NoteServerEvent(const SDL_SysWMmsg& message);
     POINT OnScreen(Uint32 windowId, int x, int y) const;
     RECT ToUnits(const SDL_Rect& r) const {
         return {r.x / scale_, r.y / scale_, (r.x + r.w) / scale_, (r.y + r.h) / scale_};
@@ -123,6 +123,7 @@ private:
     bool hasLostFocus_ = false;
     HWND awaitedFocus_ = nullptr;
     Uint32 awaitedUntil_ = 0;
+    bool hadKeyboardTaken_ = false;     ///< since the last key was pressed, as Alt+Tab does
     std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
     std::vector<SDL_Window*> movedWindows_;
     std::vector<std::string> droppedFiles_;
@@ -327,9 +328,11 @@ RECT SdlBackend::PlaceOf(SDL_Window* window) const {
 
 /// The X server tells where on the screen a mouse event happened. SDL only passes on where in its window, and that may
 /// have moved since.
-void SdlBackend::NoteServerPoint(const SDL_SysWMmsg& message) {
+void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message) {
     if (message.subsystem != SDL_SYSWM_X11) return;
     const XEvent& event = message.msg.x11.event;
+    if (event.type == FocusOut) hadKeyboardTaken_ = true;
+    if (event.type == KeyPress) hadKeyboardTaken_ = false;
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
@@ -395,7 +398,7 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
             TakeWindowEvent(event.window, events);
             break;
         case SDL_SYSWMEVENT:
-            NoteServerPoint(*event.syswm.msg);
+            NoteServerEvent(*event.syswm.msg);
             break;
         case SDL_MOUSEMOTION:
             events.push_back({.kind = Kind::PointerMove,
@@ -482,7 +485,8 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
 void SdlBackend::TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events) {
     const TranslatedKey key = TranslateKey(event.keysym);
     if (!key.key) return;
-    events.push_back({.kind = event.type == SDL_KEYDOWN ? Kind::KeyDown : Kind::KeyUp,
+    const Kind release = hadKeyboardTaken_ ? Kind::KeyLost : Kind::KeyUp;
+    events.push_back({.kind = event.type == SDL_KEYDOWN ? Kind::KeyDown : release,
                       .time = event.timestamp,
                       .key = key.key,
                       .extendedKey = key.isExtended,
