@@ -41,9 +41,9 @@ void SendActivation(Window& window, WPARAM kind, const Window* other) {
          reinterpret_cast<LPARAM>(HandleOf(other)));
 }
 
-/// Whether anything that the user can go on with.
+/// Whether the user can go on with this window.
 bool CanTakeOver(const Window& window) {
-    return window.IsVisible() && window.IsEnabled() && !window.isDestroyed &&
+    return window.IsVisible() && window.IsEnabled() && !window.isEnding &&
            !(window.exStyle & WS_EX_TOOLWINDOW && !(window.style & WS_CAPTION));
 }
 
@@ -114,8 +114,12 @@ void GiveUpInput(Window& window) {
         Send(*capture, WM_CANCELMODE);
         if (CaptureWindow() == capture) ReleaseCapture();
     }
-    const bool isGone = !window.IsVisible() || window.isDestroyed;
-    if (&window == state.active && isGone) Activate(Successor(window), ActivationCause::Program);
+    const bool isGone = !window.IsVisible() || window.isEnding;
+    if (&window == state.active && isGone) {
+        // Behind another program the next window only waits; it doesn't call the user back.
+        const bool isBehind = state.standing == Standing::Behind;
+        Activate(Successor(window), isBehind ? ActivationCause::Desktop : ActivationCause::Program);
+    }
     if (!state.focus) return;
     if (isGone && IsWithin(*state.focus, window))
         MoveFocus(IsTopLevel(window) || window.parent->isEnding ? nullptr : window.parent);
@@ -123,12 +127,18 @@ void GiveUpInput(Window& window) {
         MoveFocus(nullptr);
 }
 
+void ForgetInputOf(const Window& window) {
+    if (state.active == &window) state.active = nullptr;
+    if (state.focus == &window) state.focus = nullptr;
+    ForgetCaptureOf(window);
+}
+
 void ForgetFocus() { state = {}; }
 
 HWND SetFocus(HWND window) {
     return OnWindowThread([&]() -> HWND {
         Window* next = FindWindowRecord(window);
-        if (next ? !IsUsable(*next) : window != nullptr) return nullptr;
+        if (next ? !IsUsable(*next) || next->isEnding : window != nullptr) return nullptr;
         Window* previous = state.focus;
         if (next == previous) return HandleOf(previous);
         if (next) {

@@ -60,4 +60,7 @@ void AllowScreenSaver();
 void SetInFront(bool isInFront);
 /// A window that hides, is disabled or ends gives up focus, activation and capture, with everything in it.
 void GiveUpInput(Window& window);
+/// After the last message of a window, whatever its handlers have done meanwhile.
+void ForgetInputOf(const Window& window);
+void ForgetCaptureOf(const Window& window);
 void ForgetFocus();

@@ -231,6 +231,10 @@ POINT PointerForProgram(POINT desktop) {
 
 void ForgetPointer() { pointer = {}; }
 
+void ForgetCaptureOf(const Window& window) {
+    if (pointer.capture == &window) pointer.capture = nullptr;
+}
+
 Window* CaptureWindow() { return pointer.capture; }
 
 void CancelModes() {

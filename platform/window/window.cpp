@@ -60,13 +60,14 @@ void DestroyOwnedWindows(const Window& owner) {
 void SendEnd(Window& window) {
     if (window.isEnding) return;
     window.isEnding = true;
+    GiveUpInput(window);
     Send(window, WM_DESTROY);
     const std::vector<Window*> children = window.children;
     for (Window* child : children)
         if (!child->isDestroyed) SendEnd(*child);
     Send(window, WM_NCDESTROY);
 
-    GiveUpInput(window);
+    ForgetInputOf(window);
     ForgetCaretOf(window);
     KillTimersOf(window.handle);
     DropMessagesOf(window.handle);
@@ -112,7 +113,7 @@ HWND CreateWindowEx(DWORD exStyle, LPCSTR className, LPCSTR text, DWORD style, i
         }
         const bool isChild = (style & (WS_CHILD | WS_POPUP)) == WS_CHILD;
         Window* relative = parent ? FindWindowRecord(parent) : nullptr;
-        if (relative ? relative->isEnding : parent || isChild) {
+        if (relative ? relative->isEnding || TopLevelOf(*relative).isEnding : parent || isChild) {
             SetLastError(ERROR_INVALID_WINDOW_HANDLE);
             return nullptr;
         }

@@ -69,6 +69,22 @@ TEST_F(WindowLife, ChildrenEndBetweenTheTwoLastMessagesOfTheirParent) {
     EXPECT_NE(CreateTop(), top) << "a handle value isn't used again soon";
 }
 
+TEST_F(WindowLife, AnEndingWindowLeavesNeitherFocusNorCaptureBehind) {
+    const HWND top = CreateTop();
+    const HWND child = CreateChild(top, {0, 0, 10, 10});
+    answer = [&](HWND window, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
+        if (message != WM_DESTROY || window != top) return std::nullopt;
+        SetFocus(child);
+        SetCapture(child);
+        return 0;
+    };
+    DestroyWindow(top);
+    EXPECT_EQ(GetFocus(), nullptr);
+    EXPECT_EQ(GetCapture(), nullptr);
+    EXPECT_NE(LastOf(WM_NCDESTROY)->window, child);
+    EXPECT_EQ(heard.back().message, WM_NCDESTROY) << "nothing comes after the last message";
+}
+
 TEST_F(WindowLife, WordsAreSlotsOfPointerSize) {
     const HWND window = CreateTop();
     const LONG_PTR pointer = reinterpret_cast<LONG_PTR>(this);
