@@ -131,13 +131,13 @@ std::vector<PixelPair> PairsAlong(LONG from, LONG to, LONGLONG step) {
 std::vector<PixelPair> ColumnPairs(LONG from, LONG to, LONGLONG step) {
     std::vector<PixelPair> pairs = PairsAlong(from, to, step);
     for (PixelPair& pair : pairs)
-        if (pair.first == pair.second) pair.fraction = 0;
+        if (!pair.HasNeighbour()) pair.fraction = 0;
     return pairs;
 }
 
 /// Points the readers at a source row and the one that counts as the row below.
 const BYTE* SelectRows(CopyJob& job, const PixelPair& rows) {
-    job.exchange.rowOffset = rows.second == rows.first ? 0 : static_cast<LONG>(job.source.rows.stride);
+    job.exchange.rowOffset = rows.HasNeighbour() ? static_cast<LONG>(job.source.rows.stride) : 0;
     job.exchange.fractionY = rows.fraction;
     return job.source.Row(rows.first);
 }
@@ -146,7 +146,7 @@ void ReadSample(CopyJob& job, const BYTE* row, const PixelPair& columns) {
     QVXCHGFUNCS& exchange = job.exchange;
     SetSource(exchange, row, job.source.area.left + columns.first);
     exchange.fractionX = columns.fraction;
-    (columns.first == columns.second ? exchange.readVertical : exchange.readInterpolated)(&exchange);
+    (columns.HasNeighbour() ? exchange.readInterpolated : exchange.readVertical)(&exchange);
 }
 
 void ScaleThroughKernels(CopyJob& job, const std::vector<PixelPair>& columns, const std::vector<PixelPair>& rows) {
@@ -210,7 +210,7 @@ void ScaleLines(CopyJob& job, const std::vector<PixelPair>& columns, const std::
             MixPixelRows(columns.data(), count, upper, lines[rows[y].second], rows[y].fraction, mixed.data());
         else
             for (LONG x = 0; x < count; ++x) mixed[x] = upper[columns[x].first];
-        if (!Is32Bit(job.source.type))
+        if (Is32Bit(type) && !Is32Bit(job.source.type))
             for (QVRGBA& pixel : mixed) pixel.alpha = 255;  // mixing may lose a step
         BYTE* to = job.destination.Row(y) + LONGLONG{job.destination.area.left} * BitsPerPixel(type) / 8;
         WritePixelRow(type, job.inverseMap.get(), mixed.data(), count, to);

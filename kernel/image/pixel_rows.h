@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "kernel/image/colorspace.h"
 #include "kernel/image/pixeltype.h"
 
@@ -11,6 +9,8 @@
 /// A pixel with its right neighbour, or with itself, and the share of the neighbour, of 16384.
 struct PixelPair {
     LONG first, second, fraction;
+
+    bool HasNeighbour() const { return first != second; }
 };
 
 /// Reads a row of RGB24, RGB32, RGBA32 or an 8-bit palette.

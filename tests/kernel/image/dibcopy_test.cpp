@@ -232,6 +232,30 @@ TEST(DibCopy, PlacesByPartsOfAPixel) {
     }
 }
 
+/// Whatever the types, rectangles and flags, nothing outside the pictures is touched: the address sanitizer watches.
+TEST(DibCopy, StaysInsideBothPictures) {
+    std::mt19937 random(7);
+    const auto pick = [&](LONG low, LONG high) { return low + static_cast<LONG>(random() % (high - low + 1)); };
+    const auto rectangle = [&](DWORD flags) {
+        const LONG unit = flags & QVDIB_FIXEDPOINT ? 0x1000 : 1;
+        const LONG left = pick(-30, 40), top = pick(-30, 40), reach = random() % 8 ? 80 : 200000;
+        return RECT{left * unit, top * unit, (left + pick(0, reach)) * unit, (top + pick(0, 80)) * unit};
+    };
+    for (int i = 0; i < 20000; ++i) {
+        const QVPIXELTYPE toType = pick(QVPIXEL_FIRST, QVPIXEL_LAST), fromType = pick(QVPIXEL_FIRST, QVPIXEL_LAST);
+        if (HasPalette(toType) && i % 16) continue;  // their maps take most of the time
+        const UniqueDib to = MakeDib(toType, pick(1, 20), pick(1, 20), RandomPalette(toType, random));
+        const UniqueDib from = MakeDib(fromType, pick(1, 20), pick(1, 20), RandomPalette(fromType, random));
+        const DWORD flags = pick(0, 255) | (random() % 4 ? 0 : pick(0, 0xFFF) << 12) | (random() % 16) << 24;
+        const RECT toRect = rectangle(flags), fromRect = rectangle(flags);
+        std::vector<BYTE> toPixels(to->biSizeImage), fromPixels(from->biSizeImage);
+        SCOPED_TRACE(testing::Message() << fromType << " to " << toType << ", flags " << std::hex << flags);
+        ASSERT_EQ(QvDibCopy(to.get(), toPixels.data(), random() % 4 ? &toRect : nullptr, 0, from.get(),
+                            fromPixels.data(), random() % 4 ? &fromRect : nullptr, 0, flags),
+                  S_OK);
+    }
+}
+
 TEST(DibCopy, PicturesWiderThanFixedPointStillScale) {
     const UniqueDib from = MakeDib(QVPIXEL_RGB32, 200000, 1), to = MakeDib(QVPIXEL_RGB32, 100000, 1);
     std::fill_n(PixelsOf(from) + 400000, 400000, BYTE{200});

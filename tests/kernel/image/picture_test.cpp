@@ -1,13 +1,11 @@
 #include <gtest/gtest.h>
 #include <png.h>
+#include <zlib.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
 #include <string>
-#include <tuple>
 
 #include "kernel/image/dibcopy.h"
 #include "kernel/image/picture_jpeg.h"
@@ -240,11 +238,61 @@ TEST(Pictures, ComeFromResourcesOfTheirTypeOrBinary) {
         EXPECT_EQ(QvGetPixelType(jpeg.get()), QVPIXEL_GREY8);
     }
     BITMAPINFOHEADER* dib;
+    EXPECT_EQ(QvLoadResourceJpegDibEx(language.handle, MAKEINTRESOURCE(13), &dib), QV_E_FORMAT) << "four components";
     EXPECT_EQ(QvLoadResourcePngDibEx(language.handle, MAKEINTRESOURCE(99), &dib), QV_E_NORESOURCE);
     EXPECT_EQ(QvLoadResourceJpegDibEx(language.handle, MAKEINTRESOURCE(99), &dib), QV_E_NORESOURCE);
     EXPECT_EQ(QvLoadDiskPngDibEx("C:\\none.png", &dib), QV_E_OPEN);
     EXPECT_EQ(QvLoadDiskPngDibEx(nullptr, &dib), E_INVALIDARG);
     EXPECT_EQ(QvLoadDiskJpegDibEx("C:\\none.jpg", &dib), QV_E_OPEN);
+}
+
+using Loader = HRESULT (*)(LPCSTR path, BITMAPINFOHEADER** dib);
+
+HRESULT LoadBytes(Loader load, const std::vector<BYTE>& bytes) {
+    const std::string path = PathOf("broken");
+    std::FILE* file = std::fopen(path.c_str(), "wb");
+    if (!bytes.empty()) std::fwrite(bytes.data(), 1, bytes.size(), file);
+    std::fclose(file);
+    BITMAPINFOHEADER* dib;
+    const HRESULT hr = load(path.c_str(), &dib);
+    EXPECT_EQ(dib != nullptr, hr == S_OK);
+    QvDibFree(dib, 0);
+    return hr;
+}
+
+std::vector<BYTE> Resource(HQVLANG lang, DWORD id) {
+    DWORD size;
+    const auto* data = static_cast<const BYTE*>(QvLoadResourceCustom(lang, MAKEINTRESOURCE(id), "BINARY", &size));
+    return {data, data + size};
+}
+
+TEST(Pictures, BrokenOnesGiveAnErrorOrAPicture) {
+    const Language language;
+    const std::vector<BYTE> png = Resource(language.handle, 2), jpeg = Resource(language.handle, 12);
+    for (std::size_t size = 0; size < png.size(); ++size)
+        EXPECT_EQ(LoadBytes(QvLoadDiskPngDibEx, {png.begin(), png.begin() + size}), size < 8 ? QV_E_FORMAT : E_FAIL);
+    for (std::size_t size = 0; size < jpeg.size(); ++size)
+        LoadBytes(QvLoadDiskJpegDibEx, {jpeg.begin(), jpeg.begin() + size});
+    for (std::size_t i = 0; i < jpeg.size(); ++i) {
+        std::vector<BYTE> broken = jpeg;
+        broken[i] ^= 0xFF;
+        LoadBytes(QvLoadDiskJpegDibEx, broken);
+    }
+}
+
+TEST(Pictures, SizesThatTheFileCantHoldAreRefused) {
+    const Language language;
+    std::vector<BYTE> png = Resource(language.handle, 2), jpeg = Resource(language.handle, 12);
+    const BYTE huge[] = {0, 0, 0x7F, 0xFF, 0, 0, 0x3F, 0xFF};
+    std::copy_n(huge, 8, &png[16]);
+    const uLong check = crc32(0, &png[12], 17);
+    for (int i = 0; i < 4; ++i) png[29 + i] = static_cast<BYTE>(check >> (24 - i * 8));
+    EXPECT_EQ(LoadBytes(QvLoadDiskPngDibEx, png), E_FAIL);
+
+    const BYTE frame[] = {0xFF, 0xC0};
+    const auto header = std::search(jpeg.begin(), jpeg.end(), frame, frame + 2);
+    std::fill_n(header + 5, 4, BYTE{0x7F});
+    EXPECT_EQ(LoadBytes(QvLoadDiskJpegDibEx, jpeg), QV_E_FORMAT);
 }
 
 }  // namespace
