@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
+#include <vector>
 
 #include "kernel/image/dibcopy_subpixel.h"
 #include "kernel/image/fixed.h"
@@ -18,10 +19,10 @@ constexpr bool Is32Bit(QVPIXELTYPE type) { return type == QVPIXEL_RGB32 || type 
 
 RECT WholeRect(const BITMAPINFOHEADER* dib) { return {0, 0, dib->biWidth, dib->biHeight}; }
 
-LONG Width(const RECT& rectangle) { return rectangle.right - rectangle.left; }
-LONG Height(const RECT& rectangle) { return rectangle.bottom - rectangle.top; }
-
 LONG ToLong(LONGLONG value) { return static_cast<LONG>(std::clamp<LONGLONG>(value, INT_MIN, INT_MAX)); }
+
+LONG Width(const RECT& rectangle) { return ToLong(LONGLONG{rectangle.right} - rectangle.left); }
+LONG Height(const RECT& rectangle) { return ToLong(LONGLONG{rectangle.bottom} - rectangle.top); }
 
 /// One side of a copy, clipped.
 template <class Rows>
@@ -416,7 +417,9 @@ void QvDibPrepareRects(const BITMAPINFOHEADER* destinationDib, RECT* destination
     *destinationOut = destinationRect ? to : wholeDestination;
     *sourceOut = sourceRect ? from : wholeSource;
     if (!trims) return;
-    *trims = sourceRect ? RECT{from.left - before.left, from.top - before.top, before.right - from.right,
-                               before.bottom - from.bottom}
-                        : RECT{};
+    *trims = {};
+    if (!sourceRect) return;
+    const auto lost = [](LONG larger, LONG smaller) { return ToLong(LONGLONG{larger} - smaller); };
+    *trims = {lost(from.left, before.left), lost(from.top, before.top), lost(before.right, from.right),
+              lost(before.bottom, from.bottom)};
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "platform/base/types.h"
 
 // Stretching and shrinking pictures of four 8-bit channels (4 bytes a pixel) or four floats (16 bytes). Here `bits`

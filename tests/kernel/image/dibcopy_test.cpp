@@ -237,6 +237,8 @@ TEST(DibCopy, StaysInsideBothPictures) {
     std::mt19937 random(7);
     const auto pick = [&](LONG low, LONG high) { return low + static_cast<LONG>(random() % (high - low + 1)); };
     const auto rectangle = [&](DWORD flags) {
+        const auto any = [&] { return static_cast<LONG>(random()); };
+        if (random() % 16 == 0) return RECT{any(), any(), any(), any()};
         const LONG unit = flags & QVDIB_FIXEDPOINT ? 0x1000 : 1;
         const LONG left = pick(-30, 40), top = pick(-30, 40), reach = random() % 8 ? 80 : 200000;
         return RECT{left * unit, top * unit, (left + pick(0, reach)) * unit, (top + pick(0, 80)) * unit};
