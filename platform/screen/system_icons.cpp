@@ -1,66 +1,11 @@
-#include <array>
-
 #include "platform/screen/icon_objects.h"
-#include "platform/screen/painter.h"
+#include "platform/screen/sketch.h"
 
 // The system's own icons and cursors are drawn by code, so that every size and scale is crisp.
 
 namespace {
 
-constexpr int DesignSize = 32;
-constexpr COLORREF White = RGB(255, 255, 255);
-constexpr COLORREF Ink = RGB(27, 31, 36);
-constexpr COLORREF Blue = RGB(44, 107, 214);
-constexpr COLORREF Amber = RGB(217, 134, 12);
-constexpr COLORREF Red = RGB(207, 58, 58);
-constexpr COLORREF Frame = RGB(118, 126, 137);
-
-/// Draws in units of a 32 x 32 picture, whatever its real size.
-class Sketch {
-public:
-    Sketch(SIZE size, int scale)
-        : image_{size,
-                 scale,
-                 {},
-                 std::vector<std::uint32_t>(static_cast<std::size_t>(size.cx) * scale * size.cy * scale)},
-          factor_(double(size.cx) / DesignSize),
-          painter_(std::make_unique<Painter>(image_.pixels.data(), size, scale)) {}
-
-    void Line(std::initializer_list<PointF> points, COLORREF colour, double width) {
-        for (const PointF* point = points.begin(); point + 1 != points.end(); ++point)
-            painter_->Stroke({At(point[0]), At(point[1])}, colour, width * factor_);
-    }
-    void Ring(PointF centre, double radius, COLORREF colour, double width) {
-        painter_->Ring(At(centre), radius * factor_, colour, width * factor_);
-    }
-    void Disc(PointF centre, double radius, COLORREF colour) { painter_->Disc(At(centre), radius * factor_, colour); }
-    void Arc(PointF centre, double radius, double from, double to, COLORREF colour, double width) {
-        painter_->Arc(At(centre), radius * factor_, from, to, colour, width * factor_);
-    }
-    template <std::size_t Count>
-    void Shape(const std::array<PointF, Count>& points, COLORREF colour) {
-        std::array<PointF, Count> placed;
-        for (std::size_t i = 0; i < Count; ++i) placed[i] = At(points[i]);
-        painter_->FillShape(placed, colour);
-    }
-    void Box(const RECT& r, double radius, COLORREF colour) {
-        const auto place = [&](LONG value) { return static_cast<LONG>(value * factor_ + 0.5); };
-        painter_->Fill({place(r.left), place(r.top), place(r.right), place(r.bottom)}, radius * factor_, colour);
-    }
-
-    IconImage Finish(POINT hotspot = {}) {
-        painter_.reset();
-        image_.hotspot = {static_cast<LONG>(hotspot.x * factor_), static_cast<LONG>(hotspot.y * factor_)};
-        return std::move(image_);
-    }
-
-private:
-    PointF At(PointF point) const { return {point.x * factor_, point.y * factor_}; }
-
-    IconImage image_;
-    double factor_;
-    std::unique_ptr<Painter> painter_;
-};
+using namespace icon_colours;
 
 // ---- Icons: a ring or triangle of 2.5 units in one colour, with its sign inside.
 
@@ -291,7 +236,7 @@ std::map<int, HICON> MakeAll(const SystemPicture (&pictures)[Count], bool isCurs
         icon->permanent = true;
         icon->isCursor = isCursor;
         icon->systemId = picture.id;
-        icon->size = {DesignSize, DesignSize};
+        icon->size = {Sketch::Size, Sketch::Size};
         icon->draw = picture.draw;
         handles[picture.id] = NewObjectHandle<HICON>(icon);
     }

@@ -2,8 +2,8 @@
 #include <cstring>
 
 #include "platform/base/file.h"
-#include "platform/base/memory.h"
 #include "platform/base/thread.h"
+#include "platform/window/drop_files.h"
 #include "platform/window/end_of_session.h"
 #include "platform/window/input.h"
 #include "platform/window/menu.h"
@@ -16,28 +16,6 @@
 namespace {
 
 using Kind = DesktopEvent::Kind;
-
-/// The memory block behind WM_DROPFILES, which the program reads itself: this record, then the names, each ended by
-/// NUL, and an empty one.
-struct DROPFILES {
-    DWORD pFiles;  ///< where the names begin
-    POINT pt;      ///< in client coordinates
-    BOOL fNC;
-    BOOL fWide;
-};
-
-HGLOBAL NewDropBlock(const std::vector<std::string>& nativePaths, POINT client, bool isInFrame) {
-    std::string names;
-    for (const std::string& path : nativePaths) names += FromNativePath(path) + '\0';
-    names += '\0';
-    const HGLOBAL block = GlobalAlloc(GHND, sizeof(DROPFILES) + names.size());
-    if (!block) return nullptr;
-    auto* drop = static_cast<DROPFILES*>(GlobalLock(block));
-    *drop = {sizeof(DROPFILES), client, isInFrame, FALSE};
-    std::memcpy(drop + 1, names.data(), names.size());
-    GlobalUnlock(block);
-    return block;
-}
 
 /// The window under the drop gets it, or the next one around it that takes files.
 void DropFiles(const DesktopEvent& event) {
@@ -52,7 +30,7 @@ void DropFiles(const DesktopEvent& event) {
     const POINT origin = ClientOrigin(*window);
     const POINT client{event.point.x - origin.x, event.point.y - origin.y};
     const RECT area = ClientOnScreen(*window);
-    const HGLOBAL block = NewDropBlock(event.files, client, !PtInRect(&area, event.point));
+    const HGLOBAL block = NewDropFiles(event.files, client, !PtInRect(&area, event.point));
     if (block) PostMessage(window->handle, WM_DROPFILES, reinterpret_cast<WPARAM>(block), 0);
 }
 
@@ -105,6 +83,19 @@ void FollowWindowEvent(Window& window, const DesktopEvent& event) {
 }
 
 }  // namespace
+
+HGLOBAL NewDropFiles(const std::vector<std::string>& nativePaths, POINT client, bool isInFrame) {
+    std::string names;
+    for (const std::string& path : nativePaths) names += FromNativePath(path) + '\0';
+    names += '\0';
+    const HGLOBAL block = GlobalAlloc(GHND, sizeof(DROPFILES) + names.size());
+    if (!block) return nullptr;
+    auto* drop = static_cast<DROPFILES*>(GlobalLock(block));
+    *drop = {sizeof(DROPFILES), client, isInFrame, FALSE};
+    std::memcpy(drop + 1, names.data(), names.size());
+    GlobalUnlock(block);
+    return block;
+}
 
 void AskToEndSession() {
     const std::vector<Window*> windows = Desktop().children;
