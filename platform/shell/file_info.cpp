@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <mutex>
 
-#include "platform/base/file.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/screen/icon_objects.h"

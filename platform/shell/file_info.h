@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/base/file.h"
 #include "platform/screen/image_list.h"
 
 // How the desktop names and shows files of each type. By the name alone: no file is touched.
