@@ -1,6 +1,7 @@
 #include <locale.h>
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
@@ -57,13 +58,15 @@ struct Arguments {
 
 struct Conversion {
     char flags[6]{};
-    int width = 0;
+    std::size_t width = 0;
     int precision = -1;
     Width size = Width::Int;
     char type = '\0';
 
-    bool IsBare() const { return !flags[0] && width == 0 && precision < 0; }
     bool HasFlag(char flag) const { return std::strchr(flags, flag) != nullptr; }
+    void AddFlag(char flag) {
+        if (!HasFlag(flag)) flags[std::strlen(flags)] = flag;
+    }
 };
 
 int TakeNumber(const char*& format, Arguments& arguments) {
@@ -81,9 +84,10 @@ int TakeNumber(const char*& format, Arguments& arguments) {
 Conversion TakeConversion(const char*& format, Arguments& arguments) {
     Conversion conversion;
     // A blank is no flag: "100% sure" holds no conversion.
-    for (std::size_t count = 0; *format && std::strchr("-+#0", *format); ++format)
-        if (!conversion.HasFlag(*format)) conversion.flags[count++] = *format;
-    conversion.width = TakeNumber(format, arguments);
+    for (; *format && std::strchr("-+#0", *format); ++format) conversion.AddFlag(*format);
+    const int width = TakeNumber(format, arguments);
+    if (width < 0) conversion.AddFlag('-');
+    conversion.width = static_cast<std::size_t>(std::abs(width));
     if (*format == '.') conversion.precision = TakeNumber(++format, arguments);
     conversion.size = TakeWidth(format);
     if (*format) conversion.type = *format++;
@@ -92,25 +96,60 @@ Conversion TakeConversion(const char*& format, Arguments& arguments) {
 
 /// Lets the C library write one number.
 template <typename Number>
-void AppendNumber(TextOutput& out, const Conversion& conversion, const char* lengthSign, Number value) {
+void AppendNumber(TextOutput& out, const Conversion& conversion, Number value) {
     char format[16];
-    std::snprintf(format, sizeof format, "%%%s*.*%s%c", conversion.flags, lengthSign, conversion.type);
+    std::snprintf(format, sizeof format, "%%%s*.*%c", conversion.flags, conversion.type);
+    const int width = static_cast<int>(conversion.width);
     const PlainNumbers plain;
     char text[400];  // holds the largest double with the usual six decimals
-    const int length = std::snprintf(text, sizeof text, format, conversion.width, conversion.precision, value);
+    const int length = std::snprintf(text, sizeof text, format, width, conversion.precision, value);
     if (length < static_cast<int>(sizeof text))
         return out.Append({text, static_cast<std::size_t>(std::max(length, 0))});
     std::string whole(static_cast<std::size_t>(length), '\0');
-    std::snprintf(whole.data(), whole.size() + 1, format, conversion.width, conversion.precision, value);
+    std::snprintf(whole.data(), whole.size() + 1, format, width, conversion.precision, value);
     out.Append(whole);
 }
 
-template <typename Integer>
-void AppendInteger(TextOutput& out, const Conversion& conversion, Integer value) {
-    if (!conversion.IsBare() || conversion.type == 'x' || conversion.type == 'X' || conversion.type == 'o')
-        return AppendNumber(out, conversion, "ll", value);
+/// Fills up with blanks to the conversion's width.
+void AppendAligned(TextOutput& out, const Conversion& conversion, std::string_view prefix, std::size_t zeros,
+                   std::string_view text) {
+    const std::size_t length = prefix.size() + zeros + text.size();
+    const std::size_t blanks = conversion.width > length ? conversion.width - length : 0;
+    if (!conversion.HasFlag('-')) out.Fill(blanks, ' ');
+    out.Append(prefix);
+    out.Fill(zeros, '0');
+    out.Append(text);
+    if (conversion.HasFlag('-')) out.Fill(blanks, ' ');
+}
+
+std::size_t ZerosInFront(const Conversion& conversion, std::size_t prefix, std::size_t digits) {
+    std::size_t wanted = digits;
+    if (conversion.precision >= 0)
+        wanted = static_cast<std::size_t>(conversion.precision);
+    else if (conversion.HasFlag('0') && !conversion.HasFlag('-') && conversion.width > prefix)
+        wanted = conversion.width - prefix;
+    return wanted > digits ? wanted - digits : 0;
+}
+
+void AppendInteger(TextOutput& out, const Conversion& conversion, std::string_view sign, unsigned long long magnitude) {
+    const bool isHex = conversion.type == 'x' || conversion.type == 'X';
     char digits[24];
-    out.Append({digits, std::to_chars(digits, std::end(digits), value).ptr});
+    char* const end = std::to_chars(digits, std::end(digits), magnitude,
+                                    isHex                    ? 16
+                                    : conversion.type == 'o' ? 8
+                                                             : 10)
+                          .ptr;
+    if (conversion.type == 'X')
+        for (char* digit = digits; digit < end; ++digit) *digit = static_cast<char>(std::toupper(*digit));
+    if (isHex && magnitude && conversion.HasFlag('#')) sign = conversion.type == 'x' ? "0x" : "0X";
+    const std::string_view number(digits, end);
+    AppendAligned(out, conversion, sign, ZerosInFront(conversion, sign.size(), number.size()), number);
+}
+
+void AppendSigned(TextOutput& out, const Conversion& conversion, long long value) {
+    const auto bits = static_cast<unsigned long long>(value);
+    if (value < 0) return AppendInteger(out, conversion, "-", 0 - bits);
+    AppendInteger(out, conversion, conversion.HasFlag('+') ? "+" : "", bits);
 }
 
 long long TakeSigned(Width size, Arguments& arguments) {
@@ -138,12 +177,7 @@ void AppendText(TextOutput& out, const Conversion& conversion, const char* text)
         if (length == static_cast<std::size_t>(conversion.precision)) U8_TRUNCATE_IF_INCOMPLETE(text, 0, length);
         shown = {text, length};
     }
-    const auto width = static_cast<std::size_t>(std::abs(conversion.width));
-    const std::size_t blanks = width > shown.size() ? width - shown.size() : 0;
-    const bool blanksBehind = conversion.HasFlag('-') || conversion.width < 0;
-    if (!blanksBehind) out.Fill(blanks, ' ');
-    out.Append(shown);
-    if (blanksBehind) out.Fill(blanks, ' ');
+    AppendAligned(out, conversion, "", 0, shown);
 }
 
 }  // namespace
@@ -160,13 +194,13 @@ int FormatBoundedV(char* buffer, std::size_t size, const char* format, va_list s
         switch (conversion.type) {
             case 'd':
             case 'i':
-                AppendInteger(out, conversion, TakeSigned(conversion.size, arguments));
+                AppendSigned(out, conversion, TakeSigned(conversion.size, arguments));
                 break;
             case 'u':
             case 'x':
             case 'X':
             case 'o':
-                AppendInteger(out, conversion, TakeUnsigned(conversion.size, arguments));
+                AppendInteger(out, conversion, "", TakeUnsigned(conversion.size, arguments));
                 break;
             case 'e':
             case 'E':
@@ -174,7 +208,7 @@ int FormatBoundedV(char* buffer, std::size_t size, const char* format, va_list s
             case 'F':
             case 'g':
             case 'G':
-                AppendNumber(out, conversion, "", va_arg(arguments.list, double));
+                AppendNumber(out, conversion, va_arg(arguments.list, double));
                 break;
             case 'c': {
                 const char character[] = {static_cast<char>(va_arg(arguments.list, int)), '\0'};
@@ -185,7 +219,7 @@ int FormatBoundedV(char* buffer, std::size_t size, const char* format, va_list s
                 AppendText(out, conversion, va_arg(arguments.list, const char*));
                 break;
             case 'p':
-                AppendNumber(out, conversion, "", va_arg(arguments.list, void*));
+                AppendNumber(out, conversion, va_arg(arguments.list, void*));
                 break;
             case '%':
                 out.Append('%');

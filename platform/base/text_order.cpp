@@ -18,19 +18,28 @@ char32_t FoldCharacter(char32_t character) {
     return static_cast<char32_t>(u_foldCase(static_cast<UChar32>(character), U_FOLD_CASE_DEFAULT));
 }
 
-/// Bytes that are no characters stay as they are, so that different texts keep different forms.
-template <typename String>
-void AppendFolded(String& out, std::string_view text) {
+/// The room that a folded text needs: a character of two bytes may become one of three.
+std::size_t FoldedRoom(std::string_view text) { return text.size() + text.size() / 2 + 1; }
+
+/// Writes the folded form and gives its length. Bytes that are no characters stay as they are, so that different
+/// texts keep different forms.
+std::size_t WriteFolded(std::string_view text, char* out) {
+    char* const start = out;
     for (std::size_t position = 0; position < text.size();) {
-        const std::size_t start = position;
+        const char byte = text[position];
+        if (static_cast<BYTE>(byte) < 0x80) {
+            *out++ = static_cast<char>(LowerCaseCharacter(static_cast<BYTE>(byte)));
+            ++position;
+            continue;
+        }
         bool valid;
         const char32_t character = NextCharacter(text, position, &valid);
-        char encoded[4];
         if (valid)
-            out.append(encoded, EncodeCharacter(FoldCharacter(character), encoded));
+            out += EncodeCharacter(FoldCharacter(character), out);
         else
-            out.push_back(text[start]);
+            *out++ = byte;
     }
+    return static_cast<std::size_t>(out - start);
 }
 
 int SignOf(int value) { return (value > 0) - (value < 0); }
@@ -53,31 +62,30 @@ public:
         return order ? order : SignOf(a.compare(b));
     }
 
-    /// The same answer for texts that ASCII letters decide, without a look at their rest: most names differ early.
-    /// `caseOrder` is what decides when only case differs. False when the collator has to be asked.
-    bool CompareAscii(const char* a, const char* b, int* order, int* caseOrder) const {
-        *caseOrder = 0;
-        for (;; ++a, ++b) {
+    /// The same answer without case where the first difference lies between ASCII characters, as in most names; 0
+    /// when there is none but in case. False when the collator has to be asked.
+    bool CompareAscii(const char* a, const char* b, int* order) const {
+        *order = 0;
+        for (const char* const start = a;; ++a, ++b) {
             const auto first = static_cast<BYTE>(*a), second = static_cast<BYTE>(*b);
+            if (first == second) {
+                if (first == 0) return true;
+                continue;
+            }
             const BYTE firstWeight = weights_[first], secondWeight = weights_[second];
             if (firstWeight == Unknown || secondWeight == Unknown) return false;
-            if (firstWeight != secondWeight) {
-                *order = firstWeight < secondWeight ? -1 : 1;
-                // An accent behind the letter would change it.
-                return (first == 0 || weights_[static_cast<BYTE>(a[1])] != Unknown) &&
-                       (second == 0 || weights_[static_cast<BYTE>(b[1])] != Unknown);
-            }
-            if (first == 0) {
-                *order = 0;
-                return true;
-            }
-            if (first != second && *caseOrder == 0) *caseOrder = first > second ? -1 : 1;  // lower case first
+            if (firstWeight == secondWeight) continue;
+            *order = firstWeight < secondWeight ? -1 : 1;
+            // Accents and the like around the letters may change their place.
+            return (a == start || IsKnown(a[-1])) && (first == 0 || IsKnown(a[1])) && (second == 0 || IsKnown(b[1]));
         }
     }
 
 private:
     static constexpr BYTE Unknown = 0;
     static constexpr BYTE EndOfText = 1;
+
+    bool IsKnown(char byte) const { return weights_[static_cast<BYTE>(byte)] != Unknown; }
 
     /// Gives each printable ASCII character its place among the others, as the collator has it. Letters that
     /// differ in case alone share one.
@@ -120,15 +128,11 @@ const Order& UserOrder() {
 }
 
 int CompareFolded(const Order& order, std::string_view a, std::string_view b) {
-    // Short texts need no heap.
-    std::byte room[1024];
+    std::byte room[1024];  // short texts need no heap
     std::pmr::monotonic_buffer_resource memory(room, sizeof room);
-    std::pmr::string first(&memory), second(&memory);
-    first.reserve(a.size() + a.size() / 2);  // the folded form of a character can be half as long again
-    second.reserve(b.size() + b.size() / 2);
-    AppendFolded(first, a);
-    AppendFolded(second, b);
-    return order.Compare(first, second);
+    auto* first = static_cast<char*>(memory.allocate(FoldedRoom(a), 1));
+    auto* second = static_cast<char*>(memory.allocate(FoldedRoom(b), 1));
+    return order.Compare({first, WriteFolded(a, first)}, {second, WriteFolded(b, second)});
 }
 
 }  // namespace
@@ -136,16 +140,15 @@ int CompareFolded(const Order& order, std::string_view a, std::string_view b) {
 int lstrcmp(LPCSTR a, LPCSTR b) {
     if (!a || !b) return (a != nullptr) - (b != nullptr);
     const Order& order = UserOrder();
-    int result, caseOrder;
-    if (order.CompareAscii(a, b, &result, &caseOrder)) return result ? result : caseOrder;
-    return order.Compare(a, b);
+    int result;
+    return order.CompareAscii(a, b, &result) && result ? result : order.Compare(a, b);
 }
 
 int lstrcmpi(LPCSTR a, LPCSTR b) {
     if (!a || !b) return (a != nullptr) - (b != nullptr);
     const Order& order = UserOrder();
-    int result, caseOrder;
-    return order.CompareAscii(a, b, &result, &caseOrder) ? result : CompareFolded(order, a, b);
+    int result;
+    return order.CompareAscii(a, b, &result) ? result : CompareFolded(order, a, b);
 }
 
 int lstrcmpW(LPCWSTR a, LPCWSTR b) { return lstrcmp(FromWide(a).c_str(), FromWide(b).c_str()); }
@@ -170,8 +173,7 @@ bool EqualNoCase(std::string_view a, std::string_view b) {
 }
 
 std::string FoldCase(std::string_view text) {
-    std::string folded;
-    folded.reserve(text.size());
-    AppendFolded(folded, text);
+    std::string folded(FoldedRoom(text), '\0');
+    folded.resize(WriteFolded(text, folded.data()));
     return folded;
 }
