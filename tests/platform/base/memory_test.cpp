@@ -5,8 +5,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <thread>
 #include <vector>
+
+#include "platform/base/module.h"
 
 namespace {
 
@@ -129,4 +132,20 @@ TEST(MemoryProbe, TellsWhatCanBeReadAndWritten) {
         EXPECT_EQ(IsBadWritePtr(address, bytes), badWrite) << address - pages.Writable() << " " << bytes;
     }
     EXPECT_TRUE(IsFilledWith(pages.Writable(), 0, Pages::Size, 7));
+}
+
+TEST(MemoryProbe, FindsTheRegionAndModuleOfAnAddress) {
+    MEMORY_BASIC_INFORMATION region;
+    const Pages pages;
+    ASSERT_EQ(VirtualQuery(pages.ReadOnly() + 5, &region, sizeof region), sizeof region);
+    EXPECT_EQ(region.BaseAddress, pages.ReadOnly());
+    EXPECT_EQ(region.RegionSize, Pages::Size);
+    EXPECT_EQ(region.AllocationBase, region.BaseAddress);
+    EXPECT_EQ(VirtualQuery(nullptr, &region, sizeof region), 0u);
+
+    const auto* code = reinterpret_cast<const void*>(&IsFilledWith);
+    ASSERT_EQ(VirtualQuery(code, &region, sizeof region), sizeof region);
+    char path[MAX_PATH];
+    ASSERT_GT(GetModuleFileName(static_cast<HMODULE>(region.AllocationBase), path, sizeof path), 0u);
+    EXPECT_TRUE(std::string_view(path).ends_with("\\platform_base_tests")) << path;
 }
