@@ -13,6 +13,7 @@
 #include "tools/resources/menu.h"
 #include "tools/resources/picture.h"
 #include "tools/resources/source.h"
+#include "tools/resources/vector_picture.h"
 
 namespace {
 
@@ -29,7 +30,8 @@ enum ResourceType : std::uint16_t {
     RawType = 10,
     CursorGroupType = 12,
     IconGroupType = 14,
-    VersionType = 16
+    VersionType = 16,
+    PngType = 32
 };
 
 struct LanguageName {
@@ -42,6 +44,17 @@ constexpr LanguageName Languages[] = {{"neutral", 0},     {"english", 0x409}, {"
 /// Their constants are known in every source.
 constexpr const char* StandardHeaders[] = {"platform/window/window.h", "platform/window/dialog.h",
                                            "platform/window/menu.h", "platform/controls/styles.h"};
+
+/// Vector sources are drawn for usual and for large screens.
+constexpr int VectorScales[] = {1, 2};
+
+bool IsVector(std::string_view file) { return file.substr(0, file.find('#')).ends_with(".svg"); }
+
+/// 0xRRGGBB
+Pixel ColourOf(std::uint32_t colour) {
+    const auto channel = [&](int shift) { return static_cast<std::uint8_t>(colour >> shift); };
+    return {channel(0), channel(8), channel(16), 255};
+}
 
 class Compiler {
 public:
@@ -62,6 +75,7 @@ private:
     void ReadVersion(SourceReader* source);
     void ReadBitmap(SourceReader* source);
     void ReadPictureGroup(SourceReader* source, bool isCursor);
+    void ReadPng(SourceReader* source);
     void ReadData(SourceReader* source, const ResourceKey& type);
     ResourceKey ReadKey(SourceReader* source);
     std::uint16_t Language(const Place& place) const;
@@ -69,6 +83,7 @@ private:
         resources_.Add(type, name, Language(place), std::move(data), place);
     }
     std::string Find(const std::string& name, const Place& place);
+    VectorPicture FindVector(const std::string& name, const Place& place);
     void Include(const std::string& name, const Place& place) { ReadConstants(Find(name, place), &constants_); }
 
     const CompilerOptions& options_;
@@ -101,6 +116,12 @@ std::string Compiler::Find(const std::string& name, const Place& place) {
         return files_.back();
     }
     throw SourceError(place, "the file \"" + name + "\" doesn't exist");
+}
+
+VectorPicture Compiler::FindVector(const std::string& name, const Place& place) {
+    const std::size_t hash = name.find('#');
+    const std::string path = Find(name.substr(0, hash), place);
+    return At(place, [&] { return VectorPicture(path, hash == std::string::npos ? "" : name.substr(hash + 1)); });
 }
 
 void Compiler::Compile(const std::string& path) {
@@ -142,6 +163,8 @@ void Compiler::ReadStatement(SourceReader* source) {
         ReadPictureGroup(source, false);
     } else if (source->TakeIf("cursor")) {
         ReadPictureGroup(source, true);
+    } else if (source->TakeIf("png")) {
+        ReadPng(source);
     } else if (source->TakeIf("font")) {
         ReadData(source, Type(FontType));
     } else if (source->TakeIf("rcdata")) {
@@ -232,72 +255,131 @@ void Compiler::ReadBitmap(SourceReader* source) {
     const Place place = source->Next().place;
     const ResourceKey name = ReadKey(source);
     source->Expect(",");
-    const std::string path = Find(source->Text(), place);
+    const std::string file = source->Text();
     int bits = 0;
-    const auto add = [&](const ResourceKey& type, const std::string& file) {
-        Add(type, name, At(place, [&] { return BitmapData(ReadPng(file), bits); }), place);
-    };
+    std::optional<Pixel> ground;
     std::map<int, std::string> twins;
     while (source->TakeIf(",")) {
         if (source->TakeIf("scale")) {
             const int scale = source->Word();
             twins[scale] = Find(source->Text(), place);
+        } else if (source->TakeIf("over")) {
+            ground = ColourOf(source->DoubleWord());
         } else {
             bits = source->Word();
         }
     }
     if (bits != 0 && bits != 1 && bits != 4 && bits != 8 && bits != 24 && bits != 32)
         throw SourceError(place, "a bitmap has 1, 4, 8, 24 or 32 bits");
-    add(Type(BitmapType), path);
-    for (const auto& [scale, file] : twins) add({0, "BITMAP@" + std::to_string(scale)}, file);
+
+    const auto add = [&](int scale, Picture picture) {
+        if (ground) LayOver(&picture, *ground);
+        const ResourceKey type = scale == 1 ? Type(BitmapType) : ResourceKey{0, "BITMAP@" + std::to_string(scale)};
+        Add(type, name, At(place, [&] { return BitmapData(std::move(picture), bits); }), place);
+    };
+    const auto read = [&](const std::string& path) { return At(place, [&] { return ::ReadPng(path); }); };
+    if (IsVector(file)) {
+        const VectorPicture drawing = FindVector(file, place);
+        for (const int scale : VectorScales) add(scale, drawing.Draw(scale));
+    } else {
+        add(1, read(Find(file, place)));
+    }
+    for (const auto& [scale, path] : twins) add(scale, read(path));
 }
 
-/// Any number of sizes: files, each of which has its hot spot behind it when it is a cursor.
-void Compiler::ReadPictureGroup(SourceReader* source, bool isCursor) {
-    const Place place = source->Next().place;
-    const ResourceKey name = ReadKey(source);
-    ByteWriter entries;
-    std::uint16_t count = 0;
-    while (source->TakeIf(",")) {
-        const Place picturePlace = source->Next().place;
-        const std::string path = Find(source->Text(), picturePlace);
-        const Picture picture = At(picturePlace, [&] { return ReadPng(path); });
-        if (picture.width > 256 || picture.height > 256) throw SourceError(picturePlace, "the picture is too large");
+/// The sizes of one icon or cursor, and the list that leads to them.
+class PictureGroup {
+public:
+    explicit PictureGroup(bool isCursor) : isCursor_(isCursor) {}
+
+    /// The data of a picture that will be stored under the number.
+    std::vector<std::uint8_t> Add(const Picture& picture, int hotX, int hotY, std::uint16_t number) {
+        if (picture.width > 256 || picture.height > 256) throw std::runtime_error("the picture is too large");
+        if (hotX >= picture.width || hotY >= picture.height)
+            throw std::runtime_error("the hot spot lies outside the picture");
+        const auto width = static_cast<std::uint32_t>(picture.width),
+                   height = static_cast<std::uint32_t>(picture.height);
         ByteWriter data;
-        if (isCursor) {
-            for (const int side : {picture.width, picture.height}) {
-                source->Expect(",");
-                const std::uint16_t hotSpot = source->Word();
-                if (hotSpot >= side) throw SourceError(picturePlace, "the hot spot lies outside the picture");
-                data.Word(hotSpot);
-            }
+        if (isCursor_) {
+            data.Word(static_cast<std::uint32_t>(hotX));
+            data.Word(static_cast<std::uint32_t>(hotY));
+            entries_.Word(width);
+            entries_.Word(height * 2);
+        } else {
+            entries_.Byte(width);  // 0 means 256
+            entries_.Byte(height);
+            entries_.Word(0);
         }
         const std::vector<std::uint8_t> pixels = IconData(picture);
         data.bytes.insert(data.bytes.end(), pixels.begin(), pixels.end());
-
-        const std::uint16_t number = resources_.NextPicture();
-        if (isCursor) {
-            entries.Word(static_cast<std::uint32_t>(picture.width));
-            entries.Word(static_cast<std::uint32_t>(picture.height) * 2);
-        } else {
-            entries.Byte(static_cast<std::uint32_t>(picture.width));  // 0 means 256
-            entries.Byte(static_cast<std::uint32_t>(picture.height));
-            entries.Word(0);
-        }
-        entries.Word(1);
-        entries.Word(32);
-        entries.DoubleWord(static_cast<std::uint32_t>(data.bytes.size()));
-        entries.Word(number);
-        Add(Type(isCursor ? CursorType : IconType), {number, {}}, data.bytes, picturePlace);
-        ++count;
+        entries_.Word(1);
+        entries_.Word(32);
+        entries_.DoubleWord(static_cast<std::uint32_t>(data.bytes.size()));
+        entries_.Word(number);
+        ++count_;
+        return data.bytes;
     }
-    if (count == 0) source->Fail("expected ',' and a picture");
-    ByteWriter group;
-    group.Word(0);
-    group.Word(isCursor ? 2 : 1);
-    group.Word(count);
-    group.bytes.insert(group.bytes.end(), entries.bytes.begin(), entries.bytes.end());
-    Add(Type(isCursor ? CursorGroupType : IconGroupType), name, group.bytes, place);
+
+    bool IsEmpty() const { return count_ == 0; }
+    std::vector<std::uint8_t> List() const {
+        ByteWriter list;
+        list.Word(0);
+        list.Word(isCursor_ ? 2 : 1);
+        list.Word(count_);
+        list.bytes.insert(list.bytes.end(), entries_.bytes.begin(), entries_.bytes.end());
+        return list.bytes;
+    }
+
+private:
+    bool isCursor_;
+    std::uint16_t count_ = 0;
+    ByteWriter entries_;
+};
+
+void Compiler::ReadPictureGroup(SourceReader* source, bool isCursor) {
+    const Place place = source->Next().place;
+    const ResourceKey name = ReadKey(source);
+    PictureGroup group(isCursor);
+    while (source->TakeIf(",")) {
+        const Place picturePlace = source->Next().place;
+        const std::string file = source->Text();
+        std::uint16_t hotX = 0, hotY = 0;
+        if (isCursor) {
+            source->Expect(",");
+            hotX = source->Word();
+            source->Expect(",");
+            hotY = source->Word();
+        }
+        const auto add = [&](const Picture& picture, int scale) {
+            const std::uint16_t number = resources_.NextPicture();
+            Add(Type(isCursor ? CursorType : IconType), {number, {}},
+                At(picturePlace, [&] { return group.Add(picture, hotX * scale, hotY * scale, number); }), picturePlace);
+        };
+        if (!IsVector(file)) {
+            const std::string path = Find(file, picturePlace);
+            add(At(picturePlace, [&] { return ::ReadPng(path); }), 1);
+            continue;
+        }
+        const VectorPicture drawing = FindVector(file, picturePlace);
+        if (isCursor) {
+            for (const int scale : VectorScales) add(drawing.Draw(scale), scale);
+            continue;
+        }
+        source->Expect("{");
+        do add(drawing.Draw(source->Word() / drawing.Width()), 1);
+        while (source->TakeIf(","));
+        source->Expect("}");
+    }
+    if (group.IsEmpty()) source->Fail("expected ',' and a picture");
+    Add(Type(isCursor ? CursorGroupType : IconGroupType), name, group.List(), place);
+}
+
+void Compiler::ReadPng(SourceReader* source) {
+    const Place place = source->Next().place;
+    const ResourceKey name = ReadKey(source);
+    source->Expect(",");
+    const VectorPicture drawing = FindVector(source->Text(), place);
+    Add(Type(PngType), name, At(place, [&] { return PngData(drawing.Draw(1)); }), place);
 }
 
 void Compiler::ReadData(SourceReader* source, const ResourceKey& type) {

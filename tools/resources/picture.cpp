@@ -107,6 +107,10 @@ std::size_t ImageBytes(const Picture& picture, int bits) {
 
 }  // namespace
 
+bool HasTransparentParts(const std::vector<Pixel>& pixels) {
+    return std::any_of(pixels.begin(), pixels.end(), [](const Pixel& pixel) { return pixel[3] != 255; });
+}
+
 Picture ReadPng(const std::string& path) {
     PngImage image;
     const auto check = [&](int done) {
@@ -132,9 +136,38 @@ Picture ReadPng(const std::string& path) {
         image.format = PNG_FORMAT_BGRA;
         check(png_image_finish_read(&image, nullptr, picture.pixels.data(), 0, nullptr));
     }
-    picture.transparent =
-        std::any_of(picture.pixels.begin(), picture.pixels.end(), [](const Pixel& pixel) { return pixel[3] != 255; });
+    picture.transparent = HasTransparentParts(picture.pixels);
     return picture;
+}
+
+std::vector<std::uint8_t> PngData(const Picture& picture) {
+    PngImage image;
+    image.width = static_cast<png_uint_32>(picture.width);
+    image.height = static_cast<png_uint_32>(picture.height);
+    image.format = picture.transparent ? PNG_FORMAT_BGRA : PNG_FORMAT_BGR;
+    std::vector<std::uint8_t> pixels;
+    for (const Pixel& pixel : picture.pixels)
+        pixels.insert(pixels.end(), pixel.begin(), pixel.end() - (picture.transparent ? 0 : 1));
+    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
+    std::vector<std::uint8_t> file(size);
+    if (!png_image_write_to_memory(&image, file.data(), &size, 0, pixels.data(), 0, nullptr))
+        throw std::runtime_error("the picture can't be stored: " + std::string(image.message));
+    file.resize(size);
+    return file;
+}
+
+void LayOver(Picture* picture, const Pixel& ground) {
+    constexpr Pixel Clear{255, 0, 255, 255};
+    constexpr int Steps = 15;  // as smooth to the eye as 255, and few colours for a palette
+    for (Pixel& pixel : picture->pixels) {
+        const int opacity = (pixel[3] * Steps + 127) / 255;
+        for (int i = 0; i < 3; ++i)
+            pixel[i] = static_cast<std::uint8_t>((pixel[i] * opacity + ground[i] * (Steps - opacity)) / Steps);
+        pixel[3] = 255;
+        if (opacity == 0) pixel = Clear;
+    }
+    picture->palette.clear();
+    picture->transparent = false;
 }
 
 std::vector<std::uint8_t> BitmapData(Picture picture, int bits) {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-// Pictures from PNG files, in the forms in which resources store them.
+// Pictures, and the forms in which resources store them.
 
 using Pixel = std::array<std::uint8_t, 4>;  ///< blue, green, red, alpha
 
@@ -18,8 +18,15 @@ struct Picture {
     bool transparent = false;
 };
 
+bool HasTransparentParts(const std::vector<Pixel>& pixels);
+
 /// Throws std::runtime_error.
 Picture ReadPng(const std::string& path);
+std::vector<std::uint8_t> PngData(const Picture& picture);
+
+/// Lays soft edges over the ground on which the picture will mostly be seen. What is clear becomes magenta, which image
+/// lists take for that.
+void LayOver(Picture* picture, const Pixel& ground);
 
 /// A DIB without file header. 0 bits choose the smallest depth that loses nothing; 4 bits always have the sixteen
 /// colours of the system, in whose order the program replaces some. Throws std::runtime_error.

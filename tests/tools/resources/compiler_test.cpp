@@ -41,6 +41,9 @@ protected:
         return {};
     }
 
+    void WriteFile(const char* name, const std::string& content) const {
+        std::ofstream(folder_ + "/" + name) << content;
+    }
     /// Rows from the top, red, green, blue and alpha.
     void WritePicture(const char* name, unsigned width, const std::vector<BYTE>& pixels) const {
         png_image image{};
@@ -187,6 +190,29 @@ TEST_F(CompilerTest, CursorsHaveSizesAndHotSpots) {
     // Pixels from the bottom, then the mask: set where nothing is drawn.
     EXPECT_EQ(std::vector<BYTE>(small.begin() + 44, small.end()),
               (std::vector<BYTE>{0, 0, 0, 0, 7, 8, 9, 255, 0x80, 0, 0, 0, 0, 0, 0, 0}));
+}
+
+TEST_F(CompilerTest, VectorSourcesAreDrawnForEachSize) {
+    WriteFile("sheet.svg", R"(<svg xmlns="http://www.w3.org/2000/svg" width="8" height="4">
+        <rect id="left" width="4" height="4" fill="none"/><rect width="2" height="4" fill="#00f"/>
+        <rect id="right" x="4" width="4" height="4" fill="#f00"/></svg>)");
+    Compile(R"(language neutral
+        cursor 1, "sheet.svg#right", 3, 1
+        icon 2, "sheet.svg#left" {4, 12}
+        bitmap 3, "sheet.svg#left", 8, over 0xFFFFFF)");
+    const std::vector<BYTE> usual = Data(1, 1), large = Data(1, 2);
+    EXPECT_EQ(std::vector<BYTE>(usual.begin(), usual.begin() + 12),
+              std::vector<BYTE>(Bytes().Words({3, 1, 40, 0, 4, 0})));
+    EXPECT_EQ(std::vector<BYTE>(large.begin(), large.begin() + 12),
+              std::vector<BYTE>(Bytes().Words({6, 2, 40, 0, 8, 0})));
+    EXPECT_EQ(std::vector<BYTE>(large.begin() + 44, large.begin() + 48), (std::vector<BYTE>{0, 0, 255, 255}));
+    EXPECT_EQ(Data(3, 4)[4], 12);
+
+    const std::vector<BYTE> strip = Data(2, 3);
+    EXPECT_EQ(std::vector<BYTE>(strip.begin() + 40, strip.begin() + 48),
+              (std::vector<BYTE>{255, 0, 0, 0, 255, 0, 255, 0}));
+    EXPECT_EQ(std::vector<BYTE>(strip.end() - 4, strip.end()), (std::vector<BYTE>{0, 0, 1, 1}));
+    EXPECT_THAT(ErrorOf("language neutral cursor 1, \"sheet.svg#none\", 0, 0"), HasSubstr(":1:28: error: "));
 }
 
 TEST_F(CompilerTest, ErrorsNameTheirPlace) {
