@@ -1,9 +1,11 @@
+#include <emmintrin.h>
 #include <unicode/uchar.h>
 #include <unicode/ucol.h>
 
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <bit>
 #include <cstring>
 #include <memory_resource>
 
@@ -44,6 +46,25 @@ std::size_t WriteFolded(std::string_view text, char* out) {
 
 int SignOf(int value) { return (value > 0) - (value < 0); }
 
+/// How far two texts are the same, at most up to their end. It reads whole blocks, which may reach behind a
+/// terminator but never into another page: sorting long lists consists of little else.
+__attribute__((no_sanitize("address"))) std::size_t CommonLength(const char* a, const char* b) {
+    constexpr std::size_t BlockSize = sizeof(__m128i), PageSize = 4096;
+    const auto isWithinPage = [](const char* block) {
+        return reinterpret_cast<UINT_PTR>(block) % PageSize <= PageSize - BlockSize;
+    };
+    std::size_t length = 0;
+    for (; isWithinPage(a + length) && isWithinPage(b + length); length += BlockSize) {
+        const __m128i first = _mm_loadu_si128(reinterpret_cast<const __m128i*>(a + length));
+        const __m128i second = _mm_loadu_si128(reinterpret_cast<const __m128i*>(b + length));
+        const __m128i sameOrZero = _mm_and_si128(first, _mm_cmpeq_epi8(first, second));
+        const int stops = _mm_movemask_epi8(_mm_cmpeq_epi8(sameOrZero, _mm_setzero_si128()));
+        if (stops) return length + static_cast<std::size_t>(std::countr_zero(static_cast<unsigned>(stops)));
+    }
+    while (a[length] == b[length] && a[length]) ++length;
+    return length;
+}
+
 /// How the users of one locale sort. The collator is only read, so all threads share it.
 class Order {
 public:
@@ -65,19 +86,17 @@ public:
     /// The same answer without case where the first difference lies between ASCII characters, as in most names; 0
     /// when there is none but in case. False when the collator has to be asked.
     bool CompareAscii(const char* a, const char* b, int* order) const {
-        *order = 0;
-        for (const char* const start = a;; ++a, ++b) {
-            const auto first = static_cast<BYTE>(*a), second = static_cast<BYTE>(*b);
-            if (first == second) {
-                if (first == 0) return true;
-                continue;
-            }
+        for (std::size_t at = CommonLength(a, b);; at += 1 + CommonLength(a + at + 1, b + at + 1)) {
+            const auto first = static_cast<BYTE>(a[at]), second = static_cast<BYTE>(b[at]);
+            *order = 0;
+            if (first == second) return true;  // both end here
             const BYTE firstWeight = weights_[first], secondWeight = weights_[second];
             if (firstWeight == Unknown || secondWeight == Unknown) return false;
             if (firstWeight == secondWeight) continue;
             *order = firstWeight < secondWeight ? -1 : 1;
             // Accents and the like around the letters may change their place.
-            return (a == start || IsKnown(a[-1])) && (first == 0 || IsKnown(a[1])) && (second == 0 || IsKnown(b[1]));
+            return (at == 0 || IsKnown(a[at - 1])) && (first == 0 || IsKnown(a[at + 1])) &&
+                   (second == 0 || IsKnown(b[at + 1]));
         }
     }
 

@@ -1,7 +1,7 @@
 #include "platform/base/text.h"
 
 #include <gtest/gtest.h>
-#include <locale.h>
+#include <sys/mman.h>
 
 #include <algorithm>
 #include <string>
@@ -98,6 +98,21 @@ TEST(Order, IsTotal) {
                 ASSERT_EQ(EqualNoCase(sorted[i], sorted[j]), FoldCase(sorted[i]) == FoldCase(sorted[j]));
             }
     }
+}
+
+TEST(Order, ReadsNothingBehindTheLastPage) {
+    constexpr std::size_t PageSize = 4096;
+    auto* pages =
+        static_cast<char*>(mmap(nullptr, 2 * PageSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0));
+    mprotect(pages + PageSize, PageSize, PROT_NONE);
+    const std::string text = "A name that is longer than one block.wav";
+    for (std::size_t length = 0; length <= text.size(); ++length) {
+        char* atEnd = pages + PageSize - length - 1;
+        lstrcpy(atEnd, text.substr(0, length).c_str());
+        EXPECT_EQ(lstrcmpi(atEnd, text.substr(0, length).c_str()), 0);
+        EXPECT_EQ(lstrcmpi((text + "x").c_str(), atEnd), 1);
+    }
+    munmap(pages, 2 * PageSize);
 }
 
 TEST(Conversion, CutsAtCharactersAndTerminates) {
