@@ -1,4 +1,5 @@
 #include "platform/base/text.h"
+#include "platform/controls/control_classes.h"
 #include "platform/window/core.h"
 
 namespace {
@@ -11,11 +12,6 @@ struct RegisteredClass {
     bool IsGlobal() const { return (type->description.style & CS_GLOBALCLASS) != 0; }
 };
 
-std::vector<RegisteredClass>& Classes() {
-    static std::vector<RegisteredClass> classes;
-    return classes;
-}
-
 bool IsNamed(const RegisteredClass& entry, LPCSTR name, const std::string& foldedName) {
     return IS_INTRESOURCE(name) ? entry.atom == reinterpret_cast<UINT_PTR>(name) : entry.foldedName == foldedName;
 }
@@ -27,6 +23,24 @@ ATOM NextAtom(LPCSTR name) {
     static ATOM last = 0xC000;
     if (name[0] == '#') return static_cast<ATOM>(std::strtoul(name + 1, nullptr, 10));
     return ++last;
+}
+
+RegisteredClass NewClass(const WNDCLASS& description) {
+    RegisteredClass entry{FoldCase(description.lpszClassName), NextAtom(description.lpszClassName),
+                          std::make_shared<WindowClass>()};
+    entry.type->name = description.lpszClassName;
+    entry.type->description = description;
+    entry.type->description.lpszClassName = entry.type->name.c_str();
+    return entry;
+}
+
+std::vector<RegisteredClass>& Classes() {
+    static std::vector<RegisteredClass> classes = [] {
+        std::vector<RegisteredClass> ready;
+        for (const WNDCLASS& description : ControlClasses()) ready.push_back(NewClass(description));
+        return ready;
+    }();
+    return classes;
 }
 
 /// Changes the value and gives back the old one.
@@ -57,11 +71,7 @@ ATOM RegisterClass(const WNDCLASS* description) {
             SetLastError(ERROR_INVALID_PARAMETER);
             return 0;
         }
-        RegisteredClass entry{FoldCase(description->lpszClassName), NextAtom(description->lpszClassName),
-                              std::make_shared<WindowClass>()};
-        entry.type->name = description->lpszClassName;
-        entry.type->description = *description;
-        entry.type->description.lpszClassName = entry.type->name.c_str();
+        const RegisteredClass entry = NewClass(*description);
         for (const RegisteredClass& other : Classes()) {
             const bool isOwn = other.type->description.hInstance == description->hInstance;
             if (other.foldedName == entry.foldedName && (isOwn || (entry.IsGlobal() && other.IsGlobal()))) {

@@ -1,0 +1,3 @@
+#include "platform/controls/control_classes.h"
+
+std::vector<WNDCLASS> ControlClasses() { return {ListViewClass()}; }

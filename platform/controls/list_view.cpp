@@ -1,0 +1,462 @@
+#include "platform/controls/list_view.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/base/text.h"
+#include "platform/controls/control_classes.h"
+#include "platform/controls/list_view_window.h"
+
+// The list view's messages, its items and what its parent hears of them.
+
+namespace {
+
+constexpr int RecordWord = 0;
+
+const LVITEM& ItemOf(LPARAM lParam) { return *reinterpret_cast<const LVITEM*>(lParam); }
+POINT PointOf(LPARAM words) { return {GET_X_LPARAM(words), GET_Y_LPARAM(words)}; }
+
+LRESULT Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_NCCREATE) {
+        auto* const record = new std::shared_ptr<ListView>(std::make_shared<ListView>(window));
+        SetWindowLong(window, RecordWord, reinterpret_cast<LONG_PTR>(record));
+    }
+    const std::shared_ptr<ListView> list = ListView::Of(window);
+    if (!list) return DefWindowProc(window, message, wParam, lParam);
+    if (message == WM_NCDESTROY)
+        delete reinterpret_cast<std::shared_ptr<ListView>*>(SetWindowLong(window, RecordWord, 0));
+    return list->Handle(message, wParam, lParam);
+}
+
+}  // namespace
+
+WNDCLASS ListViewClass() {
+    return {.style = CS_GLOBALCLASS | CS_DBLCLKS,
+            .lpfnWndProc = Procedure,
+            .cbWndExtra = sizeof(void*),
+            .hCursor = LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)),
+            .lpszClassName = WC_LISTVIEW};
+}
+
+std::shared_ptr<ListView> ListView::Of(HWND window) {
+    const auto* const record = reinterpret_cast<std::shared_ptr<ListView>*>(GetWindowLong(window, RecordWord));
+    return record ? *record : nullptr;
+}
+
+LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
+    const int index = static_cast<int>(wParam);
+    switch (message) {
+        case WM_DESTROY:
+            edit_.Close(false);
+            RemoveAll();
+            return 0;
+        case WM_NCDESTROY:
+            if (!HasStyle(LVS_SHAREIMAGELISTS)) ImageList_Destroy(images_);
+            break;
+        case WM_SIZE:
+        case WM_STYLECHANGED:
+            ForgetLayout();
+            return 0;
+        case WM_ENABLE:
+        case WM_SYSCOLORCHANGE:
+            InvalidateRect(window_, nullptr, FALSE);
+            return 0;
+        case WM_SETREDRAW:
+            DefWindowProc(window_, message, wParam, lParam);
+            if (wParam) InvalidateRect(window_, nullptr, FALSE);
+            return 0;
+        case WM_SETFONT:
+            font_ = reinterpret_cast<HFONT>(wParam);
+            for (const auto& item : items_) item->textWidth = -1;
+            widestText_ = 0;
+            ForgetLayout();
+            return 0;
+        case WM_GETFONT:
+            return reinterpret_cast<LRESULT>(font_);
+        case WM_ERASEBKGND:
+            return TRUE;
+        case WM_PAINT:
+            Paint();
+            return 0;
+
+        case WM_SETFOCUS:
+        case WM_KILLFOCUS:
+            InvalidateRect(window_, nullptr, FALSE);
+            // An edit over one of the names is a part of the list.
+            if (IsChild(window_, reinterpret_cast<HWND>(wParam))) return 0;
+            if (message == WM_SETFOCUS && !focused_) SetState(0, LVIS_FOCUSED, LVIS_FOCUSED);
+            Notify(message == WM_SETFOCUS ? NM_SETFOCUS : NM_KILLFOCUS);
+            return 0;
+        case WM_GETDLGCODE:
+            return DLGC_WANTARROWS | DLGC_WANTCHARS |
+                   (WantsKey(reinterpret_cast<const MSG*>(lParam)) ? DLGC_WANTMESSAGE : 0);
+        case WM_KEYDOWN:
+            PressKey(index, lParam);
+            break;
+        case WM_CHAR:
+            TypeCharacter(static_cast<char32_t>(wParam));
+            return 0;
+
+        case WM_LBUTTONDOWN:
+        case WM_RBUTTONDOWN:
+            PressButton(message, wParam, PointOf(lParam));
+            return 0;
+        case WM_RBUTTONDBLCLK:
+            PressButton(WM_RBUTTONDOWN, wParam, PointOf(lParam));
+            return 0;
+        case WM_LBUTTONDBLCLK:
+            PressButton(WM_LBUTTONDOWN, wParam, PointOf(lParam));
+            ReleaseCapture();
+            NotifyOfItem(NM_DBLCLK, HitTest(PointOf(lParam)), PointOf(lParam));
+            return 0;
+        case WM_MOUSEMOVE:
+            MovePointer(wParam, PointOf(lParam));
+            return 0;
+        case WM_LBUTTONUP:
+        case WM_RBUTTONUP:
+            if (ReleaseButton(message == WM_LBUTTONUP ? WM_LBUTTONDOWN : WM_RBUTTONDOWN, wParam, PointOf(lParam)))
+                return 0;
+            break;
+        case WM_CAPTURECHANGED:
+            ForgetPress();
+            return 0;
+        case WM_MOUSEWHEEL:
+            if (Layout().GreatestFirstColumn() == 0) break;
+            Turn(GET_Y_LPARAM(static_cast<LPARAM>(wParam)));
+            return 0;
+        case WM_HSCROLL:
+            ScrollByBar(LOWORD(wParam));
+            return 0;
+        case WM_COMMAND:
+            if (reinterpret_cast<HWND>(lParam) == edit_.Window()) edit_.FitToText();
+            return 0;
+
+        case LVM_GETIMAGELIST:
+            return reinterpret_cast<LRESULT>(wParam == LVSIL_SMALL ? images_ : nullptr);
+        case LVM_SETIMAGELIST:
+            if (wParam != LVSIL_SMALL) return 0;
+            ForgetLayout();
+            return reinterpret_cast<LRESULT>(std::exchange(images_, reinterpret_cast<HIMAGELIST>(lParam)));
+        case LVM_GETITEMCOUNT:
+            return Count();
+        case LVM_GETITEM:
+            return Get(*reinterpret_cast<LVITEM*>(lParam));
+        case LVM_SETITEM:
+            Change(ItemOf(lParam).iItem, ItemOf(lParam));
+            return Find(ItemOf(lParam).iItem) != nullptr;
+        case LVM_INSERTITEM:
+            return Insert(ItemOf(lParam));
+        case LVM_DELETEITEM:
+            return Remove(index);
+        case LVM_DELETEALLITEMS:
+            RemoveAll();
+            return TRUE;
+        case LVM_GETNEXTITEM:
+            return FindNext(index, LOWORD(static_cast<UINT_PTR>(lParam)));
+        case LVM_FINDITEM: {
+            const auto& wanted = *reinterpret_cast<const LVFINDINFO*>(lParam);
+            return wanted.flags & LVFI_PARAM ? FindValue(index, wanted.lParam) : -1;
+        }
+        case LVM_GETITEMRECT: {
+            if (!Find(index)) return FALSE;
+            RECT& rectangle = *reinterpret_cast<RECT*>(lParam);
+            rectangle = PartOf(index, rectangle.left);
+            return TRUE;
+        }
+        case LVM_GETSTRINGWIDTH:
+            return WidthOfText(reinterpret_cast<LPCSTR>(lParam));
+        case LVM_HITTEST: {
+            auto& hit = *reinterpret_cast<LVHITTESTINFO*>(lParam);
+            return hit.iItem = HitTest(hit.pt, &hit.flags);
+        }
+        case LVM_ENSUREVISIBLE:
+            if (!Find(index)) return FALSE;
+            Reveal(index);
+            return TRUE;
+        case LVM_REDRAWITEMS:
+            for (int i = std::max(index, 0); i <= std::min<int>(static_cast<int>(lParam), Count() - 1); ++i) Redraw(i);
+            return TRUE;
+        case LVM_EDITLABEL:
+            return reinterpret_cast<LRESULT>(EditLabel(index));
+        case LVM_GETEDITCONTROL:
+            return reinterpret_cast<LRESULT>(edit_.Window());
+        case LVM_GETCOLUMNWIDTH:
+            return Layout().columnWidth;
+        case LVM_SETCOLUMNWIDTH:
+            chosenColumnWidth_ = static_cast<int>(lParam);
+            ForgetLayout();
+            return TRUE;
+        case LVM_CREATEDRAGIMAGE:
+            return reinterpret_cast<LRESULT>(CreateDragImage(index, reinterpret_cast<POINT*>(lParam)));
+        case LVM_GETTOPINDEX:
+            return Layout().firstColumn * Layout().rows;
+        case LVM_GETCOUNTPERPAGE:
+            return Layout().wholeColumns * Layout().rows;
+        case LVM_SETITEMSTATE:
+            if (index >= 0) {
+                SetState(index, ItemOf(lParam).state, ItemOf(lParam).stateMask);
+            } else {
+                const LVITEM change = ItemOf(lParam);
+                for (int i = 0; i < Count(); ++i) SetState(i, change.state, change.stateMask);
+            }
+            return TRUE;
+        case LVM_GETITEMSTATE:
+            return Find(index) ? Find(index)->state & static_cast<UINT>(lParam) : 0;
+        case LVM_GETITEMTEXT: {
+            const LVITEM& request = ItemOf(lParam);
+            if (!request.pszText || request.cchTextMax <= 0) return 0;
+            lstrcpyn(request.pszText, TextOf(index).c_str(), request.cchTextMax);
+            return lstrlen(request.pszText);
+        }
+        case LVM_SETITEMTEXT: {
+            LVITEM change = ItemOf(lParam);
+            change.mask = LVIF_TEXT;
+            Change(index, change);
+            return Find(index) != nullptr;
+        }
+        case LVM_SETITEMCOUNT:
+            items_.reserve(wParam);
+            return TRUE;
+        case LVM_SORTITEMS:
+            Sort(reinterpret_cast<PFNLVCOMPARE>(lParam), static_cast<LPARAM>(wParam));
+            return TRUE;
+        case LVM_GETSELECTEDCOUNT:
+            return selectedCount_;
+        default:
+            break;
+    }
+    return DefWindowProc(window_, message, wParam, lParam);
+}
+
+// ---- What the parent hears
+
+LRESULT ListView::Notify(NMHDR& header, UINT code) const {
+    header = {window_, static_cast<UINT_PTR>(GetWindowLong(window_, GWL_ID)), code};
+    return SendMessage(GetParent(window_), WM_NOTIFY, header.idFrom, reinterpret_cast<LPARAM>(&header));
+}
+
+LRESULT ListView::Notify(UINT code) const {
+    NMHDR header;
+    return Notify(header, code);
+}
+
+LRESULT ListView::NotifyOfItem(UINT code, int index, POINT point) {
+    const ListItem* const item = Find(index);
+    NMLISTVIEW notification{.iItem = item ? index : -1, .ptAction = point, .lParam = item ? item->value : 0};
+    return Notify(notification.hdr, code);
+}
+
+// ---- Items
+
+int ListView::IndexOf(const ListItem* item) const {
+    const auto found = std::ranges::find(items_, item, &std::unique_ptr<ListItem>::get);
+    return found == items_.end() ? -1 : static_cast<int>(found - items_.begin());
+}
+
+int ListView::Insert(const LVITEM& description) {
+    const int index = std::clamp(description.iItem, 0, Count());
+    items_.insert(items_.begin() + index, std::make_unique<ListItem>());
+    ListItem& item = *items_[static_cast<std::size_t>(index)];
+    item.isTextAsked = description.mask & LVIF_TEXT && description.pszText == LPSTR_TEXTCALLBACK;
+    if (description.mask & LVIF_TEXT && !item.isTextAsked && description.pszText) item.text = description.pszText;
+    if (description.mask & LVIF_IMAGE) item.image = description.iImage;
+    if (description.mask & LVIF_PARAM) item.value = description.lParam;
+    ForgetLayout();
+    if (description.mask & LVIF_STATE) SetState(index, description.state, description.stateMask);
+    return index;
+}
+
+void ListView::Change(int index, const LVITEM& change) {
+    ListItem* const item = Find(index);
+    if (!item) return;
+    const UINT changed = change.mask & (LVIF_TEXT | LVIF_IMAGE | LVIF_PARAM);
+    if (changed & LVIF_TEXT) {
+        item->isTextAsked = change.pszText == LPSTR_TEXTCALLBACK;
+        item->text = item->isTextAsked || !change.pszText ? "" : change.pszText;
+        item->textWidth = -1;
+        ForgetLayout();
+    }
+    if (changed & LVIF_IMAGE) item->image = change.iImage;
+    if (changed & LVIF_PARAM) item->value = change.lParam;
+    Redraw(index);
+    if (changed) {
+        NMLISTVIEW notification{.iItem = index, .uChanged = changed, .lParam = item->value};
+        Notify(notification.hdr, LVN_ITEMCHANGED);
+    }
+    if (change.mask & LVIF_STATE) SetState(index, change.state, change.stateMask);
+}
+
+bool ListView::Get(LVITEM& request) {
+    if (!Find(request.iItem)) return false;
+    if (request.mask & LVIF_TEXT && request.pszText && request.cchTextMax > 0)
+        lstrcpyn(request.pszText, TextOf(request.iItem).c_str(), request.cchTextMax);
+    if (request.mask & LVIF_IMAGE) request.iImage = ImageOf(request.iItem);
+    const ListItem* const item = Find(request.iItem);
+    if (!item) return false;
+    if (request.mask & LVIF_PARAM) request.lParam = item->value;
+    if (request.mask & LVIF_STATE) request.state = item->state & request.stateMask;
+    return true;
+}
+
+/// The focus moves on to the next item, so that the keyboard goes on where it was.
+bool ListView::Remove(int index) {
+    const ListItem* const item = Find(index);
+    if (!item) return false;
+    if (editedItem_ == item) edit_.Close(false);
+    NotifyOfItem(LVN_DELETEITEM, index);
+    index = IndexOf(item);
+    if (index < 0) return true;
+    if (item->state & LVIS_SELECTED) --selectedCount_;
+    if (anchor_ == item) anchor_ = nullptr;
+    if (press_ && press_->item == item) press_->item = nullptr;
+    const bool hadFocus = focused_ == item;
+    if (hadFocus) focused_ = nullptr;
+    items_.erase(items_.begin() + index);
+    ForgetLayout();
+    if (hadFocus) SetState(std::min(index, Count() - 1), LVIS_FOCUSED, LVIS_FOCUSED);
+    return true;
+}
+
+void ListView::RemoveAll() {
+    edit_.Close(false);
+    const bool isTold = NotifyOfItem(LVN_DELETEALLITEMS, -1) != 0;
+    for (int i = 0; !isTold && i < Count(); ++i) NotifyOfItem(LVN_DELETEITEM, i);
+    focused_ = anchor_ = nullptr;
+    if (press_) press_->item = nullptr;
+    selectedCount_ = widestText_ = 0;
+    layout_.firstColumn = 0;
+    items_.clear();
+    ForgetLayout();
+}
+
+/// The program may read the items while it compares them, so they change places only when all is decided.
+void ListView::Sort(PFNLVCOMPARE compare, LPARAM sort) {
+    std::vector<std::size_t> order(items_.size());
+    for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
+    std::ranges::stable_sort(order, [&](std::size_t a, std::size_t b) {
+        return std::max(a, b) < items_.size() && compare(items_[a]->value, items_[b]->value, sort) < 0;
+    });
+    if (order.size() != items_.size()) return;
+    std::vector<std::unique_ptr<ListItem>> sorted;
+    sorted.reserve(items_.capacity());
+    for (const std::size_t from : order) sorted.push_back(std::move(items_[from]));
+    items_ = std::move(sorted);
+    ForgetLayout();
+}
+
+int ListView::FindNext(int start, UINT states) const {
+    const auto first = items_.begin() + std::clamp(start + 1, 0, Count());
+    const auto found =
+        std::find_if(first, items_.end(), [&](const auto& item) { return (item->state & states) == states; });
+    return found == items_.end() ? -1 : static_cast<int>(found - items_.begin());
+}
+
+int ListView::FindValue(int start, LPARAM value) const {
+    const auto first = items_.begin() + std::clamp(start + 1, 0, Count());
+    const auto found = std::find_if(first, items_.end(), [&](const auto& item) { return item->value == value; });
+    return found == items_.end() ? -1 : static_cast<int>(found - items_.begin());
+}
+
+std::string ListView::TextOf(int index) {
+    const ListItem* const item = Find(index);
+    if (!item || !item->isTextAsked) return item ? item->text : "";
+    char text[MAX_PATH]{};
+    NMLVDISPINFO question{
+        .item = {.mask = LVIF_TEXT, .iItem = index, .pszText = text, .cchTextMax = MAX_PATH, .lParam = item->value}};
+    Notify(question.hdr, LVN_GETDISPINFO);
+    return question.item.pszText ? question.item.pszText : "";
+}
+
+int ListView::ImageOf(int index) {
+    const ListItem* const item = Find(index);
+    if (!item || item->image != I_IMAGECALLBACK) return item ? item->image : I_IMAGENONE;
+    NMLVDISPINFO question{.item = {.mask = LVIF_IMAGE, .iItem = index, .iImage = I_IMAGENONE, .lParam = item->value}};
+    Notify(question.hdr, LVN_GETDISPINFO);
+    return question.item.iImage;
+}
+
+// ---- Selection and focus
+
+/// Tells of each item and each change. Only one item has the focus.
+void ListView::SetState(int index, UINT state, UINT mask) {
+    const ListItem* const wanted = Find(index);
+    if (!wanted) return;
+    if (state & mask & LVIS_FOCUSED && focused_ && focused_ != wanted) SetState(IndexOf(focused_), 0, LVIS_FOCUSED);
+    ListItem* const item = Find(index);
+    if (!item || item != wanted) return;
+    const UINT old = item->state, changed = (old ^ state) & mask;
+    if (!changed) return;
+    item->state = old ^ changed;
+    if (changed & LVIS_SELECTED) selectedCount_ += item->state & LVIS_SELECTED ? 1 : -1;
+    if (changed & LVIS_FOCUSED) focused_ = item->state & LVIS_FOCUSED ? item : nullptr;
+    Redraw(index);
+    NMLISTVIEW notification{
+        .iItem = index, .uNewState = item->state, .uOldState = old, .uChanged = LVIF_STATE, .lParam = item->value};
+    Notify(notification.hdr, LVN_ITEMCHANGED);
+}
+
+void ListView::DeselectOutside(int first, int last) {
+    for (int i = 0; i < Count(); ++i)
+        if (i < first || i > last) SetState(i, 0, LVIS_SELECTED);
+}
+
+void ListView::Choose(int index, bool withShift, bool withControl) {
+    const ListItem* const item = Find(index);
+    if (!item) return;
+    if (!withShift || !anchor_) anchor_ = item;
+    if (withControl && !withShift) {
+        SetState(index, LVIS_FOCUSED | (~item->state & LVIS_SELECTED), LVIS_FOCUSED | LVIS_SELECTED);
+        return;
+    }
+    const auto [first, last] = std::minmax({IndexOf(anchor_), index});
+    if (!withControl) DeselectOutside(first, last);
+    SetState(index, LVIS_FOCUSED | LVIS_SELECTED, LVIS_FOCUSED | LVIS_SELECTED);
+    for (int i = first; i <= last; ++i) SetState(i, LVIS_SELECTED, LVIS_SELECTED);
+}
+
+bool ListView::HasFocus() const {
+    const HWND focus = GetFocus();
+    return focus == window_ || IsChild(window_, focus);
+}
+
+// ---- In-place edit
+
+HWND ListView::EditLabel(int index) {
+    if (!HasStyle(LVS_EDITLABELS) || !Find(index)) return nullptr;
+    edit_.Close(true);
+    Reveal(index);
+    const std::string text = TextOf(index);
+    if (!edit_.Open(window_, PartOf(index, LVIR_LABEL), font_, text, [window = window_](const char* newText) {
+            if (const auto list = Of(window)) list->EndEdit(newText);
+        }))
+        return nullptr;
+    editedItem_ = Find(index);
+    std::string shown = text;
+    NMLVDISPINFO question{.item = {.mask = LVIF_TEXT | LVIF_PARAM,
+                                   .iItem = index,
+                                   .pszText = shown.data(),
+                                   .cchTextMax = static_cast<int>(shown.size()) + 1,
+                                   .lParam = editedItem_ ? editedItem_->value : 0}};
+    if (Notify(question.hdr, LVN_BEGINLABELEDIT)) {
+        editedItem_ = nullptr;
+        edit_.Close(false);
+        return nullptr;
+    }
+    edit_.Show();
+    return edit_.Window();
+}
+
+void ListView::EndEdit(const char* newText) {
+    const ListItem* const item = std::exchange(editedItem_, nullptr);
+    const int index = IndexOf(item);
+    if (index < 0) return;
+    char text[MAX_PATH]{};
+    if (newText) lstrcpyn(text, newText, sizeof text);
+    NMLVDISPINFO result{.item = {.mask = newText ? LVIF_TEXT : 0,
+                                 .iItem = index,
+                                 .pszText = newText ? text : nullptr,
+                                 .cchTextMax = sizeof text,
+                                 .lParam = item->value}};
+    if (!Notify(result.hdr, LVN_ENDLABELEDIT) || !newText) return;
+    Change(IndexOf(item), {.mask = LVIF_TEXT, .pszText = result.item.pszText});
+}
