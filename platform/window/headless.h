@@ -33,6 +33,8 @@ void Key(int key, std::vector<int> held = {});
 void Type(const std::string& text);
 void DropFiles(HWND window, int x, int y, const std::vector<std::string>& nativePaths);
 void CloseWindow(HWND window);
+/// Copies a text in another program.
+void CopyElsewhere(const std::string& text);
 /// Turns to another program, and back to a window of ours.
 void LeaveProgram();
 void ReturnTo(HWND window);

@@ -5,6 +5,13 @@
 // The grid: a window that shows the rows of a data source, which it never stores. Rows and columns count from 0.
 
 inline constexpr char QVSPREAD_CLASS[] = "QvKrn_Spread_Class";
+inline constexpr char QVSPREADEDIT_CLASS[] = "QvSpreadEdit";
+
+extern "C" {
+BOOL SpreadInitialize(HINSTANCE module, LPCSTR className);
+/// QvSpreadEdit stays registered.
+BOOL SpreadTerminate(HINSTANCE module, LPCSTR className);
+}
 
 /// In a hit: a header. In a range: every row, or every column.
 constexpr DWORD QVSPREAD_ALL = 0xFFFF;
@@ -89,15 +96,18 @@ struct QVSPREADLAYOUT {
 struct QVSPREADRANGE {
     DWORD firstRow, firstColumn;    ///< the corner where it began
     DWORD secondRow, secondColumn;  ///< the corner that moves
+    bool operator==(const QVSPREADRANGE&) const = default;
 };
 
 constexpr WORD QVSPCELL_ALIGNMENT = 0x0001;
 constexpr WORD QVSPCELL_COLOUR = 0x0002;
 constexpr WORD QVSPCELL_FONT = 0x0004;
 constexpr WORD QVSPCELL_BUTTON = 0x0008;
+constexpr WORD QVSPCELL_RADIO = 0x2000;  ///< a radio button in place of a check box
 constexpr WORD QVSPCELL_INACTIVE = 0x0100;
 constexpr WORD QVSPCELL_PUSHED = 0x0200;
 constexpr WORD QVSPCELL_CHECKED = 0x0400;
+constexpr WORD QVSPCELL_FIRSTIMAGE = 0x0100;  ///< of a strip; each further bit is the next one
 struct QVSPREADCELL {
     LPCSTR text;  ///< not always ended by a NUL
     LONG length;
@@ -144,7 +154,7 @@ struct QVSPREADSOURCE {
     DWORD (*SetText)(QVSPREADSOURCE* source, DWORD row, DWORD column, DWORD flags, LPCSTR text);
     QVSPREADROW* (*GetRow)(QVSPREADSOURCE* source, DWORD row);
     DWORD (*GetFormats)(QVSPREADSOURCE* source, const QVSPREADRANGE* range, UINT* formats, LONG capacity, UINT command);
-    LRESULT (*DoCommand)
+    LRESULT(*DoCommand)
     (QVSPREADSOURCE* source, const QVSPREADRANGE* range, const UINT* format, void* data, UINT command);
     QVSPREADCELL* (*GetHeaderCell)(QVSPREADSOURCE* source, DWORD row, DWORD column, DWORD purpose);
     BOOL (*FilterKey)(QVSPREADSOURCE* source, const QVSPREADRANGE* range, UINT message, WPARAM key, LPARAM data);
@@ -201,6 +211,10 @@ constexpr UINT QVSPN_BEGINDRAG = 22;   ///< nonzero takes the drag over
 constexpr UINT QVSPN_BEGINRDRAG = 23;  ///< the same
 
 // ---- Messages
+
+/// To the parent before each paint, with the device context and the grid. Whatever text and background colour it
+/// leaves there become the grid's.
+constexpr UINT QVSPREAD_CTLCOLOR = 319;
 
 constexpr UINT QVSPM_SETFLAG = 1029;
 constexpr UINT QVSPM_MOVECOLUMNS = 1031;

@@ -48,8 +48,15 @@ public:
     int Scale() override { return 1; }
 
     std::string ClipboardText() override { return clipboard_; }
-    void SetClipboardText(const std::string& text) override { clipboard_ = text; }
-    bool IsClipboardOurs() override { return true; }
+    void SetClipboardText(const std::string& text) override {
+        clipboard_ = text;
+        isClipboardOurs_ = true;
+    }
+    bool IsClipboardOurs() override { return isClipboardOurs_; }
+    void CopyElsewhere(const std::string& text) {
+        clipboard_ = text;
+        isClipboardOurs_ = false;
+    }
 
     std::vector<DesktopEvent> TakeEvents() override;
     bool ActWhenIdle() override;
@@ -65,5 +72,6 @@ private:
     POINT pointer_{};
     std::set<int> keysDown_;
     std::string clipboard_;
+    bool isClipboardOurs_ = false;
     std::deque<UserAct> acts_;
 };

@@ -164,6 +164,10 @@ void DropFiles(HWND window, int x, int y, const std::vector<std::string>& native
 
 void CloseWindow(HWND window) { Do({.kind = Kind::CloseRequested, .window = window}); }
 
+void CopyElsewhere(const std::string& text) {
+    Then([text] { desktop->CopyElsewhere(text); });
+}
+
 void LeaveProgram() { Do({.kind = Kind::Deactivated}); }
 
 void ReturnTo(HWND window) { Do({.kind = Kind::Activated, .window = window}); }
