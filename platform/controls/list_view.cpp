@@ -345,6 +345,10 @@ void ListView::Sort(PFNLVCOMPARE compare, LPARAM sort) {
 }
 
 int ListView::FindNext(int start, UINT states) const {
+    if (states & LVIS_FOCUSED) {
+        const int focus = IndexOf(focused_);
+        return focus > start && (focused_->state & states) == states ? focus : -1;
+    }
     const auto first = items_.begin() + std::clamp(start + 1, 0, Count());
     const auto found =
         std::find_if(first, items_.end(), [&](const auto& item) { return (item->state & states) == states; });
