@@ -62,7 +62,7 @@ void LabelEdit::Place(const RECT& label) {
 
 void LabelEdit::FitToText() {
     if (!edit_) return;
-    RECT client;
+    RECT client{};
     GetClientRect(owner_, &client);
     const int room = std::max<int>(client.right - label_.left, LeastWidth);
     const int width = std::clamp(WidthOfText(edit_) + RoomBesideText, LeastWidth, room);

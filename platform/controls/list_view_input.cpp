@@ -121,7 +121,7 @@ RECT ListView::BandInView() const {
 
 /// Items that the band touches are selected. With Ctrl they change instead, and those outside stay as they were.
 void ListView::StretchBand(POINT point, bool toggles) {
-    RECT client;
+    RECT client{};
     GetClientRect(window_, &client);
     if (point.x < client.left || point.x >= client.right)
         StartLayerTimer(Record(), ScrollBand, BandScrollMilliseconds);

@@ -11,7 +11,7 @@ void ListView::Paint() {
     FillRect(dc, &paint.rcPaint, GetSysColorBrush(IsWindowEnabled(window_) ? COLOR_WINDOW : COLOR_BTNFACE));
     if (band_) Painter(dc).Fill(BandInView(), 0, look::Hover);
 
-    RECT client;
+    RECT client{};
     GetClientRect(window_, &client);
     SelectObject(dc, font_);
     SetBkMode(dc, TRANSPARENT);
@@ -46,7 +46,7 @@ void ListView::PaintItem(HDC dc, int index, bool asksParent) {
     if (!isEnabled) question.clrText = GetSysColor(COLOR_GRAYTEXT);
 
     // A name that runs out of the window ends with an ellipsis there.
-    RECT place = PartOf(index, LVIR_BOUNDS), client;
+    RECT place = PartOf(index, LVIR_BOUNDS), client{};
     GetClientRect(window_, &client);
     place.right = std::min(place.right, client.right);
     LRESULT answer = CDRF_DODEFAULT;

@@ -67,7 +67,7 @@ void ListView::MeasureItems() {
 const ListLayout& ListView::Layout() {
     if (!isLayoutOld_) return layout_;
     MeasureItems();
-    RECT client;
+    RECT client{};
     GetClientRect(window_, &client);
     const SIZE icon = IconSize();
     const int rowHeight =
@@ -125,7 +125,7 @@ int ListView::HitTest(POINT point, UINT* flags) {
 
 void ListView::Redraw(int index) {
     if (isLayoutOld_) return;  // all is painted anyway
-    RECT client;
+    RECT client{};
     GetClientRect(window_, &client);
     const RECT cell = layout_.CellOf(index);
     if (cell.right > 0 && cell.left < client.right) InvalidateRect(window_, &cell, FALSE);

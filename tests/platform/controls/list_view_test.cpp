@@ -373,6 +373,53 @@ TEST_F(List, SurvivesWhatItsParentDoes) {
     EXPECT_FALSE(IsWindow(list));
 }
 
+TEST_F(List, NamesAreChangedInPlace) {
+    WNDCLASS editClass;
+    if (!GetClassInfo(nullptr, "EDIT", &editClass)) GTEST_SKIP() << "there are no edits yet";
+    Fill(12);
+    SetFocus(list);
+    Click(6);
+    std::string answered = "Accepted";
+    edit = [&](UINT code, LVITEM& item) -> LRESULT {
+        if (code == LVN_BEGINLABELEDIT) return item.lParam == 5;
+        if (item.pszText) lstrcpyn(item.pszText, (answered + item.pszText).c_str(), item.cchTextMax);
+        return TRUE;
+    };
+    EXPECT_FALSE(ListView_EditLabel(list, 5)) << "refused";
+
+    // A slow second click on the name begins it, typing replaces it, Return takes it.
+    Click(6);
+    EXPECT_FALSE(ListView_GetEditControl(list));
+    user::PassTime(GetDoubleClickTime() + 10);
+    ASSERT_TRUE(ListView_GetEditControl(list));
+    EXPECT_EQ(GetFocus(), ListView_GetEditControl(list));
+    user::SavePicture(top, "list_view_edit");
+    user::Type(" now");
+    user::ServeMessages();
+    Key(VK_RETURN);
+    EXPECT_EQ(TextOf(6), "Accepted now");
+    EXPECT_EQ(GetFocus(), list);
+    EXPECT_FALSE(ListView_GetEditControl(list));
+
+    ListView_EditLabel(list, 6);
+    user::Type("lost");
+    user::ServeMessages();
+    Key(VK_ESCAPE);
+    EXPECT_EQ(TextOf(6), "Accepted now");
+
+    // Turning to something else takes the text, too, though the items have moved meanwhile.
+    answered.clear();
+    ListView_EditLabel(list, 6);
+    user::Type("kept");
+    user::ServeMessages();
+    ListView_DeleteItem(list, 0);
+    Click(1);
+    EXPECT_EQ(TextOf(5), "kept");
+    ListView_EditLabel(list, 2);
+    ListView_DeleteItem(list, 2);
+    EXPECT_FALSE(ListView_GetEditControl(list));
+}
+
 /// For the eye: with and without the focus, with icons, and disabled.
 TEST_F(List, IsDrawn) {
     Fill(1);
@@ -399,6 +446,22 @@ TEST_F(List, IsDrawn) {
     Click(2, {VK_CONTROL});
     Key(VK_DOWN, {VK_CONTROL});
     user::SavePicture(top, "list_view");
+
+    POINT corner{};
+    int width = 0, height = 0;
+    const HIMAGELIST dragged = ListView_CreateDragImage(list, 3, &corner);
+    RECT place;
+    ListView_GetItemRect(list, 3, &place, LVIR_BOUNDS);
+    ImageList_GetIconSize(dragged, &width, &height);
+    EXPECT_EQ(corner.y, place.top);
+    EXPECT_EQ(width, place.right - place.left);
+    EXPECT_EQ(height, place.bottom - place.top);
+    ImageList_BeginDrag(dragged, 0, 10, 10);
+    ImageList_DragEnter(list, 130, 40);
+    user::SavePicture(top, "list_view_drag");
+    ImageList_DragLeave(list);
+    ImageList_EndDrag();
+    ImageList_Destroy(dragged);
     SetFocus(top);
     user::ServeMessages();
     user::SavePicture(top, "list_view_without_focus");
