@@ -1,3 +1,4 @@
+#include "kernel/runtime/kernel.h"
 #include "kernel/ui/ui_cursors.h"
 #include "platform/screen/icon_image.h"
 #include "tests/platform/screen/canvas.h"
@@ -24,6 +25,24 @@ TEST(KernelPictures, EveryPointerIsThereForBothKindsOfScreens) {
         }
     }
     sheet.Save("pointers");
+}
+
+TEST(KernelPictures, BitmapsAreThere) {
+    Canvas sheet(360, 100);
+    int left = 0;
+    for (const DWORD id : {2, 106, 380}) {
+        const HBITMAP bitmap = LoadBitmap(KernelModule(), MAKEINTRESOURCE(id));
+        BITMAP description{};
+        ASSERT_TRUE(GetObject(bitmap, sizeof description, &description)) << id;
+        const HDC memory = CreateCompatibleDC(sheet.dc);
+        const HGDIOBJ old = SelectObject(memory, bitmap);
+        BitBlt(sheet.dc, left, 0, description.bmWidth, description.bmHeight, memory, 0, 0, SRCCOPY);
+        SelectObject(memory, old);
+        DeleteDC(memory);
+        DeleteObject(bitmap);
+        left += description.bmWidth + 8;
+    }
+    sheet.Save("kernel_bitmaps");
 }
 
 }  // namespace

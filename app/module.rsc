@@ -1,0 +1,6 @@
+language english
+
+version {
+    "CompanyName", "Quorvane"
+    "FileDescription", "Quorvane Tarvex"
+}
