@@ -3,12 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/controls/styles.h"
+#include "platform/controls/edit.h"
 
 namespace {
-
-constexpr UINT EM_SETSEL = 0x00B1;
-constexpr UINT EM_LIMITTEXT = 0x00C5;
 
 constexpr char RecordProperty[] = "LabelEdit";
 constexpr int LongestLabel = MAX_PATH - 1;
@@ -50,7 +47,7 @@ bool LabelEdit::Open(HWND owner, const RECT& label, HFONT font, const std::strin
 }
 
 void LabelEdit::Show() {
-    SendMessage(edit_, EM_SETSEL, 0, -1);
+    SendMessage(edit_, EM_SETSEL, 0, LongestLabel);
     ShowWindow(edit_, SW_SHOW);
     SetFocus(edit_);
 }

@@ -5,6 +5,7 @@
 
 #include "platform/base/text.h"
 #include "platform/controls/control_classes.h"
+#include "platform/controls/edit.h"
 #include "platform/controls/list_view_window.h"
 
 // The list view's messages, its items and what its parent hears of them.
@@ -128,7 +129,7 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             ScrollByBar(LOWORD(wParam));
             return 0;
         case WM_COMMAND:
-            if (reinterpret_cast<HWND>(lParam) == edit_.Window()) edit_.FitToText();
+            if (reinterpret_cast<HWND>(lParam) == edit_.Window() && HIWORD(wParam) == EN_CHANGE) edit_.FitToText();
             return 0;
 
         case LVM_GETIMAGELIST:
