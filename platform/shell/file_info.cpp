@@ -1,6 +1,7 @@
 #include "platform/shell/file_info.h"
 
 #include <algorithm>
+#include <cmath>
 #include <mutex>
 
 #include "platform/base/sync.h"
@@ -15,60 +16,71 @@ using namespace icon_colours;
 
 enum Picture { Sheet, ClosedFolder, OpenFolder, Sound, Film, Image, Text, Program, PictureCount };
 
-constexpr COLORREF Paper = RGB(252, 252, 253);
-constexpr COLORREF FolderBack = RGB(226, 168, 66);
-constexpr COLORREF FolderFront = RGB(245, 198, 104);
+// Like the program's own icons in lists: lines of 1.5 pixels in a picture of 16 x 16, filled with white so that they
+// stay readable in a selected row, and one sign in blue.
+constexpr double LineWidth = 3;
 
-/// A sheet with a folded corner; its sign goes below that.
+PointF Towards(PointF from, PointF to, double distance) {
+    const double part = distance / std::hypot(to.x - from.x, to.y - from.y);
+    return {from.x + (to.x - from.x) * part, from.y + (to.y - from.y) * part};
+}
+
+/// Corners are cut a little, which looks round at this size.
+template <std::size_t Count>
+void DrawOutlined(Sketch& sketch, const std::array<PointF, Count>& corners) {
+    constexpr double Cut = 1.25;
+    std::array<PointF, Count * 2> points;
+    for (std::size_t i = 0; i < Count; ++i) {
+        points[i * 2] = Towards(corners[i], corners[(i + Count - 1) % Count], Cut);
+        points[i * 2 + 1] = Towards(corners[i], corners[(i + 1) % Count], Cut);
+    }
+    sketch.Shape(points, White);
+    for (std::size_t i = 0; i < points.size(); ++i)
+        sketch.Line({points[i], points[(i + 1) % points.size()]}, look::Glyph, LineWidth);
+}
+
+/// With a folded corner; its sign goes below that.
 void DrawSheet(Sketch& sketch) {
-    constexpr std::array<PointF, 5> Outline{{{6, 2}, {19, 2}, {26, 9}, {26, 30}, {6, 30}}};
-    sketch.Shape(Outline, Paper);
-    sketch.Line({{6, 2}, {19, 2}, {26, 9}, {26, 30}, {6, 30}, {6, 2}}, Frame, 2);
-    sketch.Line({{19, 2}, {19, 9}, {26, 9}}, Frame, 2);
+    DrawOutlined(sketch, std::array<PointF, 5>{{{7.5, 3.5}, {18.5, 3.5}, {26.5, 11.5}, {26.5, 28.5}, {7.5, 28.5}}});
+}
+
+void DrawFolder(Sketch& sketch) {
+    DrawOutlined(sketch,
+                 std::array<PointF, 6>{{{3.5, 5.5}, {11.5, 5.5}, {14.5, 8.5}, {28.5, 8.5}, {28.5, 26.5}, {3.5, 26.5}}});
 }
 
 void DrawNote(Sketch& sketch) {
-    sketch.Line({{14, 24}, {14, 14}, {21, 12.5}, {21, 22}}, Blue, 2);
-    sketch.Disc({12.5, 24}, 2.5, Blue);
-    sketch.Disc({19.5, 22}, 2.5, Blue);
+    sketch.Line({{15, 23}, {15, 14}, {21, 12.75}, {21, 21.5}}, Blue, 2);
+    sketch.Disc({13.5, 23}, 2.25, Blue);
+    sketch.Disc({19.5, 21.5}, 2.25, Blue);
 }
 
-void DrawPlaySign(Sketch& sketch) {
-    constexpr std::array<PointF, 3> Triangle{{{12, 13}, {22, 19}, {12, 25}}};
-    sketch.Shape(Triangle, Blue);
-}
+void DrawPlaySign(Sketch& sketch) { sketch.Shape(std::array<PointF, 3>{{{13, 13}, {22, 19}, {13, 25}}}, Blue); }
 
 void DrawMountains(Sketch& sketch) {
-    constexpr std::array<PointF, 5> Mountains{{{9, 27}, {14, 18}, {17, 22}, {19, 20}, {23, 27}}};
-    sketch.Shape(Mountains, Blue);
-    sketch.Disc({20, 14.5}, 2, Amber);
+    sketch.Shape(std::array<PointF, 5>{{{10, 26}, {15, 17}, {18, 22}, {20, 19.5}, {24, 26}}}, Blue);
 }
 
-void DrawLines(Sketch& sketch) {
-    for (const double y : {14.0, 19.0, 24.0}) sketch.Line({{10, y}, {22, y}}, Frame, 2);
+void DrawText(Sketch& sketch) {
+    for (const double y : {17.0, 21.0}) sketch.Line({{13, y}, {21, y}}, Blue, 2);
 }
 
 template <Picture Kind>
 IconImage Draw(SIZE size, int scale) {
     Sketch sketch(size, scale);
     if constexpr (Kind == ClosedFolder || Kind == OpenFolder) {
-        sketch.Box({2, 6, 14, 14}, 2, FolderBack);
-        sketch.Box({2, 8, 30, 27}, 2, FolderBack);
-        constexpr std::array<PointF, 4> Front{{{7, 14}, {32, 14}, {28, 27}, {2, 27}}};
+        DrawFolder(sketch);
         if constexpr (Kind == OpenFolder)
-            sketch.Shape(Front, FolderFront);
-        else
-            sketch.Box({2, 11, 30, 27}, 2, FolderFront);
+            DrawOutlined(sketch, std::array<PointF, 4>{{{8.5, 14.5}, {30, 14.5}, {26.5, 26.5}, {3.5, 26.5}}});
     } else if constexpr (Kind == Program) {
-        sketch.Box({4, 6, 28, 26}, 3, Frame);
-        sketch.Box({6, 8, 26, 24}, 1.5, White);
-        sketch.Box({6, 8, 26, 12}, 1, Blue);
+        DrawOutlined(sketch, std::array<PointF, 4>{{{3.5, 5.5}, {28.5, 5.5}, {28.5, 26.5}, {3.5, 26.5}}});
+        sketch.Line({{3.5, 11.5}, {28.5, 11.5}}, look::Glyph, LineWidth);
     } else {
         DrawSheet(sketch);
         if constexpr (Kind == Sound) DrawNote(sketch);
         if constexpr (Kind == Film) DrawPlaySign(sketch);
         if constexpr (Kind == Image) DrawMountains(sketch);
-        if constexpr (Kind == Text) DrawLines(sketch);
+        if constexpr (Kind == Text) DrawText(sketch);
     }
     return sketch.Finish();
 }

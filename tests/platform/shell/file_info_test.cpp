@@ -1,9 +1,9 @@
 #include "platform/shell/file_info.h"
 
-#include <gtest/gtest.h>
-
 #include <set>
 #include <string>
+
+#include "tests/platform/screen/canvas.h"
 
 namespace {
 
@@ -31,4 +31,15 @@ TEST(FileInfo, SoundsFilmsAndFoldersDifferInTheSharedList) {
     EXPECT_EQ(std::set<int>({sound, film, other, folder, open}).size(), 5u);
     EXPECT_EQ(Ask("b.mp3").iIcon, sound);
     EXPECT_GE(ImageList_GetImageCount(SystemImageList()), 5);
+
+    Canvas canvas(180, 48, 2);
+    const RECT chosen{0, 24, 180, 48};
+    FillRect(canvas.dc, &chosen, GetSysColorBrush(COLOR_HIGHLIGHT));
+    int left = 4;
+    for (const int icon :
+         {sound, film, Ask("a.png").iIcon, Ask("a.txt").iIcon, Ask("a.so").iIcon, other, folder, open}) {
+        for (const int top : {4, 28}) ImageList_Draw(SystemImageList(), icon, canvas.dc, left, top, ILD_TRANSPARENT);
+        left += 22;
+    }
+    canvas.Save("file_icons");
 }
