@@ -75,7 +75,7 @@ private:
     void ReadVersion(SourceReader* source);
     void ReadBitmap(SourceReader* source);
     void ReadPictureGroup(SourceReader* source, bool isCursor);
-    void ReadPng(SourceReader* source);
+    void ReadPngPicture(SourceReader* source);
     void ReadData(SourceReader* source, const ResourceKey& type);
     ResourceKey ReadKey(SourceReader* source);
     std::uint16_t Language(const Place& place) const;
@@ -164,7 +164,7 @@ void Compiler::ReadStatement(SourceReader* source) {
     } else if (source->TakeIf("cursor")) {
         ReadPictureGroup(source, true);
     } else if (source->TakeIf("png")) {
-        ReadPng(source);
+        ReadPngPicture(source);
     } else if (source->TakeIf("font")) {
         ReadData(source, Type(FontType));
     } else if (source->TakeIf("rcdata")) {
@@ -272,69 +272,23 @@ void Compiler::ReadBitmap(SourceReader* source) {
     if (bits != 0 && bits != 1 && bits != 4 && bits != 8 && bits != 24 && bits != 32)
         throw SourceError(place, "a bitmap has 1, 4, 8, 24 or 32 bits");
 
-    const auto add = [&](int scale, Picture picture) {
-        if (ground) LayOver(&picture, *ground);
+    const auto add = [&](int scale, auto makePicture) {
         const ResourceKey type = scale == 1 ? Type(BitmapType) : ResourceKey{0, "BITMAP@" + std::to_string(scale)};
-        Add(type, name, At(place, [&] { return BitmapData(std::move(picture), bits); }), place);
+        const auto data = At(place, [&] {
+            Picture picture = makePicture();
+            if (ground) LayOver(&picture, *ground);
+            return BitmapData(std::move(picture), bits);
+        });
+        Add(type, name, data, place);
     };
-    const auto read = [&](const std::string& path) { return At(place, [&] { return ::ReadPng(path); }); };
     if (IsVector(file)) {
         const VectorPicture drawing = FindVector(file, place);
-        for (const int scale : VectorScales) add(scale, drawing.Draw(scale));
+        for (const int scale : VectorScales) add(scale, [&] { return drawing.Draw(scale); });
     } else {
-        add(1, read(Find(file, place)));
+        twins[1] = Find(file, place);
     }
-    for (const auto& [scale, path] : twins) add(scale, read(path));
+    for (const auto& [scale, path] : twins) add(scale, [&] { return ReadPng(path); });
 }
-
-/// The sizes of one icon or cursor, and the list that leads to them.
-class PictureGroup {
-public:
-    explicit PictureGroup(bool isCursor) : isCursor_(isCursor) {}
-
-    /// The data of a picture that will be stored under the number.
-    std::vector<std::uint8_t> Add(const Picture& picture, int hotX, int hotY, std::uint16_t number) {
-        if (picture.width > 256 || picture.height > 256) throw std::runtime_error("the picture is too large");
-        if (hotX >= picture.width || hotY >= picture.height)
-            throw std::runtime_error("the hot spot lies outside the picture");
-        const auto width = static_cast<std::uint32_t>(picture.width),
-                   height = static_cast<std::uint32_t>(picture.height);
-        ByteWriter data;
-        if (isCursor_) {
-            data.Word(static_cast<std::uint32_t>(hotX));
-            data.Word(static_cast<std::uint32_t>(hotY));
-            entries_.Word(width);
-            entries_.Word(height * 2);
-        } else {
-            entries_.Byte(width);  // 0 means 256
-            entries_.Byte(height);
-            entries_.Word(0);
-        }
-        const std::vector<std::uint8_t> pixels = IconData(picture);
-        data.bytes.insert(data.bytes.end(), pixels.begin(), pixels.end());
-        entries_.Word(1);
-        entries_.Word(32);
-        entries_.DoubleWord(static_cast<std::uint32_t>(data.bytes.size()));
-        entries_.Word(number);
-        ++count_;
-        return data.bytes;
-    }
-
-    bool IsEmpty() const { return count_ == 0; }
-    std::vector<std::uint8_t> List() const {
-        ByteWriter list;
-        list.Word(0);
-        list.Word(isCursor_ ? 2 : 1);
-        list.Word(count_);
-        list.bytes.insert(list.bytes.end(), entries_.bytes.begin(), entries_.bytes.end());
-        return list.bytes;
-    }
-
-private:
-    bool isCursor_;
-    std::uint16_t count_ = 0;
-    ByteWriter entries_;
-};
 
 void Compiler::ReadPictureGroup(SourceReader* source, bool isCursor) {
     const Place place = source->Next().place;
@@ -350,31 +304,34 @@ void Compiler::ReadPictureGroup(SourceReader* source, bool isCursor) {
             source->Expect(",");
             hotY = source->Word();
         }
-        const auto add = [&](const Picture& picture, int scale) {
+        const auto add = [&](int scale, auto makePicture) {
             const std::uint16_t number = resources_.NextPicture();
-            Add(Type(isCursor ? CursorType : IconType), {number, {}},
-                At(picturePlace, [&] { return group.Add(picture, hotX * scale, hotY * scale, number); }), picturePlace);
+            const auto data =
+                At(picturePlace, [&] { return group.Add(makePicture(), hotX * scale, hotY * scale, number); });
+            Add(Type(isCursor ? CursorType : IconType), {number, {}}, data, picturePlace);
         };
         if (!IsVector(file)) {
             const std::string path = Find(file, picturePlace);
-            add(At(picturePlace, [&] { return ::ReadPng(path); }), 1);
+            add(1, [&] { return ReadPng(path); });
             continue;
         }
         const VectorPicture drawing = FindVector(file, picturePlace);
         if (isCursor) {
-            for (const int scale : VectorScales) add(drawing.Draw(scale), scale);
+            for (const int scale : VectorScales) add(scale, [&] { return drawing.Draw(scale); });
             continue;
         }
         source->Expect("{");
-        do add(drawing.Draw(source->Word() / drawing.Width()), 1);
-        while (source->TakeIf(","));
+        do {
+            const int width = source->Word();
+            add(1, [&] { return drawing.Draw(width / drawing.Width()); });
+        } while (source->TakeIf(","));
         source->Expect("}");
     }
     if (group.IsEmpty()) source->Fail("expected ',' and a picture");
     Add(Type(isCursor ? CursorGroupType : IconGroupType), name, group.List(), place);
 }
 
-void Compiler::ReadPng(SourceReader* source) {
+void Compiler::ReadPngPicture(SourceReader* source) {
     const Place place = source->Next().place;
     const ResourceKey name = ReadKey(source);
     source->Expect(",");

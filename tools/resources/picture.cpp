@@ -5,8 +5,6 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "tools/resources/container.h"
-
 namespace {
 
 constexpr std::uint32_t BitmapHeaderSize = 40;
@@ -105,6 +103,15 @@ std::size_t ImageBytes(const Picture& picture, int bits) {
     return (static_cast<std::size_t>(picture.width) * bits + 31) / 32 * 4 * picture.height;
 }
 
+/// 32-bit pixels and their mask, under a header of twice the height.
+void WriteIcon(ByteWriter* out, const Picture& picture) {
+    Picture mask{picture.width, picture.height, {}, {}, {}, false};
+    for (const Pixel& pixel : picture.pixels) mask.indexes.push_back(pixel[3] == 0);
+    WriteHeader(out, picture.width, picture.height * 2, 32, ImageBytes(picture, 32) + ImageBytes(picture, 1));
+    WritePixels(out, picture, 4);
+    WriteIndexes(out, mask, 1);
+}
+
 }  // namespace
 
 bool HasTransparentParts(const std::vector<Pixel>& pixels) {
@@ -197,12 +204,38 @@ std::vector<std::uint8_t> BitmapData(Picture picture, int bits) {
     return out.bytes;
 }
 
-std::vector<std::uint8_t> IconData(const Picture& picture) {
-    Picture mask{picture.width, picture.height, {}, {}, {}, false};
-    for (const Pixel& pixel : picture.pixels) mask.indexes.push_back(pixel[3] == 0);
-    ByteWriter out;
-    WriteHeader(&out, picture.width, picture.height * 2, 32, ImageBytes(picture, 32) + ImageBytes(picture, 1));
-    WritePixels(&out, picture, 4);
-    WriteIndexes(&out, mask, 1);
-    return out.bytes;
+std::vector<std::uint8_t> PictureGroup::Add(const Picture& picture, int hotX, int hotY, std::uint16_t number) {
+    const auto fits = [](int side) { return side >= 1 && side <= 256; };
+    if (!fits(picture.width) || !fits(picture.height))
+        throw std::runtime_error("icons and cursors have from 1 to 256 pixels a side");
+    if (hotX >= picture.width || hotY >= picture.height)
+        throw std::runtime_error("the hot spot lies outside the picture");
+    const auto width = static_cast<std::uint32_t>(picture.width), height = static_cast<std::uint32_t>(picture.height);
+    ByteWriter data;
+    if (isCursor_) {
+        data.Word(static_cast<std::uint32_t>(hotX));
+        data.Word(static_cast<std::uint32_t>(hotY));
+        entries_.Word(width);
+        entries_.Word(height * 2);
+    } else {
+        entries_.Byte(width);  // 0 means 256
+        entries_.Byte(height);
+        entries_.Word(0);
+    }
+    WriteIcon(&data, picture);
+    entries_.Word(1);
+    entries_.Word(32);
+    entries_.DoubleWord(static_cast<std::uint32_t>(data.bytes.size()));
+    entries_.Word(number);
+    ++count_;
+    return data.bytes;
+}
+
+std::vector<std::uint8_t> PictureGroup::List() const {
+    ByteWriter list;
+    list.Word(0);
+    list.Word(isCursor_ ? 2 : 1);
+    list.Word(count_);
+    list.bytes.insert(list.bytes.end(), entries_.bytes.begin(), entries_.bytes.end());
+    return list.bytes;
 }

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "tools/resources/container.h"
+
 // Pictures, and the forms in which resources store them.
 
 using Pixel = std::array<std::uint8_t, 4>;  ///< blue, green, red, alpha
@@ -31,5 +33,19 @@ void LayOver(Picture* picture, const Pixel& ground);
 /// A DIB without file header. 0 bits choose the smallest depth that loses nothing; 4 bits always have the sixteen
 /// colours of the system, in whose order the program replaces some. Throws std::runtime_error.
 std::vector<std::uint8_t> BitmapData(Picture picture, int bits);
-/// 32-bit pixels and their mask, under a header of twice the height.
-std::vector<std::uint8_t> IconData(const Picture& picture);
+
+/// The sizes of one icon or cursor, and the list that leads to them.
+class PictureGroup {
+public:
+    explicit PictureGroup(bool isCursor) : isCursor_(isCursor) {}
+
+    /// The data of a picture that will be stored under the number. Throws std::runtime_error.
+    std::vector<std::uint8_t> Add(const Picture& picture, int hotX, int hotY, std::uint16_t number);
+    bool IsEmpty() const { return count_ == 0; }
+    std::vector<std::uint8_t> List() const;
+
+private:
+    bool isCursor_;
+    std::uint16_t count_ = 0;
+    ByteWriter entries_;
+};
