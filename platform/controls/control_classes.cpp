@@ -1,3 +1,5 @@
 #include "platform/controls/control_classes.h"
 
+#include "platform/window/core.h"
+
 std::vector<WNDCLASS> ControlClasses() { return {ListViewClass()}; }

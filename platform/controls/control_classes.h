@@ -1,10 +1,7 @@
 #pragma once
 
-#include <vector>
-
 #include "platform/window/window.h"
 
-/// The classes that every module finds without registering them.
-std::vector<WNDCLASS> ControlClasses();
+// Each control describes its class here; control_classes.cpp lists them for the window side.
 
 WNDCLASS ListViewClass();

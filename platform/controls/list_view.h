@@ -21,7 +21,6 @@ constexpr UINT LVIF_PARAM = 0x04;
 constexpr UINT LVIF_STATE = 0x08;
 constexpr UINT LVIS_FOCUSED = 0x01;
 constexpr UINT LVIS_SELECTED = 0x02;
-constexpr UINT LVIS_CUT = 0x04;
 constexpr UINT LVIS_DROPHILITED = 0x08;
 inline const LPSTR LPSTR_TEXTCALLBACK = reinterpret_cast<LPSTR>(INT_PTR{-1});  ///< asked for with LVN_GETDISPINFO
 constexpr int I_IMAGECALLBACK = -1;                                            ///< likewise
@@ -42,7 +41,6 @@ struct LVITEM {
 constexpr UINT LVFI_PARAM = 0x01;
 struct LVFINDINFO {
     UINT flags;
-    LPCSTR psz;
     LPARAM lParam;
 };
 
@@ -64,7 +62,6 @@ constexpr int LVIR_SELECTBOUNDS = 3;
 constexpr UINT LVNI_ALL = 0x00;
 constexpr UINT LVNI_FOCUSED = LVIS_FOCUSED;
 constexpr UINT LVNI_SELECTED = LVIS_SELECTED;
-constexpr UINT LVNI_CUT = LVIS_CUT;
 constexpr UINT LVNI_DROPHILITED = LVIS_DROPHILITED;
 constexpr int LVSCW_AUTOSIZE = -1;  ///< as wide as the longest name needs
 

@@ -35,6 +35,7 @@ RECT Between(POINT a, POINT b) {
 // ---- Mouse
 
 void ListView::PressButton(UINT button, WPARAM keys, POINT point) {
+    if (press_) return;  // the first button counts until it is released
     const bool hadFocus = GetFocus() == window_;
     StopLayerTimer(Record(), EditAfterClick);
     SetFocus(window_);
@@ -129,7 +130,7 @@ void ListView::StretchBand(POINT point, bool toggles) {
         StopLayerTimer(Record(), ScrollBand);
 
     const RECT before = BandInView();
-    band_->end = {point.x + Layout().ScrolledBy(), std::clamp(point.y, client.top, client.bottom - 1)};
+    band_->end = {point.x + Layout().ScrolledBy(), std::max(std::min(point.y, client.bottom - 1), client.top)};
     const RECT place = BandInView();
     InvalidateRect(window_, &before, FALSE);
     InvalidateRect(window_, &place, FALSE);

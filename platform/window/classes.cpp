@@ -1,5 +1,4 @@
 #include "platform/base/text.h"
-#include "platform/controls/control_classes.h"
 #include "platform/window/core.h"
 
 namespace {

@@ -211,3 +211,8 @@ void TrackMenuBarByMouse(Window& window, POINT screen);
 /// With the character of a mnemonic; 0 only moves into the bar.
 void TrackMenuBarByKey(Window& window, char32_t mnemonic);
 void TrackSystemMenu(Window& window, POINT screen);
+
+// ---- What the controls add
+
+/// The classes that every module finds without registering them.
+std::vector<WNDCLASS> ControlClasses();
