@@ -48,10 +48,11 @@ void FillFrame(HDC dc, const RECT& outer, const RECT& inner, int colour) {
         if (!IsEmpty(side)) FillRect(dc, &side, brush);
 }
 
-void DrawBorder(HDC dc, const RECT& frame, const FrameLayout& layout) {
+void DrawBorder(HDC dc, const Window& window, const RECT& frame, const FrameLayout& layout) {
     if (layout.inside.left == frame.left) return;
     FillFrame(dc, frame, layout.inside, COLOR_BTNFACE);
-    FrameRect(dc, &frame, GetSysColorBrush(COLOR_3DDKSHADOW));
+    const bool isControl = window.IsChild() && !(window.style & WS_THICKFRAME);
+    FrameRect(dc, &frame, GetSysColorBrush(isControl ? COLOR_BTNSHADOW : COLOR_3DDKSHADOW));
 }
 
 /// A sunken edge: a line around the field, and within it the field's own colour.
@@ -153,7 +154,7 @@ void PaintFrame(Window& window, HRGN region) {
     const RECT frame{0, 0, window.frame.right - window.frame.left, window.frame.bottom - window.frame.top};
     const FrameLayout layout = LayOutFrame(window);
     if (!IsDecorated(window)) {
-        DrawBorder(dc, frame, layout);
+        DrawBorder(dc, window, frame, layout);
         DrawCaptionBar(dc, window, layout, 0);
     }
     if (!IsEmpty(layout.menu)) PaintMenuBar(window, dc, layout.menu);
