@@ -1,0 +1,37 @@
+#pragma once
+
+#include "platform/window/window.h"
+
+// Messages of the class "tooltips_class32". A tool is a window or a part of one that has a tip.
+
+inline constexpr char TOOLTIPS_CLASS[] = "tooltips_class32";
+
+constexpr DWORD TTS_ALWAYSTIP = 0x01;
+
+constexpr UINT TTF_IDISHWND = 0x0001;  ///< `uId` is a window: the tool is all of it
+constexpr UINT TTF_CENTERTIP = 0x0002;
+constexpr UINT TTF_SUBCLASS = 0x0010;
+constexpr UINT TTF_TRACK = 0x0020;  ///< shown and moved by messages, not by the pointer
+constexpr UINT TTF_ABSOLUTE = 0x0080;
+constexpr UINT TTF_TRANSPARENT = 0x0100;
+struct TOOLINFO {
+    UINT cbSize;
+    UINT uFlags;
+    HWND hwnd;
+    UINT_PTR uId;
+    RECT rect;
+    HINSTANCE hinst;
+    LPSTR lpszText;
+};
+
+constexpr UINT TTM_ACTIVATE = 0x0401;
+constexpr UINT TTM_SETDELAYTIME = 0x0403;
+constexpr UINT TTM_ADDTOOL = 0x0404;
+constexpr UINT TTM_DELTOOL = 0x0405;
+constexpr UINT TTM_NEWTOOLRECT = 0x0406;
+constexpr UINT TTM_RELAYEVENT = 0x0407;
+constexpr UINT TTM_GETTOOLINFO = 0x0408;
+constexpr UINT TTM_SETTOOLINFO = 0x0409;
+constexpr UINT TTM_UPDATETIPTEXT = 0x040C;
+constexpr UINT TTM_TRACKACTIVATE = 0x0411;  ///< wParam: show; lParam: the tool
+constexpr UINT TTM_TRACKPOSITION = 0x0412;  ///< on the screen
