@@ -54,6 +54,8 @@ constexpr WORD QVSPCOL_IMAGESTRIP = 0x2000;
 constexpr WORD QVSPCOL_ASKCANEDIT = 0x4000;
 constexpr WORD QVSPCOL_EDITABLE = 0x8000;
 
+constexpr LONG QVSPREAD_TEXTSIZE = 512;
+
 struct QVSPREADSOURCE;
 
 /// Writes the text of a cell control's new value.
@@ -161,7 +163,7 @@ struct QVSPREADSOURCE {
     DWORD (*GetRedrawFlags)(QVSPREADSOURCE* source, DWORD row, DWORD column);
     LONG (*GetColumnWidth)(QVSPREADSOURCE* source, DWORD column);
 
-    LPSTR text;         ///< 512 bytes for the client to fill
+    LPSTR text;         ///< QVSPREAD_TEXTSIZE bytes for the client to fill
     QVSPREADCELL cell;  ///< for the client to fill and answer
 };
 
@@ -288,6 +290,14 @@ struct QVSPREADHEADER {
     LONG digits;              ///< -1 derives them
     LONG extraHeaderWidth;
     LONG extraRowHeight;
+};
+
+// What QVSPM_GETSELECTION writes, by its wParam.
+constexpr WPARAM QVSPSELECTION_RANGE = 0;       ///< a QVSPREADRANGE as it is
+constexpr WPARAM QVSPSELECTION_NORMALISED = 1;  ///< the same from its least to its greatest row and column
+constexpr WPARAM QVSPSELECTION_EXTENT = 2;      ///< a QVSPREADEXTENT
+struct QVSPREADEXTENT {
+    DWORD currentRow, currentColumn, firstRow, firstColumn, rows, columns;
 };
 
 struct QVSPREADVIEW {

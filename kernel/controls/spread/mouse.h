@@ -1,0 +1,17 @@
+#pragma once
+
+#include "kernel/controls/spread/instance.h"
+
+// Each area of the grid has its own way with the mouse: cells, row header, column header, and the dividers in it. The
+// area under the pointer is chosen before a button goes down and keeps the mouse until the button is up.
+
+void ChooseArea(Spread& spread, POINT point);
+HCURSOR AreaCursor(const Spread& spread);
+void OnMouse(Spread& spread, UINT message, WPARAM keys, POINT point);
+/// Ends a press, drag or resize without its effect.
+void CancelMouse(Spread& spread);
+/// The same for Esc, which also brings back what was selected.
+void UndoMouse(Spread& spread);
+void OnCaptureLost(Spread& spread);
+/// Drawn twice it is gone.
+void InvertResizeLine(const Spread& spread, HDC dc);

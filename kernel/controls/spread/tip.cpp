@@ -1,0 +1,88 @@
+#include "kernel/controls/spread/tip.h"
+
+#include <string>
+#include <utility>
+
+#include "kernel/controls/spread/cell_painting.h"
+#include "platform/controls/tooltip.h"
+
+namespace {
+
+constexpr UINT CheckPeriod = 5000;  // nobody tells when the pointer leaves the grid
+
+struct ClippedCell {
+    std::string text;
+    POINT corner{};  ///< of its text, on the screen
+    HFONT font = nullptr;
+};
+
+/// Fills in `clipped` when the cell doesn't show its text whole.
+bool IsClipped(Spread& spread, DWORD row, DWORD column, ClippedCell& clipped) {
+    const auto place = CellRect(spread.geometry, row, column);
+    if (!place) return false;
+    const QVSPREADCELL& cell = *spread.source.GetCell(&spread.source, row, column, QVSPPURPOSE_PAINT);
+    clipped.text = TextOf(cell);
+    clipped.font = cell.flags & QVSPCELL_FONT ? cell.font : spread.font;
+    clipped.corner = {place->left + TextOffset(spread, column, cell), place->top};
+    ClientToScreen(spread.window, &clipped.corner);
+    const HDC dc = GetDC(spread.window);
+    const HGDIOBJ font = SelectObject(dc, spread.font);
+    const bool isClipped = !clipped.text.empty() && MeasureCell(spread, dc, row, column) > place->right - place->left;
+    SelectObject(dc, font);
+    ReleaseDC(spread.window, dc);
+    return isClipped;
+}
+
+void Show(Spread& spread, ClippedCell& clipped) {
+    TOOLINFO tool{.cbSize = sizeof tool,
+                  .uFlags = TTF_IDISHWND | TTF_TRACK | TTF_ABSOLUTE | TTF_TRANSPARENT,
+                  .hwnd = spread.window,
+                  .uId = reinterpret_cast<UINT_PTR>(spread.window),
+                  .lpszText = clipped.text.data()};
+    const auto send = [&](UINT message, WPARAM wParam, LPARAM lParam) {
+        SendMessage(spread.tip, message, wParam, lParam);
+    };
+    const auto record = reinterpret_cast<LPARAM>(&tool);
+    const bool isNew = !spread.tip;
+    if (isNew) {
+        const auto module = reinterpret_cast<HINSTANCE>(GetWindowLong(spread.window, GWL_HINSTANCE));
+        spread.tip =
+            CreateWindow(TOOLTIPS_CLASS, nullptr, WS_POPUP, 0, 0, 0, 0, spread.window, nullptr, module, nullptr);
+    }
+    send(isNew ? TTM_ADDTOOL : TTM_SETTOOLINFO, 0, record);
+    send(WM_SETFONT, reinterpret_cast<WPARAM>(clipped.font), FALSE);
+    send(TTM_TRACKPOSITION, 0, MAKELPARAM(clipped.corner.x, clipped.corner.y));
+    send(TTM_TRACKACTIVATE, TRUE, record);
+}
+
+}  // namespace
+
+void RefreshTip(Spread& spread) {
+    if (!(spread.style & QVSPS_TOOLTIPS)) return;
+    POINT pointer{};
+    GetCursorPos(&pointer);
+    const bool isOver = WindowFromPoint(pointer) == spread.window;
+    ScreenToClient(spread.window, &pointer);
+    DWORD row = RowAt(spread.geometry, pointer.y), column = ColumnAt(spread.geometry, pointer.x);
+    if (!isOver || spread.state != SpreadState::Idle || GetCapture() || row >= spread.geometry.rowCount ||
+        column >= spread.geometry.columnCount || GetAncestor(spread.window, GA_ROOT) != GetActiveWindow())
+        row = column = QVSPREAD_ALL;
+    if (row == spread.tipRow && column == spread.tipColumn) return;
+
+    spread.tipRow = row;
+    spread.tipColumn = column;
+    ClippedCell clipped;
+    if (row == QVSPREAD_ALL || !IsClipped(spread, row, column, clipped)) {
+        if (const HWND tip = std::exchange(spread.tip, nullptr)) DestroyWindow(tip);
+        return;
+    }
+    Show(spread, clipped);
+    SetTimer(spread.window, SpreadTipTimer, CheckPeriod, nullptr);
+}
+
+void OnTipTimer(Spread& spread) {
+    KillTimer(spread.window, SpreadTipTimer);
+    const bool isShown = spread.tip != nullptr;
+    RefreshTip(spread);
+    if (isShown && spread.tip) SetTimer(spread.window, SpreadTipTimer, CheckPeriod, nullptr);
+}
