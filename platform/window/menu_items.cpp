@@ -1,0 +1,245 @@
+#include "platform/window/menu_items.h"
+
+#include <cstring>
+
+#include "platform/base/resource.h"
+#include "platform/base/text.h"
+
+namespace {
+
+constexpr char ShortcutMark = '\b';
+constexpr UINT StateBits = MF_GRAYED | MF_DISABLED | MF_CHECKED | MF_POPUP | MF_SEPARATOR | MFT_RADIOCHECK;
+
+HMENU NewMenu() { return reinterpret_cast<HMENU>(NewHandle(std::make_shared<Menu>())); }
+
+MenuItem NewItem(UINT flags, UINT_PTR idOrPopup, LPCSTR text) {
+    MenuItem item;
+    item.state = flags & StateBits;
+    if (flags & MF_POPUP) item.popup = reinterpret_cast<HMENU>(idOrPopup);
+    if (!(flags & (MF_POPUP | MF_SEPARATOR))) item.id = idOrPopup;
+    if (!item.IsSeparator() && text) item.text = text;
+    return item;
+}
+
+/// Takes the place of an item's state bits; the answer is what they were.
+template <typename Change>
+UINT ChangeState(HMENU menu, UINT item, UINT flags, UINT bits, Change change) {
+    const MenuPlace place = FindMenuItem(menu, item, flags);
+    if (!place) return static_cast<UINT>(-1);
+    const UINT before = place.Item().state & bits;
+    place.Item().state = (place.Item().state & ~bits) | change();
+    return before;
+}
+
+// ---- Templates: a header, then items of flags, id (but for popups) and a UTF-16 text; the last one of each level
+// carries a flag.
+
+class TemplateReader {
+public:
+    explicit TemplateReader(const void* bytes) : next_(static_cast<const BYTE*>(bytes)) {
+        Word();  // version
+        next_ += Word();
+    }
+
+    HMENU ReadMenu() {
+        constexpr UINT LastItem = 0x80;
+        const HMENU menu = NewMenu();
+        const std::shared_ptr<Menu> record = MenuRecord(menu);
+        UINT flags = 0;
+        do {
+            flags = Word();
+            const bool isPopup = (flags & MF_POPUP) != 0;
+            const UINT id = isPopup ? 0 : Word();
+            const std::string text = Text();
+            const bool isSeparator = flags & MF_SEPARATOR || (!isPopup && !id && text.empty());
+            const UINT_PTR idOrPopup = isPopup ? reinterpret_cast<UINT_PTR>(ReadMenu()) : id;
+            record->items.push_back(
+                NewItem((flags & ~LastItem) | (isSeparator ? MF_SEPARATOR : 0), idOrPopup, text.c_str()));
+        } while (!(flags & LastItem));
+        return menu;
+    }
+
+private:
+    WORD Word() {
+        WORD value;
+        std::memcpy(&value, next_, sizeof value);
+        next_ += sizeof value;
+        return value;
+    }
+    std::string Text() {
+        std::u16string text;
+        while (const WORD unit = Word()) text += static_cast<char16_t>(unit);
+        return FromWide(text);
+    }
+
+    const BYTE* next_;
+};
+
+}  // namespace
+
+std::string MenuItem::Label() const { return text.substr(0, text.find(ShortcutMark)); }
+
+std::string MenuItem::Shortcut() const {
+    const std::size_t mark = text.find(ShortcutMark);
+    return mark == std::string::npos ? std::string() : text.substr(mark + 1);
+}
+
+char32_t MenuItem::Mnemonic() const {
+    for (std::size_t i = 0; i + 1 < text.size(); ++i) {
+        if (text[i] != '&') continue;
+        if (text[i + 1] != '&') return LowerCaseCharacter(DecodeCharacter(text.c_str() + i + 1));
+        ++i;
+    }
+    return 0;
+}
+
+std::string WithoutMnemonic(const std::string& label) {
+    std::string plain;
+    for (std::size_t i = 0; i < label.size(); ++i) {
+        if (label[i] == '&' && i + 1 < label.size()) ++i;
+        plain += label[i];
+    }
+    return plain;
+}
+
+std::shared_ptr<Menu> MenuRecord(HMENU menu) { return ObjectFromHandle<Menu>(reinterpret_cast<HANDLE>(menu)); }
+
+MenuPlace FindMenuItem(HMENU handle, UINT item, UINT flags) {
+    const std::shared_ptr<Menu> menu = MenuRecord(handle);
+    if (!menu) return {};
+    if (flags & MF_BYPOSITION) {
+        if (item >= menu->items.size()) return {};
+        return {handle, menu, item};
+    }
+    for (std::size_t i = 0; i < menu->items.size(); ++i) {
+        const MenuItem& entry = menu->items[i];
+        if (entry.popup) {
+            if (MenuPlace inside = FindMenuItem(entry.popup, item, flags)) return inside;
+        } else if (entry.id == item && !entry.IsSeparator()) {
+            return {handle, menu, i};
+        }
+    }
+    return {};
+}
+
+HMENU LoadMenu(HINSTANCE module, LPCSTR name) {
+    const HRSRC resource = FindResource(module, name, RT_MENU);
+    return resource ? LoadMenuIndirect(LockResource(LoadResource(module, resource))) : nullptr;
+}
+
+HMENU LoadMenuIndirect(const void* menu) { return menu ? TemplateReader(menu).ReadMenu() : nullptr; }
+HMENU CreateMenu() { return NewMenu(); }
+HMENU CreatePopupMenu() { return NewMenu(); }
+
+BOOL DestroyMenu(HMENU menu) {
+    const std::shared_ptr<Menu> record = MenuRecord(menu);
+    if (!record) return FALSE;
+    TakeHandle(reinterpret_cast<HANDLE>(menu));
+    for (const MenuItem& item : record->items)
+        if (item.popup) DestroyMenu(item.popup);
+    return TRUE;
+}
+
+BOOL IsMenu(HMENU menu) { return MenuRecord(menu) != nullptr; }
+
+HMENU GetSubMenu(HMENU menu, int position) {
+    const MenuPlace place = FindMenuItem(menu, static_cast<UINT>(position), MF_BYPOSITION);
+    return place ? place.Item().popup : nullptr;
+}
+
+int GetMenuItemCount(HMENU menu) {
+    const std::shared_ptr<Menu> record = MenuRecord(menu);
+    return record ? static_cast<int>(record->items.size()) : -1;
+}
+
+UINT GetMenuItemID(HMENU menu, int position) {
+    const MenuPlace place = FindMenuItem(menu, static_cast<UINT>(position), MF_BYPOSITION);
+    if (!place || place.Item().popup) return static_cast<UINT>(-1);
+    return static_cast<UINT>(place.Item().id);
+}
+
+UINT GetMenuState(HMENU menu, UINT item, UINT flags) {
+    const MenuPlace place = FindMenuItem(menu, item, flags);
+    if (!place) return static_cast<UINT>(-1);
+    const MenuItem& entry = place.Item();
+    return entry.popup ? (entry.state & 0xFF) | static_cast<UINT>(GetMenuItemCount(entry.popup)) << 8 : entry.state;
+}
+
+int GetMenuString(HMENU menu, UINT item, LPSTR out, int size, UINT flags) {
+    const MenuPlace place = FindMenuItem(menu, item, flags);
+    if (out && size > 0) *out = 0;
+    if (!place) return 0;
+    if (!out || size <= 0) return static_cast<int>(place.Item().text.size());
+    lstrcpyn(out, place.Item().text.c_str(), size);
+    return lstrlen(out);
+}
+
+BOOL AppendMenu(HMENU menu, UINT flags, UINT_PTR idOrPopup, LPCSTR text) {
+    return InsertMenu(menu, static_cast<UINT>(-1), flags | MF_BYPOSITION, idOrPopup, text);
+}
+
+BOOL InsertMenu(HMENU menu, UINT item, UINT flags, UINT_PTR idOrPopup, LPCSTR text) {
+    const std::shared_ptr<Menu> record = MenuRecord(menu);
+    if (!record) return FALSE;
+    const MenuPlace place = FindMenuItem(menu, item, flags);
+    Menu& target = place ? *place.menu : *record;
+    const std::size_t index = place ? place.index : target.items.size();
+    target.items.insert(target.items.begin() + static_cast<std::ptrdiff_t>(index), NewItem(flags, idOrPopup, text));
+    return TRUE;
+}
+
+BOOL ModifyMenu(HMENU menu, UINT item, UINT flags, UINT_PTR idOrPopup, LPCSTR text) {
+    const MenuPlace place = FindMenuItem(menu, item, flags);
+    if (!place) return FALSE;
+    const HMENU old = place.Item().popup;
+    place.Item() = NewItem(flags, idOrPopup, text);
+    if (old && old != place.Item().popup) DestroyMenu(old);
+    return TRUE;
+}
+
+BOOL DeleteMenu(HMENU menu, UINT item, UINT flags) {
+    const MenuPlace place = FindMenuItem(menu, item, flags);
+    if (!place) return FALSE;
+    const HMENU popup = place.Item().popup;
+    RemoveMenu(place.handle, static_cast<UINT>(place.index), MF_BYPOSITION);
+    if (popup) DestroyMenu(popup);
+    return TRUE;
+}
+
+BOOL RemoveMenu(HMENU menu, UINT item, UINT flags) {
+    const MenuPlace place = FindMenuItem(menu, item, flags);
+    if (!place) return FALSE;
+    place.menu->items.erase(place.menu->items.begin() + static_cast<std::ptrdiff_t>(place.index));
+    return TRUE;
+}
+
+BOOL EnableMenuItem(HMENU menu, UINT item, UINT flags) {
+    constexpr UINT Bits = MF_GRAYED | MF_DISABLED;
+    return static_cast<BOOL>(ChangeState(menu, item, flags, Bits, [&] { return flags & Bits; }));
+}
+
+DWORD CheckMenuItem(HMENU menu, UINT item, UINT flags) {
+    return ChangeState(menu, item, flags, MF_CHECKED, [&] { return flags & MF_CHECKED; });
+}
+
+BOOL CheckMenuRadioItem(HMENU menu, UINT first, UINT last, UINT checked, UINT flags) {
+    BOOL found = FALSE;
+    for (UINT item = first; item <= last; ++item) {
+        const UINT mark = item == checked ? MF_CHECKED | MFT_RADIOCHECK : 0;
+        if (ChangeState(menu, item, flags, MF_CHECKED | MFT_RADIOCHECK, [&] { return mark; }) == static_cast<UINT>(-1))
+            continue;
+        found |= item == checked;
+    }
+    return found;
+}
+
+BOOL SetMenuDefaultItem(HMENU menu, UINT item, UINT byPosition) {
+    const std::shared_ptr<Menu> record = MenuRecord(menu);
+    if (!record) return FALSE;
+    record->defaultItem = -1;
+    if (item == static_cast<UINT>(-1)) return TRUE;
+    const MenuPlace place = FindMenuItem(menu, item, byPosition ? MF_BYPOSITION : MF_BYCOMMAND);
+    if (!place) return FALSE;
+    place.menu->defaultItem = static_cast<int>(place.index);
+    return TRUE;
+}
