@@ -37,6 +37,7 @@ std::vector<RegisteredClass>& Classes() {
     static std::vector<RegisteredClass> classes = [] {
         std::vector<RegisteredClass> ready;
         for (const WNDCLASS& description : ControlClasses()) ready.push_back(NewClass(description));
+        for (const WNDCLASS& description : {MenuWindowClass(), DialogClass()}) ready.push_back(NewClass(description));
         return ready;
     }();
     return classes;

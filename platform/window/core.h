@@ -207,6 +207,7 @@ const std::vector<std::string>& LoggedBoxTexts();
 /// The height of the bar when the window is `width` wide.
 int MenuBarHeight(const Window& window, int width);
 void PaintMenuBar(Window& window, HDC dc, const RECT& bar);
+void HoverOverMenuBar(Window& window, POINT screen);
 void TrackMenuBarByMouse(Window& window, POINT screen);
 /// With the character of a mnemonic; 0 only moves into the bar.
 void TrackMenuBarByKey(Window& window, char32_t mnemonic);
@@ -216,3 +217,5 @@ void TrackSystemMenu(Window& window, POINT screen);
 
 /// The classes that every module finds without registering them.
 std::vector<WNDCLASS> ControlClasses();
+WNDCLASS MenuWindowClass();
+WNDCLASS DialogClass();

@@ -205,6 +205,7 @@ BOOL DrawCaption(HWND window, HDC dc, const RECT* rectangle, UINT flags) {
 }
 
 void HoverOverFrame(Window& window, int hit, POINT screen) {
+    if (hit == HTMENU) HoverOverMenuBar(window, screen);
     if (hit == HTVSCROLL) HoverOverWindowScrollBar(window, SB_VERT, screen);
     if (hit == HTHSCROLL) HoverOverWindowScrollBar(window, SB_HORZ, screen);
 }

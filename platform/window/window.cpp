@@ -72,6 +72,7 @@ void SendEnd(Window& window) {
     KillTimersOf(window.handle);
     DropMessagesOf(window.handle);
     if (window.menu && IsTopLevel(window)) DestroyMenu(window.menu);
+    if (window.systemMenu) DestroyMenu(window.systemMenu);
     if (IsTopLevel(window)) LeaveDesktop(window);
     Unlink(window);
     RetireWindowRecord(window);

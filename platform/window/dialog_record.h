@@ -1,0 +1,71 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/window/core.h"
+#include "platform/window/dialog.h"
+
+// Internal to the window side: what dialogs are made of, and what their windows keep.
+
+struct DialogItem {
+    DWORD style = 0;
+    DWORD exStyle = 0;
+    RECT place{};  ///< left, top, width and height
+    int id = 0;
+    std::string className;
+    std::string text;
+    UINT picture = 0;  ///< a resource in place of the text
+};
+
+struct DialogDescription {
+    DWORD style = 0;
+    DWORD exStyle = 0;
+    RECT place{};
+    std::string className = "#32770";
+    std::string title;
+    std::string menu;   ///< "#ID" for a number
+    int pointSize = 0;  ///< 0: the interface font
+    int weight = FW_NORMAL;
+    bool isItalic = false;
+    std::string face;
+    std::vector<DialogItem> items;
+    bool isInPixels = false;  ///< not in dialog units
+};
+
+/// False for what is no template.
+bool ReadDialogTemplate(const void* bytes, DialogDescription* dialog);
+
+struct DialogRecord {
+    HFONT font = nullptr;
+    bool ownsFont = false;
+    SIZE units{};  ///< the mean width and the height of its characters
+    int defaultId = 0;
+    HWND focus = nullptr;      ///< to return to when the dialog becomes active
+    HWND lastFocus = nullptr;  ///< for which the default button was last chosen
+    bool isModal = false;
+    bool hasEnded = false;
+    INT_PTR result = 0;
+    HWND disabledOwner = nullptr;
+
+    ~DialogRecord() {
+        if (ownsFont) DeleteObject(font);
+    }
+};
+
+/// Made hidden, with its controls; WM_INITDIALOG has run. Null with the last error set.
+Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND parent, DLGPROC procedure,
+                   LPARAM parameter, bool isModal);
+/// Runs until the dialog ends. The owner is disabled meanwhile, and then as it was.
+INT_PTR RunDialog(const DialogDescription& description, HINSTANCE module, HWND parent, DLGPROC procedure,
+                  LPARAM parameter);
+
+/// Dialogs answer with the id of their default button.
+constexpr UINT DM_GETDEFID = WM_USER;
+constexpr UINT DM_SETDEFID = WM_USER + 1;
+constexpr WORD DC_HASDEFID = 0x534B;
+
+/// The keyboard goes to a control as Tab does it: texts are selected.
+void MoveFocusInDialog(HWND control);
+/// The button that Enter presses looks like it.
+void ShowDefaultButton(Window& dialog);

@@ -1,0 +1,144 @@
+#include "platform/window/menu.h"
+
+#include "tests/platform/window/window_test.h"
+
+using ::testing::ElementsAre;
+
+namespace {
+
+constexpr UINT New = 10, Save = 11, Exit = 12, Bar = 20, Sound = 30, Picture = 31;
+
+class MenuTest : public WindowTest {
+protected:
+    void SetUp() override {
+        WindowTest::SetUp();
+        bar = CreateMenu();
+        file = CreatePopupMenu();
+        AppendMenu(file, 0, New, "&New\bCtrl+N");
+        AppendMenu(file, MF_GRAYED, Save, "&Save\bCtrl+S");
+        AppendMenu(file, MF_SEPARATOR, 0, nullptr);
+        AppendMenu(file, 0, Exit, "E&xit\bAlt+F4");
+        view = CreatePopupMenu();
+        AppendMenu(view, MF_CHECKED, Bar, "Status &Bar");
+        kinds = CreatePopupMenu();
+        AppendMenu(kinds, 0, Sound, "&Sound && Music");
+        AppendMenu(kinds, 0, Picture, "&Picture");
+        AppendMenu(view, MF_POPUP, reinterpret_cast<UINT_PTR>(kinds), "&Kinds");
+        AppendMenu(bar, MF_POPUP, reinterpret_cast<UINT_PTR>(file), "&File");
+        AppendMenu(bar, MF_POPUP, reinterpret_cast<UINT_PTR>(view), "&View");
+        top = CreateWindowEx(0, "Listener", "", WS_POPUP | WS_VISIBLE, 100, 100, 300, 200, nullptr, bar, nullptr,
+                             nullptr);
+        user::ServeMessages();
+        Forget();
+    }
+
+    std::vector<UINT> Commands() const {
+        std::vector<UINT> commands;
+        for (const Heard& entry : heard)
+            if (entry.message == WM_COMMAND) commands.push_back(static_cast<UINT>(entry.wParam));
+        return commands;
+    }
+    static POINT OnScreen(HWND window, int x, int y) {
+        POINT point{x, y};
+        ClientToScreen(window, &point);
+        return point;
+    }
+
+    HMENU bar = nullptr, file = nullptr, view = nullptr, kinds = nullptr;
+    HWND top = nullptr;
+};
+
+}  // namespace
+
+TEST_F(MenuTest, ItemsAreFoundByCommandThroughAllPopups) {
+    EXPECT_EQ(GetMenuState(bar, Picture, MF_BYCOMMAND), 0u);
+    EXPECT_EQ(CheckMenuItem(bar, Picture, MF_CHECKED), 0u);
+    EXPECT_EQ(GetMenuState(kinds, 1, MF_BYPOSITION), MF_CHECKED);
+    EXPECT_EQ(EnableMenuItem(bar, 999, MF_GRAYED), -1);
+    EXPECT_EQ(GetMenuItemID(view, 1), static_cast<UINT>(-1));
+    EXPECT_EQ(GetMenuItemID(file, 2), 0u);
+    char text[32];
+    EXPECT_EQ(GetMenuString(bar, Exit, text, sizeof text, MF_BYCOMMAND), 12);
+    EXPECT_STREQ(text, "E&xit\bAlt+F4");
+    InsertMenu(bar, Exit, MF_BYCOMMAND, 50, "&Recent");
+    EXPECT_EQ(GetMenuItemID(file, 3), 50u);
+    DeleteMenu(bar, 50, MF_BYCOMMAND);
+    EXPECT_EQ(GetMenuItemCount(file), 4);
+}
+
+TEST_F(MenuTest, ClicksInTheBarAndAPopupChooseACommand) {
+    RECT client;
+    GetClientRect(top, &client);
+    EXPECT_LT(client.bottom, 200) << "the bar takes its place from the client area";
+    user::MoveTo(OnScreen(top, 15, -10));
+    user::Press();
+    user::Release();
+    user::Then([] { user::SavePicture(FindWindow("#32768", nullptr), "menu"); });
+    user::MoveTo(OnScreen(top, 40, 12));
+    user::Press();
+    user::Release();
+    user::ServeMessages();
+    EXPECT_THAT(Commands(), ElementsAre(New));
+    EXPECT_THAT(HeardBy(top, {WM_ENTERMENULOOP, WM_INITMENUPOPUP, WM_EXITMENULOOP, WM_COMMAND}),
+                ElementsAre(WM_ENTERMENULOOP, WM_INITMENUPOPUP, WM_EXITMENULOOP, WM_COMMAND));
+    EXPECT_EQ(FindWindow("#32768", nullptr), nullptr);
+}
+
+TEST_F(MenuTest, TheKeyboardReachesEveryItemAndGreyOnesStay) {
+    SetFocus(top);
+    user::Key('F', {VK_MENU});
+    user::Key(VK_DOWN);  // from New to the grey Save
+    user::Key(VK_RETURN);
+    user::Then([&] { EXPECT_THAT(Commands(), ElementsAre()); });
+    user::Key(VK_RIGHT);  // View
+    user::Key(VK_DOWN);
+    user::Key(VK_RIGHT);  // into Kinds
+    user::Type("p");
+    user::ServeMessages();
+    EXPECT_THAT(Commands(), ElementsAre(Picture));
+
+    Forget();
+    user::Key(VK_MENU);  // into the bar, and out again
+    user::Key(VK_MENU);
+    user::Key(VK_F10);
+    user::Key(VK_DOWN);
+    user::Key(VK_ESCAPE);
+    user::Key(VK_ESCAPE);
+    user::ServeMessages();
+    EXPECT_THAT(Commands(), ElementsAre());
+    EXPECT_EQ(GetCapture(), nullptr);
+}
+
+TEST_F(MenuTest, APressOutsideClosesAPopupAndStillReachesItsTarget) {
+    const HWND child = CreateChild(top, {200, 100, 290, 150});
+    user::Click(child, 5, 5);
+    const POINT at = OnScreen(top, 10, 10);
+    EXPECT_EQ(TrackPopupMenu(kinds, TPM_RETURNCMD | TPM_RIGHTBUTTON, at.x, at.y, 0, top, nullptr), 0);
+    user::ServeMessages();
+    EXPECT_THAT(HeardBy(child, {WM_LBUTTONDOWN, WM_LBUTTONUP}), ElementsAre(WM_LBUTTONDOWN, WM_LBUTTONUP));
+
+    user::Type("s");
+    EXPECT_EQ(TrackPopupMenu(kinds, TPM_RETURNCMD, at.x, at.y, 0, top, nullptr), static_cast<int>(Sound));
+    EXPECT_THAT(Commands(), ElementsAre());
+}
+
+TEST_F(MenuTest, KeysOfCommandsFollowTheStateOfTheirItems) {
+    const ACCEL rows[] = {{FVIRTKEY | FCONTROL, 'N', New}, {FVIRTKEY | FCONTROL, 'S', Save}, {FVIRTKEY, VK_F2, 77}};
+    const HACCEL table = CreateAcceleratorTable(rows, 3);
+    SetFocus(top);
+    const auto press = [&](int key, std::vector<int> held) {
+        bool isUsed = false;
+        user::Key(key, std::move(held));
+        MSG message;
+        while (PeekMessage(&message, nullptr, 0, 0, PM_REMOVE))
+            isUsed |= TranslateAccelerator(top, table, &message) != 0;
+        return isUsed;
+    };
+    EXPECT_TRUE(press('N', {VK_CONTROL}));
+    EXPECT_TRUE(press('S', {VK_CONTROL})) << "grey: used up all the same";
+    EXPECT_FALSE(press('N', {VK_CONTROL, VK_SHIFT}));
+    EXPECT_TRUE(press(VK_F2, {}));
+    EXPECT_THAT(Commands(), ElementsAre(MAKEWPARAM(New, 1), MAKEWPARAM(77, 1)));
+    EXPECT_EQ(HeardBy(top, {WM_INITMENUPOPUP}).size(), 2u);
+    DestroyAcceleratorTable(table);
+}
