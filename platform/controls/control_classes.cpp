@@ -2,4 +2,4 @@
 
 #include "platform/window/core.h"
 
-std::vector<WNDCLASS> ControlClasses() { return {ListViewClass()}; }
+std::vector<WNDCLASS> ControlClasses() { return {ListViewClass(), TooltipClass()}; }

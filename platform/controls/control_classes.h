@@ -5,3 +5,4 @@
 // Each control describes its class here; control_classes.cpp lists them for the window side.
 
 WNDCLASS ListViewClass();
+WNDCLASS TooltipClass();

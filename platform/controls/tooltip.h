@@ -9,11 +9,10 @@ inline constexpr char TOOLTIPS_CLASS[] = "tooltips_class32";
 constexpr DWORD TTS_ALWAYSTIP = 0x01;
 
 constexpr UINT TTF_IDISHWND = 0x0001;  ///< `uId` is a window: the tool is all of it
-constexpr UINT TTF_CENTERTIP = 0x0002;
-constexpr UINT TTF_SUBCLASS = 0x0010;
-constexpr UINT TTF_TRACK = 0x0020;  ///< shown and moved by messages, not by the pointer
+constexpr UINT TTF_TRACK = 0x0020;     ///< shown and moved by messages, not by the pointer
 constexpr UINT TTF_ABSOLUTE = 0x0080;
 constexpr UINT TTF_TRANSPARENT = 0x0100;
+inline const LPSTR LPSTR_TEXTCALLBACK = reinterpret_cast<LPSTR>(INT_PTR{-1});  ///< the window is asked each time
 struct TOOLINFO {
     UINT cbSize;
     UINT uFlags;
@@ -25,13 +24,29 @@ struct TOOLINFO {
 };
 
 constexpr UINT TTM_ACTIVATE = 0x0401;
-constexpr UINT TTM_SETDELAYTIME = 0x0403;
+constexpr UINT TTM_SETDELAYTIME = 0x0403;  ///< lParam: milliseconds
+constexpr WPARAM TTDT_AUTOMATIC = 0;       ///< the others follow from the initial delay
+constexpr WPARAM TTDT_RESHOW = 1;
+constexpr WPARAM TTDT_AUTOPOP = 2;
+constexpr WPARAM TTDT_INITIAL = 3;
 constexpr UINT TTM_ADDTOOL = 0x0404;
 constexpr UINT TTM_DELTOOL = 0x0405;
 constexpr UINT TTM_NEWTOOLRECT = 0x0406;
-constexpr UINT TTM_RELAYEVENT = 0x0407;
-constexpr UINT TTM_GETTOOLINFO = 0x0408;
+constexpr UINT TTM_RELAYEVENT = 0x0407;  ///< lParam: a MSG that went to a tool's window
 constexpr UINT TTM_SETTOOLINFO = 0x0409;
 constexpr UINT TTM_UPDATETIPTEXT = 0x040C;
 constexpr UINT TTM_TRACKACTIVATE = 0x0411;  ///< wParam: show; lParam: the tool
 constexpr UINT TTM_TRACKPOSITION = 0x0412;  ///< on the screen
+constexpr UINT TTM_ADJUSTRECT = 0x041F;     ///< from the place of the text to that of the window, or back with wParam 0
+
+constexpr UINT TTN_NEEDTEXT = static_cast<UINT>(-520);
+constexpr UINT TTN_SHOW = static_cast<UINT>(-521);
+constexpr UINT TTN_POP = static_cast<UINT>(-522);
+struct NMTTDISPINFO {
+    NMHDR hdr;  ///< idFrom: the tool's id
+    LPSTR lpszText;
+    char szText[80];
+    HINSTANCE hinst;  ///< `lpszText` is a string resource in it
+    UINT uFlags;
+    LPARAM lParam;
+};

@@ -193,7 +193,10 @@ std::optional<InputMessage> MouseMessageFor(const DesktopEvent& event) {
     if (pointer.capture)
         return ClientMessage(*pointer.capture, ClientMessageFor(event, {pointer.capture, HTCLIENT}), event);
     const MouseTarget target = FindMouseTarget(event.point, event.window);
-    if (!target.window) return std::nullopt;
+    if (!target.window) {
+        NotePointerLeft();
+        return std::nullopt;
+    }
     const UINT message = ClientMessageFor(event, target);
     if (target.hit == HTCLIENT) return ClientMessage(*target.window, message, event);
     return InputMessage{NewMouseMessage(*target.window, message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE),
