@@ -60,7 +60,7 @@ LONG WidthOf(HDC dc, std::string_view text) {
 void DrawCellText(const Spread& spread, HDC dc, const RECT& area, LONG left, LONG right, int alignment,
                   std::string_view text) {
     const LONG room = right - left;
-    const LONG y = area.bottom - 1 - (spread.extraRowHeight + 1) / 2;
+    const LONG y = area.bottom - TextBottom(spread);
     std::string cut;
     if (alignment != QVSPCOL_CENTER && WidthOf(dc, text) > room) {
         SIZE size{};
@@ -154,6 +154,8 @@ void DrawPicture(Spread& spread, HDC dc, DWORD row, DWORD index, const QVSPREADC
 }
 
 }  // namespace
+
+LONG TextBottom(const Spread& spread) { return 1 + (spread.extraRowHeight + 1) / 2; }
 
 COLORREF GroundColour(const Spread& spread, CellLook look) {
     if (look == CellLook::Plain) return spread.windowColour;

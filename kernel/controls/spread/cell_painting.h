@@ -15,4 +15,7 @@ LONG MeasureCell(Spread& spread, HDC dc, DWORD row, DWORD column);
 /// Where its text begins, from the left edge of the cell.
 LONG TextOffset(const Spread& spread, DWORD column, const QVSPREADCELL& cell);
 
+/// How far texts stand above the bottom of their cells.
+LONG TextBottom(const Spread& spread);
+
 COLORREF GroundColour(const Spread& spread, CellLook look);

@@ -136,6 +136,14 @@ void Move(Spread& spread, WPARAM key) {
     ScrollIntoView(spread, to.row, to.column);
 }
 
+void OpenEdit(Spread& spread, WPARAM key, LPARAM data) {
+    if (IsTaken(spread, key, data)) return;
+    BeginEdit(spread);
+    // The blank of the key that opens the edit must not replace the text.
+    MSG blank;
+    if (key == VK_SPACE) PeekMessage(&blank, spread.window, WM_CHAR, WM_CHAR, PM_REMOVE);
+}
+
 }  // namespace
 
 LRESULT Spread_OnKeyDown(Spread& spread, WPARAM key, LPARAM data) {
@@ -158,7 +166,7 @@ LRESULT Spread_OnKeyDown(Spread& spread, WPARAM key, LPARAM data) {
         case VK_RETURN:
         case VK_SPACE:
         case VK_F2:
-            if (!IsTaken(spread, key, data)) BeginEdit(spread);
+            OpenEdit(spread, key, data);
             return 0;
         case VK_ESCAPE:
             OnEscape(spread, data);

@@ -506,8 +506,8 @@ LRESULT Spread_MessageHandler(Spread& spread, UINT message, WPARAM wParam, LPARA
             GetHeaderMetrics(spread, As<QVSPREADHEADER>(lParam));
             return 0;
         case QVSPM_FITROWS:
-            FitRows(spread, wParam);
             SetHeaderOptions(spread, As<QVSPREADHEADER>(lParam));
+            FitRows(spread, wParam);
             return 0;
         case QVSPM_GETIDEALSIZE:
             GetIdealSize(spread, *reinterpret_cast<const SIZE*>(wParam), *As<SIZE>(lParam));

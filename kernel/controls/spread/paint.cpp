@@ -1,6 +1,7 @@
 #include "kernel/controls/spread/paint.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string_view>
 
 #include "kernel/controls/spread/cell_painting.h"
@@ -156,6 +157,9 @@ void DrawColumnHeader(const Painting& p) {
     Fill(p.dc, {right, 0, right + 1, bottom}, line);
 }
 
+/// The rows, and the empty line behind them where the cursor may stand.
+DWORD LinesToPaint(const SpreadGeometry& geometry) { return geometry.rowCount + (geometry.hasAppendRow ? 1 : 0); }
+
 void DrawRowHeader(const Painting& p) {
     Spread& spread = p.spread;
     const SpreadGeometry& geometry = spread.geometry;
@@ -163,18 +167,30 @@ void DrawRowHeader(const Painting& p) {
     const LONG right = geometry.rowHeaderWidth, top = geometry.columnHeaderHeight;
     Fill(p.dc, {right, top, right + 1, geometry.client.cy}, line);
     SetTextColor(p.dc, GetSysColor(IsWindowEnabled(spread.window) ? COLOR_BTNTEXT : COLOR_GRAYTEXT));
-    for (DWORD row = RowAt(geometry, std::max(p.due.top, top)); RowTop(geometry, row) < p.due.bottom; ++row) {
+    DWORD row = RowAt(geometry, std::max(p.due.top, top));
+    for (; row < LinesToPaint(geometry) && RowTop(geometry, row) < p.due.bottom; ++row) {
         const LONG y = RowTop(geometry, row), bottom = y + geometry.rowHeight - 1;
         SetBkColor(p.dc, IsRowMarked(spread, row) ? look::Pressed : GetSysColor(COLOR_BTNFACE));
         DrawHeaderCell(spread, p.dc, row, {0, y, right, bottom});
         Fill(p.dc, {0, bottom, right, bottom + 1}, line);
     }
+    FillHeader(p, {0, RowTop(geometry, row), right, geometry.client.cy}, false);
 }
 
 // ---- Cells
 
-CellLook LookOf(const Spread& spread, DWORD row, DWORD column) {
-    if (!IsSelected(spread, row, column)) return CellLook::Plain;
+/// Thousands of ranges may be selected, but few of them meet in a row.
+std::vector<QVSPREADRANGE> RangesInRow(const Spread& spread, DWORD row) {
+    std::vector<QVSPREADRANGE> found;
+    std::copy_if(spread.ranges.begin(), spread.ranges.end(), std::back_inserter(found), [row](const auto& range) {
+        return Contains({range.firstRow, QVSPREAD_ALL, range.secondRow, QVSPREAD_ALL}, row, 0);
+    });
+    return found;
+}
+
+CellLook LookOf(const Spread& spread, const std::vector<QVSPREADRANGE>& ranges, DWORD row, DWORD column) {
+    if (std::none_of(ranges.begin(), ranges.end(), [=](const auto& range) { return Contains(range, row, column); }))
+        return CellLook::Plain;
     if (!spread.hasFocus) return CellLook::SelectedWithoutFocus;
     // Outside of lists the current cell has a frame, and is as readable as ever.
     const bool isCurrent = row == spread.currentRow && column == spread.currentColumn;
@@ -195,10 +211,11 @@ void DrawRow(const Painting& p, DWORD row) {
     const LONG top = RowTop(spread.geometry, row), bottom = top + spread.geometry.rowHeight;
     const bool isRow = row < spread.geometry.rowCount && spread.source.GetRow(&spread.source, row)->row;
     const LONG lineHeight = spread.style & QVSPS_HORZLINES ? 1 : 0, lineWidth = spread.style & QVSPS_VERTLINES ? 1 : 0;
-    LONG right = p.columns.empty() ? spread.geometry.rowHeaderWidth : p.columns.back().right;
+    const LONG right = p.columns.empty() ? spread.geometry.rowHeaderWidth : p.columns.back().right;
+    const std::vector<QVSPREADRANGE> ranges = RangesInRow(spread, row);
     for (const ShownColumn& column : p.columns) {
         if (column.right <= p.due.left || column.left >= p.due.right) continue;
-        const CellLook look = LookOf(spread, row, column.index);
+        const CellLook look = LookOf(spread, ranges, row, column.index);
         const RECT inner{column.left, top, column.right - lineWidth, bottom - lineHeight};
         if (isRow) {
             DrawCell(spread, p.dc, row, column.index, inner, look);
@@ -243,9 +260,7 @@ void DrawCells(const Painting& p) {
     const SpreadGeometry& geometry = spread.geometry;
     const RECT cells = CellsArea(geometry);
     IntersectClipRect(p.dc, geometry.rowHeaderWidth > 0 ? cells.left + 1 : 0, cells.top, cells.right, cells.bottom);
-    if (geometry.coversBorder && geometry.rowHeaderWidth == 0)
-        Fill(p.dc, {0, cells.top, 1, cells.bottom}, GetSysColorBrush(COLOR_BTNSHADOW));
-    const DWORD end = std::max(LastRow(geometry) + 1, geometry.rowCount);
+    const DWORD end = LinesToPaint(geometry);
     DWORD row = RowAt(geometry, std::max(p.due.top, cells.top));
     for (; row < end && RowTop(geometry, row) < p.due.bottom; ++row) DrawRow(p, row);
     const LONG left = geometry.rowHeaderWidth > 0 || geometry.coversBorder ? cells.left + 1 : 0;
@@ -278,6 +293,7 @@ void PaintGrid(Spread& spread) {
     const int saved = SaveDC(dc);
     DrawCells(painting);
     RestoreDC(dc, saved);
+    if (geometry.coversBorder) Fill(dc, {0, 0, 1, geometry.client.cy}, GetSysColorBrush(COLOR_BTNSHADOW));
     InvertResizeLine(spread, dc);
     SelectObject(dc, font);
     EndPaint(spread.window, &paint);

@@ -12,7 +12,7 @@ constexpr UINT CheckPeriod = 5000;  // nobody tells when the pointer leaves the 
 
 struct ClippedCell {
     std::string text;
-    POINT corner{};  ///< of its text, on the screen
+    RECT place{};  ///< of its text
     HFONT font = nullptr;
 };
 
@@ -23,8 +23,9 @@ bool IsClipped(Spread& spread, DWORD row, DWORD column, ClippedCell& clipped) {
     const QVSPREADCELL& cell = *spread.source.GetCell(&spread.source, row, column, QVSPPURPOSE_PAINT);
     clipped.text = TextOf(cell);
     clipped.font = cell.flags & QVSPCELL_FONT ? cell.font : spread.font;
-    clipped.corner = {place->left + TextOffset(spread, column, cell), place->top};
-    ClientToScreen(spread.window, &clipped.corner);
+    clipped.place = *place;
+    clipped.place.left += TextOffset(spread, column, cell);
+    clipped.place.top = place->bottom - TextBottom(spread) - spread.geometry.digit.cy;
     const HDC dc = GetDC(spread.window);
     const HGDIOBJ font = SelectObject(dc, spread.font);
     const bool isClipped = !clipped.text.empty() && MeasureCell(spread, dc, row, column) > place->right - place->left;
@@ -33,26 +34,27 @@ bool IsClipped(Spread& spread, DWORD row, DWORD column, ClippedCell& clipped) {
     return isClipped;
 }
 
+/// Its text lies over that of the cell.
 void Show(Spread& spread, ClippedCell& clipped) {
     TOOLINFO tool{.cbSize = sizeof tool,
                   .uFlags = TTF_IDISHWND | TTF_TRACK | TTF_ABSOLUTE | TTF_TRANSPARENT,
                   .hwnd = spread.window,
                   .uId = reinterpret_cast<UINT_PTR>(spread.window),
                   .lpszText = clipped.text.data()};
-    const auto send = [&](UINT message, WPARAM wParam, LPARAM lParam) {
-        SendMessage(spread.tip, message, wParam, lParam);
-    };
-    const auto record = reinterpret_cast<LPARAM>(&tool);
     const bool isNew = !spread.tip;
     if (isNew) {
         const auto module = reinterpret_cast<HINSTANCE>(GetWindowLong(spread.window, GWL_HINSTANCE));
         spread.tip =
             CreateWindow(TOOLTIPS_CLASS, nullptr, WS_POPUP, 0, 0, 0, 0, spread.window, nullptr, module, nullptr);
     }
-    send(isNew ? TTM_ADDTOOL : TTM_SETTOOLINFO, 0, record);
-    send(WM_SETFONT, reinterpret_cast<WPARAM>(clipped.font), FALSE);
-    send(TTM_TRACKPOSITION, 0, MAKELPARAM(clipped.corner.x, clipped.corner.y));
-    send(TTM_TRACKACTIVATE, TRUE, record);
+    const auto record = reinterpret_cast<LPARAM>(&tool);
+    SendMessage(spread.tip, isNew ? TTM_ADDTOOL : TTM_SETTOOLINFO, 0, record);
+    SendMessage(spread.tip, WM_SETFONT, reinterpret_cast<WPARAM>(clipped.font), FALSE);
+    RECT place = clipped.place;
+    MapWindowPoints(spread.window, nullptr, reinterpret_cast<POINT*>(&place), 2);
+    SendMessage(spread.tip, TTM_ADJUSTRECT, TRUE, reinterpret_cast<LPARAM>(&place));
+    SendMessage(spread.tip, TTM_TRACKPOSITION, 0, MAKELPARAM(place.left, place.top));
+    SendMessage(spread.tip, TTM_TRACKACTIVATE, TRUE, record);
 }
 
 }  // namespace
