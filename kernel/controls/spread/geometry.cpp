@@ -61,7 +61,7 @@ std::vector<ShownColumn> ShownColumns(const SpreadGeometry& geometry) {
 }
 
 RECT CellsArea(const SpreadGeometry& geometry) {
-    return {geometry.rowHeaderWidth, geometry.columnHeaderHeight, geometry.client.cx, geometry.client.cy};
+    return {CellsLeft(geometry), geometry.columnHeaderHeight, geometry.client.cx, geometry.client.cy};
 }
 
 RECT ScrollingArea(const SpreadGeometry& geometry) {

@@ -45,7 +45,7 @@ struct ShownColumn {
 /// The frozen columns, then those from the first scrolled one on; none without width.
 std::vector<ShownColumn> ShownColumns(const SpreadGeometry& geometry);
 
-RECT CellsArea(const SpreadGeometry& geometry);
+RECT CellsArea(const SpreadGeometry& geometry);      ///< without the headers and their lines
 RECT ScrollingArea(const SpreadGeometry& geometry);  ///< the cells without the frozen columns
 LONG RowTop(const SpreadGeometry& geometry, DWORD row);
 DWORD LastRow(const SpreadGeometry& geometry);  ///< where the cursor may stand

@@ -211,7 +211,7 @@ void DrawRow(const Painting& p, DWORD row) {
     const LONG top = RowTop(spread.geometry, row), bottom = top + spread.geometry.rowHeight;
     const bool isRow = row < spread.geometry.rowCount && spread.source.GetRow(&spread.source, row)->row;
     const LONG lineHeight = spread.style & QVSPS_HORZLINES ? 1 : 0, lineWidth = spread.style & QVSPS_VERTLINES ? 1 : 0;
-    const LONG right = p.columns.empty() ? spread.geometry.rowHeaderWidth : p.columns.back().right;
+    const LONG right = p.columns.empty() ? CellsArea(spread.geometry).left : p.columns.back().right;
     const std::vector<QVSPREADRANGE> ranges = RangesInRow(spread, row);
     for (const ShownColumn& column : p.columns) {
         if (column.right <= p.due.left || column.left >= p.due.right) continue;
@@ -239,8 +239,8 @@ void DrawCurrentFrame(const Painting& p) {
 
     RECT frame = *cell;
     if (isWholeRow) {
-        frame.left = p.columns.empty() ? 0 : p.columns.front().left;
-        frame.right = p.columns.empty() ? 0 : std::min(p.columns.back().right, frame.right);
+        frame.left = CellsArea(spread.geometry).left;
+        if (!p.columns.empty()) frame.right = std::min(p.columns.back().right, frame.right);
         FrameRect(p.dc, &frame, Brush(look::FocusRing));
         return;
     }
@@ -259,12 +259,11 @@ void DrawCells(const Painting& p) {
     const Spread& spread = p.spread;
     const SpreadGeometry& geometry = spread.geometry;
     const RECT cells = CellsArea(geometry);
-    IntersectClipRect(p.dc, geometry.rowHeaderWidth > 0 ? cells.left + 1 : 0, cells.top, cells.right, cells.bottom);
+    IntersectClipRect(p.dc, cells.left, cells.top, cells.right, cells.bottom);
     const DWORD end = LinesToPaint(geometry);
     DWORD row = RowAt(geometry, std::max(p.due.top, cells.top));
     for (; row < end && RowTop(geometry, row) < p.due.bottom; ++row) DrawRow(p, row);
-    const LONG left = geometry.rowHeaderWidth > 0 || geometry.coversBorder ? cells.left + 1 : 0;
-    if (RowTop(geometry, row) < p.due.bottom) FillGround(p, {left, RowTop(geometry, row), cells.right, cells.bottom});
+    FillGround(p, {cells.left, RowTop(geometry, row), cells.right, cells.bottom});
     DrawCurrentFrame(p);
 }
 
