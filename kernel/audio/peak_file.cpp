@@ -45,7 +45,7 @@ HRESULT AudioPeak::Attach(CQvAudioPeakStreamReader* reader, bool owned) {
     reader_ = reader;
     ownsReader_ = owned;
     if (!reader) return E_OUTOFMEMORY;
-    if (reader->GetFormat()->wFormatTag == 0) return QV_E_OPEN;
+    if (reader->GetFormat()->wFormatTag == 0 || reader->GetFormat()->nChannels == 0) return QV_E_OPEN;
     const HRESULT hr = OpenFile();
     if (FAILED(hr)) return hr;
     if (hr == S_OK && IsUpToDate()) return S_OK;
@@ -168,9 +168,8 @@ void AudioPeak::DeletePeakFile() {
 }
 
 bool AudioPeak::WriteAt(LONGLONG offset, const void* data, std::size_t bytes) {
-    DWORD written = 0;
     return SeekFile(file_.get(), offset, FILE_BEGIN) == offset &&
-           WriteFile(file_.get(), data, static_cast<DWORD>(bytes), &written, nullptr) && written == bytes;
+           WriteFile(file_.get(), data, static_cast<DWORD>(bytes), nullptr, nullptr);
 }
 
 bool AudioPeak::WriteBlocks(LONGLONG first, const std::vector<BYTE>& blocks) {

@@ -64,7 +64,8 @@ WaveData ReadWave(HANDLE file, LONGLONG remaining) {
 WaveData ReadAiff(HANDLE file) {
     DWORD frames = 0, offset = 0;
     FormatRecord format = MakeRecord(sizeof(WAVEFORMATEX));
-    if (!format || SeekFile(file, 0, FILE_BEGIN) != 0 || FAILED(iff_GetAIFFWfx(file, format.get(), &frames, &offset)))
+    if (!format || SeekFile(file, 0, FILE_BEGIN) != 0 || FAILED(iff_GetAIFFWfx(file, format.get(), &frames, &offset)) ||
+        format->nChannels == 0)
         return {};
     return {std::move(format), frames, offset};
 }

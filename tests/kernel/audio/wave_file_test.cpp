@@ -27,6 +27,15 @@ std::string Wave(const std::string& format, const std::string& data) {
 
 std::string Reversed(const std::string& text) { return {text.rbegin(), text.rend()}; }
 
+std::string Aiff(unsigned channels) {
+    const auto bigChunk = [](const std::string& id, const std::string& body) {
+        return id + Reversed(Long(static_cast<unsigned>(body.size()))) + body;
+    };
+    const std::string rate("\x40\x0E\xAC\x44\0\0\0\0\0\0", 10);  // 44100 in 80 bits
+    const std::string common = Reversed(Word(channels)) + Reversed(Long(5)) + Reversed(Word(16)) + rate;
+    return bigChunk("FORM", "AIFF" + bigChunk("COMM", common) + bigChunk("SSND", std::string(8 + 10, '\0')));
+}
+
 struct Sound {
     std::unique_ptr<WAVEFORMATEX, decltype(&std::free)> format{nullptr, &std::free};
     LONGLONG frames = -1, offset = -1;
@@ -54,13 +63,7 @@ TEST(WaveFile, TellsFormatLengthAndPlaceOfTheSound) {
 }
 
 TEST(WaveFile, ReadsAiffToo) {
-    const auto bigChunk = [](const std::string& id, const std::string& body) {
-        return id + Reversed(Long(static_cast<unsigned>(body.size()))) + body;
-    };
-    const std::string rate("\x40\x0E\xAC\x44\0\0\0\0\0\0", 10);  // 44100 in 80 bits
-    const std::string common = Reversed(Word(1)) + Reversed(Long(5)) + Reversed(Word(16)) + rate;
-    const std::string chunks = "AIFF" + bigChunk("COMM", common) + bigChunk("SSND", std::string(8 + 10, '\0'));
-    const Sound sound = Inspect("FORM" + Reversed(Long(static_cast<unsigned>(chunks.size()))) + chunks);
+    const Sound sound = Inspect(Aiff(1));
     ASSERT_TRUE(sound.format);
     EXPECT_EQ(sound.format->wFormatTag, 0xFE02);
     EXPECT_EQ(sound.format->nSamplesPerSec, 44100u);
@@ -72,9 +75,9 @@ TEST(WaveFile, RefusesWhatIsCodedCrookedOrBroken) {
     const std::string good = Wave(Format(1, 2, 4, 16), data);
     std::string hugeFormat = good;
     hugeFormat.replace(16, 4, Long(0xFFFFFFF0));
-    for (const std::string& file :
-         {Wave(Format(0x55, 2, 1, 0), data), Wave(Format(3, 2, 4, 32), data), Wave(Format(3, 0, 0, 32), data),
-          Wave(Format(1, 2, 0, 4), data), hugeFormat, good.substr(0, 30), std::string(), std::string("text")}) {
+    for (const std::string& file : {Wave(Format(0x55, 2, 1, 0), data), Wave(Format(3, 2, 4, 32), data),
+                                    Wave(Format(3, 0, 0, 32), data), Wave(Format(1, 2, 0, 4), data), Aiff(0),
+                                    hugeFormat, good.substr(0, 30), std::string(), std::string("text")}) {
         const Sound sound = Inspect(file);
         EXPECT_FALSE(sound.format);
         EXPECT_EQ(sound.frames, 0);
