@@ -109,6 +109,13 @@ HRESULT CopyVideo(QVRENDER_SETTINGS* destination, const QVVIDEO_SETTINGS& source
     return CopyOwnBlock(video.own, video.ownSize, source.own, source.ownSize);
 }
 
+bool IsSound(const WAVEFORMATEX& format, DWORD size) { return size >= CodecFormatBytes && size >= SizeOf(&format); }
+
+bool IsSound(const BITMAPINFOHEADER& format, DWORD size) {
+    return size >= PictureFormatBytes && format.biSize >= PictureFormatBytes && format.biSize <= size &&
+           format.biClrUsed <= 256 && SizeOf(&format) <= size;
+}
+
 /// Reads and writes one after the other; the first failure stays the result.
 class Transfer {
 public:
@@ -153,7 +160,16 @@ public:
             return 0;
         }
         Read(block, size);
-        return size;
+        if (FAILED(result_)) FreeBlock(block);
+        return block ? size : 0;
+    }
+    /// Only a format whose own sizes fit its block is kept: later copies go by them.
+    template <typename Format>
+    void ReadFormat(Format*& format) {
+        const DWORD size = ReadSized(format);
+        if (!format || IsSound(*format, size)) return;
+        FreeBlock(format);
+        Fail(QV_E_FORMAT);
     }
     void Fail(HRESULT hr) {
         if (SUCCEEDED(result_)) result_ = hr;
@@ -173,31 +189,20 @@ private:
     HRESULT result_ = S_OK;
 };
 
-bool IsSound(const WAVEFORMATEX* format, DWORD size) {
-    return !format || (size >= CodecFormatBytes && size >= SizeOf(format));
-}
-
-bool IsSound(const BITMAPINFOHEADER* format, DWORD size) {
-    return size >= PictureFormatBytes && format->biSize >= PictureFormatBytes && format->biSize <= size &&
-           format->biClrUsed <= 256 && SizeOf(format) <= size;
-}
-
 void LoadAudio(QVRENDER_SETTINGS* settings, Transfer& from) {
     if (!settings->audio) settings->audio = AllocateBlock<QVAUDIO_SETTINGS>(sizeof(QVAUDIO_SETTINGS));
     if (!settings->audio) return from.Fail(E_OUTOFMEMORY);
     QVAUDIO_SETTINGS& audio = *settings->audio;
     audio.format = from.Read<WAVEFORMATEX>();
     audio.value = from.Read<DWORD>();
-    const DWORD size = from.ReadSized(audio.codecFormat);
-    if (!IsSound(audio.codecFormat, size)) from.Fail(QV_E_FORMAT);
+    from.ReadFormat(audio.codecFormat);
     audio.extra = from.Read<QVAUDIO_FORMAT_EXTRA>();
     audio.ownSize = from.ReadSized(audio.own);
 }
 
 void LoadVideoFormat(BITMAPINFOHEADER*& format, DWORD& value, QVVIDEO_FORMAT_EXTRA& extra, Transfer& from) {
-    const DWORD size = from.ReadSized(format);
+    from.ReadFormat(format);
     if (!format) return from.Fail(E_UNEXPECTED);
-    if (!IsSound(format, size)) return from.Fail(QV_E_FORMAT);
     value = from.Read<DWORD>();
     extra = from.Read<QVVIDEO_FORMAT_EXTRA>();
 }
