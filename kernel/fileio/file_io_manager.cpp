@@ -251,8 +251,7 @@ HRESULT FileIoManager::FindReaderClassByExt(IQvReadFileClass** readerClass, LPCW
     if (!extension) return QV_E_UNSUPPORTED;
     std::string text = FromWide(extension);
     // Numbered companions of 64-bit wave files are read by whoever reads those.
-    const bool isCompanion =
-        text.size() > 4 && EqualNoCase(text.substr(0, 4), "QVAP") && text[4] >= '0' && text[4] <= '9';
+    const bool isCompanion = text.size() > 4 && EqualNoCase(text.substr(0, 4), "QVAP") && IsDigitCharacter(text[4]);
     return ClassByExtension<PlugInPart::Reader>(isCompanion ? "W64" : text, readerClass);
 }
 

@@ -3,19 +3,18 @@
 #include <cstring>
 
 #include "kernel/runtime/numtext.h"
+#include "platform/base/text.h"
 
 namespace {
 
 constexpr std::size_t LongestField = 31;
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-
 }  // namespace
 
 FieldText::FieldText(LPCSTR text) : textEnd_(text + std::strlen(text)) {
     LPCSTR end = textEnd_;
-    while (end > text && !IsDigit(end[-1])) --end;
-    for (LPCSTR p = text; p < end; ++p) characters_.push_back({IsDigit(*p) ? *p : ' ', p});
+    while (end > text && !IsDigitCharacter(end[-1])) --end;
+    for (LPCSTR p = text; p < end; ++p) characters_.push_back({IsDigitCharacter(*p) ? *p : ' ', p});
     for (LPCSTR p = end; p < textEnd_; ++p) {
         // Bytes within a character of several bytes are no separators of their own.
         if (*p == ' ' || (*p & 0xC0) == 0x80) continue;
@@ -29,7 +28,7 @@ void FieldText::SplitIntoPairs() {
     std::vector<Character> split;
     int run = 0;
     for (auto c = characters_.rbegin(); c != characters_.rend(); ++c) {
-        run = IsDigit(c->value) ? run + 1 : 0;
+        run = IsDigitCharacter(c->value) ? run + 1 : 0;
         if (run == 3) {
             split.push_back({' ', c->source});
             run = 1;
@@ -41,8 +40,8 @@ void FieldText::SplitIntoPairs() {
 
 bool FieldText::Next(std::string* digits) {
     digits->clear();
-    while (next_ < characters_.size() && !IsDigit(characters_[next_].value)) ++next_;
-    for (; next_ < characters_.size() && IsDigit(characters_[next_].value); ++next_)
+    while (next_ < characters_.size() && !IsDigitCharacter(characters_[next_].value)) ++next_;
+    for (; next_ < characters_.size() && IsDigitCharacter(characters_[next_].value); ++next_)
         if (digits->size() < LongestField) *digits += characters_[next_].value;
     return !digits->empty();
 }
@@ -63,7 +62,7 @@ bool FieldText::Next(LONG* number) {
 
 char FieldText::Rest() const {
     for (std::size_t i = next_; i < characters_.size(); ++i)
-        if (IsDigit(characters_[i].value)) return characters_[next_].value;
+        if (IsDigitCharacter(characters_[i].value)) return characters_[next_].value;
     return 0;
 }
 

@@ -19,14 +19,6 @@ namespace {
 constexpr LONG NumberRoom = 64;  ///< what every caller's buffer holds for a number
 constexpr LONG LongestToken = 63;
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-
-const char* SkipSpace(const char* text) {
-    int length = 0;
-    while (*text && IsSpaceCharacter(DecodeCharacter(text, &length))) text += length;
-    return text;
-}
-
 const char* SkipToken(const char* text) {
     int length = 0;
     while (*text && !IsSpaceCharacter(DecodeCharacter(text, &length))) text += length;
@@ -48,7 +40,7 @@ UINT CountDecimals(const char* number) {
 /// Everything in front of the number's first digit that counts, leading zeros included, stays as it stands.
 LONG PrefixLength(const char* text) {
     const char* p = text;
-    while (*p && *p != '-' && *p != '.' && !(IsDigit(*p) && (*p != '0' || p[1] == '.'))) ++p;
+    while (*p && *p != '-' && *p != '.' && !(IsDigitCharacter(*p) && (*p != '0' || p[1] == '.'))) ++p;
     return static_cast<LONG>(p - text);
 }
 
@@ -95,7 +87,7 @@ Unsigned ParseDecimal(LPCSTR text, LPCSTR* end) {
     for (text = SkipSpace(text); *text;) {
         if (StartsWith(text, user.thousands, user.thousandsLength)) {
             text += user.thousandsLength;
-        } else if (IsDigit(*text)) {
+        } else if (IsDigitCharacter(*text)) {
             value = value * 10 + static_cast<Unsigned>(*text++ - '0');
         } else {
             break;
@@ -106,7 +98,7 @@ Unsigned ParseDecimal(LPCSTR text, LPCSTR* end) {
 }
 
 int HexDigit(char c) {
-    if (IsDigit(c)) return c - '0';
+    if (IsDigitCharacter(c)) return c - '0';
     if (c >= 'A' && c <= 'F') return c - 'A' + 10;
     if (c >= 'a' && c <= 'f') return c - 'a' + 10;
     return -1;
@@ -151,7 +143,7 @@ PlainNumber Normalise(LPCSTR text) {
         } else if (StartsWith(p, user.decimal, user.decimalLength)) {
             *out++ = '.';
             p += user.decimalLength;
-        } else if (IsDigit(*p)) {
+        } else if (IsDigitCharacter(*p)) {
             *out++ = *p++;
             number.hasDigits = true;
         } else {
@@ -212,7 +204,7 @@ LPCSTR LabelledText(Value value, LONG decimals, char conversion, LPCSTR label) {
     if (!out) return QvGetString2(KernelLanguage(), StringError);
     LONG length = 0;
     if (decimals <= 0) {
-        length = FormatText(out, LabelRoom, "$d", static_cast<LONG>(value));
+        length = FormatText(out, LabelRoom, "$I64d", WholePart(value));
     } else {
         char format[] = "$.Xz";
         format[2] = static_cast<char>('0' + std::min<LONG>(decimals, 9));
@@ -324,6 +316,12 @@ ULONGLONG QvHexToDWordLongTokenEx(LPCSTR text, ULONGLONG fallback, ULONGLONG min
 
 double QvTextToDoubleTokenEx(LPCSTR text, double fallback, double minimum, double maximum, LPCSTR* end) {
     return ParseSignedOr(QvTextToDoubleToken, text, fallback, minimum, maximum, end);
+}
+
+LONGLONG WholePart(double value) {
+    if (std::isnan(value)) return 0;
+    if (std::fabs(value) < 0x1p63) return static_cast<LONGLONG>(value);
+    return value < 0 ? INT64_MIN : INT64_MAX;
 }
 
 LPCSTR QvGetLabeledStringFixed(LONG value, LONG decimals, LONG floor, LPCSTR label) {

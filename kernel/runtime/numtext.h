@@ -35,3 +35,6 @@ double QvTextToDoubleTokenEx(LPCSTR text, double fallback, double minimum, doubl
 LPCSTR QvGetLabeledStringFixed(LONG value, LONG decimals, LONG floor, LPCSTR label);
 LPCSTR QvGetLabeledStringFloat(float value, LONG decimals, float floor, LPCSTR label);
 }
+
+/// Without its decimals. What no integer can hold becomes the nearest one that there is, and no number becomes 0.
+LONGLONG WholePart(double value);

@@ -44,12 +44,6 @@ bool HasSpace(const char* text) {
     return false;
 }
 
-const char* SkipSpace(const char* text) {
-    int length = 0;
-    while (IsSpaceAt(text, &length)) text += length;
-    return text;
-}
-
 std::size_t LengthWithoutTrailingSpace(const char* text) {
     std::size_t end = 0;
     int length = 0;

@@ -12,9 +12,8 @@
 
 namespace {
 
-constexpr double NanoUnits = 1e7;  // positions are counted in 100-ns units
 constexpr double NanosPerMinute = 6e8;
-constexpr LONG PositionRoom = 128;  // what callers' buffers hold
+constexpr LONG PositionRoom = 127;  // callers' buffers hold 128, and a sign may stand in front
 
 struct PositionFormat {
     const char* full;
@@ -47,13 +46,12 @@ bool IsKnown(LONG type) { return type >= 0 && type < static_cast<LONG>(std::size
 /// Files with sound only have no frame rate, and others no tempo: what depends on it is 0 then.
 double Divide(double value, double divisor) { return divisor > 0 ? value / divisor : 0; }
 
-LONGLONG ToNanos(double value) {
-    constexpr double Most = 9.2e18;
-    return value != value ? 0 : static_cast<LONGLONG>(std::clamp(value, -Most, Most));
-}
+/// Sums of positions are made in more bits than these have, and end where these do.
+using Wide = __int128;
+LONGLONG Limit(Wide value) { return static_cast<LONGLONG>(std::clamp<Wide>(value, INT64_MIN, INT64_MAX)); }
 
 LONG PutNumber(LPSTR out, LPCSTR format, double value, double whole) {
-    if (std::strcmp(format, "$.0f") == 0) return FormatText(out, PositionRoom, "$I64d", static_cast<LONGLONG>(whole));
+    if (std::strcmp(format, "$.0f") == 0) return FormatText(out, PositionRoom, "$I64d", WholePart(whole));
     return FormatText(out, PositionRoom, format, value);
 }
 
@@ -65,12 +63,6 @@ LONG PutClock(LPSTR out, LPCSTR format, LONGLONG time, DWORD smpteType, double r
 
 double ClampSeconds(double seconds) { return std::clamp(seconds, -0x1p62 / NanoUnits, 0x1p61 / NanoUnits); }
 
-const char* SkipSpace(const char* text) {
-    int length = 0;
-    while (*text && IsSpaceCharacter(DecodeCharacter(text, &length))) text += length;
-    return text;
-}
-
 LONG FramesPerFoot(LONG type) { return type == QVPOS_FEET40 ? 40 : 16; }
 
 LONGLONG ParsePosition(LPCSTR text, const _qvposfmt& format, DWORD flags, LPCSTR* end) {
@@ -79,20 +71,20 @@ LONGLONG ParsePosition(LPCSTR text, const _qvposfmt& format, DWORD flags, LPCSTR
         case QVPOS_SAMPLES: {
             const double rate = format.sampleRate;
             const auto samples = static_cast<double>(QvTextToLongLongToken(text, end));
-            return ToNanos(Divide(std::clamp(samples, std::round(-rate * 0x1p62 / NanoUnits),
-                                             std::round(rate * 0x1p61 / NanoUnits)),
-                                  rate) *
-                               NanoUnits +
-                           0.5);
+            return WholePart(Divide(std::clamp(samples, std::round(-rate * 0x1p62 / NanoUnits),
+                                               std::round(rate * 0x1p61 / NanoUnits)),
+                                    rate) *
+                                 NanoUnits +
+                             0.5);
         }
         case QVPOS_TIME:
-            return QvTextToTimeToken(text, &format, withoutFraction, end) * 10000;
+            return Limit(Wide{QvTextToTimeToken(text, &format, withoutFraction, end)} * 10000);
         case QVPOS_SECONDS:
-            return ToNanos(ClampSeconds(QvTextToDoubleToken(text, end)) * NanoUnits);
+            return WholePart(ClampSeconds(QvTextToDoubleToken(text, end)) * NanoUnits);
         case QVPOS_TIMEFRAMES:
             return QvTextToHMSFToken(text, &format, withoutFraction, end);
         case QVPOS_FRAMES:
-            return ToNanos(ClampSeconds(Divide(QvTextToDoubleToken(text, end), format.frameRate)) * NanoUnits + 0.5);
+            return WholePart(ClampSeconds(Divide(QvTextToDoubleToken(text, end), format.frameRate)) * NanoUnits + 0.5);
         case QVPOS_MEASURES:
         case QVPOS_MEASURES0:
             return QvTextToMusicTimeToken(text, &format, flags, end);
@@ -108,7 +100,7 @@ LONGLONG ParsePosition(LPCSTR text, const _qvposfmt& format, DWORD flags, LPCSTR
         case QVPOS_NANOS:
             return QvTextToLongLongToken(text, end);
         case QVPOS_MICROSECONDS:
-            return ToNanos(static_cast<double>(QvTextToLongLongToken(text, end)) * 10);
+            return WholePart(static_cast<double>(QvTextToLongLongToken(text, end)) * 10);
         case QVPOS_FEET40:
         case QVPOS_FEET16:
             return QvTextToFeetAndFramesToken(text, &format, format.type == QVPOS_FEET40);
@@ -122,7 +114,7 @@ LONG PutPosition(LPSTR out, const _qvposfmt& format, LONGLONG time, LPCSTR text,
     const double seconds = static_cast<double>(time) / NanoUnits;
     switch (format.type) {
         case QVPOS_SAMPLES:
-            return FormatText(out, PositionRoom, text, static_cast<LONGLONG>(seconds * format.sampleRate + 0.5));
+            return FormatText(out, PositionRoom, text, WholePart(seconds * format.sampleRate + 0.5));
         case QVPOS_TIME:
             return PutClock(out, text, time, QVSMPTE_ANYRATE, 1000);
         case QVPOS_SECONDS:
@@ -147,14 +139,14 @@ LONG PutPosition(LPSTR out, const _qvposfmt& format, LONGLONG time, LPCSTR text,
         case QVPOS_SMPTE24:
             return PutClock(out, text, time, Formats[format.type].smpteType, 0);
         case QVPOS_MICROSECONDS:
-            return FormatText(out, PositionRoom, text, (time + 5) / 10);
+            return FormatText(out, PositionRoom, text, time / 10 + (time % 10 >= 5));
         case QVPOS_BEATS: {
             const double beats = static_cast<double>(time) * format.tempo / NanosPerMinute;
             return PutNumber(out, text, beats, std::trunc(beats));
         }
         case QVPOS_FEET40:
         case QVPOS_FEET16: {
-            const auto frames = static_cast<LONGLONG>(seconds * format.frameRate + 0.00001);
+            const LONGLONG frames = WholePart(seconds * format.frameRate + 0.00001);
             const LONGLONG perFoot = FramesPerFoot(format.type);
             return FormatText(out, PositionRoom, text, frames / perFoot, frames % perFoot);
         }
@@ -166,12 +158,10 @@ LONG PutPosition(LPSTR out, const _qvposfmt& format, LONGLONG time, LPCSTR text,
 }  // namespace
 
 LONG QvNanoTimeToTextFormat(LPSTR out, const _qvposfmt* format, LONGLONG time, LPCSTR text, DWORD flags) {
-    if (!(flags & QVPOS_RAW)) time -= format->origin;
+    if (!(flags & QVPOS_RAW)) time = Limit(Wide{time} - format->origin);
     if (time < 0) {
         *out = '-';
-        ++out;
-        time = time == INT64_MIN ? INT64_MAX : -time;
-        return 1 + PutPosition(out, *format, time, text, flags);
+        return 1 + PutPosition(out + 1, *format, Limit(-Wide{time}), text, flags);
     }
     return PutPosition(out, *format, time, text, flags);
 }
@@ -191,9 +181,9 @@ void QvNanoTimeToMeasures(LONGLONG time, const _qvposfmt* format, DWORD* measure
         Divide(static_cast<double>(time) * format->tempo, format->beatsPerMeasure) / NanosPerMinute + 0.00005;
     const double whole = std::trunc(exact);
     const double exactBeats = (exact - whole) * format->beatsPerMeasure;
-    *measures = static_cast<DWORD>(static_cast<LONGLONG>(whole));
-    *beats = static_cast<DWORD>(exactBeats);
-    *ticks = static_cast<DWORD>((exactBeats - *beats) * format->ticksPerBeat);
+    *measures = static_cast<DWORD>(WholePart(whole));
+    *beats = static_cast<DWORD>(WholePart(exactBeats));
+    *ticks = static_cast<DWORD>(WholePart((exactBeats - *beats) * format->ticksPerBeat));
 }
 
 void QvNanoTimeToHMSF(LONGLONG time, _smpteval* value, double rate) {
@@ -204,18 +194,18 @@ void QvNanoTimeToHMSF(LONGLONG time, _smpteval* value, double rate) {
     double seconds = static_cast<double>(time) / NanoUnits + Divide(0.5, rate);
     const double hours = std::trunc(seconds / 3600);
     seconds -= hours * 3600;
-    value->hours = static_cast<DWORD>(static_cast<LONGLONG>(hours) % 24);
-    value->minutes = static_cast<DWORD>(seconds / 60);
+    value->hours = static_cast<DWORD>(WholePart(hours) % 24);
+    value->minutes = static_cast<DWORD>(WholePart(seconds / 60));
     seconds -= value->minutes * 60;
-    value->seconds = static_cast<DWORD>(seconds);
-    value->frames = rate > 0 ? static_cast<DWORD>(rate * (seconds - value->seconds)) : 0;
+    value->seconds = static_cast<DWORD>(WholePart(seconds));
+    value->frames = static_cast<DWORD>(WholePart(std::max(rate, 0.0) * (seconds - value->seconds)));
 }
 
 LONGLONG QvHMSFToNanoTime(const _smpteval* value, double rate) {
     if (value->type >= QVSMPTE_30 && value->type <= QVSMPTE_2997) return QVSMPTE_SMPTEToNanos(value);
-    return ToNanos((value->hours * 3600.0 + value->minutes * 60.0 + value->seconds + Divide(value->frames, rate)) *
-                       NanoUnits +
-                   0.5);
+    return WholePart((value->hours * 3600.0 + value->minutes * 60.0 + value->seconds + Divide(value->frames, rate)) *
+                         NanoUnits +
+                     0.5);
 }
 
 LONGLONG QvTextToNanoTimeToken2(LPCSTR text, const _qvposfmt* format, LONGLONG fallback, LONGLONG minimum,
@@ -225,8 +215,7 @@ LONGLONG QvTextToNanoTimeToken2(LPCSTR text, const _qvposfmt* format, LONGLONG f
     if (isNegative) ++text;
     LPCSTR stop = text + std::strlen(text);
     LONGLONG time = ParsePosition(text, *format, flags, &stop);
-    if (isNegative) time = -time;
-    if (!(flags & QVPOS_RAW)) time += format->origin;
+    time = Limit(Wide{isNegative ? -1 : 1} * time + (flags & QVPOS_RAW ? 0 : format->origin));
     if (end) *end = stop;
     if (!(flags & QVPOS_LIMITED)) return time;
     if (time == 0 && *stop && !IsSpaceCharacter(DecodeCharacter(stop))) time = fallback;
@@ -253,7 +242,7 @@ LONGLONG QvTextToTimeToken(LPCSTR text, const _qvposfmt*, DWORD flags, LPCSTR* e
 
     LONGLONG fraction = 0;
     // A number alone means seconds, unless a separator in front makes it a fraction.
-    const bool isSeconds = count == 1 && *text >= '0' && *text <= '9';
+    const bool isSeconds = count == 1 && IsDigitCharacter(*text);
     if (hasFraction && count > 0 && !isSeconds) {
         std::string digits = read[--count].substr(0, 3);
         digits.resize(3, '0');
@@ -301,7 +290,7 @@ LONGLONG QvTextToMusicTimeToken(LPCSTR text, const _qvposfmt* format, DWORD flag
     }
     const double beats = Divide(read[2], format->ticksPerBeat) +
                          static_cast<double>(read[0]) * format->beatsPerMeasure + static_cast<double>(read[1]);
-    return ToNanos(Divide(beats, format->tempo) * NanosPerMinute);
+    return WholePart(Divide(beats, format->tempo) * NanosPerMinute);
 }
 
 LONGLONG QvTextToFeetAndFramesToken(LPCSTR text, const _qvposfmt* format, BOOL fortyFrames) {
@@ -312,7 +301,7 @@ LONGLONG QvTextToFeetAndFramesToken(LPCSTR text, const _qvposfmt* format, BOOL f
         frames = number;
     }
     const double total = static_cast<double>(feet) * (fortyFrames ? 40 : 16) + frames;
-    return ToNanos(Divide(total, format->frameRate) * NanoUnits + 0.5);
+    return WholePart(Divide(total, format->frameRate) * NanoUnits + 0.5);
 }
 
 LONG QvTicksToText(LPSTR out, const _qvposfmt* format, LONGLONG ticks, LONG oneBased, BOOL withoutTicks, LONG unit) {
@@ -320,8 +309,9 @@ LONG QvTicksToText(LPSTR out, const _qvposfmt* format, LONGLONG ticks, LONG oneB
     const LONGLONG perMeasure = perBeat * format->beatsPerMeasure;
     LONGLONG measure = 0, beat = 0, tick = 0;
     if (perMeasure > 0 && unit != 0) {
-        measure = ticks / perMeasure - (ticks % perMeasure < 0);
-        const LONGLONG rest = ticks - measure * perMeasure;
+        LONGLONG rest = ticks % perMeasure;
+        measure = ticks / perMeasure - (rest < 0);
+        if (rest < 0) rest += perMeasure;
         beat = rest / perBeat;
         tick = rest % perBeat / unit;
     }
@@ -346,6 +336,5 @@ LONGLONG QvTextToTicks(LPCSTR text, const _qvposfmt* format, LONG oneBased, LONG
         if (beat > 0) --beat;
     }
     if (isNegative) measure = -measure;
-    return (static_cast<LONGLONG>(format->beatsPerMeasure) * measure + beat) * format->ticksPerBeat +
-           static_cast<LONGLONG>(tick) * unit;
+    return Limit((Wide{format->beatsPerMeasure} * measure + beat) * format->ticksPerBeat + Wide{tick} * unit);
 }

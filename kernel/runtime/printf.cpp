@@ -104,7 +104,7 @@ bool ReadConversion(const char*& text, Conversion& conversion) {
     const char* p = text;
     const auto readNumber = [&p] {
         int value = 0;
-        while (*p >= '0' && *p <= '9') value = std::min(value * 10 + (*p++ - '0'), 9999);
+        while (IsDigitCharacter(*p)) value = std::min(value * 10 + (*p++ - '0'), 9999);
         return value;
     };
     for (; *p && std::strchr("-+#0", *p); ++p) conversion.left |= *p == '-';
@@ -264,7 +264,7 @@ bool PutSeparator(Output& out, const char*& text) {
 
 // ---- Texts in "$(...)"
 
-bool StartsNumber(char c) { return (c >= '0' && c <= '9') || c == '-' || c == '.'; }
+bool StartsNumber(char c) { return IsDigitCharacter(c) || c == '-' || c == '.'; }
 
 /// `text` stands behind "$(". Without a value, or without its end, everything is written as it stands.
 void PutToken(Output& out, const char*& text) {

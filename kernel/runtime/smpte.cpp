@@ -9,7 +9,6 @@
 namespace {
 
 constexpr double Rate2997 = 30000.0 / 1001.0;
-constexpr double NanoUnits = 1e7;  // times are counted in 100-ns units
 constexpr DWORD DropFramesPerDay = 2589408;
 
 DWORD LabelRate(DWORD type) { return type == QVSMPTE_25 ? 25 : type == QVSMPTE_24 ? 24 : 30; }
@@ -90,7 +89,7 @@ LONGLONG QVSMPTE_SMPTEToNanos(const _smpteval* value) {
 LONGLONG QVSMPTE_SmpteLikeToNanos(double rate, const _smpteval* value) {
     if (!(rate > 0)) return 0;
     const double seconds = value->seconds + value->minutes * 60.0 + value->hours * 3600.0;
-    return static_cast<LONGLONG>((seconds * rate + value->frames) / rate * NanoUnits + 0.999);
+    return WholePart((seconds * rate + value->frames) / rate * NanoUnits + 0.999);
 }
 
 LONG QVSMPTE_TextToSMPTE(LPCSTR text, _smpteval* value) {

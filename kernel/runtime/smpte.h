@@ -11,6 +11,9 @@ constexpr DWORD QVSMPTE_25 = 3;
 constexpr DWORD QVSMPTE_24 = 4;
 constexpr DWORD QVSMPTE_2997 = 5;
 
+/// Positions are counted in 100-ns units.
+constexpr double NanoUnits = 1e7;
+
 struct _smpteval {
     DWORD type;
     DWORD hours;

@@ -62,7 +62,11 @@ bool IsSpaceCharacter(char32_t character) {
     return u_isWhitespace(static_cast<UChar32>(character));
 }
 
-bool IsDigitCharacter(char32_t character) { return character >= '0' && character <= '9'; }
+const char* SkipSpace(const char* text) {
+    int length = 0;
+    while (IsSpaceCharacter(DecodeCharacter(text, &length))) text += length;
+    return text;
+}
 
 char32_t UpperCaseCharacter(char32_t character) {
     if (IsAscii(character)) return character >= 'a' && character <= 'z' ? character - 'a' + 'A' : character;

@@ -27,7 +27,8 @@ char32_t DecodeCharacter(const char* text, int* length = nullptr);
 std::size_t EncodeCharacter(char32_t character, char* out);
 /// Not the no-break spaces: they stand inside numbers and belong to them.
 bool IsSpaceCharacter(char32_t character);
-bool IsDigitCharacter(char32_t character);  ///< '0' to '9'
+constexpr bool IsDigitCharacter(char32_t character) { return character >= '0' && character <= '9'; }
+const char* SkipSpace(const char* text);
 char32_t UpperCaseCharacter(char32_t character);
 char32_t LowerCaseCharacter(char32_t character);
 

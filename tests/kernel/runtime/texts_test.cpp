@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <string>
 
 #include "kernel/runtime/errors.h"
@@ -186,6 +187,15 @@ TEST_F(Texts, PositionsBothWays) {
     EXPECT_EQ(read(QVPOS_SMPTE30, "00:00:01:00"), 1000);
     format.type = QVPOS_SECONDS;
     EXPECT_EQ(QvTextToNanoTimeTokenEx("abc", &format, FALSE, 5, 0, 100, nullptr), 5);
+    // Whatever a file says of its rates, and however long the format is, the text fits with its sign.
+    for (const double rate : {1e-300, 1e300}) {
+        format.frameRate = format.tempo = rate;
+        for (LONG type = 0; type <= QVPOS_FEET16; ++type) show(type, INT64_MIN), read(type, "-99999999:59:59");
+    }
+    const auto room = std::make_unique<char[]>(128);
+    QvNanoTimeToTextFormat(room.get(), &format, -1, std::string(200, 'x').c_str(), 0);
+    EXPECT_EQ(lstrlen(room.get()), 127);
+    format.ticksPerBeat = 480;
     char out[64];
     QvTicksToText(out, &format, -1, 1, FALSE, 1);
     EXPECT_STREQ(out, "-1.4.479");
