@@ -7,7 +7,7 @@
 #include "kernel/runtime/chunks.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
-#include "platform/window/window.h"
+#include "platform/screen/gdi.h"
 
 namespace {
 
@@ -16,11 +16,9 @@ constexpr DWORD IdDisplay = FourCC("DISP");
 constexpr DWORD FormatBytes = 4;  ///< a display chunk begins with its clipboard format
 constexpr DWORD ClipboardDib = 8;
 
-void* AllocateBlock(std::size_t bytes) { return GlobalLock(GlobalAlloc(GHND, bytes)); }
-
 LPSTR CopyText(LPCSTR text) {
     const std::size_t bytes = std::strlen(text) + 1;
-    auto copy = static_cast<LPSTR>(AllocateBlock(bytes));
+    auto copy = static_cast<LPSTR>(GlobalAlloc(GPTR, bytes));
     if (copy) std::memcpy(copy, text, bytes);
     return copy;
 }
@@ -53,49 +51,6 @@ HRESULT ReadDisplayChunk(HANDLE file, QVDISPLIST* list, DWORD size) {
     return hr;
 }
 
-/// The number of bytes between a packed picture's start and its bits; 0 when they don't lie inside the data.
-std::size_t OffsetOfBits(const QVDISPITEM& item) {
-    if (item.size < sizeof(BITMAPCOREHEADER)) return 0;
-    DWORD headerSize = 0;
-    std::memcpy(&headerSize, item.data, sizeof headerSize);
-    ULONGLONG colours = 0, bitsPerPixel = 0, width = 0, height = 0, offset = headerSize;
-    if (headerSize == sizeof(BITMAPCOREHEADER)) {
-        const auto* header = static_cast<const BITMAPCOREHEADER*>(item.data);
-        bitsPerPixel = header->bcBitCount;
-        width = header->bcWidth;
-        height = header->bcHeight;
-        colours = bitsPerPixel <= 8 ? 1ull << bitsPerPixel : 0;
-        offset += colours * 3;
-    } else {
-        if (headerSize < sizeof(BITMAPINFOHEADER) || item.size < sizeof(BITMAPINFOHEADER)) return 0;
-        const auto* header = static_cast<const BITMAPINFOHEADER*>(item.data);
-        bitsPerPixel = header->biBitCount;
-        if (header->biWidth <= 0 || header->biHeight == INT32_MIN) return 0;
-        width = static_cast<ULONGLONG>(header->biWidth);
-        height = static_cast<ULONGLONG>(std::abs(static_cast<LONGLONG>(header->biHeight)));
-        colours = header->biClrUsed ? header->biClrUsed : bitsPerPixel <= 8 ? 1ull << bitsPerPixel : 0;
-        offset += colours * sizeof(DWORD);
-    }
-    const ULONGLONG rowBytes = (width * bitsPerPixel + 31) / 32 * 4;
-    const bool isInside = bitsPerPixel > 0 && bitsPerPixel <= 32 && height <= item.size && rowBytes <= item.size &&
-                          offset + rowBytes * height <= item.size;
-    return isInside ? static_cast<std::size_t>(offset) : 0;
-}
-
-HBITMAP CreateBitmap(const QVDISPITEM& item) {
-    const std::size_t bits = OffsetOfBits(item);
-    if (bits == 0) return nullptr;
-    const HDC screen = GetDC(nullptr);
-    const HPALETTE oldPalette = SelectPalette(screen, static_cast<HPALETTE>(GetStockObject(DEFAULT_PALETTE)), FALSE);
-    RealizePalette(screen);
-    const HBITMAP bitmap = CreateDIBitmap(screen, static_cast<const BITMAPINFOHEADER*>(item.data), CBM_INIT,
-                                          static_cast<const BYTE*>(item.data) + bits,
-                                          static_cast<const BITMAPINFO*>(item.data), DIB_RGB_COLORS);
-    SelectPalette(screen, oldPalette, FALSE);
-    ReleaseDC(nullptr, screen);
-    return bitmap;
-}
-
 }  // namespace
 
 HRESULT QvSummary_Load(HANDLE file, QVSUMMARY* summary, const LONGLONG* bodySize) {
@@ -105,7 +60,7 @@ HRESULT QvSummary_Load(HANDLE file, QVSUMMARY* summary, const LONGLONG* bodySize
         return hr;
     const LONG count = summary->count;
     summary->items =
-        static_cast<QVSUMMARYITEM*>(AllocateBlock(static_cast<std::size_t>(count) * sizeof(QVSUMMARYITEM)));
+        static_cast<QVSUMMARYITEM*>(GlobalAlloc(GPTR, static_cast<std::size_t>(count) * sizeof(QVSUMMARYITEM)));
     HRESULT hr = summary->items ? S_OK : E_OUTOFMEMORY;
     for (LONG i = 0; i < count && SUCCEEDED(hr); ++i) hr = ReadItem(file, &summary->items[i]);
     if (FAILED(hr)) {
@@ -186,7 +141,7 @@ HRESULT QvSummary_SetItem(QVSUMMARY* summary, DWORD id, LPCSTR text) {
         return S_OK;
     }
     const std::size_t bytes = (static_cast<std::size_t>(summary->count) + 1) * sizeof(QVSUMMARYITEM);
-    void* grown = summary->items ? GlobalReAlloc(summary->items, bytes, GHND) : AllocateBlock(bytes);
+    void* grown = summary->items ? GlobalReAlloc(summary->items, bytes, GHND) : GlobalAlloc(GPTR, bytes);
     if (!grown) {
         if (copy) GlobalFree(copy);
         return E_OUTOFMEMORY;
@@ -200,7 +155,7 @@ HRESULT QvSummary_Copy(QVSUMMARY* destination, const QVSUMMARY* source) {
     *destination = {};
     if (source->count == 0) return S_OK;
     destination->items =
-        static_cast<QVSUMMARYITEM*>(AllocateBlock(static_cast<std::size_t>(source->count) * sizeof(QVSUMMARYITEM)));
+        static_cast<QVSUMMARYITEM*>(GlobalAlloc(GPTR, static_cast<std::size_t>(source->count) * sizeof(QVSUMMARYITEM)));
     if (!destination->items) return E_OUTOFMEMORY;
     destination->count = source->count;
     for (LONG i = 0; i < source->count; ++i) {
@@ -284,7 +239,7 @@ HBITMAP displist_CreateBitmapFromFile(LPCSTR path) {
     QVDISPLIST list{1, &item};
     LONGLONG remaining = size;
     displist_Load(file.get(), &list, &remaining);
-    const HBITMAP bitmap = item.data ? CreateBitmap(item) : nullptr;
+    const HBITMAP bitmap = item.data ? BitmapFromPackedDib(item.data, item.size) : nullptr;
     displist_Free(&list);
     return bitmap;
 }

@@ -173,6 +173,8 @@ constexpr UINT DIB_PAL_COLORS = 1;
 constexpr DWORD CBM_INIT = 4;
 HBITMAP CreateDIBitmap(HDC dc, const BITMAPINFOHEADER* header, DWORD flags, const void* bits, const BITMAPINFO* info,
                        UINT usage);
+/// From a picture in one piece: header, colours or masks, bits. NULL when not all of it lies inside `size` bytes.
+HBITMAP BitmapFromPackedDib(const void* dib, std::size_t size);
 HBITMAP CreateDIBSection(HDC dc, const BITMAPINFO* info, UINT usage, void** bits, HANDLE section, DWORD offset);
 int GetDIBits(HDC dc, HBITMAP bitmap, UINT start, UINT lines, void* bits, BITMAPINFO* info, UINT usage);
 int SetDIBits(HDC dc, HBITMAP bitmap, UINT start, UINT lines, const void* bits, const BITMAPINFO* info, UINT usage);

@@ -35,25 +35,42 @@ struct StoredPicture {
     DibFormat format;
     std::span<const BYTE> bits;
 };
-std::optional<StoredPicture> PictureIn(std::span<const BYTE> bytes) {
+
+std::size_t ColoursOf(DWORD bitsPerPixel) { return bitsPerPixel <= 8 ? std::size_t{1} << bitsPerPixel : 0; }
+
+/// Behind the header and its colours or masks.
+std::optional<std::size_t> StartOfBits(std::span<const BYTE> bytes) {
+    constexpr std::size_t MaskBytes = 3 * sizeof(DWORD);
+    const auto core = Read<BITMAPCOREHEADER>(bytes, 0);
+    if (core && core->bcSize == sizeof(BITMAPCOREHEADER))
+        return sizeof(BITMAPCOREHEADER) + ColoursOf(core->bcBitCount) * sizeof(RGBTRIPLE);
     const auto header = Read<BITMAPINFOHEADER>(bytes, 0);
     if (!header || header->biSize < sizeof(BITMAPINFOHEADER)) return std::nullopt;
-    std::size_t colours = header->biBitCount <= 8 ? std::size_t{1} << header->biBitCount : 0;
-    if (header->biClrUsed != 0) colours = std::min<std::size_t>(colours, header->biClrUsed);
-    const bool hasMasks = header->biCompression == BI_BITFIELDS && header->biSize == sizeof(BITMAPINFOHEADER);
-    const std::size_t start = header->biSize + colours * sizeof(RGBQUAD) + (hasMasks ? 3 * sizeof(DWORD) : 0);
-    if (start > bytes.size()) return std::nullopt;
+    const std::size_t colours = header->biClrUsed != 0 ? header->biClrUsed : ColoursOf(header->biBitCount);
+    // The longer headers hold the masks as fields of their own.
+    const bool hasMasks =
+        header->biCompression == BI_BITFIELDS && header->biSize < sizeof(BITMAPINFOHEADER) + MaskBytes;
+    return header->biSize + colours * sizeof(RGBQUAD) + (hasMasks ? MaskBytes : 0);
+}
+
+std::optional<StoredPicture> PictureIn(std::span<const BYTE> bytes) {
+    const auto start = StartOfBits(bytes);
+    if (!start || *start > bytes.size()) return std::nullopt;
     const auto format = FormatOfDib(reinterpret_cast<const BITMAPINFO*>(bytes.data()), DIB_RGB_COLORS, nullptr);
-    return format ? std::optional<StoredPicture>({*format, bytes.subspan(start)}) : std::nullopt;
+    return format ? std::optional<StoredPicture>({*format, bytes.subspan(*start)}) : std::nullopt;
 }
 
 /// None when rows are missing.
 std::optional<StoredPicture> WholePictureIn(std::span<const BYTE> bytes) {
+    constexpr std::size_t MostPixelsInAByte = 128;  // of run-length coding: 255 in 2 bytes
     const auto stored = PictureIn(bytes);
     if (!stored) return std::nullopt;
-    const bool isPacked = stored->format.compression == BI_RLE4 || stored->format.compression == BI_RLE8;
-    const std::size_t size = isPacked ? stored->format.packedSize : stored->format.Size();
-    return stored->bits.size() < size ? std::nullopt : stored;
+    const DibFormat& format = stored->format;
+    const bool isPacked = format.compression == BI_RLE4 || format.compression == BI_RLE8;
+    const std::size_t size = isPacked ? format.packedSize : format.Size();
+    const std::size_t pixels = static_cast<std::size_t>(format.width) * format.height;
+    if (stored->bits.size() < size || (isPacked && pixels / MostPixelsInAByte > size)) return std::nullopt;
+    return stored;
 }
 
 std::uint32_t Premultiplied(std::uint32_t pixel) {
@@ -148,15 +165,19 @@ std::shared_ptr<Surface> ScaledTwinOf(const void* info, int scale) {
     return surface;
 }
 
-HBITMAP LoadBitmap(HINSTANCE module, LPCSTR name) {
-    const std::span<const BYTE> bytes = ResourceBytes(module, name, RT_BITMAP);
-    const auto stored = WholePictureIn(bytes);
+HBITMAP BitmapFromPackedDib(const void* dib, std::size_t size) {
+    const auto stored = WholePictureIn({static_cast<const BYTE*>(dib), size});
     if (!stored) return nullptr;
     const auto bitmap = std::make_shared<BitmapObject>();
-    bitmap->surface = ScaledTwinOf(bytes.data(), ScreenScale());
+    bitmap->surface = ScaledTwinOf(dib, ScreenScale());
     if (!bitmap->surface) bitmap->surface = SurfaceFromDib(stored->format, stored->bits.data());
     bitmap->isOneBit = IsBlackAndWhite(stored->format);
     return NewObjectHandle<HBITMAP>(bitmap);
+}
+
+HBITMAP LoadBitmap(HINSTANCE module, LPCSTR name) {
+    const std::span<const BYTE> bytes = ResourceBytes(module, name, RT_BITMAP);
+    return BitmapFromPackedDib(bytes.data(), bytes.size());
 }
 
 HICON LoadIcon(HINSTANCE module, LPCSTR name) {

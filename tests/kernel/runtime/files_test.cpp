@@ -12,6 +12,7 @@
 #include "kernel/runtime/zip.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
+#include "platform/screen/gdi.h"
 
 using namespace std::string_literals;
 
@@ -119,6 +120,33 @@ TEST_F(Files, SummariesComeBack) {
     EXPECT_FALSE(QvSummary_Compare(&summary, &loaded));
     QvSummary_Free(&summary);
     QvSummary_Free(&loaded);
+}
+
+TEST_F(Files, PicturesOfFiles) {
+    const auto header = [](DWORD bits, DWORD compression, DWORD size) {
+        return Word32(40) + Word32(2) + Word32(1) + Word16(1) + Word16(bits) + Word32(compression) + Word32(size) +
+               std::string(16, 0);
+    };
+    const std::string masks = Word32(0x1F) + Word32(0x7E0) + Word32(0xF800), palette(1024, '\x7F');
+    const struct {
+        std::string dib;
+        COLORREF expected;  ///< of the second pixel; CLR_INVALID when no picture can be made
+    } cases[] = {{header(24, BI_RGB, 0) + "xxx\1\2\3\0\0"s, RGB(3, 2, 1)},
+                 {header(16, BI_BITFIELDS, 0) + masks + Word16(0) + Word16(0x1F), RGB(255, 0, 0)},
+                 {Word32(12) + Word16(2) + Word16(1) + Word16(1) + Word16(1) + "\0\0\0\1\2\3\x40\0\0\0"s, RGB(3, 2, 1)},
+                 {header(8, BI_RLE8, 4) + palette + "\2\1\0\1"s, RGB(127, 127, 127)},
+                 {header(8, BI_RLE8, 400) + palette + "\2\1\0\1"s, CLR_INVALID},
+                 {header(24, BI_RGB, 0) + "xxx\1\2\3"s, CLR_INVALID},
+                 {header(16, BI_BITFIELDS, 0) + Word32(0x1F), CLR_INVALID}};
+    for (const auto& c : cases) {
+        Write("picture", Riff(Chunk("DISP", Word32(8) + c.dib)));
+        const HBITMAP bitmap = displist_CreateBitmapFromFile(Path("picture").c_str());
+        const HDC dc = CreateCompatibleDC(nullptr);
+        SelectObject(dc, bitmap);
+        EXPECT_EQ(bitmap ? GetPixel(dc, 1, 0) : CLR_INVALID, c.expected) << &c - cases;
+        DeleteDC(dc);
+        DeleteObject(bitmap);
+    }
 }
 
 TEST_F(Files, AiffFormats) {
