@@ -94,10 +94,9 @@ HRESULT WriteTemplateFile(const std::string& path, const SavedSettings& settings
     UniqueFile file(
         CreateFile(fresh.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr));
     if (!file) return QV_E_CREATE;
-    DWORD written = 0;
     const bool isWhole =
-        WriteFile(file.get(), settings.data(), static_cast<DWORD>(settings.size()), &written, nullptr) &&
-        written == settings.size() && FlushFileBuffers(file.get());
+        WriteFile(file.get(), settings.data(), static_cast<DWORD>(settings.size()), nullptr, nullptr) &&
+        FlushFileBuffers(file.get());
     file.reset();
     if (isWhole && ReplaceFileWith(path.c_str(), fresh.c_str())) return S_OK;
     DeleteFile(fresh.c_str());

@@ -16,8 +16,7 @@ inline HRESULT ReadWhole(HANDLE file, void* buffer, DWORD bytes) {
 }
 
 inline HRESULT WriteWhole(HANDLE file, const void* buffer, DWORD bytes) {
-    DWORD written = 0;
-    return WriteFile(file, buffer, bytes, &written, nullptr) && written == bytes ? S_OK : QV_E_WRITE;
+    return WriteFile(file, buffer, bytes, nullptr, nullptr) ? S_OK : QV_E_WRITE;
 }
 
 inline ULONGLONG SkipChunkData(HANDLE file, DWORD size) {

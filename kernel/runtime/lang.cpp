@@ -13,6 +13,7 @@
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
+#include "kernel/runtime/version_block.h"
 #include "platform/base/locale.h"
 #include "platform/base/module.h"
 #include "platform/base/registry.h"
@@ -211,29 +212,18 @@ LONG QvEnumResourceLanguages(HQVLANG lang, LPCSTR name, LPSTR out, LONG size) {
 
 HRESULT QvLang_GetVersionInfo(LPCSTR path, QVLANGVERSION* version) {
     *version = {};
-    DWORD reserved = 0;
-    std::vector<BYTE> block(GetFileVersionInfoSize(path, &reserved));
-    if (block.empty() || !GetFileVersionInfo(path, 0, static_cast<DWORD>(block.size()), block.data())) return E_FAIL;
-    std::memcpy(version->versionBlock, block.data(), std::min(sizeof version->versionBlock, block.size()));
-
-    void* value = nullptr;
-    UINT length = 0;
-    if (!VerQueryValue(block.data(), "\\VarFileInfo\\Translation", &value, &length) || length < 4) return E_NOTIMPL;
-    WORD translation[2];
-    std::memcpy(translation, value, sizeof translation);
-    const auto query = [&](const char* name) {
-        char path[80];
-        FormatBounded(path, sizeof path, "\\StringFileInfo\\%04X%04X\\%s", translation[0], translation[1], name);
-        return VerQueryValue(block.data(), path, &value, &length) ? static_cast<const char*>(value) : nullptr;
-    };
-    if (const char* text = query("QvLangID")) {
+    const VersionBlock block(path);
+    if (block.Data().empty()) return E_FAIL;
+    std::memcpy(version->versionBlock, block.Data().data(),
+                std::min(sizeof version->versionBlock, block.Data().size()));
+    if (const char* text = block.Text("QvLangID")) {
         static constexpr std::string_view Kinds[] = {"SBCS", "DBCS", "UNICODE"};
         for (DWORD i = 0; i < std::size(Kinds); ++i)
             if (std::string_view(text).starts_with(Kinds[i])) version->characterSet = i + 1;
         if (const char* colon = std::strchr(text, ':'))
             version->languageId = static_cast<WORD>(QvHexToDWordToken(colon + 1, nullptr));
     }
-    const char* name = query("QvLangName");
+    const char* name = block.Text("QvLangName");
     if (!name) return E_NOTIMPL;
     lstrcpyn(version->languageName, name, sizeof version->languageName);
     return S_OK;

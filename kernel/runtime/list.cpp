@@ -181,7 +181,7 @@ HRESULT QvList_CreateExZ(tQVLIST** out, LONG itemSize, LONG initialCount, LONG g
     if (options & QVLIST_THREADSAFE) InitializeCriticalSection(&list->lock);
 
     list->allocated = WholeBlocks(list, initialCount < 1 ? DefaultSlots : std::max(initialCount, SmallestSlots));
-    list->items = GlobalLock(GlobalAlloc(GHND, SlotBytes(list, list->allocated)));
+    list->items = GlobalAlloc(GPTR, SlotBytes(list, list->allocated));
     if ((options & QVLIST_HEAP) && (options & QVLIST_PRIVATEHEAP)) {
         list->privateHeap = HeapCreate(list->heapFlags, 4096, 0);
     }

@@ -1,12 +1,10 @@
 #include "kernel/runtime/registry.h"
 
 #include <algorithm>
-#include <cstring>
 #include <memory>
 #include <string>
-#include <vector>
 
-#include "platform/base/memory.h"
+#include "kernel/runtime/version_block.h"
 #include "platform/base/module.h"
 #include "platform/base/system.h"
 #include "platform/base/text.h"
@@ -17,16 +15,6 @@ namespace {
 struct LibraryDeleter {
     using pointer = HMODULE;
     void operator()(HMODULE module) const { FreeLibrary(module); }
-};
-
-/// A version block of a file with its first translation; empty when the file has none.
-struct VersionBlock {
-    explicit VersionBlock(LPCSTR path) {
-        DWORD reserved = 0;
-        data.resize(GetFileVersionInfoSize(path, &reserved));
-        if (!data.empty() && !GetFileVersionInfo(path, 0, static_cast<DWORD>(data.size()), data.data())) data.clear();
-    }
-    std::vector<BYTE> data;
 };
 
 }  // namespace
@@ -101,16 +89,8 @@ HRESULT QvRegisterServer(HINSTANCE module, REFCLSID clsid, LPCSTR description, B
 
 HRESULT QvSelfRegister_IsSupported(LPCSTR path) {
     const VersionBlock version(path);
-    if (version.data.empty()) return E_FAIL;
-    void* value = nullptr;
-    UINT length = 0;
-    if (!VerQueryValue(version.data.data(), "\\VarFileInfo\\Translation", &value, &length) || length < 4)
-        return E_NOTIMPL;
-    WORD translation[2];
-    std::memcpy(translation, value, sizeof translation);
-    char name[64];
-    FormatBounded(name, sizeof name, "\\StringFileInfo\\%04X%04X\\OLESelfRegister", translation[0], translation[1]);
-    return VerQueryValue(version.data.data(), name, &value, &length) ? S_OK : E_NOTIMPL;
+    if (version.Data().empty()) return E_FAIL;
+    return version.Text("OLESelfRegister") ? S_OK : E_NOTIMPL;
 }
 
 HRESULT QvSelfRegister_Register(LPCSTR path, BOOL unregister) {

@@ -96,7 +96,7 @@ HRESULT riff_ReadDataAlloc(HANDLE file, QVRIFFDATA* data) {
     data->data = nullptr;
     if (data->size == 0) return S_OK;
     if (!IsInFile(file, data->size)) return QV_E_READ;
-    void* block = GlobalLock(GlobalAlloc(GHND, data->size));
+    void* block = GlobalAlloc(GPTR, data->size);
     if (!block) return E_OUTOFMEMORY;
     if (const HRESULT hr = riff_ReadData(file, block, data->size); FAILED(hr)) {
         GlobalFree(block);

@@ -88,13 +88,9 @@ HighColorFlags& HighColor() {
 
 // ---- Scratch buffers
 
-struct GlobalDeleter {
-    void operator()(void* block) const { GlobalFree(block); }
-};
-
 struct ScratchBuffers {
     Lock lock;
-    std::unordered_map<DWORD, std::unique_ptr<void, GlobalDeleter>> ofThread;
+    std::unordered_map<DWORD, UniqueGlobal<>> ofThread;
 };
 
 ScratchBuffers* scratchBuffers = nullptr;
@@ -111,9 +107,8 @@ HANDLE OpenDebugFile() {
 void WriteToFile(LPCSTR text, BOOL newLine) {
     static const HANDLE file = OpenDebugFile();
     if (file == INVALID_HANDLE_VALUE) return;
-    DWORD written = 0;
-    WriteFile(file, text, static_cast<DWORD>(lstrlen(text)), &written, nullptr);
-    if (newLine) WriteFile(file, "\r\n", 2, &written, nullptr);
+    WriteFile(file, text, static_cast<DWORD>(lstrlen(text)), nullptr, nullptr);
+    if (newLine) WriteFile(file, "\r\n", 2, nullptr, nullptr);
 }
 
 /// Lines at the bottom of the screen, over the program's own windows.

@@ -95,14 +95,7 @@ private:
     DWORD size_;
 };
 
-struct GlobalDeleter {
-    void operator()(void* block) const { GlobalFree(block); }
-};
-using GlobalBlock = std::unique_ptr<BYTE, GlobalDeleter>;
-
-GlobalBlock AllocateBlock(std::size_t bytes) {
-    return GlobalBlock(static_cast<BYTE*>(GlobalLock(GlobalAlloc(GHND, bytes))));
-}
+using EntryBlock = UniqueGlobal<QVZIPENTRY>;
 
 }  // namespace
 
@@ -250,9 +243,8 @@ HRESULT InflateWhole(const BYTE* data, DWORD size, BYTE* out, DWORD outSize) {
 }
 
 HRESULT CreateFileWithFolders(LPCSTR path, UniqueFile* file) {
-    char folder[MAX_PATH] = "";
-    if (QvGetPathNameFromFilePath(path, folder, sizeof folder) > 0 && !QvCreateDirectory(folder, nullptr))
-        return QV_E_WRITE;
+    const std::string folder(path, static_cast<std::size_t>(QvGetFileNamePtrA(path) - path));
+    if (!folder.empty() && !QvCreateDirectory(folder.c_str(), nullptr)) return QV_E_WRITE;
     file->reset(CreateFile(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr));
     return *file ? S_OK : E_INVALIDARG;
 }
@@ -263,20 +255,15 @@ void DateFile(const QVZIPENTRY& entry, HANDLE file) {
         SetFileTime(file, &utc, &utc, &utc);
 }
 
-bool WriteWhole(HANDLE file, const void* data, DWORD bytes) {
-    DWORD written = 0;
-    return WriteFile(file, data, bytes, &written, nullptr) && written == bytes;
-}
-
 HRESULT ExtractInOnePiece(HQVZIP archive, const QVZIPENTRY& entry, LPCSTR path) {
     void* data = nullptr;
     if (entry.uncompressedSize > 0) {
         if (const HRESULT hr = QvZipEnum_ExtractToMemory(archive, &entry, &data); FAILED(hr)) return hr;
     }
-    const GlobalBlock block(static_cast<BYTE*>(data));
+    const UniqueGlobal<> block(data);
     UniqueFile file;
     if (const HRESULT hr = CreateFileWithFolders(path, &file); FAILED(hr)) return hr;
-    if (!WriteWhole(file.get(), data, entry.uncompressedSize)) return QV_E_WRITE;
+    if (!WriteFile(file.get(), data, entry.uncompressedSize, nullptr, nullptr)) return QV_E_WRITE;
     DateFile(entry, file.get());
     return S_OK;
 }
@@ -284,6 +271,7 @@ HRESULT ExtractInOnePiece(HQVZIP archive, const QVZIPENTRY& entry, LPCSTR path) 
 HRESULT StreamEntry(Source& source, const QVZIPENTRY& entry, HANDLE file, IQvRenderSink* progress) {
     ULONGLONG position = 0;
     if (const HRESULT hr = LocateData(source, entry, &position); FAILED(hr)) return hr;
+    if (entry.uncompressedSize == 0) return S_OK;
     Inflater inflater;
     std::vector<BYTE> input(StreamBlock), output(StreamBlock);
     if (!inflater) return E_OUTOFMEMORY;
@@ -300,7 +288,7 @@ HRESULT StreamEntry(Source& source, const QVZIPENTRY& entry, HANDLE file, IQvRen
         position += block;
         left -= block;
         if (entry.method == MethodStored) {
-            if (!WriteWhole(file, input.data(), block)) return QV_E_WRITE;
+            if (!WriteFile(file, input.data(), block, nullptr, nullptr)) return QV_E_WRITE;
             continue;
         }
         inflater.stream.next_in = input.data();
@@ -311,7 +299,8 @@ HRESULT StreamEntry(Source& source, const QVZIPENTRY& entry, HANDLE file, IQvRen
             state = inflate(&inflater.stream, Z_NO_FLUSH);
             if (state != Z_OK && state != Z_STREAM_END && state != Z_BUF_ERROR) return QV_E_WRITE;
             const DWORD made = StreamBlock - inflater.stream.avail_out;
-            if (made > entry.uncompressedSize - written || !WriteWhole(file, output.data(), made)) return QV_E_WRITE;
+            if (made > entry.uncompressedSize - written || !WriteFile(file, output.data(), made, nullptr, nullptr))
+                return QV_E_WRITE;
             written += made;
         } while (state != Z_STREAM_END && inflater.stream.avail_out == 0);
     }
@@ -378,9 +367,8 @@ HRESULT QvZipEnum_Next(HQVZIPENUM enumerator, QVZIPENTRY** out) {
 
     // One block holds the record, the name, the extra field and the comment, the texts terminated.
     const std::size_t bytes = sizeof(QVZIPENTRY) + name.size() + 1 + header.extraLength + header.commentLength + 1;
-    GlobalBlock block = AllocateBlock(bytes);
-    if (!block) return E_OUTOFMEMORY;
-    auto* entry = new (block.get()) QVZIPENTRY{};
+    EntryBlock entry(static_cast<QVZIPENTRY*>(GlobalAlloc(GPTR, bytes)));
+    if (!entry) return E_OUTOFMEMORY;
     entry->versionNeeded = header.versionNeeded;
     entry->flags = header.flags;
     entry->method = header.method;
@@ -394,7 +382,7 @@ HRESULT QvZipEnum_Next(HQVZIPENUM enumerator, QVZIPENTRY** out) {
     entry->commentLength = header.commentLength;
     entry->localHeader = header.localHeader;
 
-    auto* text = reinterpret_cast<char*>(entry + 1);
+    auto* text = reinterpret_cast<char*>(entry.get() + 1);
     lstrcpy(text, name.c_str());
     entry->name = const_cast<LPSTR>(ShownName(*enumerator->archive, text));
     auto* extra = reinterpret_cast<BYTE*>(text + name.size() + 1);
@@ -405,8 +393,7 @@ HRESULT QvZipEnum_Next(HQVZIPENUM enumerator, QVZIPENTRY** out) {
     entry->comment = reinterpret_cast<LPSTR>(extra + header.extraLength);
 
     Advance(*enumerator, header);
-    *out = entry;
-    block.release();
+    *out = entry.release();
     return S_OK;
 }
 
@@ -468,7 +455,7 @@ HRESULT QvZipEnum_ExtractToMemory(HQVZIP archive, const QVZIPENTRY* entry, void*
     ULONGLONG position = 0;
     if (const HRESULT hr = LocateData(*archive->source, *entry, &position); FAILED(hr)) return hr;
     if (entry->uncompressedSize == 0) return E_OUTOFMEMORY;
-    GlobalBlock out = AllocateBlock(entry->uncompressedSize);
+    UniqueGlobal<BYTE> out(static_cast<BYTE*>(GlobalAlloc(GPTR, entry->uncompressedSize)));
     if (!out) return E_OUTOFMEMORY;
     if (entry->method == MethodStored) {
         if (!archive->source->Read(position, out.get(), entry->compressedSize)) return QV_E_READ;
@@ -502,7 +489,7 @@ HRESULT QvZipEnum_Extract(HQVZIP archive, const QVZIPENTRY* entry, LPCSTR path, 
 HRESULT QvZip_ExtractToMemory(HQVZIP archive, LPCSTR name, void** data) {
     QVZIPENTRY* entry = nullptr;
     if (const HRESULT hr = FindEntry(archive, name, &entry); FAILED(hr)) return hr;
-    const GlobalBlock block(reinterpret_cast<BYTE*>(entry));
+    const EntryBlock block(entry);
     return QvZipEnum_ExtractToMemory(archive, entry, data);
 }
 
@@ -510,7 +497,7 @@ HRESULT QvZip_ExtractFile(HQVZIP archive, LPCSTR name, LPCSTR path, BOOL stream,
     if (!archive || !name || !path) return E_INVALIDARG;
     QVZIPENTRY* entry = nullptr;
     if (const HRESULT hr = FindEntry(archive, name, &entry); FAILED(hr)) return hr;
-    const GlobalBlock block(reinterpret_cast<BYTE*>(entry));
+    const EntryBlock block(entry);
     return QvZipEnum_Extract(archive, entry, path, stream, progress);
 }
 
@@ -522,7 +509,7 @@ HRESULT QvZip_ExtractAll(HQVZIP archive, LPCSTR folder) {
     for (LONG left = archive->end.entries; left > 0; --left) {
         QVZIPENTRY* entry = nullptr;
         if (const HRESULT hr = QvZipEnum_Next(&enumerator, &entry); FAILED(hr)) return hr;
-        const GlobalBlock block(reinterpret_cast<BYTE*>(entry));
+        const EntryBlock block(entry);
         if (!*entry->name) continue;  // a folder, where names come without their folders
         if (!IsSafeName(entry->name)) return QV_E_FILENAME;
         const std::string path = base + entry->name;

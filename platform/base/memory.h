@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "platform/base/types.h"
 
 // Global and local memory come from one allocator. A handle is the address of its block, so locking
@@ -27,6 +29,13 @@ BOOL GlobalUnlock(HGLOBAL block);
 std::size_t GlobalSize(HGLOBAL block);
 /// The block that begins at this address, NULL when none does.
 HGLOBAL GlobalHandle(const void* address);
+
+struct GlobalDeleter {
+    void operator()(void* block) const { GlobalFree(block); }
+};
+/// Owns a global block.
+template <typename T = void>
+using UniqueGlobal = std::unique_ptr<T, GlobalDeleter>;
 
 HLOCAL LocalAlloc(UINT flags, std::size_t bytes);
 HLOCAL LocalReAlloc(HLOCAL block, std::size_t bytes, UINT flags);
