@@ -1,0 +1,180 @@
+#include "plugins/framework/render_class.h"
+
+#include "platform/base/text.h"
+
+HostSettings HostSettings::Make(IUnknown* site) {
+    HostSettings settings;
+    if (site) site->QueryInterface(InterfaceId<IQvRenderSettings>, settings.host_.OutVoid());
+    if (settings.host_) settings.host_->Alloc(&settings.record_);
+    return settings;
+}
+
+HostSettings HostSettings::CopyOf(const HostSettings& source) {
+    HostSettings copy = Make(source.host_.Get());
+    if (copy && FAILED(copy.Assign(source.get()))) copy.Reset();
+    return copy;
+}
+
+void HostSettings::Reset() {
+    if (record_) host_->Free(std::exchange(record_, nullptr));
+}
+
+HRESULT RenderClassBase::SetIndex(LONG index) {
+    index_ = index;
+    return S_OK;
+}
+
+HRESULT RenderClassBase::SetSite(IQvFileIOManager* site) {
+    site_ = ComPtr(site);
+    TakeLanguageFrom(site);
+    if (!site || defaults_) return S_OK;
+    HostSettings defaults = HostSettings::Make(site);
+    if (!defaults) return E_OUTOFMEMORY;
+    const std::u16string name = WidePlugInText(facts_.templates[0]);
+    defaults->version = facts_.settingsVersion;
+    PutText(name, defaults->name, MAX_PATH);
+    PutText(name, defaults->description, MAX_PATH);
+    if (const HRESULT hr = InitDefaults(defaults); FAILED(hr)) return hr;
+    defaults_ = std::move(defaults);
+    return S_OK;
+}
+
+HRESULT RenderClassBase::GetSite(IUnknown** site) {
+    *site = ComPtr<IUnknown>(site_.Get()).Detach();
+    return *site ? S_OK : E_NOINTERFACE;
+}
+
+HRESULT RenderClassBase::GetClassID(CLSID* clsid) {
+    *clsid = facts_.clsid;
+    return S_OK;
+}
+
+HRESULT RenderClassBase::GetStreamType(DWORD* type) {
+    *type = facts_.streamType;
+    return S_OK;
+}
+
+HRESULT RenderClassBase::GetCaps(DWORD* caps) {
+    *caps = facts_.caps;
+    return S_OK;
+}
+
+HRESULT RenderClassBase::GetReaderClass(IQvReadFileClass** readerClass) {
+    *readerClass = nullptr;
+    return site_ ? site_->GetReaderClassByID(readerClass, facts_.reader) : E_NOINTERFACE;
+}
+
+HRESULT RenderClassBase::GetStrings(LPWSTR title, LONG titleSize, LPWSTR extensions, LONG extensionsSize,
+                                    LPWSTR typeName, LONG typeNameSize) {
+    PutText(WidePlugInText(facts_.title), title, titleSize);
+    PutText(WidePlugInText(facts_.extensions), extensions, extensionsSize);
+    PutText(WidePlugInText(facts_.typeName), typeName, typeNameSize);
+    return S_OK;
+}
+
+/// Whoever made no choice gets the defaults.
+HRESULT RenderClassBase::NeedCurrent() {
+    if (!current_) current_ = HostSettings::CopyOf(defaults_);
+    return current_ ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT RenderClassBase::CreateInstance(IQvRenderFile** instance, LPCWSTR path, LONG sourceCount,
+                                        IQvFileStream** sources) {
+    *instance = nullptr;
+    HostSettings settings = HostSettings::CopyOf(current_ ? current_ : defaults_);
+    if (!settings) return E_OUTOFMEMORY;
+    auto made = ComPtr<IQvRenderFile>::Adopt(NewInstance(std::move(settings)));
+    HRESULT hr = path ? made->SetPath(path) : S_OK;
+    for (LONG i = 0; i < sourceCount && SUCCEEDED(hr); ++i) hr = made->AddSource(sources[i], i);
+    if (SUCCEEDED(hr)) *instance = made.Detach();
+    return hr;
+}
+
+HRESULT RenderClassBase::TemplateCount(LONG* count) {
+    *count = static_cast<LONG>(facts_.templates.size());
+    return S_OK;
+}
+
+HRESULT RenderClassBase::TemplateName(LONG index, LPWSTR out, LONG size) {
+    if (!IsTemplate(index)) return S_FALSE;
+    PutText(WidePlugInText(facts_.templates[static_cast<std::size_t>(index)]), out, size);
+    return S_OK;
+}
+
+HRESULT RenderClassBase::TemplateDescription(LONG index, LPWSTR out, LONG size) {
+    return TemplateName(index, out, size);
+}
+
+HRESULT RenderClassBase::SelectTemplate(LONG index) {
+    if (const HRESULT hr = NeedCurrent(); FAILED(hr)) return hr;
+    const HRESULT hr = FillFromTemplate(current_.get(), index);
+    if (hr == S_OK) isDirty_ = false;
+    return hr;
+}
+
+HRESULT RenderClassBase::TemplateFlags(LONG index, DWORD* version) {
+    if (!IsTemplate(index)) return E_FAIL;
+    *version = facts_.settingsVersion;
+    return S_OK;
+}
+
+HRESULT RenderClassBase::FillFromTemplate(QVRENDER_SETTINGS* settings, LONG index) {
+    if (!settings) return E_OUTOFMEMORY;
+    if (!IsTemplate(index)) return S_FALSE;
+    HostSettings filled = HostSettings::CopyOf(defaults_);
+    if (!filled) return E_OUTOFMEMORY;
+    if (index > 0)
+        if (const HRESULT hr = FillTemplate(filled, index); FAILED(hr)) return hr;
+    const std::u16string name = WidePlugInText(facts_.templates[static_cast<std::size_t>(index)]);
+    PutText(name, filled->name, MAX_PATH);
+    PutText(name, filled->description, MAX_PATH);
+    return filled.Host()->Copy(settings, filled.get());
+}
+
+HRESULT RenderClassBase::SaveSettings(IStream* stream, BOOL clearDirty) {
+    if (const HRESULT hr = NeedCurrent(); FAILED(hr)) return hr;
+    const HRESULT hr = current_.Host()->Save(current_.get(), stream);
+    if (SUCCEEDED(hr) && clearDirty) isDirty_ = false;
+    return hr;
+}
+
+HRESULT RenderClassBase::LoadSettings(IStream* stream) {
+    HostSettings loaded = HostSettings::Make(site_.Get());
+    if (!loaded) return E_OUTOFMEMORY;
+    HRESULT hr = loaded.Host()->Load(loaded.get(), stream, facts_.settingsVersion);
+    if (SUCCEEDED(hr)) hr = AfterLoad(loaded);
+    if (FAILED(hr)) return hr;
+    current_ = std::move(loaded);
+    isDirty_ = false;
+    return S_OK;
+}
+
+HRESULT RenderClassBase::SetDefaultSettings(const QVRENDER_SETTINGS* settings) {
+    HostSettings derived = HostSettings::Make(site_.Get());
+    if (!derived) return E_OUTOFMEMORY;
+    HRESULT hr = derived.Assign(settings);
+    if (SUCCEEDED(hr)) {
+        derived->version = facts_.settingsVersion;
+        hr = DeriveDefaults(derived);
+    }
+    if (SUCCEEDED(hr)) defaults_ = std::move(derived);
+    return hr;
+}
+
+HRESULT RenderClassBase::GetSettings(QVRENDER_SETTINGS** settings) {
+    *settings = nullptr;
+    if (const HRESULT hr = NeedCurrent(); FAILED(hr)) return hr;
+    *settings = HostSettings::CopyOf(current_).Release();
+    return *settings ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT RenderClassBase::SetSettings(const QVRENDER_SETTINGS* settings) {
+    if (const HRESULT hr = NeedCurrent(); FAILED(hr)) return hr;
+    const HRESULT hr = current_.Assign(settings);
+    if (SUCCEEDED(hr)) isDirty_ = true;
+    return hr;
+}
+
+HRESULT RenderClassBase::FreeSettings(QVRENDER_SETTINGS* settings) {
+    return defaults_ ? defaults_.Host()->Free(settings) : E_FAIL;
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "kernel/fileio/contract/host.h"
+#include "kernel/runtime/lang.h"
+
+// What a format plug-in is, and its texts in the user's language.
+
+/// A file format of the plug-in. Class ids count as equal when their first 10 bytes are.
+struct PlugInFormat {
+    CLSID clsid;
+    LPCSTR name;
+    LPCSTR extensions;
+    LPCSTR typeName;
+    DWORD access;
+    DWORD streamType;
+    /// Makes the class object that speaks the interface, with one reference.
+    HRESULT (*create)(REFIID iid, void** object);
+};
+
+/// Each plug-in defines it.
+struct PlugIn {
+    std::span<const PlugInFormat> formats;
+    void (*onAttach)();  ///< or NULL
+};
+extern const PlugIn ThisPlugIn;
+
+BOOL AttachPlugIn(HINSTANCE instance, void* reserved);
+BOOL DetachPlugIn(void* reserved);
+HINSTANCE PlugInModule();
+HQVLANG PlugInLanguage();
+std::string PlugInText(UINT id);
+std::u16string WidePlugInText(UINT id);
+/// Cut to `size` characters with the terminator.
+void PutText(const std::u16string& text, LPWSTR out, LONG size);
+
+/// The host's language becomes the plug-in's.
+void TakeLanguageFrom(IUnknown* site);

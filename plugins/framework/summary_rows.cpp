@@ -1,0 +1,193 @@
+#include "plugins/framework/summary_rows.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "plugins/framework/server.h"
+
+namespace {
+
+constexpr DWORD RowsVersion = 100;
+
+// ---- Reading
+
+class RowReader {
+public:
+    explicit RowReader(IStream* stream) : stream_(stream) {
+        QVROWS_HEADER header{0, 0, 0};
+        if (stream_ && SUCCEEDED(stream_->Seek(0, STREAM_SEEK_SET, nullptr)) && ReadHeader(&header) &&
+            header.version <= RowsVersion)
+            rows = header.rows;
+    }
+
+    /// A header that begins with its own size, which may be that of a later and longer form.
+    template <typename Header>
+    bool ReadHeader(Header* header) {
+        constexpr DWORD SizeBytes = sizeof header->size;
+        if (!Read(&header->size, SizeBytes) || header->size < SizeBytes || header->size > LongestHeader) return false;
+        const DWORD known = std::min<DWORD>(header->size, sizeof *header);
+        if (!Read(reinterpret_cast<BYTE*>(header) + SizeBytes, known - SizeBytes)) return false;
+        BYTE later[LongestHeader];
+        return Read(later, header->size - known);
+    }
+
+    bool ReadText(DWORD bytes, std::u16string* text) {
+        std::vector<BYTE> buffer;
+        // Piece by piece: the size is the other side's word.
+        while (buffer.size() < bytes) {
+            const auto piece = static_cast<DWORD>(std::min<std::size_t>(bytes - buffer.size(), 4096));
+            buffer.resize(buffer.size() + piece);
+            if (!Read(buffer.data() + buffer.size() - piece, piece)) return false;
+        }
+        text->resize(bytes / sizeof(WCHAR));
+        std::memcpy(text->data(), buffer.data(), text->size() * sizeof(WCHAR));
+        text->resize(std::min(text->find(u'\0'), text->size()));
+        return true;
+    }
+
+    DWORD rows = 0;
+
+private:
+    static constexpr DWORD LongestHeader = 256;
+
+    bool Read(void* out, DWORD bytes) {
+        auto* position = static_cast<BYTE*>(out);
+        while (bytes) {
+            ULONG read = 0;
+            if (FAILED(stream_->Read(position, bytes, &read)) || read == 0) return false;
+            position += read;
+            bytes -= read;
+        }
+        return true;
+    }
+
+    IStream* stream_;
+};
+
+// ---- Writing
+
+void Append(std::vector<BYTE>& bytes, const void* data, std::size_t size) {
+    const auto* first = static_cast<const BYTE*>(data);
+    bytes.insert(bytes.end(), first, first + size);
+}
+
+DWORD TextBytes(const std::u16string& text) { return static_cast<DWORD>((text.size() + 1) * sizeof(WCHAR)); }
+
+std::vector<BYTE> RowBytes(const MarkerRow& row) {
+    std::vector<BYTE> bytes;
+    const QVMARKER_ITEM item{sizeof item, row.start, row.length, row.isRegion, TextBytes(row.name)};
+    Append(bytes, &item, sizeof item);
+    Append(bytes, row.name.c_str(), item.nameBytes);
+    return bytes;
+}
+
+std::vector<BYTE> RowBytes(const CommandRow& row) {
+    std::vector<BYTE> bytes;
+    const QVCOMMAND_ITEM item{sizeof item, row.time, {0, 0}, TextBytes(row.type), TextBytes(row.parameter)};
+    Append(bytes, &item, sizeof item);
+    Append(bytes, row.type.c_str(), item.typeBytes);
+    Append(bytes, row.parameter.c_str(), item.parameterBytes);
+    return bytes;
+}
+
+std::vector<BYTE> RowBytes(const TextRow& row) {
+    std::vector<BYTE> bytes;
+    const QVTEXT_ITEM item{sizeof item, row.id, TextBytes(row.text)};
+    Append(bytes, &item, sizeof item);
+    Append(bytes, row.text.c_str(), item.textBytes);
+    return bytes;
+}
+
+/// Read-only, and counted in rows: a seek answers the row that comes next.
+class RowStream final : public ComObject<IStream> {
+public:
+    template <typename Row>
+    explicit RowStream(const std::vector<Row>& rows) {
+        const QVROWS_HEADER header{sizeof header, RowsVersion, static_cast<DWORD>(rows.size())};
+        Append(bytes_, &header, sizeof header);
+        for (const Row& row : rows) {
+            starts_.push_back(bytes_.size());
+            const std::vector<BYTE> bytes = RowBytes(row);
+            bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
+        }
+    }
+
+    HRESULT Read(void* data, ULONG bytes, ULONG* read) override {
+        if (read) *read = 0;
+        const std::size_t count = std::min<std::size_t>(bytes, bytes_.size() - position_);
+        if (!data || count == 0) return E_INVALIDARG;
+        std::memcpy(data, bytes_.data() + position_, count);
+        position_ += count;
+        if (read) *read = static_cast<ULONG>(count);
+        return S_OK;
+    }
+    HRESULT Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) override {
+        if (origin == STREAM_SEEK_SET) position_ = 0;
+        if (origin == STREAM_SEEK_CUR)
+            position_ = std::min(position_ + static_cast<std::size_t>(std::max<LONGLONG>(distance, 0)), bytes_.size());
+        if (origin == STREAM_SEEK_END) position_ = bytes_.size();
+        const auto next = std::upper_bound(starts_.begin(), starts_.end(), position_);
+        if (position) *position = static_cast<ULONGLONG>(std::max<std::ptrdiff_t>(next - starts_.begin() - 1, 0));
+        return S_OK;
+    }
+    HRESULT Write(const void*, ULONG, ULONG*) override { return E_NOTIMPL; }
+    HRESULT SetSize(ULONGLONG) override { return E_NOTIMPL; }
+    HRESULT CopyTo(IStream*, ULONGLONG, ULONGLONG*, ULONGLONG*) override { return E_NOTIMPL; }
+    HRESULT Commit(DWORD) override { return E_NOTIMPL; }
+    HRESULT Revert() override { return E_NOTIMPL; }
+    HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+    HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+    HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
+    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
+
+private:
+    std::vector<BYTE> bytes_;
+    std::vector<std::size_t> starts_;
+    std::size_t position_ = 0;
+};
+
+template <typename Row>
+HRESULT HandOutRows(ComPtr<IStream>& stream, const std::vector<Row>& rows, IStream** out) {
+    if (!out) return E_INVALIDARG;
+    if (!stream) stream = ComPtr<IStream>::Adopt(new RowStream(rows));
+    *out = ComPtr(stream).Detach();
+    return S_OK;
+}
+
+}  // namespace
+
+std::vector<MarkerRow> ReadMarkerRows(IStream* rows) {
+    RowReader reader(rows);
+    std::vector<MarkerRow> markers;
+    QVMARKER_ITEM item{};
+    MarkerRow row;
+    while (reader.rows-- && reader.ReadHeader(&item) && reader.ReadText(item.nameBytes, &row.name)) {
+        row.start = item.start;
+        row.length = item.length;
+        row.isRegion = item.isRegion != 0;
+        markers.push_back(row);
+    }
+    return markers;
+}
+
+std::vector<TextRow> ReadTextRows(IStream* rows) {
+    RowReader reader(rows);
+    std::vector<TextRow> texts;
+    QVTEXT_ITEM item{};
+    TextRow row;
+    while (reader.rows-- && reader.ReadHeader(&item) && reader.ReadText(item.textBytes, &row.text)) {
+        row.id = item.id;
+        texts.push_back(row);
+    }
+    return texts;
+}
+
+HRESULT SummaryRows::GetMarkers(IStream** rows) { return HandOutRows(markerStream_, markers, rows); }
+HRESULT SummaryRows::GetCommands(IStream** rows) { return HandOutRows(commandStream_, commands, rows); }
+HRESULT SummaryRows::GetTextItems(IStream** rows) { return HandOutRows(textStream_, texts, rows); }
+
+HRESULT SummaryRows::GetText(DWORD id, LPWSTR out, LONG size) {
+    const auto row = std::find_if(texts.begin(), texts.end(), [&](const TextRow& text) { return text.id == id; });
+    PutText(row == texts.end() ? std::u16string() : row->text, out, size);
+    return S_OK;
+}

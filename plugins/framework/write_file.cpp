@@ -1,0 +1,103 @@
+#include "plugins/framework/write_file.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+#include "plugins/framework/side_file.h"
+
+namespace {
+
+constexpr DWORD UsualRate = 44100;
+
+class FormatTag final : public ComObject<IQvFormatTag> {
+public:
+    explicit FormatTag(const char* letters) {
+        std::memcpy(record_, &Length, sizeof Length);
+        std::memcpy(record_ + sizeof Length, letters, 3);
+    }
+
+    HRESULT Compare(const void* record, DWORD size) override {
+        return size >= Length && std::memcmp(record, record_, Length) == 0 ? S_OK : S_FALSE;
+    }
+
+private:
+    static constexpr DWORD Length = 7;  ///< of itself and three letters
+    BYTE record_[8]{};
+};
+
+}  // namespace
+
+HRESULT WriteFileBase::Reset() {
+    sources_.clear();
+    summary_.Reset();
+    formats_.clear();
+    isBusy_ = false;
+    return S_OK;
+}
+
+HRESULT WriteFileBase::SetBusy(DWORD_PTR, DWORD_PTR) {
+    isBusy_ = true;
+    return S_OK;
+}
+
+HRESULT WriteFileBase::SetPath(LPCWSTR path) {
+    path_ = path ? FromWide(path) : std::string();
+    return path_.size() < MAX_PATH ? S_OK : QV_E_FILENAME;
+}
+
+HRESULT WriteFileBase::GetPath(LPWSTR out, LONG size) {
+    PutText(ToWide(path_), out, size);
+    return S_OK;
+}
+
+HRESULT WriteFileBase::GetClass(IQvRenderFileClass** rendererClass) {
+    *rendererClass = ComPtr(class_).Detach();
+    return *rendererClass ? S_OK : E_NOINTERFACE;
+}
+
+HRESULT WriteFileBase::GetSourceCount(LONG* count) {
+    *count = static_cast<LONG>(sources_.size());
+    return S_OK;
+}
+
+HRESULT WriteFileBase::GetStreamFormats(QVSTREAM_FORMAT_ENTRY* entries, LONG first, LONG count) {
+    const auto stored = static_cast<LONG>(formats_.size());
+    if (first < 0 || count < 0 || first >= stored || count > stored - first) return E_INVALIDARG;
+    std::copy_n(formats_.begin() + first, count, entries);
+    return S_OK;
+}
+
+HRESULT WriteFileBase::SetStreamFormats(const QVSTREAM_FORMAT_ENTRY* entries, LONG count) {
+    formats_.assign(entries, entries + std::max<LONG>(count, 0));
+    return S_OK;
+}
+
+HRESULT WriteFileBase::GetSettings(QVRENDER_SETTINGS** settings) {
+    *settings = HostSettings::CopyOf(settings_).Release();
+    return *settings ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT WriteFileBase::FreeSettings(QVRENDER_SETTINGS* settings) { return settings_.Host()->Free(settings); }
+
+HRESULT WriteFileBase::AddSource(IQvFileStream* stream, LONG) {
+    sources_.push_back(ComPtr(stream));
+    return S_OK;
+}
+
+HRESULT WriteFileBase::SetSummary(IQvSummaryInfo* summary) {
+    summary_ = ComPtr(summary);
+    return S_OK;
+}
+
+HRESULT WriteFileBase::WriteSummary(DWORD sampleRate) { return WriteSideFile(path_, sampleRate); }
+
+HRESULT WriteFileBase::WriteSideFile(const std::string& path, DWORD sampleRate) const {
+    return QvMetadata_Write(path, false, true, sampleRate ? sampleRate : UsualRate, summary_.Get());
+}
+
+HRESULT WriteFileBase::GetFormatTag(IUnknown** tag) {
+    *tag = new (std::nothrow) FormatTag(tag_);
+    return *tag ? S_OK : E_OUTOFMEMORY;
+}

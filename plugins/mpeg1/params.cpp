@@ -1,0 +1,88 @@
+#include "plugins/mpeg1/params.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+
+constexpr std::array<FrameRate, 5> FrameRates{{{24000, 1001}, {24, 1}, {25, 1}, {30000, 1001}, {30, 1}}};
+constexpr std::array<double, 14> PelAspects{1.0,    0.6735, 0.7031, 0.7615, 0.8055, 0.8437, 0.8935,
+                                            0.9157, 0.9815, 1.0255, 1.0695, 1.095,  1.1575, 1.2015};
+constexpr std::array<LONG, 10> MonoBitrates{32, 48, 56, 64, 80, 96, 112, 128, 160, 192};
+constexpr std::array<LONG, 10> StereoBitrates{64, 96, 112, 128, 160, 192, 224, 256, 320, 384};
+
+/// Rates come as quotients of other numbers, too.
+constexpr double RateTolerance = 1e-4;
+
+/// Pixels a second.
+struct LevelLimit {
+    LONG profile, level;
+    double pixelRate;
+};
+constexpr LevelLimit LevelLimits[] = {
+    {4, 8, 10368000}, {4, 10, 3041280}, {4, 6, 47001600}, {4, 4, 62668800},
+    {5, 8, 10368000}, {1, 8, 11059200}, {1, 6, 47001600}, {1, 4, 62668800},
+};
+
+}  // namespace
+
+QVMPEG_PARAMS* MpegParamsOf(const QVRENDER_SETTINGS* settings) {
+    if (!settings || !settings->audio || settings->audio->ownSize < sizeof(QVMPEG_PARAMS)) return nullptr;
+    return static_cast<QVMPEG_PARAMS*>(settings->audio->own);
+}
+
+FrameRate FrameRateOfCode(LONG code) {
+    return code >= 1 && code <= 5 ? FrameRates[static_cast<std::size_t>(code - 1)] : FrameRate{0, 1};
+}
+
+LONG CodeOfFrameRate(double rate) {
+    for (LONG code = 1; code < 5; ++code)
+        if (rate <= FrameRateOfCode(code).Value() + RateTolerance) return code;
+    return 5;
+}
+
+HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height, LONG* code) {
+    const auto* const limit = std::find_if(std::begin(LevelLimits), std::end(LevelLimits), [&](const LevelLimit& row) {
+        return row.profile == profile && row.level == level;
+    });
+    if (limit == std::end(LevelLimits) || *code < 1 || *code > 5) return E_INVALIDARG;
+    const double pixels = static_cast<double>(width) * height;
+    const auto fits = [&](LONG candidate) {
+        return static_cast<LONGLONG>(pixels * FrameRateOfCode(candidate).Value()) <=
+               static_cast<LONGLONG>(limit->pixelRate);
+    };
+    if (fits(*code)) return S_OK;
+    for (LONG lower = *code - 1; lower >= 1; --lower) {
+        if (!fits(lower)) continue;
+        *code = lower;
+        return S_FALSE;
+    }
+    return E_FAIL;
+}
+
+double PelAspectOfCode(DWORD code) { return code >= 1 && code <= 14 ? PelAspects[code - 1] : 0; }
+
+LONG CodeOfPelAspect(double heightToWidth) {
+    LONG best = 14;
+    double nearest = PelAspects[13];
+    for (LONG code = 1; code <= 13; ++code) {
+        const double value = PelAspects[static_cast<std::size_t>(code - 1)];
+        if (value < heightToWidth || value >= nearest) continue;
+        best = code;
+        nearest = value;
+    }
+    return best;
+}
+
+LONG AudioBitrate(const QVMPEG_PARAMS& params, bool isMono) {
+    const LONG index = params.video.nAudioBitrateIndex;
+    if (index < 0) return 0;
+    if (index > 9) return index;
+    return (isMono ? MonoBitrates : StereoBitrates)[static_cast<std::size_t>(index)];
+}
+
+LONG IndexOfAudioBitrate(LONG rate, bool isMono) {
+    const auto& rates = isMono ? MonoBitrates : StereoBitrates;
+    const auto found = std::find(rates.begin(), rates.end(), rate);
+    return found == rates.end() ? -1 : static_cast<LONG>(found - rates.begin());
+}

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <span>
+
+#include "platform/media/gomotion.h"
+#include "plugins/framework/render_class.h"
+
+// The MPEG settings of a render record: stored with every template.
+
+#pragma pack(push, 1)
+struct QVMPEG_PARAMS {
+    GOMOTION_STREAM_BLOCK stream;
+    GOMOTION_VIDEO_BLOCK video;
+    DWORD bSeparateStreams;  ///< pictures and sound into files of their own
+    LONG nPelAspectCode;
+    double dPixelAspect;
+};
+#pragma pack(pop)
+static_assert(sizeof(QVMPEG_PARAMS) == 200);
+
+constexpr DWORD MpegSettingsVersion = 0x01000000;
+constexpr CLSID CLSID_MpegReaderClass{0x79A3E561, 0x70B2, 0x41FC, {0xA8, 0x30, 0x65, 0x06, 0x52, 0x8A, 0xDF, 0x86}};
+constexpr CLSID CLSID_MpegRendererClass{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
+
+/// NULL when the record has none, or one that is too short.
+QVMPEG_PARAMS* MpegParamsOf(const QVRENDER_SETTINGS* settings);
+
+struct FrameRate {
+    int numerator;
+    int denominator;
+    constexpr double Value() const { return static_cast<double>(numerator) / denominator; }
+};
+/// The rate of a code from 1 to 5; 0/1 for others.
+FrameRate FrameRateOfCode(LONG code);
+/// The code of the lowest rate that isn't below the given one.
+LONG CodeOfFrameRate(double rate);
+/// Lowers the code when the level can't hold so many pixels a second: S_FALSE then.
+HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height, LONG* code);
+
+/// Height to width of a pixel, by MPEG-1's codes 1 to 14; 0 for others.
+double PelAspectOfCode(DWORD code);
+LONG CodeOfPelAspect(double heightToWidth);
+
+/// In kbit/s.
+LONG AudioBitrate(const QVMPEG_PARAMS& params, bool isMono);
+/// The place of a rate in the table, or -1.
+LONG IndexOfAudioBitrate(LONG rate, bool isMono);

@@ -1,0 +1,104 @@
+#include "plugins/mpeg1/read_file.h"
+
+#include "kernel/runtime/results.h"
+#include "platform/base/file.h"
+#include "plugins/framework/server.h"
+#include "plugins/mpeg1/params.h"
+#include "plugins/mpeg1/streams.h"
+
+namespace {
+
+constexpr UINT FormatText = 414;
+
+double PixelAspect(const MpegScan& scan) {
+    if (!scan.isMpeg2) {
+        const double heightToWidth = PelAspectOfCode(scan.aspectCode);
+        return heightToWidth > 0 ? 1 / heightToWidth : 0;
+    }
+    const double lines = scan.width ? static_cast<double>(scan.height) / scan.width : 0;
+    switch (scan.aspectCode) {
+        case 1:
+            return 1.0;
+        case 2:
+            return 4.0 / 3 * lines;
+        case 3:
+            return 16.0 / 9 * lines;
+        case 4:
+            return 2.21 * lines;
+        default:
+            return 0;
+    }
+}
+
+/// MPEG files carry no texts here; a host that asks hears so from each question.
+class EmptySummary final : public ComObject<IQvSummaryInfo> {
+    HRESULT GetMarkers(IStream**) override { return E_NOTIMPL; }
+    HRESULT GetCommands(IStream**) override { return E_NOTIMPL; }
+    HRESULT GetThirdList(IStream**) override { return E_NOTIMPL; }
+    HRESULT GetText(DWORD, LPWSTR, LONG) override { return E_NOTIMPL; }
+    HRESULT GetTextItems(IStream**) override { return E_NOTIMPL; }
+};
+
+CMpegAudioStream& AudioOf(const StreamRow& row) { return static_cast<CMpegAudioStream&>(*row.audio); }
+CMpegVideoStream& VideoOf(const StreamRow& row) { return static_cast<CMpegVideoStream&>(*row.video); }
+
+}  // namespace
+
+HRESULT CMpegReadFile::GetSummary(IQvSummaryInfo** summary) {
+    *summary = new EmptySummary;
+    return S_OK;
+}
+
+std::u16string CMpegReadFile::FormatName() { return WidePlugInText(FormatText); }
+
+HRESULT CMpegReadFile::ReadInformation(FileInformation* information) {
+    const UniqueFile file(CreateFile(Path().c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
+                                     OPEN_EXISTING, 0, nullptr));
+    if (!file) return QV_E_OPEN;
+    if (SUCCEEDED(ScanHeader(file.get(), &scan_)))
+        pixelAspect_ = PixelAspect(scan_);
+    else
+        scan_ = {};
+
+    AXFUNC_INFO graph;
+    HRESULT hr = AxFuncOpenRaw(Path().c_str(), &graph, AXFUNC_READ);
+    if (FAILED(hr)) return hr;
+    double seconds = 0;
+    hr = AxFuncAddFilter(&graph, CLSID_MpegSplitterDecoder, AXFUNC_READ);
+    if (SUCCEEDED(hr)) hr = AxFuncLastFilterOutputs(&graph, &information->kinds);
+    if (SUCCEEDED(hr)) hr = AxFuncGetStreamLength(&graph, &seconds);
+    information->duration = static_cast<LONGLONG>(seconds * 1e7 + 0.5);
+    AxFuncClose(&graph);
+    AxFuncFreeStruct(&graph);
+    return hr;
+}
+
+HRESULT CMpegReadFile::MakeStream(StreamRow& row, LONG stream) {
+    if (row.kind == QVSTREAM_AUDIO)
+        row.audio = std::make_unique<CMpegAudioStream>(*this);
+    else if (row.kind == QVSTREAM_VIDEO)
+        row.video = std::make_unique<CMpegVideoStream>(*this);
+    else
+        return E_UNEXPECTED;
+    const HRESULT hr = ReopenStream(row, stream);
+    if (FAILED(hr)) {
+        row.audio.reset();
+        row.video.reset();
+    }
+    return hr;
+}
+
+HRESULT CMpegReadFile::ReopenStream(StreamRow& row, LONG stream) {
+    if (row.audio) return AudioOf(row).Open(Path(), stream, row.numberInKind);
+    return VideoOf(row).Open(Path(), stream, row.numberInKind, {scan_.isMpeg2, pixelAspect_, scan_.fieldOrder});
+}
+
+void CMpegReadFile::CloseStream(StreamRow& row) { row.Stream()->Close(); }
+
+std::u16string CMpegReadFile::StreamText(const StreamRow& row, LONG kind) {
+    return row.audio ? AudioOf(row).Text(kind) : VideoOf(row).Text(kind);
+}
+
+LONGLONG CMpegReadFile::StreamByteRate(const StreamRow& row) {
+    return row.audio ? AudioOf(row).ByteRate() : VideoOf(row).ByteRate();
+}

@@ -1,0 +1,244 @@
+#include "plugins/mpeg1/render_class.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstring>
+
+#include "kernel/image/pixeltype.h"
+#include "kernel/runtime/printf.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+#include "plugins/mpeg1/encode.h"
+
+namespace {
+
+constexpr UINT DefaultText = 482;
+constexpr UINT RateText = 71;
+constexpr std::array<UINT, 5> TemplateTexts{DefaultText, 481, 483, 484, 485};
+constexpr RenderClassFacts Facts{
+    CLSID_MpegRendererClass, CLSID_MpegReaderClass, 3, 0x127, MpegSettingsVersion, 413, 109, 414, TemplateTexts};
+
+constexpr LONG LargestWidth = 720;
+constexpr LONG LargestHeight = 576;
+constexpr DWORD AudioRate = 44100;
+
+struct VideoTemplate {
+    LONG width, height;
+    LONG frameRateCode;
+    double pixelAspect, secondPixelAspect;
+    DWORD fieldOrder;
+    LONG streamType;
+    LONG videoBitrate;
+    LONG aspectCode;
+    LONG videoFormat;
+    LONG audioBitrateIndex;
+    LONG averageBitrate, largestAverage, smallestAverage;
+    LONG pelAspectCode;
+};
+constexpr VideoTemplate Templates[] = {
+    {352, 240, 4, 10.0 / 11, 10.0 / 11, 0, 1, 1123000, 12, 2, 6, 1000000, 1200000, 800000, 12},
+    {352, 288, 3, 1.0, 59.0 / 54, 0, 1, 1123000, 8, 1, 6, 1000000, 1200000, 800000, 8},
+    {480, 480, 4, 4.0 / 3, 4.0 / 3, 2, 0, 2216000, 2, 2, 9, 2000000, 2200000, 1800000, 12},
+    {480, 576, 3, 1.6, 1.6, 2, 0, 2216000, 2, 1, 9, 2000000, 2200000, 1800000, 8},
+};
+
+/// What all of our settings have in common.
+QVMPEG_PARAMS UsualParams() {
+    QVMPEG_PARAMS params{};
+    params.video.nAnchorDistance = 3;
+    params.video.nMotionQuality = 20;
+    params.video.nProfile = 4;
+    params.video.nLevel = 8;
+    params.video.nAudioMode = 1;
+    params.video.nAudioRate = AudioRate;
+    params.video.nClosedGop = 1;
+    params.video.nBitrateType = 1;
+    params.video.nVbrMode = 1;
+    return params;
+}
+
+HRESULT HangParams(HostSettings& settings, const QVMPEG_PARAMS& params) {
+    QVAUDIO_SETTINGS* const audio = settings->audio;
+    if (!audio) return E_INVALIDARG;
+    void* const block = settings.Alloc(sizeof params);
+    if (!block) return E_OUTOFMEMORY;
+    std::memcpy(block, &params, sizeof params);
+    if (audio->own) settings.Free(audio->own);
+    audio->own = block;
+    audio->ownSize = sizeof params;
+    return S_OK;
+}
+
+/// A whole 24-bit picture of that size.
+HRESULT SetPictureSize(HostSettings& settings, BITMAPINFOHEADER*& header, LONG width, LONG height) {
+    if (!header) header = static_cast<BITMAPINFOHEADER*>(settings.Alloc(sizeof *header));
+    if (!header) return E_OUTOFMEMORY;
+    return QvVideo_InitBitmapInfo(header, QVPIXEL_RGB24, width, height, nullptr, 0, nullptr);
+}
+
+HRESULT SetPictures(HostSettings& settings, LONG width, LONG height, double rate, double aspect, double secondAspect) {
+    QVVIDEO_SETTINGS* const video = settings->video;
+    if (!video) return E_INVALIDARG;
+    HRESULT hr = SetPictureSize(settings, video->format, width, height);
+    if (SUCCEEDED(hr)) hr = SetPictureSize(settings, video->secondFormat, width, height);
+    video->extra.frameRate = video->secondExtra.frameRate = rate;
+    video->extra.pixelAspect = aspect;
+    video->secondExtra.pixelAspect = secondAspect;
+    return hr;
+}
+
+void SetSound(QVAUDIO_SETTINGS& audio) {
+    audio.format.nSamplesPerSec = AudioRate;
+    audio.format.nAvgBytesPerSec = audio.format.nBlockAlign * AudioRate;
+}
+
+LONG WholeBlocks(LONG size, LONG largest) { return std::min((std::max<LONG>(size, 32) + 15) / 16 * 16, largest); }
+
+}  // namespace
+
+CMpegRenderClass::CMpegRenderClass() : RenderClassBase(Facts) {}
+
+HRESULT CMpegRenderClass::InitDefaults(HostSettings& defaults) {
+    QVVIDEO_SETTINGS* const video = defaults->video;
+    if (!video) return S_OK;
+    for (BITMAPINFOHEADER** header : {&video->format, &video->secondFormat}) {
+        if (*header) continue;
+        *header = static_cast<BITMAPINFOHEADER*>(defaults.Alloc(sizeof **header));
+        if (!*header) return E_OUTOFMEMORY;
+        (*header)->biSize = sizeof **header;
+        (*header)->biPlanes = 1;
+    }
+    return S_OK;
+}
+
+/// The source's frame rate and size, as near as MPEG-2 at the main level holds them.
+HRESULT CMpegRenderClass::DeriveDefaults(HostSettings& defaults) {
+    if (MpegParamsOf(defaults.get())) return S_OK;
+    QVVIDEO_SETTINGS* const video = defaults->video;
+    QVAUDIO_SETTINGS* const audio = defaults->audio;
+    if (!video || !video->format || !audio) return E_INVALIDARG;
+
+    const LONG sourceWidth = std::max<LONG>(video->format->biWidth, 1);
+    const LONG sourceHeight = std::max<LONG>(std::abs(video->format->biHeight), 1);
+    const double pixelAspect = video->extra.pixelAspect > 0 ? video->extra.pixelAspect : 1.0;
+    const double picture = pixelAspect * sourceWidth / sourceHeight;
+    const bool isWide = picture > std::sqrt(4.0 / 3 * 16 / 9);
+    const LONG width = WholeBlocks(sourceWidth, LargestWidth), height = WholeBlocks(sourceHeight, LargestHeight);
+    const double aspect = (isWide ? 16.0 / 9 : 4.0 / 3) * height / width;
+
+    QVMPEG_PARAMS params = UsualParams();
+    params.video.nGopSize = 12;
+    params.video.nFrameRateCode = CodeOfFrameRate(video->extra.frameRate);
+    params.video.nVideoBitrate = params.video.nAvgBitrate = 1856000;
+    params.video.nAspectCode = isWide ? 3 : 2;
+    params.video.nVideoFormat = 5;
+    params.video.nAudioBitrateIndex = 6;
+    params.video.nQuantScale = 4;
+    params.video.nMaxBitrate = 2400000;
+    params.video.nMaxAvgBitrate = 2000000;
+    params.video.nMinAvgBitrate = 1000000;
+    params.nPelAspectCode = CodeOfPelAspect(1 / pixelAspect);
+    params.dPixelAspect = 1 / PelAspectOfCode(static_cast<DWORD>(params.nPelAspectCode));
+    QvMpeg_CheckLevelRate(params.video.nProfile, params.video.nLevel, width, height, &params.video.nFrameRateCode);
+
+    const double rate = FrameRateOfCode(params.video.nFrameRateCode).Value();
+    if (const HRESULT hr = SetPictures(defaults, width, height, rate, aspect, aspect); FAILED(hr)) return hr;
+    SetSound(*audio);
+    return HangParams(defaults, params);
+}
+
+HRESULT CMpegRenderClass::FillTemplate(HostSettings& settings, LONG index) {
+    const VideoTemplate& row = Templates[index - 1];
+    QVMPEG_PARAMS params = UsualParams();
+    params.stream.nFieldOrder = row.fieldOrder;
+    params.video.nGopSize = 15;
+    params.video.nStreamType = row.streamType;
+    params.video.nFrameRateCode = row.frameRateCode;
+    params.video.nVideoBitrate = params.video.nMaxBitrate = row.videoBitrate;
+    params.video.nAspectCode = row.aspectCode;
+    params.video.nVideoFormat = row.videoFormat;
+    params.video.nAudioBitrateIndex = row.audioBitrateIndex;
+    params.video.nQuantScale = 3;
+    params.video.nAvgBitrate = row.averageBitrate;
+    params.video.nMaxAvgBitrate = row.largestAverage;
+    params.video.nMinAvgBitrate = row.smallestAverage;
+    params.nPelAspectCode = row.pelAspectCode;
+    params.dPixelAspect = 1 / PelAspectOfCode(static_cast<DWORD>(row.pelAspectCode));
+
+    QVAUDIO_SETTINGS* const audio = settings->audio;
+    QVVIDEO_SETTINGS* const video = settings->video;
+    if (!audio || !video) return E_INVALIDARG;
+    const double rate = FrameRateOfCode(row.frameRateCode).Value();
+    const HRESULT hr = SetPictures(settings, row.width, row.height, rate, row.pixelAspect, row.secondPixelAspect);
+    if (FAILED(hr)) return hr;
+    video->value = video->secondValue = 1;
+    video->extra.pictureProperty = video->secondExtra.pictureProperty = static_cast<LONG>(row.fieldOrder);
+    audio->value = 1;
+    audio->format = {WAVE_FORMAT_PCM, 2, AudioRate, AudioRate * 4, 4, 16, 0};
+    return HangParams(settings, params);
+}
+
+/// Templates for a size that follows the source are stored without one.
+HRESULT CMpegRenderClass::AfterLoad(HostSettings& settings) {
+    const QVVIDEO_SETTINGS* const video = settings->video;
+    const QVVIDEO_SETTINGS* const standard = Defaults() ? Defaults()->video : nullptr;
+    if (!video || !video->format || video->format->biWidth || video->format->biHeight) return S_OK;
+    if (!standard || !standard->format) return S_OK;
+    return QvVideo_InitBitmapInfo(video->format, QvGetPixelType(standard->format), standard->format->biWidth,
+                                  standard->format->biHeight, nullptr, 0, nullptr);
+}
+
+IQvRenderFile* CMpegRenderClass::NewInstance(HostSettings settings) {
+    return new CMpegRenderFile(this, std::move(settings));
+}
+
+HRESULT CMpegRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR out, LONG size, LONG kind) {
+    PutText({}, out, size);
+    const QVMPEG_PARAMS* const params = MpegParamsOf(settings);
+    if (!params) return E_FAIL;
+    const auto putRate = [&](LONG rate) {
+        char text[64];
+        FormatText(text, sizeof text, PlugInText(RateText).c_str(), rate);
+        PutText(ToWide(text), out, size);
+        return S_FALSE;
+    };
+    switch (kind) {
+        case QVFORMATTEXT_AUDIOCODEC:
+            PutText(u"MPEG", out, size);
+            return S_OK;
+        case QVFORMATTEXT_VIDEOCODEC:
+            PutText(params->video.nStreamType == 1 ? u"MPEG 1" : u"MPEG 2", out, size);
+            return S_OK;
+        case QVFORMATTEXT_SIZEANDSOUND:
+            return S_OK;
+        case QVFORMATTEXT_AUDIORATE:
+            return putRate(AudioBitrate(*params, settings->audio->format.nChannels == 1));
+        case QVFORMATTEXT_VIDEORATE:
+            return putRate(params->video.nVideoBitrate / 1000);
+        default:
+            return S_FALSE;
+    }
+}
+
+HRESULT CMpegRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* out, DWORD size, LONG kind) {
+    const QVMPEG_PARAMS* const params = MpegParamsOf(settings);
+    if (!params) return E_FAIL;
+    const auto put = [&](auto value) {
+        if (size < sizeof value) return QV_E_BUFFERSIZE;
+        std::memcpy(out, &value, sizeof value);
+        return S_OK;
+    };
+    switch (kind) {
+        case 1:
+            return put(DWORD{0});
+        case 2:
+            return put(static_cast<DWORD>(params->video.nStreamType));
+        case 3:
+            return put(LONGLONG{1000} * AudioBitrate(*params, settings->audio->format.nChannels == 1));
+        case 4:
+            return put(LONGLONG{params->video.nVideoBitrate});
+        default:
+            return S_FALSE;
+    }
+}

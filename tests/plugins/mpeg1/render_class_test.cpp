@@ -1,0 +1,96 @@
+#include "plugins/mpeg1/render_class.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "kernel/fileio/file_io_manager.h"
+#include "kernel/fileio/render_settings.h"
+#include "kernel/fileio/template_store.h"
+#include "kernel/image/pixeltype.h"
+#include "platform/base/text.h"
+#include "plugins/mpeg1/params.h"
+
+using ::testing::ElementsAre;
+
+namespace {
+
+/// The class in a host without other plug-ins.
+class MpegRenderer : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(QvFileIOManager_CreateDefault(nullptr, InterfaceId<IQvFileIOManager>, host.OutVoid(), 0, 0), S_OK);
+        renderer = ComPtr<CMpegRenderClass>::Adopt(new CMpegRenderClass);
+        renderer->SetSite(host.Get());
+    }
+    void TearDown() override {
+        renderer.Reset();
+        if (host) host->Uninitialize();
+    }
+
+    /// The settings that the class proposes for a film.
+    const QVVIDEO_SETTINGS* Propose(LONG width, LONG height, double rate, double pixelAspect) {
+        source = NewRenderSettings();
+        QVVIDEO_SETTINGS& video = *source->video;
+        for (BITMAPINFOHEADER** format : {&video.format, &video.secondFormat}) {
+            *format = static_cast<BITMAPINFOHEADER*>(host.As<IQvRenderSettings>()->MemAlloc(0x42, 40));
+            QvVideo_InitBitmapInfo(*format, QVPIXEL_RGB24, width, height, nullptr, 0, nullptr);
+        }
+        video.extra.frameRate = video.secondExtra.frameRate = rate;
+        video.extra.pixelAspect = video.secondExtra.pixelAspect = pixelAspect;
+        source->audio->format = {WAVE_FORMAT_PCM, 2, 48000, 192000, 4, 16, 0};
+        EXPECT_TRUE(SUCCEEDED(renderer->SetDefaultSettings(source.get())));
+        EXPECT_TRUE(SUCCEEDED(renderer->SelectTemplate(0)));
+        proposed = NewRenderSettings();
+        EXPECT_TRUE(SUCCEEDED(renderer->FillFromTemplate(proposed.get(), 0)));
+        return proposed->video;
+    }
+
+    ComPtr<IQvFileIOManager> host;
+    ComPtr<CMpegRenderClass> renderer;
+    UniqueRenderSettings source, proposed;
+};
+
+}  // namespace
+
+TEST_F(MpegRenderer, FollowsTheSourceAsFarAsTheFormatGoes) {
+    const struct {
+        LONG width, height;
+        double rate, pixelAspect;
+        LONG wantedWidth, wantedHeight;
+        double wantedRate;
+        LONG wantedAspect;  ///< 2 is 4:3, 3 is 16:9
+    } cases[] = {
+        {320, 240, 25, 1, 320, 240, 25, 2},
+        {720, 576, 25, 64.0 / 45, 720, 576, 25, 3},
+        {1920, 1080, 29.97, 1, 720, 576, 25, 3},
+        {100, 70, 24, 1, 112, 80, 24, 2},
+        {720, 480, 30000.0 / 1001, 8.0 / 9, 720, 480, 30000.0 / 1001, 2},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(std::to_string(row.width) + "x" + std::to_string(row.height));
+        const QVVIDEO_SETTINGS* const video = Propose(row.width, row.height, row.rate, row.pixelAspect);
+        EXPECT_EQ(video->format->biWidth, row.wantedWidth);
+        EXPECT_EQ(video->format->biHeight, row.wantedHeight);
+        EXPECT_NEAR(video->extra.frameRate, row.wantedRate, 0.01);
+        ASSERT_NE(MpegParamsOf(proposed.get()), nullptr);
+        EXPECT_EQ(MpegParamsOf(proposed.get())->video.nAspectCode, row.wantedAspect);
+    }
+}
+
+TEST_F(MpegRenderer, UsersTemplatesAreStoredUnderTheirOwnNames) {
+    Propose(320, 240, 25, 1);
+    for (const char16_t* name : {u"a/b", u"a:b"}) {
+        lstrcpynW(proposed->name, name, MAX_PATH);
+        ASSERT_TRUE(SUCCEEDED(renderer->SetSettings(proposed.get())));
+        ASSERT_EQ(host->SaveTemplate(renderer.Get(), nullptr, 0), S_OK);
+    }
+    std::vector<std::string> names;
+    ListStoredTemplates(renderer.Get(), &names);
+    EXPECT_THAT(names, ElementsAre("a/b", "a:b"));
+
+    // They are two templates: one goes, the other stays.
+    EXPECT_TRUE(SUCCEEDED(host->DeleteTemplate(renderer.Get(), "a/b")));
+    EXPECT_TRUE(SUCCEEDED(host->ApplyTemplate(renderer.Get(), "a:b", nullptr)));
+    EXPECT_TRUE(FAILED(host->ApplyTemplate(renderer.Get(), "a/b", nullptr)));
+}
