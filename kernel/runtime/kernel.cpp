@@ -1,5 +1,6 @@
 #include "kernel/runtime/kernel.h"
 
+#include "kernel/controls/control_classes.h"
 #include "kernel/runtime/msgbox.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
@@ -65,7 +66,10 @@ BOOL Attach(HINSTANCE module) {
     const bool isReady = Initialize(module);
     if (isReady) {
         kernel.isRunner = IsRunner();
-        if (!kernel.isRunner) QvMetric_Open(&kernel.settings, QVKERNEL_PRODUCT, QVKERNEL_VERSION, "Kernel");
+        if (!kernel.isRunner) {
+            QvMetric_Open(&kernel.settings, QVKERNEL_PRODUCT, QVKERNEL_VERSION, "Kernel");
+            QvControls_Initialize(module);
+        }
     }
     CreateScratchBuffers();
     InterlockedIncrement(&attachedThreads);
@@ -75,6 +79,7 @@ BOOL Attach(HINSTANCE module) {
 void Detach() {
     InterlockedDecrement(&attachedThreads);
     DestroyScratchBuffers();
+    if (!kernel.isRunner) QvControls_Terminate(kernel.module);
     QvMetric_Close(kernel.settings);
     Terminate();
 }

@@ -136,13 +136,3 @@ std::string BracedGuid(REFGUID guid) {
     StringFromGUID2(guid, text, 40);
     return FromWide(text);
 }
-
-UniqueKey OpenKey(HKEY root, const std::string& path) {
-    HKEY key = nullptr;
-    return UniqueKey(RegOpenKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
-}
-
-UniqueKey CreateKey(HKEY root, const std::string& path) {
-    HKEY key = nullptr;
-    return UniqueKey(RegCreateKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
-}

@@ -30,5 +30,11 @@ struct KeyCloser {
 };
 /// Owns an open key.
 using UniqueKey = std::unique_ptr<RegistryKeyHandle, KeyCloser>;
-UniqueKey OpenKey(HKEY root, const std::string& path);
-UniqueKey CreateKey(HKEY root, const std::string& path);
+inline UniqueKey OpenKey(HKEY root, const std::string& path) {
+    HKEY key = nullptr;
+    return UniqueKey(RegOpenKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
+}
+inline UniqueKey CreateKey(HKEY root, const std::string& path) {
+    HKEY key = nullptr;
+    return UniqueKey(RegCreateKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
+}

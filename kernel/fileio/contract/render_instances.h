@@ -50,7 +50,7 @@ struct IQvRenderFile : IUnknown {
     /// Writes the whole file, its metadata included, on the calling thread.
     virtual HRESULT Render(IQvRenderSink* sink) = 0;
     virtual HRESULT WriteSummary(DWORD sampleRate) = 0;  ///< 0: 44100
-    virtual HRESULT GetFormatTag(DWORD* tag) = 0;
+    virtual HRESULT GetFormatTag(IUnknown** tag) = 0;
     virtual HRESULT EstimateSize(LONGLONG* bytes) = 0;
 };
 

@@ -1,0 +1,34 @@
+#include "kernel/controls/control_classes.h"
+
+#include "kernel/controls/done_bar.h"
+#include "kernel/controls/plexiglas.h"
+#include "kernel/controls/spread/spread.h"
+#include "kernel/ui/wheel.h"
+
+namespace {
+
+struct Control {
+    LPCSTR className;
+    BOOL (*initialize)(HINSTANCE module, LPCSTR className);
+    BOOL (*terminate)(HINSTANCE module, LPCSTR className);
+};
+
+constexpr Control Controls[] = {
+    {QVDONEBAR_CLASS, DoneBarInitialize, DoneBarTerminate},
+    {QVPLEXIGLAS_CLASS, PlexiglasInitialize, PlexiglasTerminate},
+    {QVSPREAD_CLASS, SpreadInitialize, SpreadTerminate},
+};
+
+}  // namespace
+
+/// Where another module has registered a class already, that one serves.
+BOOL QvControls_Initialize(HINSTANCE module) {
+    for (const Control& control : Controls) control.initialize(module, control.className);
+    return TRUE;
+}
+
+BOOL QvControls_Terminate(HINSTANCE module) {
+    for (const Control& control : Controls) control.terminate(module, control.className);
+    QvWheel_Terminate(0);
+    return TRUE;
+}
