@@ -7,6 +7,7 @@
 #include "kernel/runtime/lang.h"
 #include "kernel/runtime/metric.h"
 #include "kernel/runtime/postext.h"
+#include "kernel/runtime/strings.h"
 
 // What the whole program shares. The main thread sets it up and takes it down; the other threads only read it.
 
@@ -52,8 +53,8 @@ extern Program program;
 /// Saves the preferences and ends the process: for a log-out, and for threads that don't end.
 [[noreturn]] void App_EndAtOnce();
 
-/// A text of the program's string table. Valid for a short while: copy what you keep.
-inline LPCSTR ProgramText(UINT id) { return QvGetString(program.language, id); }
+/// One of the program's texts in the user's language.
+inline LPCSTR ProgramText(UINT id) { return QvGetString2(program.language, id); }
 
 /// The kernel's printf, for texts of any length that fits its room. Outside text is always an argument of "%s".
 std::string FormatProgramText(LPCSTR format, ...);

@@ -2,15 +2,17 @@
 
 #include "app/conversion/script_document.h"
 
-// Converting every waiting file, one after another.
+// Converting every waiting file, one after another. From Batch_Start to the handling of its code 9 one batch runs, and
+// nothing else changes the commands.
 
 /// S_FALSE for an empty list.
 HRESULT Batch_Start(ScriptDocument* script);
-/// From the command to its code 9.
 bool Batch_IsRunning();
 void Batch_StopAfterFile();
 void Batch_Stop();
-/// Stops, and waits for the thread while messages go on. False when it doesn't end.
+/// What code 9 brings about.
+void Batch_OnFinished();
+/// Stops, and waits for the end while messages go on. False when it doesn't come.
 bool Batch_End();
-/// Menu items and buttons for editing or for a running conversion.
+/// Menu items and buttons for editing, or for a running conversion.
 void Batch_EnableCommands(BOOL running);

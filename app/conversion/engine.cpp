@@ -108,6 +108,7 @@ bool ConversionEngine::TakeJob(ConvertJobRequest* job) {
         control &= ~ENGINE_CANCEL;
         *job = jobs.front();
         runningCookie = job->cookie;
+        percentage = 0;
     }
     isIdle = !hasJob;
     LeaveCriticalSection(&lock);

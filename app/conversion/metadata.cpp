@@ -5,13 +5,11 @@
 #include <cstring>
 
 #include "app/conversion/script_document.h"
+#include "app/program_texts.h"
 #include "platform/base/text.h"
 
 namespace {
 
-constexpr UINT ProgramNameText = 1122;
-constexpr UINT UnknownFieldText = 1495;
-constexpr UINT FirstFieldText = 1463;
 constexpr DWORD UsualLength = 1024;
 constexpr int ValueColumn = 1;
 constexpr DWORD SoftwareId = FourCC("ISFT");
@@ -119,7 +117,7 @@ public:
     HRESULT GetText(DWORD id, LPWSTR out, LONG size) override {
         if (size <= 0) return E_INVALIDARG;
         if (id == SoftwareId) {
-            CopyText(ProgramText(ProgramNameText), out, size);
+            CopyText(ProgramText(TEXT_PROGRAMNAME), out, size);
             return S_OK;
         }
         *out = 0;
@@ -175,8 +173,8 @@ private:
 
 std::string MetaField_GetName(DWORD id) {
     const auto* found = std::find(std::begin(KnownFields), std::end(KnownFields), id);
-    if (found == std::end(KnownFields)) return ProgramText(UnknownFieldText);
-    return ProgramText(FirstFieldText + static_cast<UINT>(found - KnownFields));
+    if (found == std::end(KnownFields)) return ProgramText(TEXT_UNKNOWNFIELD);
+    return ProgramText(TEXT_FIRSTFIELD + static_cast<UINT>(found - KnownFields));
 }
 
 void MetaField_SetValue(MetadataField& field, const std::string& text) {

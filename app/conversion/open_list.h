@@ -5,10 +5,10 @@
 
 #include "app/program.h"
 
-// Whatever the user hands the program as paths, what each of them is, and how it is opened.
+// Whatever the user hands the program as paths: what each of them is, and how it is opened.
 
 enum class PathKind {
-    Unclassified = 0,
+    Unclassified = 0,  ///< a file that nobody has opened yet
     Unknown = 1,
     Media = 2,  ///< with neither sound nor pictures
     Audio = 3,
@@ -31,24 +31,26 @@ struct OpenEntry {
     std::string path;
     PathKind kind = PathKind::Unclassified;
     DWORD_PTR cookie = 0;
-    HRESULT result = S_OK;  ///< of the classification; 0x8004E00C for what must not be opened
     DWORD flags = 0;
-    DWORD streams = 0;
-    LONGLONG start = 0;
-    LONGLONG length = -1;
-    LONG streamCount = 0;
-    DWORD streamKinds = 0;
 };
 using OpenList = std::vector<OpenEntry>;
 
-HRESULT OpenList_AddPath(OpenList& list, const std::string& path, DWORD flags = 0, DWORD_PTR cookie = 0,
-                         PathKind kind = PathKind::Unclassified);
-/// Drops what nobody opens; the mask has a bit for each kind that was met.
+/// A script goes to the front, and only one is taken.
+void OpenList_AddPath(OpenList& list, const std::string& path, DWORD flags = 0, DWORD_PTR cookie = 0,
+                      PathKind kind = PathKind::Unclassified);
+/// What can be told of a path without opening it.
+PathKind OpenList_ClassifyPath(const std::string& path);
+/// Drops what nobody opens. `kinds` gets a bit for each kind that was met; files that nobody has opened yet may be
+/// media.
 void OpenList_FilterByKind(OpenList& list, bool allowScripts, DWORD* kinds, bool allowUnknown);
-/// Media files go to the background worker, which opens and scans each of them once.
-HRESULT OpenList_OpenAll(OpenList& list, bool background, bool addMedia);
-HRESULT OpenList_OpenPath(const std::string& path, DWORD flags = 0, DWORD_PTR cookie = 0);
+/// Media files and folders go to the background worker. S_FALSE for an empty list.
+HRESULT OpenList_OpenAll(const OpenList& list);
+HRESULT OpenList_OpenPath(const std::string& path);
+/// Offers to register modules that can do that themselves, and takes them out of the list.
 void OpenList_RegisterPlugInDlls(OpenList& list, HWND owner);
+
+/// Reads a file of the list again, in the background.
+void MediaPool_RefreshFile(const std::string& path);
 
 bool TempDir_IsWritable(const std::string& folder);
 /// The folder itself, the program's own or the system's for temporary files.

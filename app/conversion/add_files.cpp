@@ -1,0 +1,165 @@
+#include "app/conversion/add_files.h"
+
+#include <deque>
+
+#include "app/conversion/open_list.h"
+#include "app/conversion/pool_items.h"
+#include "app/conversion/queue.h"
+#include "app/program_texts.h"
+#include "app/shell/background.h"
+#include "app/shell/preferences.h"
+#include "kernel/runtime/errors.h"
+#include "platform/base/clock.h"
+#include "platform/base/file.h"
+#include "platform/base/text.h"
+
+namespace {
+
+/// How long the worker goes on before the window gets what is ready.
+constexpr DWORD SliceTime = 250;
+constexpr DWORD OpeningOperation = 4;
+
+/// The folders on the way down to a file: a link back to one of them isn't followed.
+struct Trail {
+    FileIdentity folder;
+    std::shared_ptr<const Trail> above;
+
+    static bool Holds(const Trail* trail, const FileIdentity& folder) {
+        for (; trail; trail = trail->above.get())
+            if (trail->folder == folder) return true;
+        return false;
+    }
+};
+
+struct PendingPath {
+    std::string path;
+    std::shared_ptr<const Trail> trail;  ///< NULL for what the user named himself
+};
+
+using Record = std::unique_ptr<MediaFileRecord>;
+
+HRESULT ScanFile(const std::string& path, Record* record) {
+    const HRESULT hr = MediaFile_Create(MediaCache_Spelling(path), 0, 0, record);
+    if (SUCCEEDED(hr)) (*record)->details = Item_Describe(**record);
+    return hr;
+}
+
+class AddFilesOperation final : public BgOp {
+public:
+    explicit AddFilesOperation(std::vector<std::string> paths) {
+        flags = BGOP_COUNTED;
+        statusText = TEXT_OPENING;
+        errorContext = OpeningOperation;
+        for (std::string& name : paths) pending_.push_back({std::move(name), nullptr});
+    }
+
+    HRESULT Run(int phase) override { return phase == 0 ? Scan() : Enter(); }
+
+private:
+    HRESULT Scan() {
+        const DWORD start = GetTickCount();
+        while (!pending_.empty() && GetTickCount() - start < SliceTime) {
+            if (IsCancelled()) return QV_E_CANCELLED;
+            const PendingPath next = std::move(pending_.front());
+            pending_.pop_front();
+            path = next.path;
+            if (OpenList_ClassifyPath(next.path) == PathKind::Folder)
+                ScanFolder(next);
+            else
+                Open(next);
+        }
+        return pending_.empty() ? S_OK : BGOP_AGAIN;
+    }
+
+    void Open(const PendingPath& file) {
+        Record record;
+        if (SUCCEEDED(ScanFile(file.path, &record)))
+            ready_.push_back(std::move(record));
+        else if (!file.trail)
+            failed_.push_back(file.path);
+    }
+
+    void ScanFolder(const PendingPath& folder) {
+        FileIdentity identity;
+        if (!GetFileIdentity(folder.path.c_str(), &identity) || Trail::Holds(folder.trail.get(), identity)) return;
+        const auto trail = std::make_shared<const Trail>(Trail{identity, folder.trail});
+        const std::string prefix = folder.path + (folder.path.ends_with('\\') ? "" : "\\");
+        std::vector<PendingPath> found;
+        WIN32_FIND_DATA data;
+        const HANDLE find = FindFirstFile((prefix + "*.*").c_str(), &data);
+        if (find == INVALID_HANDLE_VALUE) return;
+        do {
+            if (data.cFileName[0] != '.' && prefix.size() + lstrlen(data.cFileName) < MAX_PATH)
+                found.push_back({prefix + data.cFileName, trail});
+        } while (FindNextFile(find, &data));
+        FindClose(find);
+        pending_.insert(pending_.begin(), found.begin(), found.end());
+    }
+
+    /// On the window's thread, which alone changes the list.
+    HRESULT Enter() {
+        HRESULT hr = S_OK;
+        for (Record& record : ready_)
+            if (SUCCEEDED(hr)) hr = EnterRecord(std::move(record));
+        if (!ready_.empty()) NoteChange(CHANGE_FILES);
+        ready_.clear();
+        if (FAILED(hr) || !pending_.empty()) return hr;
+        for (const std::string& name : failed_)
+            QvErrorHandler_DetailsAddString(QV_E_OPEN, ProgramText(TEXT_CANTOPENFILE), name.c_str());
+        return result == BGOP_AGAIN ? S_OK : result;
+    }
+
+    static HRESULT EnterRecord(Record record) {
+        std::lock_guard guard(ListLock());
+        MediaCache& cache = MediaCache_Get();
+        if (preferences.maximumFiles != -1 && cache.size() >= static_cast<std::size_t>(preferences.maximumFiles))
+            return QV_E_TOOMANYFILES;
+        MediaFileRecord* added = nullptr;
+        if (FAILED(MediaCache_AddRecord(std::move(record), &added))) return S_FALSE;  // it is there already
+        Queue_Join(*added);
+        MediaCache_AddRef(added->path);
+        return S_OK;
+    }
+
+    std::deque<PendingPath> pending_;
+    std::vector<Record> ready_;
+    std::vector<std::string> failed_;
+};
+
+/// What is new about the file takes the place of the old; its row keeps its number and range.
+class RefreshOperation final : public BgOp {
+public:
+    explicit RefreshOperation(const std::string& file) {
+        flags = BGOP_COUNTED;
+        path = file;
+    }
+
+    HRESULT Run(int phase) override {
+        if (phase == 0) {
+            ScanFile(path, &record_);
+            return S_OK;
+        }
+        std::lock_guard guard(ListLock());
+        MediaFileRecord* old = MediaCache_Find(path);
+        if (!old || !record_ || !record_->details) return S_OK;
+        record_->id = old->id;
+        record_->order = old->order;
+        record_->rangeStart = old->rangeStart;
+        record_->rangeLength = old->rangeLength;
+        record_->flags |= old->flags & MEDIAFILE_PREVIEWED;
+        *old = std::move(*record_);
+        NoteChange(CHANGE_FILES);
+        return S_OK;
+    }
+
+private:
+    Record record_;
+};
+
+}  // namespace
+
+void AddFilesInBackground(std::vector<std::string> paths) { BgOp_Enqueue(new AddFilesOperation(std::move(paths))); }
+
+void MediaPool_RefreshFile(const std::string& path) {
+    if (MediaCache_Find(MediaCache_Spelling(path))) BgOp_Enqueue(new RefreshOperation(MediaCache_Spelling(path)));
+}

@@ -1,0 +1,8 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+/// Opens and scans files, and all that folders hold, on the background worker, and enters them into the list. What
+/// can't be opened holds up nothing and is named at the end.
+void AddFilesInBackground(std::vector<std::string> paths);

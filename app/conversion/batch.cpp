@@ -1,0 +1,202 @@
+#include "app/conversion/batch.h"
+
+#include <algorithm>
+
+#include "app/conversion/engine.h"
+#include "app/conversion/queue.h"
+#include "app/shell/frame.h"
+#include "app/shell/preferences.h"
+#include "app/shell/status_bar.h"
+#include "kernel/runtime/msgbox.h"
+#include "kernel/runtime/path.h"
+#include "platform/base/clock.h"
+#include "platform/base/file.h"
+#include "platform/base/locale.h"
+#include "platform/base/sync.h"
+#include "platform/base/text.h"
+#include "platform/base/thread.h"
+#include "platform/window/dialog.h"
+#include "platform/window/menu.h"
+
+namespace {
+
+constexpr DWORD LongestEnd = 10'000;
+constexpr DWORD StreamsAudio = 4;
+constexpr DWORD StreamsVideo = 8;
+
+struct Run {
+    std::shared_ptr<const ScriptCopy> script;
+    SYSTEMTIME start{};
+    UniqueHandle jobEnd;
+    UniqueHandle thread;
+};
+std::unique_ptr<Run> run;  ///< the window's thread makes and frees it
+
+std::string DateTimeText(const SYSTEMTIME& time) {
+    char date[128]{}, clock[128]{};
+    GetDateFormat(LOCALE_USER_DEFAULT, DATE_SHORTDATE, &time, nullptr, date, sizeof date);
+    GetTimeFormat(LOCALE_USER_DEFAULT, TIME_NOSECONDS, &time, nullptr, clock, sizeof clock);
+    return std::string(date) + ' ' + clock;
+}
+
+ULONGLONG SecondsOf(SYSTEMTIME time) {
+    FILETIME fileTime;
+    time.wMilliseconds = 0;
+    SystemTimeToFileTime(&time, &fileTime);
+    return FileTimeValue(fileTime) / 10'000'000;
+}
+
+std::string ElapsedText(const SYSTEMTIME& start, const SYSTEMTIME& end) {
+    const auto elapsed = static_cast<int>(SecondsOf(end) - SecondsOf(start));
+    const int days = elapsed / 86400, hours = elapsed % 86400 / 3600, minutes = elapsed % 3600 / 60;
+    return days ? FormatProgramText("%d Days, %d:%d", days, hours, minutes)
+                : FormatProgramText("%02d:%02d:%02d", hours, minutes, elapsed % 60);
+}
+
+/// Asks before a folder is made. The folder keeps a backslash at its end.
+bool PrepareDestination(ScriptDocument* script) {
+    std::string& folder = script->output.destinationFolder;
+    if (!folder.empty() && !folder.ends_with('\\')) folder += '\\';
+    if (script->output.usesSourceFolder) return true;
+    if (folder.empty()) {
+        QvMsgBox(program.frame, MB_OK, "Please enter a destination folder.");
+        return false;
+    }
+    const auto exists = [&] {
+        const DWORD attributes = GetFileAttributes(folder.c_str());
+        return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
+    };
+    if (exists()) return true;
+    if (QvMsgBox(program.frame, MB_YESNO | MB_ICONQUESTION,
+                 "The folder '%s' does not exist.\n\nWould you like to create it?", folder.c_str()) != IDYES)
+        return false;
+    QvCreateDirectory(folder.c_str(), nullptr);
+    if (exists()) return true;
+    QvMsgBox(program.frame, MB_OK, "The folder '%s' could not be created.", folder.c_str());
+    return false;
+}
+
+ConversionItem* NextItem() {
+    ConversionItem* next = nullptr;
+    for (const auto& item : MediaPool_Items()) {
+        if (!item->record || item->record->order == 0) continue;
+        if (!next || item->record->order < next->record->order) next = item.get();
+    }
+    return next;
+}
+
+ConvertJobRequest RequestFor(const ConversionItem& item) {
+    MediaFileRecord& record = *item.record;
+    ConvertJobRequest request;
+    if (MediaFile_FindStream(record, MEDIASTREAM_AUDIO)) request.streamKinds |= StreamsAudio;
+    if (MediaFile_FindStream(record, MEDIASTREAM_VIDEO)) request.streamKinds |= StreamsVideo;
+    request.cookie = item.cookie;
+    request.source = record.path;
+    request.start = record.rangeStart;
+    request.length = record.rangeLength;
+    request.doneEvent = run->jobEnd.get();
+    request.script = run->script;
+    return request;
+}
+
+/// Choosing and queuing are one step for who removes files or stops the batch.
+bool QueueNextJob() {
+    DWORD cookie = 0;
+    WORD place = 0;
+    {
+        std::lock_guard list(ListLock());
+        CRITICAL_SECTION* const jobLock = Engine_JobLock(program.engine);
+        EnterCriticalSection(jobLock);
+        const bool isStopped =
+            Engine_GetControl(program.engine) & (ENGINE_CANCEL | ENGINE_SHUTDOWN | ENGINE_STOPAFTERFILE);
+        if (const ConversionItem* item = isStopped ? nullptr : NextItem()) {
+            cookie = item->cookie;
+            place = Engine_QueueJob(program.engine, RequestFor(*item));
+        }
+        LeaveCriticalSection(jobLock);
+    }
+    if (cookie) Engine_TellQueued(program.engine, cookie, place);
+    return cookie != 0;
+}
+
+DWORD ControllerThread(void*) {
+    while (QueueNextJob()) WaitForSingleObject(run->jobEnd.get(), INFINITE);
+    SendMessage(program.frame, FRM_ENGINENOTIFY, ENGINE_BATCHDONE, 0);
+    return 0;
+}
+
+LONG RemainingItems() {
+    const PoolItems& items = MediaPool_Items();
+    return static_cast<LONG>(std::count_if(items.begin(), items.end(), [](const auto& item) {
+        return item->status == ItemStatus::Error || (item->record && item->record->order != 0);
+    }));
+}
+
+}  // namespace
+
+HRESULT Batch_Start(ScriptDocument* script) {
+    if (run || !program.engine) return E_FAIL;
+    if (MediaPool_Items().empty()) return S_FALSE;
+    if (!PrepareDestination(script)) return E_FAIL;
+    Engine_SetControl(program.engine, 0, ENGINE_CANCEL | ENGINE_STOPAFTERFILE);
+    Queue_CountDone();
+    lstrcpyn(preferences.temporaryFolder, script->output.destinationFolder.c_str(), sizeof preferences.temporaryFolder);
+    StatusBar_UpdateDiskFree();
+
+    run = std::make_unique<Run>();
+    run->script = Script_Copy(script);
+    run->jobEnd.reset(CreateEvent(nullptr, FALSE, FALSE, nullptr));
+    GetLocalTime(&run->start);
+    Batch_EnableCommands(TRUE);
+    StatusBar_ShowProgress(TRUE, FormatProgramText("Started: %s", DateTimeText(run->start).c_str()).c_str());
+    StatusBar_SetProgress(0, Queue_DoneCount() + 1, static_cast<LONG>(MediaPool_Items().size()));
+    run->thread.reset(CreateThread(nullptr, 0, ControllerThread, nullptr, 0, nullptr));
+    if (run->thread) return S_OK;
+    Batch_OnFinished();
+    return E_FAIL;
+}
+
+bool Batch_IsRunning() { return run != nullptr; }
+
+void Batch_StopAfterFile() {
+    if (!run) return;
+    Engine_SetControl(program.engine, ENGINE_STOPAFTERFILE, 0);
+    StatusBar_SetProgressText("Waiting to Stop");
+}
+
+void Batch_Stop() {
+    if (run) Engine_Stop(program.engine);
+}
+
+void Batch_OnFinished() {
+    if (!run) return;
+    SYSTEMTIME end;
+    GetLocalTime(&end);
+    const std::string time = DateTimeText(end), elapsed = ElapsedText(run->start, end);
+    const LONG remaining = RemainingItems();
+    run.reset();
+    Batch_EnableCommands(FALSE);
+    const std::string text =
+        remaining ? FormatProgramText("Processing stopped on %s. $d file(s) remaining. (Elapsed: %s)", time.c_str(),
+                                      remaining, elapsed.c_str())
+                  : FormatProgramText("All files processed on %s. (Elapsed: %s)", time.c_str(), elapsed.c_str());
+    StatusBar_ShowProgress(FALSE, text.c_str());
+    NoteChange(CHANGE_COMMANDS);
+}
+
+bool Batch_End() {
+    if (!run) return true;
+    const HANDLE thread = run->thread.release();
+    Batch_Stop();
+    const bool hasEnded = WaitServingMessages(thread, LongestEnd) == WAIT_OBJECT_0;
+    CloseHandle(thread);
+    return hasEnded;
+}
+
+void Batch_EnableCommands(BOOL running) {
+    constexpr UINT Editing[] = {1045, 1047, 1063, 1064, 1087};
+    constexpr UINT Running[] = {1088, 1089};
+    const HMENU menu = GetMenu(program.frame);
+    for (const UINT command : Editing) EnableMenuItem(menu, command, running ? MF_GRAYED : MF_ENABLED);
+    for (const UINT command : Running) EnableMenuItem(menu, command, running ? MF_ENABLED : MF_GRAYED);
+}

@@ -1,0 +1,109 @@
+#include "app/conversion/media_cache.h"
+
+#include "kernel/runtime/results.h"
+#include "platform/base/file.h"
+#include "platform/base/text.h"
+
+Lock& ListLock() {
+    static Lock lock;
+    return lock;
+}
+
+bool PathOrder::operator()(const std::string& a, const std::string& b) const {
+    const int order = lstrcmpi(a.c_str(), b.c_str());
+    return order ? order < 0 : lstrcmp(a.c_str(), b.c_str()) < 0;
+}
+
+MediaCache& MediaCache_Get() {
+    static MediaCache cache;
+    return cache;
+}
+
+void MediaCache_Destroy() { MediaCache_Get().clear(); }
+
+std::string MediaCache_Spelling(const std::string& path) {
+    const std::string native = ToNativePath(path);
+    return native.empty() ? path : FromNativePath(native);
+}
+
+namespace {
+
+MediaCacheEntry* Find(const std::string& path) {
+    MediaCache& cache = MediaCache_Get();
+    const auto found = cache.find(path);
+    return found == cache.end() ? nullptr : &found->second;
+}
+
+}  // namespace
+
+HRESULT MediaCache_AddRecord(std::unique_ptr<MediaFileRecord> record, MediaFileRecord** added) {
+    const std::string path = record->path;
+    const auto [entry, isNew] = MediaCache_Get().try_emplace(path);
+    *added = nullptr;
+    if (!isNew) return E_ACCESSDENIED;
+    for (MediaStreamEntry& stream : record->streams) {
+        if ((stream.flags & MEDIASTREAM_PLUGINFLAGS) && !(stream.flags & MEDIASTREAM_FAILED))
+            stream.flags &= ~MEDIASTREAM_PENDING;
+    }
+    *added = record.get();
+    entry->second.record = std::move(record);
+    return S_OK;
+}
+
+HRESULT MediaCache_AddFile(const std::string& path, MediaFileRecord** added) {
+    *added = nullptr;
+    const std::string spelled = MediaCache_Spelling(path);
+    if (Find(spelled)) return E_ACCESSDENIED;
+    std::unique_ptr<MediaFileRecord> record;
+    const HRESULT hr = MediaFile_Create(spelled, 0, 0, &record);
+    return FAILED(hr) ? hr : MediaCache_AddRecord(std::move(record), added);
+}
+
+MediaFileRecord* MediaCache_Find(const std::string& path) {
+    const MediaCacheEntry* entry = Find(path);
+    return entry ? entry->record.get() : nullptr;
+}
+
+LONG MediaCache_AddRef(const std::string& path) {
+    MediaCacheEntry* entry = Find(path);
+    if (!entry) return -1;
+    entry->record->flags |= MEDIAFILE_CHANGED;
+    return ++entry->useCount;
+}
+
+LONG MediaCache_GetUseCount(const std::string& path) {
+    const MediaCacheEntry* entry = Find(path);
+    return entry ? entry->useCount : -1;
+}
+
+HRESULT MediaCache_Release(const std::string& path, bool remove, LONG* count) {
+    MediaCacheEntry* entry = Find(path);
+    if (!entry) return QV_E_NOTFOUND;
+    entry->record->flags |= MEDIAFILE_CHANGED;
+    const LONG left = --entry->useCount;
+    if (count) *count = left;
+    if (left > 0) return S_OK;
+    if (remove) return MediaCache_Remove(path);
+    MediaFile_Close(*entry->record);
+    return S_OK;
+}
+
+HRESULT MediaCache_Remove(const std::string& path) {
+    // The path may be the record's own.
+    const std::string key = path;
+    return MediaCache_Get().erase(key) ? S_OK : QV_E_NOTFOUND;
+}
+
+HRESULT MediaCache_CloseFile(const std::string& path) {
+    MediaFileRecord* record = MediaCache_Find(path);
+    if (!record) return QV_E_NOTFOUND;
+    MediaFile_Close(*record);
+    return S_OK;
+}
+
+HRESULT MediaCache_RefreshFile(const std::string& path) {
+    MediaFileRecord* record = MediaCache_Find(path);
+    if (!record) return QV_E_NOTFOUND;
+    MediaFile_Refresh(*record);
+    return S_OK;
+}

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <map>
+
+#include "app/conversion/media_file.h"
+#include "platform/base/sync.h"
+
+// Every media file that the program knows, by its path. The window's thread alone changes it, and holds the list lock
+// while it does; other threads read it under that lock.
+
+/// Held while the cache, the rows of the list or the numbers of the queue change. Taken before the engine's job lock.
+Lock& ListLock();
+
+/// Linguistic order without case; files that differ only in case are two files.
+struct PathOrder {
+    bool operator()(const std::string& a, const std::string& b) const;
+};
+
+struct MediaCacheEntry {
+    std::unique_ptr<MediaFileRecord> record;
+    LONG useCount = 0;
+};
+using MediaCache = std::map<std::string, MediaCacheEntry, PathOrder>;
+
+MediaCache& MediaCache_Get();
+void MediaCache_Destroy();
+/// The path as its folder spells it. On a desktop that ignores case, both would name one file.
+std::string MediaCache_Spelling(const std::string& path);
+
+/// Enters a record that is ready; E_ACCESSDENIED when its path is there already.
+HRESULT MediaCache_AddRecord(std::unique_ptr<MediaFileRecord> record, MediaFileRecord** added);
+/// Opens, scans and enters a file at once: for single files that the user waits for.
+HRESULT MediaCache_AddFile(const std::string& path, MediaFileRecord** added);
+MediaFileRecord* MediaCache_Find(const std::string& path);
+// The new count, or -1 when the path isn't there.
+LONG MediaCache_AddRef(const std::string& path);
+LONG MediaCache_GetUseCount(const std::string& path);
+/// At 0 the record goes with `remove`, else its file is closed.
+HRESULT MediaCache_Release(const std::string& path, bool remove, LONG* count = nullptr);
+HRESULT MediaCache_Remove(const std::string& path);
+HRESULT MediaCache_CloseFile(const std::string& path);
+HRESULT MediaCache_RefreshFile(const std::string& path);

@@ -1,0 +1,109 @@
+#include "app/conversion/batch.h"
+#include "app/conversion/engine.h"
+#include "app/conversion/open_list.h"
+#include "app/conversion/pool_pane.h"
+#include "app/conversion/queue.h"
+#include "app/shell/preferences.h"
+#include "app/shell/status_bar.h"
+#include "kernel/runtime/results.h"
+
+// What the conversion engine tells turns into changes of the rows. The engine waits meanwhile.
+
+namespace {
+
+void SetStatus(ConversionItem& item, ItemStatus status, int percentage = 0, HRESULT error = S_OK) {
+    item.status = status;
+    item.percentage = percentage;
+    Item_UpdateStatusText(item, error);
+    MediaPool_RedrawItem(item);
+}
+
+/// The first report of a waiting file: it is being converted. A preview doesn't count.
+void LeaveQueue(ConversionItem& item) {
+    if (!item.record || item.record->order == 0) return;
+    if (item.record->flags & MEDIAFILE_PREVIEWED)
+        item.record->order = 0;
+    else
+        Queue_TakeStarted(item);
+}
+
+void OnProgress(ConversionItem& item, ItemStatus status, int percentage) {
+    LeaveQueue(item);
+    SetStatus(item, status, percentage);
+    StatusBar_SetProgress(percentage, Queue_DoneCount(), static_cast<LONG>(MediaPool_Items().size()));
+}
+
+void OnComplete(ConversionItem& item) {
+    LeaveQueue(item);
+    SetStatus(item, ItemStatus::Complete);
+    MediaFileRecord* const record = item.record;
+    if (preferences.removesConverted && record && !(record->flags & MEDIAFILE_PREVIEWED)) Queue_RemoveRecords({record});
+    StatusBar_UpdateDiskFree();
+}
+
+void OnError(ConversionItem& item, HRESULT error) {
+    LeaveQueue(item);
+    SetStatus(item, ItemStatus::Error, 0, error);
+    StatusBar_UpdateDiskFree();
+}
+
+void OnNotice(WORD code, const EngineNotifyRecord& notice) {
+    ConversionItem* const item = MediaPool_FindItemByCookie(notice.cookie);
+    if (code == ENGINE_OUTPUTPATH) MediaPool_RefreshFile(notice.text);
+    if (!item) return;
+    switch (code) {
+        case ENGINE_ERROR:
+            OnError(*item, notice.result);
+            break;
+        case ENGINE_OUTPUTPATH:
+            item->outputPath = notice.text;
+            break;
+        case ENGINE_STATUSTEXT:
+            item->progressText = notice.text;
+            break;
+        default:
+            break;
+    }
+}
+
+}  // namespace
+
+LRESULT MediaPool_OnEngineNotify(WPARAM wParam, LPARAM lParam) {
+    const WORD code = LOWORD(wParam);
+    if (code == ENGINE_BATCHDONE) {
+        Batch_OnFinished();
+        return 0;
+    }
+    if (code == ENGINE_ERROR || code == ENGINE_OUTPUTPATH || code == ENGINE_STATUSTEXT) {
+        const std::unique_ptr<const EngineNotifyRecord> notice(reinterpret_cast<const EngineNotifyRecord*>(lParam));
+        OnNotice(code, *notice);
+        return 0;
+    }
+    // The row may have left the list meanwhile.
+    ConversionItem* const item = MediaPool_FindItemByCookie(static_cast<DWORD>(lParam));
+    if (!item) return 0;
+    switch (code) {
+        case ENGINE_QUEUED:
+            SetStatus(*item, ItemStatus::Pending);
+            break;
+        case ENGINE_SCANNING:
+            OnProgress(*item, ItemStatus::Scanning, HIWORD(wParam));
+            break;
+        case ENGINE_PROGRESS:
+            OnProgress(*item, ItemStatus::Converting, HIWORD(wParam));
+            break;
+        case ENGINE_COMPLETE:
+            OnComplete(*item);
+            break;
+        case ENGINE_CANCELLED:
+            SetStatus(*item, ItemStatus::None);
+            Queue_Requeue(item->cookie);
+            break;
+        case ENGINE_REMOVED:
+            SetStatus(*item, ItemStatus::None);
+            break;
+        default:
+            break;
+    }
+    return 0;
+}

@@ -1,0 +1,129 @@
+#include "app/conversion/open_list.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "app/conversion/add_files.h"
+#include "app/program_texts.h"
+#include "kernel/runtime/msgbox.h"
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/registry.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/file.h"
+#include "platform/base/text.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+struct KnownExtension {
+    const char* extension;
+    PathKind kind;
+};
+constexpr KnownExtension KnownExtensions[] = {
+    {".qvk", PathKind::PeakFile},
+    {".qvl", PathKind::SideFile},
+    {".qvap", PathKind::AudioProxy},
+    {".crd", PathKind::EditorProject},
+};
+constexpr const char* ModuleExtensions[] = {".so", ".dll", ".ax", ".ocx"};
+
+std::string ExtensionOf(const std::string& path) {
+    const std::string name = QvGetFileNamePtrA(path.c_str());
+    const std::size_t dot = name.rfind('.');
+    return dot == std::string::npos ? std::string() : name.substr(dot);
+}
+
+bool IsModule(const std::string& path) {
+    const std::string extension = ExtensionOf(path);
+    return std::any_of(std::begin(ModuleExtensions), std::end(ModuleExtensions),
+                       [&](const char* known) { return EqualNoCase(extension, known); });
+}
+
+void OfferRegistration(const std::string& path, HWND owner) {
+    const HRESULT supported = QvSelfRegister_IsSupported(path.c_str());
+    if (supported == E_NOTIMPL) QvMsgBox(owner, MB_OK | MB_ICONINFORMATION, ProgramText(TEXT_NOPLUGIN), path.c_str());
+    if (FAILED(supported)) return;
+    const LONG answer = QvMsgBox(owner, MB_YESNOCANCEL | MB_ICONQUESTION, ProgramText(TEXT_OFFERREGISTRATION),
+                                 path.c_str(), PROGRAM_NAME);
+    if (answer == IDCANCEL) return;
+    const bool unregister = answer == IDNO;
+    const HRESULT hr = QvSelfRegister_Register(path.c_str(), unregister);
+    if (FAILED(hr))
+        QvMsgBox(owner, MB_OK | MB_ICONINFORMATION,
+                 ProgramText(unregister ? TEXT_UNREGISTERFAILED : TEXT_REGISTERFAILED), path.c_str(), hr);
+}
+
+}  // namespace
+
+PathKind OpenList_ClassifyPath(const std::string& path) {
+    const std::string extension = ExtensionOf(path);
+    for (const KnownExtension& known : KnownExtensions)
+        if (EqualNoCase(extension, known.extension)) return known.kind;
+    const DWORD attributes = GetFileAttributes(path.c_str());
+    if (attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY)) return PathKind::Folder;
+    return IsModule(path) ? PathKind::SelfRegistering : PathKind::Unclassified;
+}
+
+void OpenList_AddPath(OpenList& list, const std::string& path, DWORD flags, DWORD_PTR cookie, PathKind kind) {
+    if (kind == PathKind::Unclassified) kind = OpenList_ClassifyPath(path);
+    const OpenEntry entry{path, kind, cookie, flags};
+    if (kind != PathKind::Script)
+        list.push_back(entry);
+    else if (list.empty() || list.front().kind != PathKind::Script)
+        list.insert(list.begin(), entry);
+}
+
+void OpenList_FilterByKind(OpenList& list, bool allowScripts, DWORD* kinds, bool allowUnknown) {
+    *kinds = 0;
+    std::erase_if(list, [&](const OpenEntry& entry) {
+        const PathKind kind = entry.kind == PathKind::Unclassified ? PathKind::Media : entry.kind;
+        *kinds |= 1u << (static_cast<int>(kind) - 1);
+        if (kind == PathKind::Unknown) return !allowUnknown;
+        return (kind == PathKind::Script || kind == PathKind::SecondScript) && !allowScripts;
+    });
+}
+
+HRESULT OpenList_OpenAll(const OpenList& list) {
+    if (list.empty()) return S_FALSE;
+    std::vector<std::string> paths;
+    HRESULT hr = S_OK;
+    for (const OpenEntry& entry : list) {
+        if (entry.kind == PathKind::Unclassified || entry.kind == PathKind::Folder || IsMedia(entry.kind))
+            paths.push_back(entry.path);
+        else
+            hr = QV_E_UNSUPPORTED;
+    }
+    if (!paths.empty()) AddFilesInBackground(std::move(paths));
+    return hr;
+}
+
+HRESULT OpenList_OpenPath(const std::string& path) {
+    OpenList list;
+    OpenList_AddPath(list, path);
+    return OpenList_OpenAll(list);
+}
+
+void OpenList_RegisterPlugInDlls(OpenList& list, HWND owner) {
+    std::erase_if(list, [&](const OpenEntry& entry) {
+        if (entry.kind != PathKind::SelfRegistering) return false;
+        OfferRegistration(entry.path, owner);
+        return true;
+    });
+}
+
+bool TempDir_IsWritable(const std::string& folder) {
+    char name[MAX_PATH];
+    if (folder.empty() || !GetTempFileName(folder.c_str(), "MOO", 0, name)) return false;
+    const bool opens = static_cast<bool>(
+        UniqueFile(CreateFile(name, GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr)));
+    return DeleteFile(name) && opens;
+}
+
+std::string TempDir_FindWritable(const std::string& folder) {
+    if (TempDir_IsWritable(folder)) return folder;
+    char other[MAX_PATH];
+    QvGetModulePath(nullptr, other, sizeof other);
+    if (TempDir_IsWritable(other)) return other;
+    GetTempPath(sizeof other, other);
+    return other;
+}

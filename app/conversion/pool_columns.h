@@ -1,0 +1,33 @@
+#pragma once
+
+#include <array>
+#include <string>
+#include <vector>
+
+#include "app/conversion/pool_items.h"
+#include "kernel/controls/spread/spread.h"
+
+/// Which columns the list shows, where and how wide. Hidden ones keep their width.
+class PoolColumnSet {
+public:
+    PoolColumnSet();
+
+    void Load();
+    void Save() const;
+
+    std::vector<_spreadcol>& Visible() { return visible_; }
+    int ColumnAt(DWORD place) const;  ///< POOLCOLUMN_NONE where there is none
+    DWORD PlaceOf(int column) const;  ///< QVSPREAD_ALL while it is hidden
+    bool CanHide() const;             ///< one column stays
+    void Hide(DWORD place);
+    void Show(int column);
+    void SetWidth(DWORD place, int pixels, int digitWidth);
+    QVSPREADLAYOUT Layout();
+
+private:
+    void Reset();
+
+    std::string titles_;  ///< each ended by a NUL
+    std::array<_spreadcol, POOLCOLUMN_COUNT> all_{};
+    std::vector<_spreadcol> visible_;
+};

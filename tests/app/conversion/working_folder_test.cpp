@@ -1,0 +1,135 @@
+#include "app/conversion/working_folder.h"
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "platform/base/thread.h"
+#include "tests/support/child.h"
+#include "tests/support/test_folder.h"
+
+using ::testing::ElementsAre;
+using ::testing::UnorderedElementsAre;
+
+namespace {
+
+void WriteText(const std::string& path, const std::string& text) {
+    std::ofstream(ToNativePath(path, PathUse::ExactName), std::ios::binary) << text;
+}
+
+/// Converts `source` to `destination` in as many words as it takes.
+std::string Convert(const std::string& source, const std::string& destination, const std::string& text,
+                    bool replacesSource = false) {
+    WorkingFolder folder;
+    std::string output;
+    EXPECT_EQ(folder.Create(destination, source, replacesSource), S_OK);
+    WriteText(folder.WritePath(), text);
+    EXPECT_EQ(folder.Deliver(&output), S_OK);
+    return output;
+}
+
+std::vector<std::string> Names(const TestFolder& folder) {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.Native()))
+        names.push_back(entry.path().filename());
+    return names;
+}
+
+}  // namespace
+
+TEST(WorkingFolder, DeliversOverItsOwnOlderFilmOnly) {
+    const TestFolder folder;
+    folder.Write("a.avi", "source");
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "first"), folder.Path("a.mpg"));
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "second"), folder.Path("a.mpg"));
+    EXPECT_EQ(folder.Read("a.mpg"), "second");
+
+    // Another source of that name, from another folder.
+    folder.Write("b.avi", "other source");
+    EXPECT_EQ(Convert(folder.Path("b.avi"), folder.Path("a.mpg"), "third"), folder.Path("a (2).mpg"));
+    // A file that appears while the job runs.
+    WorkingFolder job;
+    std::string output;
+    ASSERT_EQ(job.Create(folder.Path("c.mpg"), folder.Path("a.avi"), false), S_OK);
+    WriteText(job.WritePath(), "film");
+    folder.Write("c.mpg", "the user's");
+    ASSERT_EQ(job.Deliver(&output), S_OK);
+    EXPECT_EQ(output, folder.Path("c (2).mpg"));
+    EXPECT_EQ(folder.Read("c.mpg"), "the user's");
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("a.avi", "b.avi", "a.mpg", "a (2).mpg", "c.mpg", "c (2).mpg"));
+}
+
+TEST(WorkingFolder, TheSourceStaysUnlessTheJobMayReplaceIt) {
+    const TestFolder folder;
+    folder.Write("a.mpg", "source");
+    EXPECT_EQ(Convert(folder.Path("a.mpg"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
+    EXPECT_EQ(folder.Read("a.mpg"), "source");
+    EXPECT_EQ(Convert(folder.Path("a.mpg"), folder.Path("a.mpg"), "film", true), folder.Path("a.mpg"));
+    EXPECT_EQ(folder.Read("a.mpg"), "film");
+}
+
+TEST(WorkingFolder, WhatIsGivenUpLeavesNothing) {
+    const TestFolder folder;
+    folder.Write("a.mpg", "old");
+    {
+        WorkingFolder job;
+        ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
+        WriteText(job.WritePath(), "half a fi");
+    }
+    WorkingFolder empty;
+    std::string output;
+    ASSERT_EQ(empty.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
+    EXPECT_TRUE(FAILED(empty.Deliver(&output))) << "a writer that wrote nothing";
+    EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
+    EXPECT_EQ(folder.Read("a.mpg"), "old");
+}
+
+// Each film is one letter, many times.
+constexpr std::size_t FilmSize = 200'000;
+
+static const ChildRole converter("converter", [](const std::vector<std::string>& arguments) {
+    const std::string source = arguments[0] + "\\a.avi", destination = arguments[0] + "\\a.mpg";
+    for (char letter = 'b';; letter = letter == 'z' ? 'b' : static_cast<char>(letter + 1)) {
+        WorkingFolder job;
+        std::string output;
+        if (FAILED(job.Create(destination, source, false))) return 1;
+        std::ofstream file(ToNativePath(job.WritePath(), PathUse::ExactName), std::ios::binary);
+        for (int part = 0; part < 10; ++part) file << std::string(FilmSize / 10, letter) << std::flush;
+        file.close();
+        WriteText(job.WritePath() + ".qvl", std::string(10, letter));
+        if (FAILED(job.Deliver(&output))) return 2;
+    }
+    return 0;
+});
+
+TEST(WorkingFolder, KilledAtAnyMomentAFilmIsWholeAndNothingElseIsLeft) {
+    const TestFolder folder;
+    folder.Write("a.avi", "source");
+    folder.Write("a.mpg", std::string(FilmSize, 'a'));
+    std::mt19937 random(7);
+    for (int round = 0; round < 60; ++round) {
+        std::string commandLine = ChildCommandLine("converter", '"' + folder.Path() + '"');
+        STARTUPINFO startup{sizeof startup};
+        PROCESS_INFORMATION process{};
+        ASSERT_TRUE(CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup,
+                                  &process));
+        EXPECT_EQ(WaitForSingleObject(process.hProcess, 20 + random() % 50), WAIT_TIMEOUT) << "it ended by itself";
+        kill(static_cast<pid_t>(process.dwProcessId), SIGKILL);
+        WaitForSingleObject(process.hProcess, INFINITE);
+        CloseHandle(process.hProcess);
+        CloseHandle(process.hThread);
+
+        RecoverWorkingFolders();
+        const std::string film = folder.Read("a.mpg");
+        ASSERT_EQ(film.size(), FilmSize) << "round " << round;
+        ASSERT_EQ(film.find_first_not_of(film[0]), std::string::npos);
+        for (const std::string& name : Names(folder))
+            EXPECT_TRUE(name == "a.avi" || name == "a.mpg" || name == "a.mpg.qvl") << name << " in round " << round;
+        if (film[0] != 'a') {
+            EXPECT_EQ(folder.Read("a.mpg.qvl"), std::string(10, film[0]));
+        }
+    }
+}
