@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 
 #include "app/program.h"
@@ -14,28 +15,33 @@ constexpr DWORD BGOP_OVERLAY = 0x2;     ///< the frame takes no input meanwhile
 constexpr DWORD BGOP_SUPERSEDED = 0x4;  ///< cancelled when another one is queued
 constexpr DWORD BGOP_NEWGROUP = 0x8;    ///< what an earlier group's failure holds back is dropped
 constexpr DWORD BGOP_COUNTED = 0x10;    ///< the worker waits for phase 1
-constexpr DWORD BGOP_HASPATH = 0x20;
 
 constexpr HRESULT BGOP_AGAIN = 0x0004E002;  ///< phase 1 now, and then phase 0 once more
 
-/// Derive from it, or give callbacks. From BgOp_Enqueue on the queue owns the record.
+/// From BgOp_Enqueue on the queue owns the operation.
 struct BgOp : tQVQELM {
+    BgOp() : tQVQELM{} {}
     virtual ~BgOp() = default;
-    virtual HRESULT Run(int phase) = 0;
-    virtual std::string StatusText();  ///< of the status text id, with the file's name
+    BgOp(const BgOp&) = delete;
+    BgOp& operator=(const BgOp&) = delete;
 
-    bool IsCancelled() const { return (flags.load() & BGOP_CANCELLED) != 0; }
+    virtual HRESULT Run(int phase) = 0;
+    /// What the status bar shows meanwhile: the status text with the name of the file.
+    virtual std::string StatusText() const;
+
+    bool IsCancelled() const { return (flags & BGOP_CANCELLED) != 0; }
 
     std::atomic<DWORD> flags = 0;
     DWORD group = 0;
     HRESULT result = S_OK;
     UINT statusText = 0;
     DWORD errorContext = 0;  ///< an operation number of the error handler
-    std::string path;
+    std::string path;        ///< set before the operation is queued
 };
 
-BOOL BgOp_Init(HINSTANCE instance);
-void BgOp_Shutdown(HINSTANCE instance);
+BOOL BgOp_Init();
+/// False when the worker doesn't end.
+bool BgOp_Shutdown();
 void BgOp_Enqueue(BgOp* operation);
 bool BgOp_IsBusy();
 /// Serves messages until nothing is left to do.
@@ -44,9 +50,10 @@ void BgOp_WaitAll();
 bool BgOp_ConfirmQuit();
 void BgOp_CancelAll();
 int BgOp_ExitCode();
-/// How far the running operation is, in percent.
-void BgOp_SetSubProgress(int percentage);
+
+// The frame's messages and its timer.
+constexpr UINT_PTR BGOP_TIMER = 1;
 void BgOp_RefreshProgress();
-LRESULT BgOp_OnDone(BgOp* operation);
-LRESULT BgOp_OnStep(BgOp* operation);
-LRESULT BgOp_OnCounted(BgOp* operation);
+void BgOp_OnDone(BgOp* operation);
+void BgOp_OnStep(BgOp* operation);
+void BgOp_OnCounted(BgOp* operation);

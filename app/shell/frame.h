@@ -1,6 +1,7 @@
 #pragma once
 
 #include "app/program.h"
+#include "platform/window/menu.h"
 
 // The program's one main window, and the messages by which other threads reach it.
 
@@ -18,20 +19,71 @@ constexpr UINT PANE_CANRESET = 1590;
 constexpr UINT PANE_CANRESETALL = 1591;
 constexpr UINT PANE_CANPREVIEW = 1592;
 
-HWND Frame_Create(HINSTANCE instance, const WINDOWPLACEMENT* placement);
+/// Where the frame's children lie: bands around the panes, with splitters between them.
+struct FrameBands {
+    int width = 0;  ///< of the client area
+    int height = 0;
+    int splitterWidth = 0;
+    int splitterHeight = 4;
+    RECT content{};
+    int left = 300;
+    int top = 0;
+    int right = 0;
+    int bottom = 310;
+    int smallestBottom = 21;
+    int verticalSplitter = 0;
+    int topSplitter = 0;
+    int rightEdge = 0;
+    int bottomSplitter = 0;
+    int rebarHeight = 0;
+    int statusHeight = 0;
+    int available = 0;  ///< the height above the status bar
+};
+
+enum class SplitterHit { None = 0, Vertical = 1, Bottom = 4 };
+enum class SplitterDrag { None, Pressed, Dragging };
+
+struct FrameState {
+    HWND window = nullptr;
+    bool isClosing = false;
+    FrameBands bands;
+    SplitterHit hit = SplitterHit::None;
+    SplitterDrag drag = SplitterDrag::None;
+    POINT press{};
+    FrameBands pressBands;
+    HICON cornerIcon = nullptr;
+    HWND files = nullptr;  ///< the pane "Files to Convert"
+    HWND overlay = nullptr;
+    HWND statusBar = nullptr;
+    HWND lastFocus = nullptr;
+    DWORD heldWordA = 0;  ///< changes that wait for the end of the overlay
+    DWORD heldWordB = 0;
+    int dropHover = 0;
+};
+
+HWND Frame_Create(HINSTANCE instance);
 void Frame_Destroy(HINSTANCE instance);
-void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, BOOL forced);
+void Frame_Close(FrameState* frame);
+void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced);
 void Frame_UpdateTitle();
-/// False when the user wants to go on with the current script.
-bool Frame_PromptSaveScript();
 void Frame_ShowBusyOverlay(FrameState* frame);
 void Frame_HideBusyOverlay(FrameState* frame);
-/// Files dropped on any window of the program.
-LRESULT Frame_OnDropFiles(FrameState* frame, HANDLE drop);
+bool Frame_IsBusy();  ///< under the overlay
 
+// Layout
+void Frame_ComputeLayout(FrameBands& bands);
+constexpr int FRAME_LAYOUTREBAR = 255;
+void Frame_Layout(FrameState* frame, int sizeKind);
+void Frame_Invalidate(FrameState* frame);
+void Frame_ApplyStatusBar(FrameState* frame);
+void Frame_OnMouse(FrameState* frame, UINT message, POINT point);
+LRESULT Frame_OnHitTest(FrameState* frame, WPARAM wParam, LPARAM lParam);
+BOOL Frame_OnSetCursor(FrameState* frame, HWND window, int hit);
+void Frame_OnPaint(FrameState* frame);
+
+// Commands
+void Frame_OnCommand(FrameState* frame, UINT command, HWND control, UINT code);
+void Frame_OnInitMenuPopup(FrameState* frame, HMENU popup);
 HMENU Menu_LoadPopup(UINT menu, int position);
 /// The chosen command, or 0. Without a point it opens where the last message was. The popup is gone afterwards.
 UINT Menu_TrackPopup(HWND owner, HMENU popup, const POINT* point, UINT flags);
-
-/// The window whose keys the main loop takes for a dialog's; NULL for none.
-void App_SetDialogWindow(HWND window);

@@ -4,7 +4,7 @@
 
 // The line at the foot of the frame: a text, the progress of long work, and the free space of the destination.
 
-HWND StatusBar_Create(HWND frame, UINT id);
+HWND StatusBar_Create(HWND frame, int id);
 void StatusBar_Destroy(HWND window);
 int StatusBar_DefaultHeight();
 void StatusBar_ShowProgress(BOOL show, LPCSTR text);
@@ -13,4 +13,4 @@ void StatusBar_SetText(LPCSTR text);          ///< only while no progress shows
 void StatusBar_SetProgressText(LPCSTR text);  ///< only while progress shows
 bool StatusBar_IsProgressShown();
 void StatusBar_UpdateDiskFree();
-void StatusBar_FormatPart(LONG part, LONG fill, COLORREF colour, LPCSTR format, ...);
+void StatusBar_FormatPart(int part, LONG fill, COLORREF colour, LPCSTR format, ...);

@@ -1,0 +1,192 @@
+#include "app/shell/command_line.h"
+
+#include <algorithm>
+#include <span>
+
+#include "app/conversion/open_list.h"
+#include "kernel/runtime/errors.h"
+#include "platform/base/file.h"
+#include "platform/base/text.h"
+#include "platform/base/thread.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+constexpr int DeepestResponseFile = 16;
+constexpr LONGLONG LargestResponseFile = 64 << 20;
+constexpr DWORD CommandLineOperation = 5;
+
+enum class Action { NoWindow, NoLogo, Logo, Open, ResponseFile };
+
+struct Switch {
+    const char* name;
+    Action action;
+    bool takesArgument;
+};
+constexpr Switch Switches[] = {
+    {"NOWINDOW", Action::NoWindow, false},
+    {"NOLOGO", Action::NoLogo, false},
+    {"LOGO", Action::Logo, false},
+    {"OPEN", Action::Open, true},
+};
+
+struct Item {
+    Action action;
+    std::string argument;
+};
+
+bool IsSwitch(const std::string& token) { return token.starts_with('-') || token.starts_with('/'); }
+
+/// An absolute path begins like a switch. What names something that exists is a path.
+bool IsPath(const std::string& token) {
+    return token.starts_with('/') && GetFileAttributes(token.c_str()) != INVALID_FILE_ATTRIBUTES;
+}
+
+/// Takes the argument that stands behind a switch. False when there is none.
+bool TakeArgument(std::span<const std::string> tokens, std::size_t& next, std::string* argument) {
+    if (next >= tokens.size() || (IsSwitch(tokens[next]) && !IsPath(tokens[next]))) return false;
+    *argument = tokens[next++];
+    return true;
+}
+
+bool ParseSwitch(std::span<const std::string> tokens, std::size_t& next, const std::string& text, Item* item) {
+    const std::size_t colon = text.find(':', 1);
+    const std::string name = text.substr(0, colon);
+    const auto* const known = std::find_if(std::begin(Switches), std::end(Switches),
+                                           [&](const Switch& row) { return EqualNoCase(name, row.name); });
+    if (known == std::end(Switches)) return false;
+    item->action = known->action;
+    if (colon != std::string::npos) item->argument = text.substr(colon + 1);
+    if (!known->takesArgument) return colon == std::string::npos;
+    return !item->argument.empty() || TakeArgument(tokens, next, &item->argument);
+}
+
+/// All or nothing: one mistake and no item counts.
+HRESULT Parse(std::span<const std::string> tokens, std::vector<Item>* items) {
+    items->clear();
+    for (std::size_t next = 0; next < tokens.size();) {
+        const std::string& token = tokens[next++];
+        Item item{Action::Open, token};
+        bool isRight = true;
+        if (token.starts_with('@')) {
+            item = {Action::ResponseFile, token.substr(1)};
+            isRight = !item.argument.empty() || TakeArgument(tokens, next, &item.argument);
+        } else if (IsSwitch(token) && !IsPath(token)) {
+            item.argument.clear();
+            isRight = ParseSwitch(tokens, next, token.substr(1), &item);
+        }
+        if (!isRight) {
+            items->clear();
+            return E_INVALIDARG;
+        }
+        items->push_back(std::move(item));
+    }
+    return S_OK;
+}
+
+void ApplyDisplaySwitch(Action action) {
+    if (action == Action::NoWindow) program.flags |= APP_NOWINDOW;
+    if (action == Action::Logo) program.flags |= APP_SHOWSPLASH | APP_SPLASHCHOSEN;
+    if (action == Action::NoLogo) program.flags = (program.flags & ~APP_SHOWSPLASH) | APP_SPLASHCHOSEN;
+}
+
+HRESULT Run(std::span<const std::string> tokens) {
+    std::vector<Item> items;
+    HRESULT hr = Parse(tokens, &items);
+    if (FAILED(hr)) return hr;
+    hr = S_FALSE;
+    OpenList files;
+    for (const Item& item : items) {
+        if (item.action == Action::Open) {
+            OpenList_AddPath(files, item.argument);
+            hr = S_OK;
+        } else if (item.action == Action::ResponseFile) {
+            hr = App_RunResponseFile(item.argument);
+        } else {
+            ApplyDisplaySwitch(item.action);
+            if (item.action != Action::NoWindow) hr = S_FALSE;
+        }
+    }
+    const HRESULT opened = OpenList_OpenAll(files);
+    return FAILED(opened) ? opened : hr;
+}
+
+HRESULT ReadWholeFile(const std::string& path, std::string* text) {
+    const UniqueFile file(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr));
+    if (!file) return QV_E_OPEN;
+    const LONGLONG size = GetFileSize64(file.get());
+    if (size < 0 || size > LargestResponseFile) return QV_E_READ;
+    text->resize(static_cast<std::size_t>(size));
+    DWORD read = 0;
+    if (!ReadFile(file.get(), text->data(), static_cast<DWORD>(size), &read, nullptr)) return QV_E_READ;
+    text->resize(read);
+    *text = TextFromOutside(*text);
+    return S_OK;
+}
+
+}  // namespace
+
+std::vector<std::string> CommandLine_Split(const std::string& text) {
+    std::vector<std::string> tokens;
+    std::string token;
+    bool isInside = false, isQuoted = false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        const bool isSpace = c == ' ' || (c >= '\t' && c <= '\r');
+        if (c == '"' && isQuoted && i + 1 < text.size() && text[i + 1] == '"') {
+            token += text[++i];
+        } else if (c == '"') {
+            isQuoted = !isQuoted;
+            isInside = true;
+        } else if (isSpace && !isQuoted) {
+            if (isInside) tokens.push_back(std::exchange(token, {}));
+            isInside = false;
+        } else {
+            token += c;
+            isInside = true;
+        }
+    }
+    if (isInside) tokens.push_back(token);
+    return tokens;
+}
+
+void App_ReadDisplaySwitches() {
+    const std::vector<std::string> tokens = CommandLine_Split(GetCommandLine());
+    std::vector<Item> items;
+    if (tokens.size() < 2 || FAILED(Parse(std::span(tokens).subspan(1), &items))) return;
+    for (const Item& item : items) ApplyDisplaySwitch(item.action);
+}
+
+HRESULT App_RunCommandString(const std::string& text, bool skipsFirst) {
+    const std::vector<std::string> tokens = CommandLine_Split(text);
+    const std::size_t first = skipsFirst ? 1 : 0;
+    return tokens.size() > first ? Run(std::span(tokens).subspan(first)) : S_FALSE;
+}
+
+HRESULT App_RunResponseFile(const std::string& path) {
+    static std::vector<FileIdentity> reading;  // a file that names itself would never end
+    if (path.empty()) return E_INVALIDARG;
+    FileIdentity identity;
+    if (!GetFileIdentity(path.c_str(), &identity)) return QV_E_OPEN;
+    if (reading.size() >= DeepestResponseFile || std::find(reading.begin(), reading.end(), identity) != reading.end())
+        return E_INVALIDARG;
+    std::string text;
+    if (const HRESULT hr = ReadWholeFile(path, &text); FAILED(hr)) return hr;
+    reading.push_back(identity);
+    const HRESULT hr = App_RunCommandString(text, false);
+    reading.pop_back();
+    return hr;
+}
+
+void Frame_RunStartupCommandLine() {
+    HRESULT hr = App_RunCommandString(GetCommandLine(), true);
+    bool isPending = false;
+    if (SUCCEEDED(hr)) {
+        const HRESULT pending = QvErrorHandler_GetLastError();
+        isPending = FAILED(pending);
+        if (isPending) hr = pending;
+    }
+    if (FAILED(hr) && !program.IsWithoutWindow())
+        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(CommandLineOperation), hr, nullptr,
+                              isPending);
+}

@@ -1,0 +1,302 @@
+#include "app/shell/frame.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "app/conversion/batch.h"
+#include "app/conversion/engine.h"
+#include "app/conversion/pool_pane.h"
+#include "app/program_texts.h"
+#include "app/shell/background.h"
+#include "app/shell/command_description.h"
+#include "app/shell/command_line.h"
+#include "app/shell/drop_target.h"
+#include "app/shell/keyboard_map.h"
+#include "app/shell/main_loop.h"
+#include "app/shell/preferences.h"
+#include "app/shell/splash.h"
+#include "app/shell/status_bar.h"
+#include "kernel/controls/plexiglas.h"
+#include "kernel/runtime/errors.h"
+#include "kernel/runtime/kernel.h"
+#include "kernel/runtime/lang_windows.h"
+#include "kernel/runtime/msgbox.h"
+#include "kernel/runtime/path.h"
+#include "kernel/ui/ui_cursors.h"
+#include "kernel/ui/window_tools.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+constexpr char FrameClass[] = "Tarvex.Class.Frame";
+constexpr UINT FrameIcon = 73;
+constexpr UINT CornerIcon = 80;
+constexpr UINT FrameMenu = 82;
+constexpr int StatusBarId = 100;
+constexpr int PlacementId = 100;
+constexpr DWORD StartOperation = 26;
+constexpr int SmallestLeftBand = 100;
+
+/// Commands of parts that the program doesn't have yet.
+constexpr UINT AbsentCommands[] = {1047, 1063, 1064, 1068, 1069, 1071, 1078,  1082, 1083,
+                                   1099, 1109, 1168, 1169, 1170, 1171, 40208, 40219};
+
+bool OnCreate(FrameState* frame, HWND window) {
+    frame->window = program.frame = window;
+    SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(frame));
+    if (!program.IsWithoutWindow()) {
+        const HMENU menu = QvLoadMenu(program.language, MAKEINTRESOURCE(FrameMenu));
+        QvGrayMenu(menu, AbsentCommands, std::size(AbsentCommands));
+        SetMenu(window, menu);
+        Keys_BuildAccelerators(KEYS_DEFAULTS | KEYS_STORED | KEYS_BUILD);
+    }
+    frame->statusBar = StatusBar_Create(window, StatusBarId);
+    frame->bands.statusHeight = preferences.showsStatusBar ? StatusBar_DefaultHeight() : 0;
+    frame->cornerIcon = QvLoadIcon(program.language, MAKEINTRESOURCE(CornerIcon));
+    if (program.IsWithoutWindow()) return true;
+    frame->files = MediaPool_Create(window);
+    return frame->files != nullptr;
+}
+
+void OnStartupDone(FrameState* frame) {
+    program.flags |= APP_STARTED;
+    if (program.IsWithoutWindow()) {
+        UpdateWindow(frame->window);
+        Frame_RunStartupCommandLine();
+        BgOp_WaitAll();
+        PostMessage(frame->window, WM_CLOSE, 0, 0);
+        return;
+    }
+    Frame_RegisterDropTarget(frame);
+    Frame_RunStartupCommandLine();
+    NoteChange(CHANGE_COMMANDS);
+    StatusBar_UpdateDiskFree();
+    Batch_EnableCommands(FALSE);
+}
+
+/// The conversion gives way to what the user does elsewhere.
+void OnActivateApplication(FrameState* frame, bool isActive) {
+    if (!(program.flags & APP_STARTED)) return;
+    program.flags = isActive ? program.flags | APP_ACTIVE : program.flags & ~APP_ACTIVE;
+    if (isActive) PostMessage(frame->window, FRM_ACTIVATED, TRUE, 0);
+    if (!isActive) frame->lastFocus = GetFocus();
+    if (preferences.followsActivation && program.engine)
+        Engine_SetPriority(program.engine, isActive ? preferences.normalPriority : preferences.lowPriority);
+}
+
+void OnSetFocus(FrameState* frame) {
+    if (frame->overlay)
+        SetFocus(frame->overlay);
+    else if (IsWindow(frame->lastFocus))
+        SetFocus(std::exchange(frame->lastFocus, nullptr));
+    else if (MediaPool_Window())
+        SetFocus(MediaPool_Window());
+}
+
+void OnClose(FrameState* frame) {
+    if (BgOp_ConfirmQuit()) Frame_Close(frame);
+}
+
+void OnDestroy(FrameState* frame) {
+    if (!program.IsWithoutWindow()) QvWindowPlacement(frame->window, program.settings, PlacementId, QVPLACEMENT_SAVE);
+    Frame_RevokeDropTarget(frame);
+    MediaPool_Destroy();
+    frame->files = nullptr;
+    StatusBar_Destroy(frame->statusBar);
+    SetWindowLong(frame->window, GWL_USERDATA, 0);
+    frame->window = program.frame = nullptr;
+    PostQuitMessage(BgOp_ExitCode());
+}
+
+void OnMenuSelect(const FrameState* frame, WPARAM wParam, LPARAM lParam) {
+    const UINT flags = HIWORD(wParam);
+    const bool hasClosed = flags == 0xFFFF && !lParam;
+    if (frame->overlay) return;
+    const bool hasText = !hasClosed && !(flags & (MF_POPUP | MF_SEPARATOR | MF_GRAYED | MF_DISABLED | MF_SYSMENU));
+    StatusBar_SetText(hasText ? CommandDescription(LOWORD(wParam)).c_str() : "");
+}
+
+LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lParam) {
+    auto* const operation = reinterpret_cast<BgOp*>(lParam);
+    switch (message) {
+        case FRM_STARTUPDONE:
+            OnStartupDone(frame);
+            return 0;
+        case FRM_ACTIVATED:
+            if (program.flags & APP_ACTIVE) StatusBar_UpdateDiskFree();
+            return 0;
+        case FRM_BGOPDONE:
+            BgOp_OnDone(operation);
+            return 0;
+        case FRM_BGOPSTEP:
+            BgOp_OnStep(operation);
+            return 0;
+        case FRM_BGOPCOUNTED:
+            BgOp_OnCounted(operation);
+            return 0;
+        case FRM_BGQUEUEIDLE:
+            BgOp_RefreshProgress();
+            return 0;
+        case FRM_ENGINENOTIFY:
+            return MediaPool_OnEngineNotify(wParam, lParam);
+        default:
+            return DefWindowProc(frame->window, message, wParam, lParam);
+    }
+}
+
+LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    auto* const frame = reinterpret_cast<FrameState*>(GetWindowLong(window, GWL_USERDATA));
+    if (message == WM_CREATE) {
+        const auto* creation = reinterpret_cast<const CREATESTRUCT*>(lParam);
+        return OnCreate(static_cast<FrameState*>(creation->lpCreateParams), window) ? 0 : -1;
+    }
+    if (!frame) return DefWindowProc(window, message, wParam, lParam);
+    switch (message) {
+        case WM_NCHITTEST:
+            return Frame_OnHitTest(frame, wParam, lParam);
+        case WM_SETCURSOR:
+            if (Frame_OnSetCursor(frame, reinterpret_cast<HWND>(wParam), LOWORD(lParam))) return TRUE;
+            break;
+        case WM_PAINT:
+            Frame_OnPaint(frame);
+            return 0;
+        case WM_MOUSEMOVE:
+        case WM_LBUTTONDOWN:
+        case WM_LBUTTONUP:
+        case WM_LBUTTONDBLCLK:
+            Frame_OnMouse(frame, message, {GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)});
+            return 0;
+        case WM_SIZE:
+            Frame_Layout(frame, static_cast<int>(wParam));
+            Frame_Invalidate(frame);
+            return 0;
+        case WM_ACTIVATE:
+            program.flags = LOWORD(wParam) ? program.flags | APP_FRAMEACTIVE : program.flags & ~APP_FRAMEACTIVE;
+            break;
+        case WM_ACTIVATEAPP:
+            OnActivateApplication(frame, wParam != 0);
+            return 0;
+        case WM_SETFOCUS:
+            OnSetFocus(frame);
+            return 0;
+        case WM_MOUSEACTIVATE:
+            frame->lastFocus = nullptr;
+            break;
+        case WM_CLOSE:
+            OnClose(frame);
+            return 0;
+        case WM_ENDSESSION:
+            if (wParam) App_EndAtOnce();
+            return 0;
+        case WM_DESTROY:
+            OnDestroy(frame);
+            return 0;
+        case WM_SYSCOLORCHANGE:
+        case WM_SETTINGCHANGE:
+            QvKernel_UserPrefChanges(window, message, wParam, lParam);
+            return 0;
+        case WM_COMMAND:
+            Frame_OnCommand(frame, LOWORD(wParam), reinterpret_cast<HWND>(lParam), HIWORD(wParam));
+            return 0;
+        case WM_TIMER:
+            if (wParam == BGOP_TIMER) BgOp_RefreshProgress();
+            return 0;
+        case WM_INITMENUPOPUP:
+            if (!HIWORD(lParam)) Frame_OnInitMenuPopup(frame, reinterpret_cast<HMENU>(wParam));
+            return 0;
+        case WM_MENUSELECT:
+            OnMenuSelect(frame, wParam, lParam);
+            return 0;
+        case WM_ENTERIDLE:
+            App_OnEnterIdle(static_cast<int>(wParam), reinterpret_cast<HWND>(lParam));
+            return 0;
+        case WM_DROPFILES:
+            Frame_OnDropFiles(frame, reinterpret_cast<HANDLE>(wParam));
+            return 0;
+        default:
+            break;
+    }
+    return OnFrameMessage(frame, message, wParam, lParam);
+}
+
+}  // namespace
+
+HWND Frame_Create(HINSTANCE instance) {
+    const WNDCLASS description{.style = CS_DBLCLKS,
+                               .lpfnWndProc = FrameWndProc,
+                               .hInstance = instance,
+                               .hIcon = QvLoadIcon(program.language, MAKEINTRESOURCE(FrameIcon)),
+                               .hCursor = QvGetUICursor(IDC_ARROW),
+                               .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1),
+                               .lpszClassName = FrameClass};
+    HRESULT hr = QvRegisterClass(&description) && MediaPool_RegisterClasses(instance) ? S_OK : E_OUTOFMEMORY;
+    if (SUCCEEDED(hr)) {
+        program.frameState = new FrameState;
+        program.frameState->bands.left = std::max<int>(preferences.leftDockWidth, SmallestLeftBand);
+        program.frameState->bands.bottom = preferences.bottomDockHeight;
+        CreateWindowEx(WS_EX_ACCEPTFILES, FrameClass, PROGRAM_NAME, WS_OVERLAPPEDWINDOW | WS_CLIPCHILDREN,
+                       CW_USEDEFAULT, CW_USEDEFAULT, CW_USEDEFAULT, CW_USEDEFAULT, nullptr, nullptr, instance,
+                       program.frameState);
+        if (!program.frame) hr = MakeHresult(0x8004E00F);
+    }
+    if (FAILED(hr)) {
+        QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(StartOperation), hr, nullptr, FALSE);
+        return nullptr;
+    }
+    QvMsgBoxSetAppData(instance, program.frame, PROGRAM_NAME);
+    return program.frame;
+}
+
+/// The batch and the engine's worker still talk to the window: they end first.
+void Frame_Close(FrameState* frame) {
+    if (std::exchange(frame->isClosing, true)) return;
+    if (!Batch_End()) App_EndAtOnce();
+    Engine_Release(std::exchange(program.engine, nullptr));
+    DestroyWindow(frame->window);
+}
+
+void Frame_Destroy(HINSTANCE instance) {
+    MediaPool_UnregisterClasses(instance);
+    delete std::exchange(program.frameState, nullptr);
+    QvUnregisterClass(FrameClass, instance);
+}
+
+void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced) {
+    frame->heldWordA |= wordA;
+    frame->heldWordB |= wordB;
+    if (frame->overlay && !forced) return;
+    wordA = std::exchange(frame->heldWordA, 0);
+    wordB = std::exchange(frame->heldWordB, 0);
+    if (frame->files) MediaPool_Refresh(wordA, wordB);
+    if (wordA & CHANGE_TITLE) Frame_UpdateTitle();
+}
+
+void Frame_UpdateTitle() {
+    const ScriptDocument* const script = program.script;
+    if (!script || !program.frame) return;
+    const char* const name = script->path.empty() ? "Untitled" : QvGetFileNamePtrA(script->path.c_str());
+    SetWindowText(program.frame,
+                  FormatProgramText("%s - %s %s", PROGRAM_NAME, name, script->isModified ? "*" : " ").c_str());
+}
+
+bool Frame_IsBusy() { return program.frameState && program.frameState->overlay; }
+
+void Frame_ShowBusyOverlay(FrameState* frame) {
+    if (!frame || frame->overlay) return;
+    UpdateWindow(frame->window);
+    SendMessage(frame->window, WM_SETREDRAW, FALSE, 0);
+    frame->overlay =
+        CreateWindowEx(WS_EX_TRANSPARENT, QVPLEXIGLAS_CLASS, nullptr, WS_CHILD | WS_VISIBLE, 0, 0, frame->bands.width,
+                       frame->bands.available, frame->window, nullptr, program.instance, nullptr);
+    BringWindowToTop(frame->overlay);
+    SetFocus(frame->overlay);
+    SendMessage(frame->window, WM_SETREDRAW, TRUE, 0);
+}
+
+void Frame_HideBusyOverlay(FrameState* frame) {
+    if (!frame || !frame->overlay) return;
+    DestroyWindow(std::exchange(frame->overlay, nullptr));
+    Splash_Close();
+    if (program.flags & APP_FRAMEACTIVE) SetFocus(frame->window);
+    Frame_NotifyChange(frame, 0, 0, false);
+}

@@ -1,0 +1,40 @@
+#include "app/shell/plugin_setup.h"
+
+#include "kernel/fileio/plugin_registry.h"
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/registry.h"
+#include "platform/base/file.h"
+#include "platform/base/text.h"
+
+namespace {
+
+struct DeliveredPlugIn {
+    const char* module;
+    const char* clsid;
+};
+constexpr DeliveredPlugIn DeliveredPlugIns[] = {
+    {"pexolin.so", "{C70B096E-3E7E-4F62-8E1A-00AA006BA2BA}"},
+};
+
+std::string RegisteredPath(const std::string& clsid) {
+    const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, std::string(PlugInRegistryKey) + '\\' + clsid);
+    char path[MAX_PATH]{};
+    DWORD size = sizeof path - 1, type = REG_NONE;
+    if (!key ||
+        RegQueryValueEx(key.get(), "Path", nullptr, &type, reinterpret_cast<BYTE*>(path), &size) != ERROR_SUCCESS)
+        return {};
+    return path;
+}
+
+}  // namespace
+
+void RegisterDeliveredPlugIns() {
+    char folder[MAX_PATH];
+    QvGetModulePath(nullptr, folder, sizeof folder);
+    QvAddSlashToPathName(folder, sizeof folder);
+    for (const DeliveredPlugIn& plugIn : DeliveredPlugIns) {
+        const std::string path = std::string(folder) + plugIn.module;
+        const bool isThere = GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES;
+        if (isThere && RegisteredPath(plugIn.clsid) != path) QvSelfRegister_Register(path.c_str(), FALSE);
+    }
+}

@@ -1,0 +1,205 @@
+#include "app/shell/start.h"
+
+#include "app/conversion/engine.h"
+#include "app/conversion/pool_items.h"
+#include "app/conversion/script_document.h"
+#include "app/conversion/working_folder.h"
+#include "app/program_texts.h"
+#include "app/shell/background.h"
+#include "app/shell/command_line.h"
+#include "app/shell/frame.h"
+#include "app/shell/keyboard_map.h"
+#include "app/shell/plugin_setup.h"
+#include "app/shell/preferences.h"
+#include "app/shell/splash.h"
+#include "app/shell/status_bar.h"
+#include "kernel/fileio/file_io_manager.h"
+#include "kernel/runtime/errors.h"
+#include "kernel/runtime/kernel.h"
+#include "kernel/runtime/msgbox.h"
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/printf.h"
+#include "kernel/ui/ui_resources.h"
+#include "kernel/ui/window_tools.h"
+#include "platform/base/text.h"
+#include "platform/base/thread.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+constexpr int PlacementId = 100;
+constexpr DWORD FileManagerMode = 0x2000200;
+constexpr DWORD StartOperation = 26;
+constexpr char PreviewName[] = "TARVPRVW.TMP";
+
+bool IsHeld(int key) { return GetAsyncKeyState(key) < 0; }
+
+/// With its companions: the name and anything behind a further dot.
+void DeletePreviewFiles(const std::string& path) {
+    if (path.empty()) return;
+    DeleteFile(path.c_str());
+    char folder[MAX_PATH];
+    QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder);
+    QvAddSlashToPathName(folder, sizeof folder);
+    std::vector<std::string> found;
+    WIN32_FIND_DATA data;
+    const HANDLE find = FindFirstFile((path + ".*").c_str(), &data);
+    if (find == INVALID_HANDLE_VALUE) return;
+    do {
+        found.push_back(std::string(folder) + data.cFileName);
+    } while (FindNextFile(find, &data));
+    FindClose(find);
+    for (const std::string& file : found) DeleteFile(file.c_str());
+}
+
+bool HoldsFile(const std::string& path) {
+    FileIdentity wanted, own;
+    if (!GetFileIdentity(path.c_str(), &wanted)) return false;
+    std::lock_guard guard(ListLock());
+    for (const auto& [name, entry] : MediaCache_Get())
+        if (GetFileIdentity(name.c_str(), &own) && own == wanted) return true;
+    return false;
+}
+
+HRESULT OpenServices(HINSTANCE instance) {
+    HRESULT hr = QvOleInit(TRUE) ? S_OK : E_UNEXPECTED;
+    if (SUCCEEDED(hr)) hr = QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr);
+    if (SUCCEEDED(hr)) hr = QvLang_Open(&program.language, instance, 2, 0);
+    if (SUCCEEDED(hr)) hr = QvMetric_Open(&program.plugInSettings, "Tarvex\\PlugInManager", 0x1000000, nullptr);
+    if (SUCCEEDED(hr))
+        hr = QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
+    return hr;
+}
+
+HRESULT StartWorkers() {
+    RegisterDeliveredPlugIns();
+    const HRESULT hr = TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, FileManagerMode, 0);
+    if (FAILED(hr)) return hr;
+    SetFileListQuery(HoldsFile);
+    return BgOp_Init() ? S_OK : E_OUTOFMEMORY;
+}
+
+/// The first installed format, where the script's own isn't there.
+void ChooseInstalledFormat(ScriptDocument* script) {
+    ComPtr<IQvRenderFileClass> renderer;
+    WCHAR name[MAX_PATH]{};
+    if (SUCCEEDED(program.fileIO->GetRendererClassByID(renderer.Out(), script->output.format))) return;
+    if (FAILED(program.fileIO->GetRendererClass(renderer.Out(), 0))) return;
+    renderer->GetClassID(&script->output.format);
+    renderer->TemplateName(0, name, MAX_PATH);
+    script->output.templateName = FromWide(name);
+}
+
+/// Until scripts can be edited, films are written beside their source.
+ScriptDocument* MakeFirstScript() {
+    ScriptDocument* const script = Script_Create();
+    if (!script) return nullptr;
+    ChooseInstalledFormat(script);
+    script->output.usesSourceFolder = true;
+    script->output.keepsName = false;
+    script->output.appendedText = " (converted)";
+    return script;
+}
+
+/// A window without a display is a line of text and a list of work.
+void PlaceCompactFrame(WINDOWPLACEMENT& placement) {
+    RECT& place = placement.rcNormalPosition;
+    placement.showCmd = SW_HIDE;
+    place.right = place.left + 60 * QvGetUIFontSize(QVFONT_UI)->cx;
+    place.bottom =
+        place.top + GetSystemMetrics(SM_CYCAPTION) + 2 * GetSystemMetrics(SM_CYFRAME) + StatusBar_DefaultHeight();
+    QvForceRectOntoDesktop(&place, 80, 80);
+}
+
+DWORD RecoverThread(void*) {
+    RecoverWorkingFolders();
+    return 0;
+}
+
+void PreparePreviewFolder() {
+    char path[MAX_PATH];
+    lstrcpyn(path, preferences.temporaryFolder, sizeof path);
+    QvAddSlashToPathName(path, sizeof path);
+    QvCreateDirectory(path, nullptr);
+    program.previewPath = std::string(path) + PreviewName;
+    DeletePreviewFiles(program.previewPath);
+}
+
+}  // namespace
+
+HWND App_Init(HINSTANCE instance, int showCommand) {
+    program = {};
+    program.instance = instance;
+    program.mainThread = GetCurrentThreadId();
+    if (QvKernel_CheckVersion(nullptr, PROGRAM_NAME, PROGRAM_VERSION, 2, 0) != S_OK) return nullptr;
+    QvMsgBoxSetAppData(instance, nullptr, PROGRAM_NAME);
+    App_ReadDisplaySwitches();
+    QvPrintF_AddToken("AppName", PROGRAM_SHORTNAME);
+    QvPrintF_AddToken("AppName.Full", PROGRAM_NAME);
+    QvPrintF_AddToken("AppName.Title", PROGRAM_NAME);
+    if (IsHeld(VK_SHIFT) && IsHeld(VK_CONTROL)) QvMetric_DeleteAll(PROGRAM_SHORTNAME, PROGRAM_VERSION);
+
+    HRESULT hr = OpenServices(instance);
+    WINDOWPLACEMENT placement{sizeof placement};
+    if (SUCCEEDED(hr)) {
+        Prefs_Load(&preferences);
+        program.timeFormat = preferences.timeFormat;
+        if (!(program.flags & APP_SPLASHCHOSEN) && !preferences.hidesSplash) program.flags |= APP_SHOWSPLASH;
+        const bool isPlaced =
+            QvLoadWindowPlacement(program.settings, PlacementId, QVPLACEMENT_LOADORDEFAULT, &placement);
+        Splash_Show(isPlaced ? &placement : nullptr);
+        hr = StartWorkers();
+    }
+    if (SUCCEEDED(hr)) {
+        Script_MakeCurrent(MakeFirstScript());
+        QvFixWindowPlacement(&placement);
+        if (!Frame_Create(instance)) return nullptr;
+        if (program.IsWithoutWindow()) PlaceCompactFrame(placement);
+        const int command = program.splash ? static_cast<int>(placement.showCmd) : showCommand;
+        if (program.splash) placement.showCmd = SW_HIDE;
+        SetWindowPlacement(program.frame, &placement);
+        if (!IsWindowVisible(program.frame) && !program.IsWithoutWindow()) ShowWindow(program.frame, command);
+        PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
+        Engine_Create(&program.engine, THREAD_PRIORITY_NORMAL, program.frame, FRM_ENGINENOTIFY);
+        PreparePreviewFolder();
+        CloseHandle(CreateThread(nullptr, 0, RecoverThread, nullptr, 0, nullptr));
+    }
+    if (FAILED(hr)) QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(StartOperation), hr, nullptr, FALSE);
+    Frame_UpdateTitle();
+    return program.frame;
+}
+
+int App_Shutdown(int exitCode) {
+    const bool hadFrame = program.frameState != nullptr;
+    DeletePreviewFiles(program.previewPath);
+    if (hadFrame) Frame_Destroy(program.instance);
+    if (!BgOp_Shutdown()) App_EndAtOnce();
+    if (program.script) Script_Release(std::exchange(program.script, nullptr));
+    if (hadFrame && !program.IsWithoutWindow()) {
+        Prefs_Save(&preferences);
+        Keys_Save();
+    }
+    MediaPool_Items().clear();
+    MediaCache_Destroy();
+    if (program.language) {
+        QvLang_DestroyStringTables(program.language);
+        QvLang_Close(program.language);
+    }
+    QvMetric_Close(program.settings);
+    QvMetric_Close(program.plugInSettings);
+    if (program.fileIO) {
+        program.fileIO->Uninitialize();
+        program.fileIO->Release();
+    }
+    QvOleInit(FALSE);
+    program = {};
+    return exitCode;
+}
+
+void App_EndAtOnce() {
+    if (program.settings && !program.IsWithoutWindow()) {
+        Prefs_Save(&preferences);
+        Keys_Save();
+    }
+    ExitProcess(static_cast<UINT>(BgOp_ExitCode()));
+}

@@ -1,0 +1,73 @@
+#include <gmock/gmock.h>
+
+#include "app/shell/command_line.h"
+#include "app/shell/preferences.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+#include "tests/support/test_folder.h"
+
+using ::testing::ElementsAre;
+
+namespace {
+
+class Start : public testing::Test {
+protected:
+    void SetUp() override {
+        program = {};
+        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+    }
+    void TearDown() override {
+        QvMetric_CloseAndDeleteKey(program.settings);
+        program = {};
+    }
+};
+
+}  // namespace
+
+TEST_F(Start, CommandLinesFallIntoWords) {
+    EXPECT_THAT(CommandLine_Split("tarvex  \"C:\\my films\\a.mpg\"\tb.mpg \"\" c\"d e\"f"),
+                ElementsAre("tarvex", "C:\\my films\\a.mpg", "b.mpg", "", "cd ef"));
+    EXPECT_THAT(CommandLine_Split("\"say \"\"go\"\"\" \"open"), ElementsAre("say \"go\"", "open"));
+    EXPECT_THAT(CommandLine_Split("  "), ElementsAre());
+}
+
+TEST_F(Start, SwitchesCountOnlyWhenTheWholeLineIsRight) {
+    EXPECT_EQ(App_RunCommandString("-nologo -NOWINDOW", false), S_FALSE);
+    EXPECT_EQ(program.flags, APP_NOWINDOW | APP_SPLASHCHOSEN);
+    program.flags = 0;
+    for (const char* line : {"-nologo -nonsense", "-nologo:x", "-nologo -open", "-nologo @"}) {
+        EXPECT_EQ(App_RunCommandString(line, false), E_INVALIDARG) << line;
+        EXPECT_EQ(program.flags, 0u) << line;
+    }
+}
+
+TEST_F(Start, ResponseFilesThatNameEachOtherEnd) {
+    const TestFolder folder;
+    folder.Write("a.txt", "@\"" + folder.Path("b.txt") + "\"");
+    folder.Write("b.txt", "-nologo\r\n@\"" + folder.Path("a.txt") + "\"");
+    EXPECT_EQ(App_RunCommandString("@\"" + folder.Path("a.txt") + "\"", false), E_INVALIDARG);
+    EXPECT_EQ(App_RunCommandString("@\"" + folder.Path("none.txt") + "\"", false), QV_E_OPEN);
+}
+
+TEST_F(Start, PreferencesComeBackAndDamagedOnesAreMended) {
+    Preferences record, loaded;
+    Prefs_Load(&record);
+    EXPECT_EQ(record.leftDockWidth, 300);
+    record.leftDockWidth = 512;
+    record.interleave = 0.5;
+    lstrcpyn(record.appendedText, "\xC3\xA4%s", sizeof record.appendedText);
+    Prefs_Save(&record);
+    Prefs_Load(&loaded);
+    EXPECT_EQ(loaded.leftDockWidth, 512);
+    EXPECT_EQ(loaded.interleave, 0.5);
+    EXPECT_STREQ(loaded.appendedText, "\xC3\xA4%s");
+
+    QvSetMetric(program.settings, 10006, static_cast<DWORD>(-70000));
+    QvSetMetric(program.settings, 10032, 4000000000u);
+    const BYTE short1[3]{};
+    QvSetMetricBinary(program.settings, 10060, short1, sizeof short1);
+    Prefs_Load(&loaded);
+    EXPECT_EQ(loaded.leftDockWidth, 0);
+    EXPECT_LE(loaded.skin, 9u);
+    EXPECT_EQ(loaded.interleave, 0.25);
+}
