@@ -116,6 +116,8 @@ TEST_F(ModuleTest, ARefusalOrAFaultAtTheStartFailsTheLoad) {
 }
 
 TEST_F(ModuleTest, HearsOfTheEndOfTheProcess) {
+    // In a process of its own: a forked one would still have the threads of other tests in its books.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto end = [] {
         LoadLibrary("test_plugin.so");
         answer = [](DWORD reason) -> BOOL { return std::fprintf(stderr, "told %u", reason) > 0; };

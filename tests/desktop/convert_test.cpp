@@ -1,0 +1,82 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "tests/desktop/film.h"
+#include "tests/support/clips.h"
+#include "tests/support/test_folder.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Each second begins with a white corner and a beep.
+std::string FlashAndBeep(const std::string& size, const std::string& rate, int seconds) {
+    return "-f lavfi -i testsrc2=size=" + size + ":rate=" + rate + ":duration=" + std::to_string(seconds) +
+           " -f lavfi -i \"aevalsrc='if(lt(mod(t,1),0.1),0.8,0.02)*sin(2*PI*997*t)':s=48000:d=" +
+           std::to_string(seconds) +
+           "\" -vf "
+           "\"drawbox=w=iw/4:h=ih/4:c=black:t=fill,drawbox=w=iw/4:h=ih/"
+           "4:c=white:t=fill:enable='lt(mod(t+0.001,1),0.2)'\"";
+}
+
+std::string ConvertedName(const std::string& path) {
+    const std::filesystem::path source(path);
+    return source.parent_path() / (source.stem().string() + " (converted).mpg");
+}
+
+}  // namespace
+
+TEST(Desktop, ThreeFilmsAreConvertedByKeyboard) {
+    const TestFolder folder;
+    std::filesystem::create_directory(folder.Native("B. \xC3\xBC"));
+    const std::string films[] = {folder.Native("pal.mpg"), folder.Native("B. \xC3\xBC/ntsc film.mpg"),
+                                 folder.Native("small.mpeg")};
+    MakeClip(films[0], FlashAndBeep("352x288", "25", 4) + " -c:v mpeg1video -b:v 3M -c:a mp2 -b:a 192k -f mpeg");
+    MakeClip(films[1],
+             FlashAndBeep("720x480", "30000/1001", 3) + " -c:v mpeg2video -b:v 6M -bf 2 -c:a mp2 -b:a 224k -f vob");
+    MakeClip(films[2], FlashAndBeep("320x240", "24", 3) + " -c:v mpeg1video -b:v 2M -c:a mp2 -ar 44100 -f mpeg");
+
+    const Desktop desktop;
+    Running program("./tarvex '" + films[0] + "' '" + films[1] + "' '" + films[2] + "'");
+    ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
+    std::this_thread::sleep_for(1s);
+    Desktop::SavePicture("program_with_films");
+    Desktop::Keys("ctrl+space");
+    const auto isDone = [&] {
+        return std::all_of(std::begin(films), std::end(films),
+                           [](const std::string& film) { return std::filesystem::exists(ConvertedName(film)); });
+    };
+    EXPECT_TRUE(Await(120s, isDone));
+    std::this_thread::sleep_for(1s);
+    Desktop::SavePicture("program_after_conversion");
+    Desktop::Keys("Return alt+F4");
+    EXPECT_TRUE(program.AwaitEnd(30s));
+    EXPECT_EQ(program.ExitCode(), 0);
+
+    for (const std::string& source : films) {
+        SCOPED_TRACE(source);
+        const std::string path = ConvertedName(source);
+        const Film film = Probe(path), original = Probe(source);
+        EXPECT_EQ(film.container, "mpeg");
+        EXPECT_EQ(film.videoCodec, "mpeg2video");
+        EXPECT_EQ(film.audioCodec, "mp2");
+        EXPECT_EQ(film.width, original.width);
+        EXPECT_EQ(film.height, original.height);
+        EXPECT_NEAR(film.rate, original.rate, 0.01);
+        EXPECT_NEAR(film.frames, original.frames, 1);
+        EXPECT_GT(PictureLikeness(path, source), 25);
+
+        const std::vector<double> flashes = Flashes(path, film.rate), beeps = Beeps(path);
+        ASSERT_EQ(flashes.size(), Flashes(source, film.rate).size());
+        ASSERT_EQ(beeps.size(), flashes.size());
+        for (std::size_t i = 0; i < flashes.size(); ++i) EXPECT_NEAR(beeps[i], flashes[i], 1 / film.rate) << i;
+    }
+}
+
+TEST(Desktop, WithoutADisplayTheProgramSaysSoInOneLine) {
+    unsetenv("DISPLAY");
+    unsetenv("WAYLAND_DISPLAY");
+    const std::string said = Output("./tarvex 2>&1 </dev/null");
+    EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << said;
+}

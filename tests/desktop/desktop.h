@@ -1,0 +1,113 @@
+#pragma once
+
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <string>
+#include <thread>
+
+// The real program on a screen that nobody sees, used with keys and mouse from outside.
+
+/// What a command prints.
+inline std::string Output(const std::string& command) {
+    std::string output;
+    FILE* const pipe = popen(command.c_str(), "r");
+    char buffer[65536];
+    while (const std::size_t read = std::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, read);
+    pclose(pipe);
+    return output;
+}
+
+/// Asks again and again until the answer is yes, or the time is up.
+template <typename Question>
+bool Await(std::chrono::seconds longest, Question question) {
+    const auto end = std::chrono::steady_clock::now() + longest;
+    while (!question()) {
+        if (std::chrono::steady_clock::now() > end) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    return true;
+}
+
+/// A process that ends with the test.
+class Running {
+public:
+    explicit Running(const std::string& command) {
+        const std::string line = "exec " + command;
+        const char* const arguments[] = {"sh", "-c", line.c_str(), nullptr};
+        if (posix_spawn(&id_, "/bin/sh", nullptr, nullptr, const_cast<char**>(arguments), environ) != 0) id_ = -1;
+    }
+    ~Running() {
+        if (id_ > 0) {
+            kill(id_, SIGKILL);
+            waitpid(id_, nullptr, 0);
+        }
+    }
+    Running(const Running&) = delete;
+    Running& operator=(const Running&) = delete;
+
+    pid_t Id() const { return id_; }
+    void Signal(int signal) const { kill(id_, signal); }
+    /// The exit code, 128 + the signal that ended it, or -1 while it runs.
+    int ExitCode() {
+        int status = 0;
+        if (id_ <= 0) return exitCode_;
+        if (waitpid(id_, &status, WNOHANG) != id_) return -1;
+        id_ = 0;
+        return exitCode_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    }
+    bool AwaitEnd(std::chrono::seconds longest) {
+        return Await(longest, [&] { return ExitCode() != -1; });
+    }
+
+private:
+    pid_t id_ = -1;
+    int exitCode_ = -1;
+};
+
+/// A screen with a small window manager. Programs started while it lives show themselves there.
+class Desktop {
+public:
+    Desktop()
+        : number_(FreeNumber()), server_("Xvfb :" + number_ + " -screen 0 1280x960x24 -nolisten tcp >/dev/null 2>&1") {
+        const std::string socket = "/tmp/.X11-unix/X" + number_;
+        Await(std::chrono::seconds(20), [&] { return access(socket.c_str(), F_OK) == 0; });
+        setenv("DISPLAY", (":" + number_).c_str(), 1);
+        unsetenv("WAYLAND_DISPLAY");
+        setenv("SDL_VIDEODRIVER", "x11", 1);
+        manager_ = std::make_unique<Running>("openbox >/dev/null 2>&1");
+    }
+    ~Desktop() {
+        manager_.reset();
+        unsetenv("DISPLAY");
+    }
+
+    static bool AwaitWindow(const std::string& title) {
+        return std::system(("timeout 60 xdotool search --sync --onlyvisible --name '" + title +
+                            "' windowactivate --sync >/dev/null 2>&1")
+                               .c_str()) == 0;
+    }
+    static void Keys(const std::string& keys) { std::system(("xdotool key --delay 50 " + keys).c_str()); }
+    static void SavePicture(const std::string& name) {
+        std::system(("mkdir -p pictures && import -window root 'pictures/" + name + ".png' 2>/dev/null").c_str());
+    }
+
+private:
+    static std::string FreeNumber() {
+        int number = 90;
+        while (access(("/tmp/.X11-unix/X" + std::to_string(number)).c_str(), F_OK) == 0 ||
+               access(("/tmp/.X" + std::to_string(number) + "-lock").c_str(), F_OK) == 0)
+            ++number;
+        return std::to_string(number);
+    }
+
+    std::string number_;
+    Running server_;
+    std::unique_ptr<Running> manager_;
+};
