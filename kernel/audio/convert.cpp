@@ -7,7 +7,7 @@
 #include <tuple>
 
 #include "kernel/audio/sample_layout.h"
-#include "kernel/runtime/vector_clones.h"
+#include "platform/base/vector_clones.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 
 #include "kernel/audio/convert.h"
 #include "kernel/audio/sample_layout.h"
-#include "kernel/runtime/vector_clones.h"
+#include "platform/base/vector_clones.h"
 
 namespace {
 

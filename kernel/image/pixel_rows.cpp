@@ -9,7 +9,7 @@
 
 #include "kernel/image/fixed.h"
 #include "kernel/image/palette.h"
-#include "kernel/runtime/vector_clones.h"
+#include "platform/base/vector_clones.h"
 
 namespace {
 
