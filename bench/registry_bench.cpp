@@ -3,39 +3,32 @@
 #include <benchmark/benchmark.h>
 #include <sqlite3.h>
 
-#include <cstdlib>
-#include <filesystem>
 #include <string>
 
+#include "bench/temporary_home.h"
+#include "kernel/runtime/metric.h"
 #include "platform/base/file.h"
-#include "platform/base/registry.h"
 
 namespace {
 
 constexpr int Settings = 500;
 
-HKEY FilledKey() {
-    HKEY key = nullptr;
-    RegCreateKey(HKEY_CURRENT_USER, "Software\\Bench\\5.0\\Metrics", &key);
-    for (DWORD i = 0; i < Settings; ++i) {
-        const std::string name = std::to_string(10000 + i);
-        RegSetValueEx(key, name.c_str(), 0, REG_DWORD, reinterpret_cast<const BYTE*>(&i), sizeof i);
-    }
-    return key;
+HQVMETRIC FilledStore() {
+    HQVMETRIC store = nullptr;
+    QvMetric_Open(&store, "Bench", 0x5000000, nullptr);
+    for (DWORD i = 0; i < Settings; ++i) QvSetMetric(store, 10000 + i, i);
+    return store;
 }
 
 void ReadSetting(benchmark::State& state) {
-    const HKEY key = FilledKey();
-    for (auto _ : state) {
-        DWORD type, value = 0, size = sizeof value;
-        RegQueryValueEx(key, "10250", nullptr, &type, reinterpret_cast<BYTE*>(&value), &size);
-        benchmark::DoNotOptimize(value);
-    }
+    const HQVMETRIC store = FilledStore();
+    for (auto _ : state) benchmark::DoNotOptimize(QvGetMetric(store, 10250));
+    QvMetric_Close(store);
 }
 BENCHMARK(ReadSetting);
 
 void BareQuery(benchmark::State& state) {
-    FilledKey();
+    QvMetric_Close(FilledStore());
     sqlite3* database = nullptr;
     sqlite3_stmt* query = nullptr;
     sqlite3_open((ConfigFolder() + "/registry.db").c_str(), &database);
@@ -59,10 +52,7 @@ BENCHMARK(BareQuery);
 }  // namespace
 
 int main(int argc, char** argv) {
-    std::string home = (std::filesystem::temp_directory_path() / "tarvex-bench-XXXXXX").string();
-    if (!mkdtemp(home.data())) return 1;
-    setenv("TARVEX_HOME", home.c_str(), 1);
+    const TemporaryHome home;
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
-    std::filesystem::remove_all(home);
 }
