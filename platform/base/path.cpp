@@ -200,7 +200,9 @@ BOOL SetCurrentDirectory(LPCSTR path) {
 DWORD GetTempPath(DWORD size, LPSTR out) {
     const char* chosen = getenv("TMPDIR");
     const bool isFolder = chosen && chosen[0] == '/' && access(chosen, W_OK | X_OK) == 0;
-    std::string folder = FromNativePath(isFolder ? chosen : "/tmp");
+    std::string folder = isFolder ? FromNativePath(chosen) : "";
+    // Callers have room for MAX_PATH bytes.
+    if (folder.empty() || folder.size() + 2 > MAX_PATH) folder = "C:\\tmp";
     if (!folder.ends_with('\\')) folder += '\\';
     return HandOutText(folder, out, size);
 }
