@@ -46,6 +46,11 @@ bool HasExtraBytes(const WAVEFORMATEX& format) {
     return format.wFormatTag != WAVE_FORMAT_PCM && format.wFormatTag != WAVE_FORMAT_IEEE_FLOAT;
 }
 
+/// What these formats say of extra bytes is never stored with them.
+void DropExtraSize(WAVEFORMATEX* format) {
+    if (format && !HasExtraBytes(*format)) format->cbSize = 0;
+}
+
 DWORD SizeOf(const WAVEFORMATEX* format) {
     if (!format) return 0;
     return CodecFormatBytes + (HasExtraBytes(*format) ? format->cbSize : 0);
@@ -92,7 +97,7 @@ HRESULT CopyAudio(QVRENDER_SETTINGS* destination, const QVAUDIO_SETTINGS& source
     audio.value = source.value;
     audio.extra = source.extra;
     if (const HRESULT hr = CopyFormat(audio.codecFormat, source.codecFormat); FAILED(hr)) return hr;
-    if (audio.codecFormat && !HasExtraBytes(*audio.codecFormat)) audio.codecFormat->cbSize = 0;
+    DropExtraSize(audio.codecFormat);
     return CopyOwnBlock(audio.own, audio.ownSize, source.own, source.ownSize);
 }
 
@@ -196,6 +201,7 @@ void LoadAudio(QVRENDER_SETTINGS* settings, Transfer& from) {
     audio.format = from.Read<WAVEFORMATEX>();
     audio.value = from.Read<DWORD>();
     from.ReadFormat(audio.codecFormat);
+    DropExtraSize(audio.codecFormat);
     audio.extra = from.Read<QVAUDIO_FORMAT_EXTRA>();
     audio.ownSize = from.ReadSized(audio.own);
 }

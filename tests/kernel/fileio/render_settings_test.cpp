@@ -78,15 +78,26 @@ TEST(RenderSettings, NoDamageOfTheStoredBytesIsBelieved) {
         EXPECT_TRUE(FAILED(Load({saved.begin(), saved.begin() + static_cast<std::ptrdiff_t>(length)}, loaded.get())))
             << length;
     }
-    // Any word may lie: what is accepted all the same must be safe to copy and save.
+    // Any word may lie: what is accepted all the same must be safe to copy and save, and what a refused load leaves,
+    // too.
     for (std::size_t at = SavedDescriptionOffset + MAX_PATH * 2; at + 4 <= saved.size(); ++at) {
         for (const DWORD value : {0xFFFFFFFFu, 0x7FFFFFF0u, 17u, 0u}) {
             std::vector<BYTE> damaged = saved;
             std::memcpy(&damaged[at], &value, sizeof value);
             const UniqueRenderSettings loaded = NewRenderSettings(), copy = NewRenderSettings();
-            if (FAILED(Load(damaged, loaded.get()))) continue;
+            const HRESULT hr = Load(damaged, loaded.get());
             ASSERT_EQ(CopyRenderSettings(copy.get(), loaded.get()), S_OK);
-            Save(copy.get());
+            if (SUCCEEDED(hr)) Save(copy.get());
         }
     }
+}
+
+TEST(RenderSettings, PlainFormatsHaveNoExtraBytes) {
+    const UniqueRenderSettings settings = FullSettings(), loaded = NewRenderSettings();
+    std::vector<BYTE> saved = Save(settings.get());
+    constexpr std::size_t CodecFormat = SavedDescriptionOffset + MAX_PATH * 2 + 4 + sizeof(WAVEFORMATEX) + 4 + 4;
+    saved[CodecFormat] = WAVE_FORMAT_PCM;
+    ASSERT_EQ(Load(saved, loaded.get()), S_OK);
+    EXPECT_EQ(loaded->audio->codecFormat->wFormatTag, WAVE_FORMAT_PCM);
+    EXPECT_EQ(loaded->audio->codecFormat->cbSize, 0);
 }
