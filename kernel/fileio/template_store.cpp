@@ -76,10 +76,15 @@ bool IsTemplateFile(const std::string& path) {
     return path.size() > 4 && EqualNoCase(path.substr(path.size() - 4), TemplateExtension);
 }
 
-/// The file that a template has already, or a new name: "a/b" and "a:b" are two templates, and two files.
-std::string FileFor(HKEY key, const std::string& folder, const std::string& name) {
+/// The file of a stored template; empty when it lies in the registry itself.
+std::string FileOf(HKEY key, const std::string& name) {
     Value value;
-    if (ReadValue(key, name, &value) && value.type == REG_SZ && IsTemplateFile(value.Text())) return value.Text();
+    const bool isFile = ReadValue(key, name, &value) && value.type == REG_SZ && IsTemplateFile(value.Text());
+    return isFile ? value.Text() : "";
+}
+
+/// "a/b" and "a:b" are two templates, and two files.
+std::string NewFileFor(const std::string& folder, const std::string& name) {
     std::string file = name;
     QvValidateFileName(file.data(), TRUE);
     std::string path = folder + '\\' + file + TemplateExtension;
@@ -184,11 +189,16 @@ HRESULT SaveStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream) {
                    ? S_OK
                    : S_FALSE;
     };
-    if (settings.size() <= LargestInRegistry) return store(REG_BINARY, settings.data(), settings.size());
+    const std::string oldFile = FileOf(key.get(), name);
+    if (settings.size() <= LargestInRegistry) {
+        const HRESULT hr = store(REG_BINARY, settings.data(), settings.size());
+        if (hr == S_OK && !oldFile.empty()) DeleteFile(oldFile.c_str());
+        return hr;
+    }
 
     const std::string folder = TemplateLocation() + keyPath.substr(sizeof TemplatesKey);
     if (!QvCreateDirectory(folder.c_str(), nullptr)) return QV_E_CREATE;
-    const std::string path = FileFor(key.get(), folder, name);
+    const std::string path = oldFile.empty() ? NewFileFor(folder, name) : oldFile;
     if (const HRESULT hr = WriteTemplateFile(path, settings); FAILED(hr)) return hr;
     return store(REG_SZ, path.c_str(), path.size() + 1);
 }
@@ -198,7 +208,7 @@ HRESULT DeleteStoredTemplate(IQvRenderFileClass* rendererClass, const std::strin
     if (const HRESULT hr = OpenTemplates(rendererClass, &key); FAILED(hr)) return hr;
     Value value;
     if (!ReadValue(key.get(), name, &value)) return S_OK;
-    if (value.type == REG_SZ && IsTemplateFile(value.Text())) DeleteFile(value.Text().c_str());
+    if (const std::string file = FileOf(key.get(), name); !file.empty()) DeleteFile(file.c_str());
     return RegDeleteValue(key.get(), name.c_str()) == ERROR_SUCCESS ? S_OK : QV_E_NOTFOUND;
 }
 
@@ -211,6 +221,7 @@ HRESULT ListStoredTemplates(IQvRenderFileClass* rendererClass, std::vector<std::
         DWORD size = sizeof name;
         const LONG error = RegEnumValue(key.get(), index, name, &size, nullptr, nullptr, nullptr, nullptr);
         if (error == ERROR_NO_MORE_ITEMS) return S_OK;
+        if (error == ERROR_MORE_DATA) continue;  // no template's name is that long
         if (error != ERROR_SUCCESS) return QV_E_NOTFOUND;
         names->emplace_back(name);
     }
