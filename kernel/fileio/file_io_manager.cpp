@@ -201,17 +201,22 @@ HRESULT FileIoManager::ClassById(REFCLSID clsid, typename PlugInInterface<Part>:
     return found == list.end() ? QV_E_UNSUPPORTED : GetPlugInClass<Part>(**found, this, out);
 }
 
+/// The first whose list holds the text anywhere. Nothing is loaded.
+PlugInRecord* FileIoManager::FindByExtension(PlugInPart part, const std::string& extension) {
+    const std::string wanted = FoldCase(extension);
+    for (PlugInRecord* record : List(part)) {
+        const PlugInClass& offered = (*record)[part];
+        if (offered.hasExtensions && FoldCase(offered.extensions).find(wanted) != std::string::npos) return record;
+    }
+    return nullptr;
+}
+
 template <PlugInPart Part>
 HRESULT FileIoManager::ClassByExtension(const std::string& extension, typename PlugInInterface<Part>::Type** out) {
     *out = nullptr;
     const Guard guard(*this);
-    const std::string wanted = FoldCase(extension);
-    for (PlugInRecord* record : List(Part)) {
-        const PlugInClass& offered = (*record)[Part];
-        if (offered.hasExtensions && FoldCase(offered.extensions).find(wanted) != std::string::npos)
-            return GetPlugInClass<Part>(*record, this, out);
-    }
-    return QV_E_UNSUPPORTED;
+    PlugInRecord* record = FindByExtension(Part, extension);
+    return record ? GetPlugInClass<Part>(*record, this, out) : QV_E_UNSUPPORTED;
 }
 
 HRESULT FileIoManager::GetReaderClass(IQvReadFileClass** readerClass, LONG reader) {

@@ -145,6 +145,8 @@ private:
     HRESULT ClassById(REFCLSID clsid, typename PlugInInterface<Part>::Type** out);
     template <PlugInPart Part>
     HRESULT ClassByExtension(const std::string& extension, typename PlugInInterface<Part>::Type** out);
+    PlugInRecord* FindByExtension(PlugInPart part, const std::string& extension);
+    std::vector<LONG> LoadedReaders(const std::string& extension);
 
     ::Lock lock_;
     PlugInRecords records_;

@@ -14,12 +14,13 @@ using State = PlugInClass::State;
 HMODULE LoadInItsFolder(const std::string& path) {
     char oldFolder[MAX_PATH] = "", folder[MAX_PATH] = "";
     GetCurrentDirectory(sizeof oldFolder, oldFolder);
-    if (QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder) > 0) SetCurrentDirectory(folder);
+    const bool canComeBack = *oldFolder != 0;
+    if (canComeBack && QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder) > 0) SetCurrentDirectory(folder);
     const UINT oldMode = SetErrorMode(SEM_NOOPENFILEERRORBOX);
     const HMODULE module = guarded(
         PlugInPlace, [&path] { return LoadLibrary(path.c_str()); }, HMODULE{});
     SetErrorMode(oldMode);
-    SetCurrentDirectory(oldFolder);
+    if (canComeBack) SetCurrentDirectory(oldFolder);
     return module;
 }
 

@@ -186,22 +186,33 @@ HRESULT FileIoManager::OpenFile(LPCWSTR path, IQvReadFile** out) {
     return OpenWith(*this, reader.Get(), file, path, out);
 }
 
+/// First the one that the extension names, then all in front of the first that would have to be loaded.
+std::vector<LONG> FileIoManager::LoadedReaders(const std::string& extension) {
+    const Guard guard(*this);
+    std::vector<LONG> indexes;
+    const auto take = [&indexes](PlugInRecord* record) {
+        const PlugInClass& reader = (*record)[PlugInPart::Reader];
+        if (reader.state != PlugInClass::State::Loaded) return false;
+        indexes.push_back(reader.index);
+        return true;
+    };
+    PlugInRecord* named = extension.empty() ? nullptr : FindByExtension(PlugInPart::Reader, '.' + extension);
+    if (named && !take(named)) named = nullptr;
+    for (PlugInRecord* record : List(PlugInPart::Reader))
+        if (record != named && !take(record)) break;
+    return indexes;
+}
+
 HRESULT FileIoManager::OpenWithLoadedReader(LPCWSTR path, IQvReadFile** out) {
     *out = nullptr;
-    const auto loaded = [this](LONG index) {
-        const Guard guard(*this);
-        const PlugInList& readers = List(PlugInPart::Reader);
-        return index < static_cast<LONG>(readers.size()) &&
-               (*readers[static_cast<std::size_t>(index)])[PlugInPart::Reader].state == PlugInClass::State::Loaded;
-    };
+    const std::vector<LONG> readers = LoadedReaders(FromWide(ExtensionOf(path)));
+    if (readers.empty()) return QV_E_UNSUPPORTED;
     UniqueFile file;
     Header header;
+    if (const HRESULT hr = OpenPath(path, GENERIC_READ, FILE_SHARE_READ, &file); FAILED(hr)) return hr;
+    if (const HRESULT hr = ReadHeader(file.get(), &header); FAILED(hr)) return hr;
     HRESULT hr = QV_E_UNSUPPORTED;
-    for (LONG index = 0; loaded(index); ++index) {
-        if (!file) {
-            if (hr = OpenPath(path, GENERIC_READ, FILE_SHARE_READ, &file); FAILED(hr)) return hr;
-            if (hr = ReadHeader(file.get(), &header); FAILED(hr)) return hr;
-        }
+    for (const LONG index : readers) {
         ComPtr<IQvReadFileClass> reader;
         if (FAILED(GetReaderClass(reader.Out(), index))) continue;
         hr = CheckHeader(reader.Get(), file.get(), header);
