@@ -86,7 +86,9 @@ void FollowWindowEvent(Window& window, const DesktopEvent& event) {
 
 HGLOBAL NewDropFiles(const std::vector<std::string>& nativePaths, POINT client, bool isInFrame) {
     std::string names;
-    for (const std::string& path : nativePaths) names += FromNativePath(path) + '\0';
+    for (const std::string& path : nativePaths)
+        // An empty name would end the list.
+        if (const std::string shown = FromNativePath(path); !shown.empty()) names += shown + '\0';
     names += '\0';
     const HGLOBAL block = GlobalAlloc(GHND, sizeof(DROPFILES) + names.size());
     if (!block) return nullptr;

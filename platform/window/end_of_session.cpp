@@ -19,7 +19,10 @@ void HandleTermination(int signal) {
 
 }  // namespace
 
-void WatchForEndOfSession() { std::signal(SIGTERM, HandleTermination); }
+void WatchForEndOfSession() {
+    WakeWindowThread();  // makes what the handler needs and can't make itself
+    std::signal(SIGTERM, HandleTermination);
+}
 
 bool IsSessionEnding() { return isEnding; }
 

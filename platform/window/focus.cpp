@@ -49,7 +49,8 @@ bool CanTakeOver(const Window& window) {
 
 /// The owner goes on where its popup ends; else the next window below.
 Window* Successor(const Window& window) {
-    if (window.owner && CanTakeOver(*window.owner)) return window.owner;
+    Window* owner = window.owner ? &TopLevelOf(*window.owner) : nullptr;
+    if (owner && CanTakeOver(*owner)) return owner;
     const std::vector<Window*>& windows = Desktop().children;
     const auto next =
         std::ranges::find_if(windows, [&](const Window* other) { return other != &window && CanTakeOver(*other); });

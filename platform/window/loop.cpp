@@ -93,6 +93,11 @@ BOOL WaitMessage() {
 }
 
 DWORD MsgWaitForMultipleObjects(DWORD count, const HANDLE* handles, BOOL all, DWORD milliseconds, DWORD mask) {
+    if (!IsWindowThread()) {
+        if (count) return WaitForMultipleObjects(count, handles, all, milliseconds);
+        Sleep(milliseconds);
+        return WAIT_TIMEOUT;
+    }
     const Deadline deadline(milliseconds);
     const std::uint64_t servedBefore = CountOfServedCalls();
     for (;;) {

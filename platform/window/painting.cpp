@@ -158,6 +158,7 @@ HDC BeginPaint(HWND window, PAINTSTRUCT* paint) {
 }
 
 BOOL EndPaint(HWND, const PAINTSTRUCT* paint) {
+    if (!paint->hdc) return FALSE;  // it never began
     return OnWindowThread([&] {
         CloseContext(paint->hdc);
         PutMarksBack();

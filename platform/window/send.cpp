@@ -1,5 +1,6 @@
 #include <deque>
 
+#include "platform/base/fault.h"
 #include "platform/base/futex.h"
 #include "platform/base/thread_state.h"
 #include "platform/window/queue.h"
@@ -32,6 +33,12 @@ void Finish(CarriedCall& call, CallState state) {
     std::atomic<std::uint32_t>& word = call.state;
     word.store(state, std::memory_order_release);
     FutexWake(word, 1);
+}
+
+/// The guard around the message loop gets the fault; whoever waits for the call must not wait for ever.
+FaultAnswer LetCallerGo(const FaultRecord&, void* call) {
+    Finish(*static_cast<CarriedCall*>(call), Abandoned);
+    return FaultAnswer::PassOn;
 }
 
 CarriedCall* NextCarriedCall() {
@@ -79,8 +86,9 @@ bool CarryToWindowThread(HWND target, void (*run)(void* context), void* context)
 void ServeCarriedCalls() {
     while (CarriedCall* call = NextCarriedCall()) {
         ++servedCalls;
-        call->run(call->context);
-        Finish(*call, Done);
+        const bool done = guarded(
+            "Call of another thread", [call] { return call->run(call->context), true; }, false, LetCallerGo, call);
+        if (done) Finish(*call, Done);
     }
 }
 

@@ -58,6 +58,7 @@ void DestroyOwnedWindows(const Window& owner) {
 
 /// The parent hears WM_DESTROY before its children, and WM_NCDESTROY after them.
 void SendEnd(Window& window) {
+    DestroyOwnedWindows(window);
     if (window.isEnding) return;
     window.isEnding = true;
     GiveUpInput(window);
@@ -81,8 +82,7 @@ void SendEnd(Window& window) {
 void Destroy(Window& window) {
     if (window.isEnding) return;
     if (window.IsVisible()) ApplyPosition(window, {.flags = SWP_ONLYSTATE | SWP_HIDEWINDOW});
-    if (IsTopLevel(window)) DestroyOwnedWindows(window);
-    if (!window.isDestroyed) SendEnd(window);
+    SendEnd(window);
 }
 
 /// Window words are looked up by their offset, the others by their name.
@@ -205,9 +205,11 @@ LONG_PTR SetWindowLong(HWND window, int index, LONG_PTR value) {
             case GWL_HINSTANCE:
                 record.module = reinterpret_cast<HINSTANCE>(value);
                 return previous;
-            case GWL_HWNDPARENT:
-                record.owner = FindWindowRecord(reinterpret_cast<HWND>(value));
+            case GWL_HWNDPARENT: {
+                Window* owner = FindWindowRecord(reinterpret_cast<HWND>(value));
+                record.owner = owner ? &TopLevelOf(*owner) : nullptr;
                 return previous;
+            }
             case GWL_ID:
                 record.id = value;
                 return previous;

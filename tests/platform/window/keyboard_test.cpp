@@ -156,6 +156,14 @@ TEST_F(Caret, BlinksOnceItIsShownAsOftenAsHidden) {
     EXPECT_FALSE(IsLit()) << "the old place is as it was";
 }
 
+TEST_F(Caret, OutlastsAPaintThatNeverBegan) {
+    PAINTSTRUCT paint;
+    EXPECT_FALSE(BeginPaint(nullptr, &paint));
+    EXPECT_FALSE(EndPaint(nullptr, &paint));
+    ShowCaret(top);
+    EXPECT_TRUE(IsLit());
+}
+
 TEST_F(Caret, IsAwayWhileItsWindowPaints) {
     ShowCaret(top);
     bool wasLit = true;

@@ -69,6 +69,22 @@ TEST_F(WindowLife, ChildrenEndBetweenTheTwoLastMessagesOfTheirParent) {
     EXPECT_NE(CreateTop(), top) << "a handle value isn't used again soon";
 }
 
+TEST_F(WindowLife, PopupsEndWithAnOwnerThatHasBecomeAChild) {
+    const HWND top = CreateTop(), page = CreateTop();
+    const HWND tip = Create(WS_POPUP, {0, 0, 10, 10}, page);
+    SetParent(page, top);
+    DestroyWindow(top);
+    EXPECT_FALSE(IsWindow(tip));
+}
+
+TEST_F(WindowLife, OnlyTopLevelWindowsAreGivenPopups) {
+    const HWND top = CreateTop(), popup = CreateTop();
+    const HWND child = CreateChild(top, {0, 0, 10, 10});
+    SetWindowLong(popup, GWL_HWNDPARENT, reinterpret_cast<LONG_PTR>(child));
+    DestroyWindow(child);
+    EXPECT_EQ(GetWindow(popup, GW_OWNER), top);
+}
+
 TEST_F(WindowLife, AnEndingWindowLeavesNeitherFocusNorCaptureBehind) {
     const HWND top = CreateTop();
     const HWND child = CreateChild(top, {0, 0, 10, 10});

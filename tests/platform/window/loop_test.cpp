@@ -2,6 +2,7 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/base/fault.h"
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
 #include "tests/platform/window/window_test.h"
@@ -121,6 +122,22 @@ TEST_F(OtherThreads, AreNotLeftWaitingForAWindowThatEnds) {
     EXPECT_EQ(CountOf(top, WM_USER), 0);
 }
 
+TEST_F(OtherThreads, AreNotLeftWaitingForACallThatFails) {
+    answer = [](HWND, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
+        if (message == WM_USER) __builtin_trap();
+        return std::nullopt;
+    };
+    std::atomic<LRESULT> got = -1;
+    std::thread sender([&] { got = SendMessage(top, WM_USER, 0, 0); });
+    MSG message;
+    const auto take = [](const FaultRecord&, void*) { return FaultAnswer::Take; };
+    EXPECT_EQ(guarded(
+                  "Loop", [&] { return GetMessage(&message, nullptr, 0, 0); }, -1, take),
+              -1);
+    sender.join();
+    EXPECT_EQ(got, 0);
+}
+
 TEST_F(OtherThreads, AreServedByATeardownThatWaitsForThem) {
     const UniqueHandle ended(CreateEvent(nullptr, TRUE, FALSE, nullptr));
     std::thread worker([&] {
@@ -160,6 +177,16 @@ TEST_F(OtherThreads, MayAllCallWhileWindowsComeAndGo) {
         DestroyWindow(old);
     }
     for (std::thread& thread : threads) thread.join();
+}
+
+TEST_F(OtherThreads, WaitForHandlesAloneSinceTheyHaveNoWindows) {
+    PostMessage(top, WM_USER, 0, 0);
+    const UniqueHandle ready(CreateEvent(nullptr, TRUE, TRUE, nullptr));
+    const HANDLE handle = ready.get();
+    std::thread([&] {
+        EXPECT_EQ(MsgWaitForMultipleObjects(0, nullptr, FALSE, 5, QS_ALLINPUT), WAIT_TIMEOUT);
+        EXPECT_EQ(MsgWaitForMultipleObjects(1, &handle, FALSE, INFINITE, QS_ALLINPUT), WAIT_OBJECT_0);
+    }).join();
 }
 
 TEST_F(OtherThreads, EndAWaitForMessagesOnlyWhenItAsksForSentOnes) {

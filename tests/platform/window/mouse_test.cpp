@@ -1,5 +1,6 @@
 #include "platform/base/memory.h"
 #include "tests/platform/window/window_test.h"
+#include "tests/support/test_folder.h"
 
 // Who gets the mouse, and what comes before its messages.
 
@@ -141,19 +142,24 @@ TEST_F(Mouse, ARightClickAsksForAMenuAtTheScreenPoint) {
 TEST_F(Mouse, DroppedFilesReachTheNextWindowThatTakesThem) {
     SetWindowLong(top, GWL_EXSTYLE, WS_EX_ACCEPTFILES);
     const HWND child = CreateChild(top, {10, 10, 50, 50});
-    std::string names;
+    std::vector<std::string> names;
     POINT point{};
     answer = [&](HWND window, UINT message, WPARAM drop, LPARAM) -> std::optional<LRESULT> {
         if (message != WM_DROPFILES || window != top) return std::nullopt;
         const auto* block = reinterpret_cast<const DWORD*>(drop);
         point = {static_cast<LONG>(block[1]), static_cast<LONG>(block[2])};
-        names = reinterpret_cast<const char*>(drop) + block[0];
+        for (const char* name = reinterpret_cast<const char*>(drop) + block[0]; *name; name += names.back().size() + 1)
+            names.emplace_back(name);
         GlobalFree(reinterpret_cast<HGLOBAL>(drop));
         return 0;
     };
-    user::DropFiles(child, 5, 6, {"/tmp/a.wav", "/tmp/b.wav"});
+    const TestFolder folder;
+    folder.Write("a:b.wav", "can't be reached: the next one has the name that it is shown by");
+    folder.Write("a：b.wav", "");
+    folder.Write("c.wav", "");
+    user::DropFiles(child, 5, 6, {folder.Native("a:b.wav"), folder.Native("a：b.wav"), folder.Native("c.wav")});
     user::ServeMessages();
-    EXPECT_EQ(names, "C:\\tmp\\a.wav");
+    EXPECT_THAT(names, ElementsAre(folder.Path("a：b.wav"), folder.Path("c.wav")));
     EXPECT_EQ(point.x, 15);
     EXPECT_EQ(point.y, 16);
 }
