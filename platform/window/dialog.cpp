@@ -107,7 +107,9 @@ bool AnswersWithItsResult(UINT message) {
            message == WM_COMPAREITEM;
 }
 
+/// A dialog that isn't shown yet leaves the choice to its WM_INITDIALOG.
 void RestoreFocus(Window& dialog) {
+    if (!IsShown(dialog)) return;
     DialogRecord& record = *dialog.dialog;
     const HWND first = GetNextDlgTabItem(dialog.handle, nullptr, FALSE);
     const HWND target = IsWindow(record.focus) && IsChild(dialog.handle, record.focus) ? record.focus : first;
@@ -121,6 +123,12 @@ void RestoreFocus(Window& dialog) {
 void NoteFocus(Window& dialog) {
     const HWND focus = GetFocus();
     if (focus && IsChild(dialog.handle, focus)) dialog.dialog->focus = focus;
+}
+
+/// The close button and Esc count as Cancel, unless that is greyed.
+void CancelDialog(Window& dialog) {
+    const HWND cancel = GetDlgItem(dialog.handle, IDCANCEL);
+    if (!cancel || IsWindowEnabled(cancel)) PostMessage(dialog.handle, WM_COMMAND, IDCANCEL, 0);
 }
 
 void GoToNextControl(Window& dialog, WPARAM wParam, LPARAM lParam) {
@@ -152,8 +160,7 @@ LRESULT HandleByDefault(Window& dialog, UINT message, WPARAM wParam, LPARAM lPar
             RestoreFocus(dialog);
             return 0;
         case WM_CLOSE:
-            PostMessage(dialog.handle, WM_COMMAND, MAKEWPARAM(IDCANCEL, BN_CLICKED),
-                        reinterpret_cast<LPARAM>(GetDlgItem(dialog.handle, IDCANCEL)));
+            CancelDialog(dialog);
             return 0;
         case WM_GETFONT:
             return reinterpret_cast<LRESULT>(record.font);
@@ -172,9 +179,9 @@ LRESULT HandleByDefault(Window& dialog, UINT message, WPARAM wParam, LPARAM lPar
     }
 }
 
-HWND TopLevelHandle(HWND window) {
-    const HWND root = GetAncestor(window, GA_ROOT);
-    return root ? root : window;
+/// The window that waits for a modal dialog. The desktop doesn't.
+HWND OwnerFor(HWND parent) {
+    return parent && parent != GetDesktopWindow() ? GetAncestor(parent, GA_ROOT) : nullptr;
 }
 
 /// Before the dialog goes, or the desktop would call up another program.
@@ -197,9 +204,8 @@ const DLGTEMPLATE* FindTemplate(HINSTANCE module, LPCSTR name) {
 }  // namespace
 
 Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND parent, DLGPROC procedure,
-                   LPARAM parameter, bool isModal) {
+                   LPARAM parameter) {
     const std::shared_ptr<DialogRecord> record = NewRecord(description);
-    record->isModal = isModal;
     const RECT place = description.isInPixels ? description.place : ToPixels(description.place, record->units);
     const DWORD exStyle = description.exStyle | (description.style & DS_MODALFRAME ? WS_EX_DLGMODALFRAME : 0) |
                           (description.style & DS_CONTROL ? WS_EX_CONTROLPARENT : 0);
@@ -221,10 +227,10 @@ Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND 
     }
     const HWND first = GetNextDlgTabItem(window, nullptr, FALSE);
     if (Send(*dialog, WM_INITDIALOG, reinterpret_cast<WPARAM>(first), parameter) && first && !dialog->isDestroyed) {
-        if (isChild && !(description.style & DS_CONTROL))
-            MoveFocusInDialog(first);
-        else
-            record->focus = first;
+        const bool takesFocus = isChild ? !(description.style & DS_CONTROL) && IsShown(*dialog->parent)
+                                        : ActiveWindow() == dialog;
+        record->focus = first;
+        if (takesFocus) MoveFocusInDialog(first);
     }
     if (!dialog->isDestroyed) ShowDefaultButton(*dialog);
     return dialog;
@@ -234,9 +240,10 @@ INT_PTR RunDialog(const DialogDescription& description, HINSTANCE module, HWND p
                   LPARAM parameter) {
     const RecordsStay stay;
     CancelModes();
-    const HWND owner = parent ? TopLevelHandle(parent) : nullptr;
+    const DWORD lastError = GetLastError();
+    const HWND owner = OwnerFor(parent);
     const bool wasDisabled = owner && EnableWindow(owner, FALSE);
-    Window* const dialog = MakeDialog(description, module, owner, procedure, parameter, true);
+    Window* const dialog = MakeDialog(description, module, owner, procedure, parameter);
     if (!dialog) {
         const DWORD error = GetLastError();
         if (owner && !wasDisabled) EnableWindow(owner, TRUE);
@@ -256,6 +263,7 @@ INT_PTR RunDialog(const DialogDescription& description, HINSTANCE module, HWND p
     }
     ReturnOwner(*record);
     if (!dialog->isDestroyed) DestroyWindow(dialog->handle);
+    SetLastError(lastError);  // -1 is a fair answer; only a dialog that couldn't be made leaves an error
     return record->result;
 }
 
@@ -273,8 +281,11 @@ LRESULT DefDlgProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         const std::shared_ptr<DialogRecord> record = dialog.dialog;
         if (const auto procedure = reinterpret_cast<DLGPROC>(GetWindowLong(window, DWL_DLGPROC))) {
             SetWindowLong(window, DWL_MSGRESULT, 0);
-            if (const INT_PTR answer = procedure(window, message, wParam, lParam))
-                return AnswersWithItsResult(message) ? answer : GetWindowLong(window, DWL_MSGRESULT);
+            const INT_PTR answer = procedure(window, message, wParam, lParam);
+            const LRESULT result = AnswersWithItsResult(message) ? answer : GetWindowLong(window, DWL_MSGRESULT);
+            // Whoever runs a modeless dialog reads there how it has ended.
+            if (record->hasEnded) SetWindowLong(window, DWL_MSGRESULT, record->result);
+            if (answer) return result;
         }
         return dialog.isDestroyed ? 0 : HandleByDefault(dialog, message, wParam, lParam);
     });
@@ -305,7 +316,7 @@ HWND CreateDialogIndirectParam(HINSTANCE module, const DLGTEMPLATE* dialog, HWND
     return OnWindowThread([&] {
         HWND window = nullptr;
         WithTemplate(dialog, [&](const DialogDescription& description) -> INT_PTR {
-            const Window* const made = MakeDialog(description, module, parent, procedure, parameter, false);
+            const Window* const made = MakeDialog(description, module, parent, procedure, parameter);
             if (!made || made->isDestroyed) return -1;
             window = made->handle;
             if (description.style & WS_VISIBLE) ShowWindow(window, SW_SHOWNORMAL);

@@ -64,8 +64,9 @@ void MoveByArrow(Window& dialog, HWND from, bool backwards) {
 }
 
 void PressDefault(Window& dialog, HWND focus) {
-    const LRESULT answer = Send(dialog, DM_GETDEFID);
-    const bool hasDefault = dialog.dialog && HIWORD(static_cast<DWORD>(answer)) == DC_HASDEFID;
+    // Windows that are no dialogs have another meaning for the number of this message.
+    const LRESULT answer = dialog.dialog ? Send(dialog, DM_GETDEFID) : 0;
+    const bool hasDefault = HIWORD(static_cast<DWORD>(answer)) == DC_HASDEFID;
     HWND button = focus && IsPushButton(CodeOf(focus)) ? focus : nullptr;
     if (!button && hasDefault) button = GetDlgItem(dialog.handle, LOWORD(static_cast<DWORD>(answer)));
     if (button && !IsWindowEnabled(button)) return;
@@ -93,7 +94,8 @@ bool HandleKey(Window& dialog, const MSG& message, LRESULT code) {
             PressDefault(dialog, message.hwnd == dialog.handle ? nullptr : message.hwnd);
             return true;
         case VK_ESCAPE:
-            Send(dialog, WM_COMMAND, IDCANCEL);
+            if (const HWND cancel = GetDlgItem(dialog.handle, IDCANCEL); !cancel || IsWindowEnabled(cancel))
+                Send(dialog, WM_COMMAND, IDCANCEL);
             return true;
         default:
             return false;

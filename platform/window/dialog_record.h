@@ -43,7 +43,6 @@ struct DialogRecord {
     int defaultId = 0;
     HWND focus = nullptr;      ///< to return to when the dialog becomes active
     HWND lastFocus = nullptr;  ///< for which the default button was last chosen
-    bool isModal = false;
     bool hasEnded = false;
     INT_PTR result = 0;
     HWND disabledOwner = nullptr;
@@ -55,7 +54,7 @@ struct DialogRecord {
 
 /// Made hidden, with its controls; WM_INITDIALOG has run. Null with the last error set.
 Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND parent, DLGPROC procedure,
-                   LPARAM parameter, bool isModal);
+                   LPARAM parameter);
 /// Runs until the dialog ends. The owner is disabled meanwhile, and then as it was.
 INT_PTR RunDialog(const DialogDescription& description, HINSTANCE module, HWND parent, DLGPROC procedure,
                   LPARAM parameter);

@@ -69,12 +69,13 @@ DialogItem ReadItem(TemplateReader& reader, bool isExtended) {
     item.style = isExtended ? second : first;
     item.exStyle = isExtended ? first : second;
     item.place = reader.Place();
-    item.id = isExtended ? reader.Read<LONG>() : reader.Read<SHORT>();
+    item.id = isExtended ? reader.Read<LONG>() : reader.Read<WORD>();
     UINT ordinal = 0;
     const std::string name = reader.Name(&ordinal);
     item.className = ClassName(name, ordinal);
     item.text = reader.Name(&item.picture);
-    reader.Skip(reader.Read<WORD>());  // creation data, which no control here takes
+    // Creation data, which no control here takes. The standard form counts the count itself.
+    if (const auto data = reader.Read<WORD>()) reader.Skip(isExtended ? data : data - sizeof(WORD));
     return item;
 }
 
