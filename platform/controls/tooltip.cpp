@@ -10,6 +10,7 @@
 #include "platform/base/resource.h"
 #include "platform/controls/control_classes.h"
 #include "platform/window/core.h"
+#include "platform/window/floating.h"
 
 // Tips: small windows that name what lies under the pointer. They never become active and let the mouse through.
 
@@ -162,13 +163,7 @@ void Tip::Show(const Tool& tool, POINT corner) {
     if (corner.y + size.cy > work.bottom) corner.y -= size.cy + BelowPointer + PaddingY;
     corner.y = std::max(corner.y, work.top);
 
-    // Without its outermost corners it looks round.
-    const HRGN shape = CreateRectRgn(1, 0, size.cx - 1, size.cy);
-    const HRGN middle = CreateRectRgn(0, 1, size.cx, size.cy - 1);
-    CombineRgn(shape, shape, middle, RGN_OR);
-    DeleteObject(middle);
-    SetWindowRgn(window_, shape, FALSE);
-
+    RoundCorners(window_, size);
     NMHDR notice{window_, tool.id, TTN_SHOW};
     SendMessage(tool.window, WM_NOTIFY, tool.id, reinterpret_cast<LPARAM>(&notice));
     SetWindowPos(window_, HWND_TOPMOST, corner.x, corner.y, size.cx, size.cy, SWP_NOACTIVATE | SWP_SHOWWINDOW);

@@ -180,9 +180,7 @@ LRESULT HandleByDefault(Window& dialog, UINT message, WPARAM wParam, LPARAM lPar
 }
 
 /// The window that waits for a modal dialog. The desktop doesn't.
-HWND OwnerFor(HWND parent) {
-    return parent && parent != GetDesktopWindow() ? GetAncestor(parent, GA_ROOT) : nullptr;
-}
+HWND OwnerFor(HWND parent) { return parent && parent != GetDesktopWindow() ? GetAncestor(parent, GA_ROOT) : nullptr; }
 
 /// Before the dialog goes, or the desktop would call up another program.
 void ReturnOwner(DialogRecord& record) {
@@ -227,8 +225,8 @@ Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND 
     }
     const HWND first = GetNextDlgTabItem(window, nullptr, FALSE);
     if (Send(*dialog, WM_INITDIALOG, reinterpret_cast<WPARAM>(first), parameter) && first && !dialog->isDestroyed) {
-        const bool takesFocus = isChild ? !(description.style & DS_CONTROL) && IsShown(*dialog->parent)
-                                        : ActiveWindow() == dialog;
+        const bool takesFocus =
+            isChild ? !(description.style & DS_CONTROL) && IsShown(*dialog->parent) : ActiveWindow() == dialog;
         record->focus = first;
         if (takesFocus) MoveFocusInDialog(first);
     }

@@ -4,6 +4,7 @@
 
 #include "platform/base/resource.h"
 #include "platform/base/text.h"
+#include "platform/window/core.h"
 
 namespace {
 
@@ -21,14 +22,22 @@ MenuItem NewItem(UINT flags, UINT_PTR idOrPopup, LPCSTR text) {
     return item;
 }
 
+/// Menus belong to the window thread, like the windows that show them.
+template <typename Use>
+auto WithItem(HMENU menu, UINT item, UINT flags, std::invoke_result_t<Use&, const MenuPlace&> otherwise, Use use) {
+    return OnWindowThread([&] {
+        const MenuPlace place = FindMenuItem(menu, item, flags);
+        return place ? use(place) : otherwise;
+    });
+}
+
 /// Takes the place of an item's state bits; the answer is what they were.
-template <typename Change>
-UINT ChangeState(HMENU menu, UINT item, UINT flags, UINT bits, Change change) {
-    const MenuPlace place = FindMenuItem(menu, item, flags);
-    if (!place) return static_cast<UINT>(-1);
-    const UINT before = place.Item().state & bits;
-    place.Item().state = (place.Item().state & ~bits) | change();
-    return before;
+UINT ChangeState(HMENU menu, UINT item, UINT flags, UINT bits, UINT state) {
+    return WithItem(menu, item, flags, static_cast<UINT>(-1), [&](const MenuPlace& place) {
+        const UINT before = place.Item().state & bits;
+        place.Item().state = (place.Item().state & ~bits) | (state & bits);
+        return before;
+    });
 }
 
 // ---- Templates: a header, then items of flags, id (but for popups) and a UTF-16 text; the last one of each level
@@ -143,35 +152,40 @@ BOOL DestroyMenu(HMENU menu) {
 BOOL IsMenu(HMENU menu) { return MenuRecord(menu) != nullptr; }
 
 HMENU GetSubMenu(HMENU menu, int position) {
-    const MenuPlace place = FindMenuItem(menu, static_cast<UINT>(position), MF_BYPOSITION);
-    return place ? place.Item().popup : nullptr;
+    return WithItem(menu, static_cast<UINT>(position), MF_BYPOSITION, nullptr,
+                    [](const MenuPlace& place) { return place.Item().popup; });
 }
 
 int GetMenuItemCount(HMENU menu) {
-    const std::shared_ptr<Menu> record = MenuRecord(menu);
-    return record ? static_cast<int>(record->items.size()) : -1;
+    return OnWindowThread([&] {
+        const std::shared_ptr<Menu> record = MenuRecord(menu);
+        return record ? static_cast<int>(record->items.size()) : -1;
+    });
 }
 
 UINT GetMenuItemID(HMENU menu, int position) {
-    const MenuPlace place = FindMenuItem(menu, static_cast<UINT>(position), MF_BYPOSITION);
-    if (!place || place.Item().popup) return static_cast<UINT>(-1);
-    return static_cast<UINT>(place.Item().id);
+    constexpr UINT Popup = static_cast<UINT>(-1);
+    return WithItem(menu, static_cast<UINT>(position), MF_BYPOSITION, Popup, [](const MenuPlace& place) {
+        return place.Item().popup ? Popup : static_cast<UINT>(place.Item().id);
+    });
 }
 
 UINT GetMenuState(HMENU menu, UINT item, UINT flags) {
-    const MenuPlace place = FindMenuItem(menu, item, flags);
-    if (!place) return static_cast<UINT>(-1);
-    const MenuItem& entry = place.Item();
-    return entry.popup ? (entry.state & 0xFF) | static_cast<UINT>(GetMenuItemCount(entry.popup)) << 8 : entry.state;
+    return WithItem(menu, item, flags, static_cast<UINT>(-1), [](const MenuPlace& place) {
+        const MenuItem& entry = place.Item();
+        if (!entry.popup) return entry.state;
+        return (entry.state & 0xFF) | static_cast<UINT>(GetMenuItemCount(entry.popup)) << 8;
+    });
 }
 
 int GetMenuString(HMENU menu, UINT item, LPSTR out, int size, UINT flags) {
-    const MenuPlace place = FindMenuItem(menu, item, flags);
     if (out && size > 0) *out = 0;
-    if (!place) return 0;
-    if (!out || size <= 0) return static_cast<int>(place.Item().text.size());
-    lstrcpyn(out, place.Item().text.c_str(), size);
-    return lstrlen(out);
+    return WithItem(menu, item, flags, 0, [&](const MenuPlace& place) {
+        const std::string& text = place.Item().text;
+        if (!out || size <= 0) return static_cast<int>(text.size());
+        lstrcpyn(out, text.c_str(), size);
+        return lstrlen(out);
+    });
 }
 
 BOOL AppendMenu(HMENU menu, UINT flags, UINT_PTR idOrPopup, LPCSTR text) {
@@ -179,67 +193,67 @@ BOOL AppendMenu(HMENU menu, UINT flags, UINT_PTR idOrPopup, LPCSTR text) {
 }
 
 BOOL InsertMenu(HMENU menu, UINT item, UINT flags, UINT_PTR idOrPopup, LPCSTR text) {
-    const std::shared_ptr<Menu> record = MenuRecord(menu);
-    if (!record) return FALSE;
-    const MenuPlace place = FindMenuItem(menu, item, flags);
-    Menu& target = place ? *place.menu : *record;
-    const std::size_t index = place ? place.index : target.items.size();
-    target.items.insert(target.items.begin() + static_cast<std::ptrdiff_t>(index), NewItem(flags, idOrPopup, text));
-    return TRUE;
+    return OnWindowThread([&]() -> BOOL {
+        const std::shared_ptr<Menu> record = MenuRecord(menu);
+        if (!record) return FALSE;
+        const MenuPlace place = FindMenuItem(menu, item, flags);
+        std::vector<MenuItem>& items = place ? place.menu->items : record->items;
+        const std::size_t index = place ? place.index : items.size();
+        items.insert(items.begin() + static_cast<std::ptrdiff_t>(index), NewItem(flags, idOrPopup, text));
+        return TRUE;
+    });
 }
 
 BOOL ModifyMenu(HMENU menu, UINT item, UINT flags, UINT_PTR idOrPopup, LPCSTR text) {
-    const MenuPlace place = FindMenuItem(menu, item, flags);
-    if (!place) return FALSE;
-    const HMENU old = place.Item().popup;
-    place.Item() = NewItem(flags, idOrPopup, text);
-    if (old && old != place.Item().popup) DestroyMenu(old);
-    return TRUE;
+    return WithItem(menu, item, flags, FALSE, [&](const MenuPlace& place) -> BOOL {
+        const HMENU old = place.Item().popup;
+        place.Item() = NewItem(flags, idOrPopup, text);
+        if (old && old != place.Item().popup) DestroyMenu(old);
+        return TRUE;
+    });
 }
 
 BOOL DeleteMenu(HMENU menu, UINT item, UINT flags) {
-    const MenuPlace place = FindMenuItem(menu, item, flags);
-    if (!place) return FALSE;
-    const HMENU popup = place.Item().popup;
-    RemoveMenu(place.handle, static_cast<UINT>(place.index), MF_BYPOSITION);
-    if (popup) DestroyMenu(popup);
-    return TRUE;
+    return WithItem(menu, item, flags, FALSE, [](const MenuPlace& place) -> BOOL {
+        const HMENU popup = place.Item().popup;
+        RemoveMenu(place.handle, static_cast<UINT>(place.index), MF_BYPOSITION);
+        if (popup) DestroyMenu(popup);
+        return TRUE;
+    });
 }
 
 BOOL RemoveMenu(HMENU menu, UINT item, UINT flags) {
-    const MenuPlace place = FindMenuItem(menu, item, flags);
-    if (!place) return FALSE;
-    place.menu->items.erase(place.menu->items.begin() + static_cast<std::ptrdiff_t>(place.index));
-    return TRUE;
+    return WithItem(menu, item, flags, FALSE, [](const MenuPlace& place) -> BOOL {
+        place.menu->items.erase(place.menu->items.begin() + static_cast<std::ptrdiff_t>(place.index));
+        return TRUE;
+    });
 }
 
 BOOL EnableMenuItem(HMENU menu, UINT item, UINT flags) {
-    constexpr UINT Bits = MF_GRAYED | MF_DISABLED;
-    return static_cast<BOOL>(ChangeState(menu, item, flags, Bits, [&] { return flags & Bits; }));
+    return static_cast<BOOL>(ChangeState(menu, item, flags, MF_GRAYED | MF_DISABLED, flags));
 }
 
-DWORD CheckMenuItem(HMENU menu, UINT item, UINT flags) {
-    return ChangeState(menu, item, flags, MF_CHECKED, [&] { return flags & MF_CHECKED; });
-}
+DWORD CheckMenuItem(HMENU menu, UINT item, UINT flags) { return ChangeState(menu, item, flags, MF_CHECKED, flags); }
 
 BOOL CheckMenuRadioItem(HMENU menu, UINT first, UINT last, UINT checked, UINT flags) {
-    BOOL found = FALSE;
+    constexpr UINT Mark = MF_CHECKED | MFT_RADIOCHECK;
+    BOOL isFound = FALSE;
     for (UINT item = first; item <= last; ++item) {
-        const UINT mark = item == checked ? MF_CHECKED | MFT_RADIOCHECK : 0;
-        if (ChangeState(menu, item, flags, MF_CHECKED | MFT_RADIOCHECK, [&] { return mark; }) == static_cast<UINT>(-1))
-            continue;
-        found |= item == checked;
+        const bool exists = ChangeState(menu, item, flags, Mark, item == checked ? Mark : 0) != static_cast<UINT>(-1);
+        isFound |= exists && item == checked;
     }
-    return found;
+    return isFound;
 }
 
 BOOL SetMenuDefaultItem(HMENU menu, UINT item, UINT byPosition) {
-    const std::shared_ptr<Menu> record = MenuRecord(menu);
-    if (!record) return FALSE;
-    record->defaultItem = -1;
-    if (item == static_cast<UINT>(-1)) return TRUE;
-    const MenuPlace place = FindMenuItem(menu, item, byPosition ? MF_BYPOSITION : MF_BYCOMMAND);
-    if (!place) return FALSE;
-    place.menu->defaultItem = static_cast<int>(place.index);
-    return TRUE;
+    return OnWindowThread([&]() -> BOOL {
+        const std::shared_ptr<Menu> record = MenuRecord(menu);
+        if (!record) return FALSE;
+        record->defaultItem = -1;
+        if (item == static_cast<UINT>(-1)) return TRUE;
+        const MenuPlace place = FindMenuItem(menu, item, byPosition ? MF_BYPOSITION : MF_BYCOMMAND);
+        if (!place) return FALSE;
+        place.menu->defaultItem = static_cast<int>(place.index);
+        return TRUE;
+    });
 }

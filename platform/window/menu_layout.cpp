@@ -3,12 +3,13 @@
 #include <algorithm>
 
 #include "platform/screen/painter.h"
+#include "platform/screen/pixels.h"
 
 namespace {
 
 constexpr int RowHeight = 22;
 constexpr int SeparatorHeight = 9;
-constexpr int Margin = 5;        ///< around all rows
+constexpr int ScrollStrip = 16;  ///< the height of each
 constexpr int LabelLeft = 31;    ///< of a row's text, behind the check mark
 constexpr int ShortcutGap = 28;  ///< at least, between label and shortcut
 constexpr int RightMargin = 15;
@@ -73,7 +74,7 @@ void PaintRow(HDC dc, const MenuItem& item, const RECT& row, bool isSelected, bo
 
     const HGDIOBJ font = SelectObject(dc, MenuFont(isDefault));
     SetTextColor(dc, colour);
-    const RECT text{LabelLeft, row.top, row.right - (RightMargin - Margin), row.bottom};
+    const RECT text{LabelLeft, row.top, row.right - (RightMargin - PopupMargin), row.bottom};
     DrawLabel(dc, item.Label(), text, showsMnemonics);
     if (const std::string shortcut = item.Shortcut(); !shortcut.empty()) DrawLabel(dc, shortcut, text, false, DT_RIGHT);
     SelectObject(dc, font);
@@ -81,7 +82,11 @@ void PaintRow(HDC dc, const MenuItem& item, const RECT& row, bool isSelected, bo
 
 }  // namespace
 
-PopupLayout LayOutPopup(const Menu& menu) {
+bool PopupLayout::Shows(int row) const {
+    return row >= 0 && row < static_cast<int>(rows.size()) && !IsEmpty(rows[static_cast<std::size_t>(row)]);
+}
+
+PopupLayout LayOutPopup(const Menu& menu, int height, int first) {
     const Measure measure;
     int label = 0, shortcut = 0;
     for (const MenuItem& item : menu.items) {
@@ -90,24 +95,44 @@ PopupLayout LayOutPopup(const Menu& menu) {
         shortcut = std::max(shortcut, keys.empty() ? item.popup ? ArrowWidth : 0 : measure.WidthOf(keys));
     }
     const int text = LabelLeft + label + (shortcut ? ShortcutGap + shortcut : 0) + RightMargin;
-    PopupLayout layout{{std::max(text, SmallestWidth), 0}, {}};
-    LONG top = Margin;
-    for (const MenuItem& item : menu.items) {
-        const LONG bottom = top + (item.IsSeparator() ? SeparatorHeight : RowHeight);
-        layout.rows.push_back({Margin, top, layout.size.cx - Margin, bottom});
-        top = bottom;
+    const auto heightOf = [](const MenuItem& item) { return item.IsSeparator() ? SeparatorHeight : RowHeight; };
+    int all = 2 * PopupMargin;
+    for (const MenuItem& item : menu.items) all += heightOf(item);
+
+    PopupLayout layout{{std::max(text, SmallestWidth), std::min(all, height)}, {}};
+    const LONG left = PopupMargin, right = layout.size.cx - PopupMargin;
+    LONG top = PopupMargin, end = layout.size.cy - PopupMargin;
+    if (all > height) {
+        layout.up = {left, top, right, top += ScrollStrip};
+        layout.down = {left, end - ScrollStrip, right, end};
+        end -= ScrollStrip;
     }
-    layout.size.cy = top + Margin;
+    for (int i = 0; i < static_cast<int>(menu.items.size()); ++i) {
+        const LONG bottom = top + heightOf(menu.items[static_cast<std::size_t>(i)]);
+        const bool isShown = all <= height || (i >= first && bottom <= end);
+        layout.rows.push_back(isShown ? RECT{left, top, right, bottom} : RECT{});
+        if (isShown) top = bottom;
+        if (all > height && i >= first && !isShown) end = 0;  // no later row, however small
+    }
     return layout;
 }
 
 void PaintPopup(HDC dc, const Menu& menu, const PopupLayout& layout, int selected, bool showsMnemonics) {
     const RECT all{0, 0, layout.size.cx, layout.size.cy};
     FillRect(dc, &all, GetSysColorBrush(COLOR_MENU));
-    FrameRect(dc, &all, GetSysColorBrush(COLOR_3DDKSHADOW));
+    {
+        Painter painter(dc);
+        painter.Edge(all, look::Radius, GetSysColor(COLOR_3DDKSHADOW));
+        const auto colour = [&](std::size_t row) {
+            return GetSysColor(layout.Shows(static_cast<int>(row)) ? COLOR_BTNSHADOW : COLOR_MENUTEXT);
+        };
+        if (!IsEmpty(layout.up)) painter.Chevron(layout.up, Side::Up, colour(0));
+        if (!IsEmpty(layout.down)) painter.Chevron(layout.down, Side::Down, colour(menu.items.size() - 1));
+    }
     SetBkMode(dc, TRANSPARENT);
     for (std::size_t i = 0; i < std::min(menu.items.size(), layout.rows.size()); ++i) {
         const RECT& row = layout.rows[i];
+        if (IsEmpty(row)) continue;
         if (menu.items[i].IsSeparator()) {
             const LONG middle = (row.top + row.bottom) / 2;
             const RECT line{row.left + 6, middle, row.right - 6, middle + 1};

@@ -5,11 +5,18 @@
 
 // Internal to the window side: where the items of popups and bars lie, and how they look.
 
+constexpr int PopupMargin = 5;  ///< around all rows
+
+/// A popup that is taller than the screen shows some of its rows, between two strips that scroll it.
 struct PopupLayout {
     SIZE size{};
-    std::vector<RECT> rows;
+    std::vector<RECT> rows;  ///< empty when out of sight
+    RECT up{}, down{};       ///< empty when all rows show
+
+    bool Shows(int row) const;
 };
-PopupLayout LayOutPopup(const Menu& menu);
+/// `first` is the topmost row that shows when `height` doesn't hold them all.
+PopupLayout LayOutPopup(const Menu& menu, int height, int first = 0);
 /// Mnemonics are only underlined for those who use the keyboard.
 void PaintPopup(HDC dc, const Menu& menu, const PopupLayout& layout, int selected, bool showsMnemonics);
 

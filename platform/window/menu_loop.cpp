@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <memory>
+#include <utility>
 
 #include "platform/base/text.h"
+#include "platform/window/floating.h"
 #include "platform/window/frame.h"
 #include "platform/window/input.h"
 #include "platform/window/monitors.h"
@@ -12,6 +14,7 @@
 namespace {
 
 constexpr UINT OpenDelay = 250;  ///< milliseconds over an item until its popup opens
+constexpr UINT ScrollDelay = 60;
 constexpr WORD MenuClosed = 0xFFFF;
 
 /// The bar, or one popup.
@@ -20,7 +23,8 @@ struct Level {
     std::shared_ptr<Menu> menu;
     HWND popup = nullptr;  ///< null for the bar
     PopupLayout layout;
-    RECT place{};  ///< on the screen
+    RECT place{};   ///< on the screen
+    int first = 0;  ///< the topmost row of a popup that is taller than the screen
     int selected = -1;
 
     MenuItem* Selected() const {
@@ -43,6 +47,7 @@ public:
     const Level& Bar() const { return *levels_.front(); }
     bool ShowsMnemonics() const { return showsMnemonics_; }
     void OpenHovered();
+    bool ScrollHovered(HWND popup);
 
 private:
     void Begin();
@@ -54,7 +59,10 @@ private:
     void OpenSelected(bool selectFirst);
     void CloseAbove(std::size_t level);
     void Select(std::size_t level, int item);
+    void ScrollTo(Level& level, int item) const;
+    bool ScrollBy(Level& level, int rows) const;
     void Repaint(const Level& level) const;
+    void FollowChanges();
     void Tell(const Level& level) const;
     int Step(const Level& level, int from, int by) const;
 
@@ -110,6 +118,10 @@ void OpenAfterDelay(Window& window) {
     if (running) running->OpenHovered();
 }
 
+void ScrollAfterDelay(Window& window) {
+    if (!running || !running->ScrollHovered(window.handle)) StopLayerTimer(window, ScrollAfterDelay);
+}
+
 LRESULT PopupProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     const auto* const level = reinterpret_cast<const Level*>(GetWindowLong(window, GWL_USERDATA));
     switch (message) {
@@ -156,13 +168,15 @@ void MenuLoop::OpenPopup(HMENU menu, int position, POINT at, const RECT* leaveFr
     level->handle = menu;
     level->menu = MenuRecord(menu);
     if (!level->menu || level->menu->items.empty() || owner_.isDestroyed) return;
-    level->layout = LayOutPopup(*level->menu);
+    const RECT area = WorkAreaAt(at);
+    level->layout = LayOutPopup(*level->menu, area.bottom - area.top);
     const SIZE size = level->layout.size;
     const POINT corner = PlaceFor(size, at, leaveFree, flags);
     level->place = {corner.x, corner.y, corner.x + size.cx, corner.y + size.cy};
     level->popup = CreateWindowEx(WS_EX_TOPMOST | WS_EX_TOOLWINDOW, "#32768", nullptr, WS_POPUP, corner.x, corner.y,
                                   size.cx, size.cy, TopLevelOf(owner_).handle, nullptr, nullptr, nullptr);
     SetWindowLong(level->popup, GWL_USERDATA, reinterpret_cast<LONG_PTR>(level.get()));
+    RoundCorners(level->popup, size);
     ShowWindow(level->popup, SW_SHOWNA);
     UpdateWindow(level->popup);
     levels_.push_back(std::move(level));
@@ -176,7 +190,7 @@ void MenuLoop::OpenSelected(bool selectFirst) {
     RECT row = level.layout.rows[static_cast<std::size_t>(level.selected)];
     OffsetRect(&row, level.place.left, level.place.top);
     if (level.popup)
-        OpenPopup(item->popup, level.selected, {row.right, row.top - 5}, &row, 0);
+        OpenPopup(item->popup, level.selected, {row.right, row.top - PopupMargin}, &row, 0);
     else
         OpenPopup(item->popup, level.selected, {row.left, row.bottom}, &row, TPM_VERTICAL);
     if (selectFirst && levels_.size() > index + 1) Select(index + 1, Step(*levels_.back(), -1, 1));
@@ -197,8 +211,43 @@ void MenuLoop::Select(std::size_t index, int item) {
     if (level.selected == item) return;
     CloseAbove(index);
     level.selected = item;
+    if (level.popup && item >= 0) ScrollTo(level, item);
     Repaint(level);
     Tell(level);
+}
+
+/// As little as it takes to have the item in sight.
+void MenuLoop::ScrollTo(Level& level, int item) const {
+    while (!level.layout.Shows(item) && !IsEmpty(level.layout.up)) {
+        level.first = item < level.first ? item : level.first + 1;
+        level.layout = LayOutPopup(*level.menu, level.layout.size.cy, level.first);
+    }
+}
+
+/// The program may add and remove items while the menu is open.
+void MenuLoop::FollowChanges() {
+    for (std::size_t index = 0; index < levels_.size(); ++index) {
+        Level& level = *levels_[index];
+        if (level.layout.rows.size() == level.menu->items.size()) continue;
+        CloseAbove(index);
+        level.selected = -1;
+        if (!level.popup) {
+            level.layout.rows = LayOutBar(*level.menu, level.place.right - level.place.left).titles;
+            RepaintMenuBar(owner_);
+            return;
+        }
+        const RECT area = WorkAreaAt({level.place.left, level.place.top});
+        level.layout = LayOutPopup(*level.menu, area.bottom - area.top, level.first = 0);
+        const SIZE size = level.layout.size;
+        level.place.top = std::max(std::min(level.place.top, area.bottom - size.cy), area.top);
+        level.place.right = level.place.left + size.cx;
+        level.place.bottom = level.place.top + size.cy;
+        SetWindowPos(level.popup, nullptr, level.place.left, level.place.top, size.cx, size.cy,
+                     SWP_NOZORDER | SWP_NOACTIVATE);
+        RoundCorners(level.popup, size);
+        Repaint(level);
+        return;
+    }
 }
 
 void MenuLoop::Repaint(const Level& level) const {
@@ -255,6 +304,8 @@ void MenuLoop::OnPointer(POINT screen) {
         return;
     }
     Level& level = *levels_[hit.level];
+    if (level.popup && !IsEmpty(level.layout.up))
+        if (Window* popup = FindWindowRecord(level.popup)) StartLayerTimer(*popup, ScrollAfterDelay, ScrollDelay);
     if (!level.popup) {
         // With a popup open, the next title opens its own at once.
         const bool wasOpen = levels_.size() > 1;
@@ -272,6 +323,26 @@ void MenuLoop::OnPointer(POINT screen) {
 
 void MenuLoop::OpenHovered() {
     if (levels_.back()->popup) OpenSelected(false);
+}
+
+/// While the pointer rests on a strip, the rows move on. False when there is no more to do.
+bool MenuLoop::ScrollHovered(HWND popup) {
+    const Hit hit = HitTest(lastPointer_);
+    Level& level = *levels_[hit.level];
+    if (!hit.isInside || level.popup != popup) return false;
+    const POINT point{lastPointer_.x - level.place.left, lastPointer_.y - level.place.top};
+    if (PtInRect(&level.layout.up, point)) return ScrollBy(level, -1);
+    return PtInRect(&level.layout.down, point) && ScrollBy(level, 1);
+}
+
+/// False at either end.
+bool MenuLoop::ScrollBy(Level& level, int rows) const {
+    const int last = static_cast<int>(level.menu->items.size()) - 1;
+    if (IsEmpty(level.layout.up) || (rows < 0 ? level.first == 0 : level.layout.Shows(last))) return false;
+    level.first = std::max(level.first + rows, 0);
+    level.layout = LayOutPopup(*level.menu, level.layout.size.cy, level.first);
+    Repaint(level);
+    return true;
 }
 
 void MenuLoop::OnPress(POINT screen) {
@@ -314,6 +385,8 @@ void MenuLoop::MoveInBar(int by) {
 }
 
 void MenuLoop::OnKey(int key) {
+    if (!std::exchange(showsMnemonics_, true))
+        for (const auto& shown : levels_) Repaint(*shown);
     const std::size_t top = levels_.size() - 1;
     Level& level = *levels_.back();
     const bool isBar = !level.popup;
@@ -446,7 +519,9 @@ void MenuLoop::Follow(const MSG& message) {
             break;
         case WM_KEYUP:
         case WM_SYSKEYUP:
+            break;
         case WM_MOUSEWHEEL:
+            ScrollBy(*levels_.back(), static_cast<SHORT>(HIWORD(static_cast<DWORD>(message.wParam))) > 0 ? -1 : 1);
             break;
         default:
             DispatchMessage(&message);
@@ -466,6 +541,7 @@ UINT MenuLoop::Run() {
         }
         if (EndsByPress(message) || !GetModalMessage(&message)) break;
         Follow(message);
+        FollowChanges();
     }
     End();
     running = nullptr;

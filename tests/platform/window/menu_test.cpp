@@ -1,12 +1,14 @@
 #include "platform/window/menu.h"
 
+#include <thread>
+
 #include "tests/platform/window/window_test.h"
 
 using ::testing::ElementsAre;
 
 namespace {
 
-constexpr UINT New = 10, Save = 11, Exit = 12, Bar = 20, Sound = 30, Picture = 31;
+constexpr UINT New = 10, Save = 11, Exit = 12, Bar = 20, Large = 21, Sound = 30, Picture = 31;
 
 class MenuTest : public WindowTest {
 protected:
@@ -20,6 +22,7 @@ protected:
         AppendMenu(file, 0, Exit, "E&xit\bAlt+F4");
         view = CreatePopupMenu();
         AppendMenu(view, MF_CHECKED, Bar, "Status &Bar");
+        AppendMenu(view, MF_CHECKED | MFT_RADIOCHECK, Large, "&Large Icons");
         kinds = CreatePopupMenu();
         AppendMenu(kinds, 0, Sound, "&Sound && Music");
         AppendMenu(kinds, 0, Picture, "&Picture");
@@ -55,7 +58,7 @@ TEST_F(MenuTest, ItemsAreFoundByCommandThroughAllPopups) {
     EXPECT_EQ(CheckMenuItem(bar, Picture, MF_CHECKED), 0u);
     EXPECT_EQ(GetMenuState(kinds, 1, MF_BYPOSITION), MF_CHECKED);
     EXPECT_EQ(EnableMenuItem(bar, 999, MF_GRAYED), -1);
-    EXPECT_EQ(GetMenuItemID(view, 1), static_cast<UINT>(-1));
+    EXPECT_EQ(GetMenuItemID(view, 2), static_cast<UINT>(-1));
     EXPECT_EQ(GetMenuItemID(file, 2), 0u);
     char text[32];
     EXPECT_EQ(GetMenuString(bar, Exit, text, sizeof text, MF_BYCOMMAND), 12);
@@ -91,8 +94,12 @@ TEST_F(MenuTest, TheKeyboardReachesEveryItemAndGreyOnesStay) {
     user::Key(VK_RETURN);
     user::Then([&] { EXPECT_THAT(Commands(), ElementsAre()); });
     user::Key(VK_RIGHT);  // View
-    user::Key(VK_DOWN);
+    user::Key(VK_UP);
     user::Key(VK_RIGHT);  // into Kinds
+    user::Then([&] {
+        user::SavePicture(top, "menu_bar");
+        user::SavePicture(GetWindow(FindWindow("#32768", nullptr), GW_HWNDNEXT), "menu_open");
+    });
     user::Type("p");
     user::ServeMessages();
     EXPECT_THAT(Commands(), ElementsAre(Picture));
@@ -141,4 +148,61 @@ TEST_F(MenuTest, KeysOfCommandsFollowTheStateOfTheirItems) {
     EXPECT_THAT(Commands(), ElementsAre(MAKEWPARAM(New, 1), MAKEWPARAM(77, 1)));
     EXPECT_EQ(HeardBy(top, {WM_INITMENUPOPUP}).size(), 2u);
     DestroyAcceleratorTable(table);
+}
+
+TEST_F(MenuTest, AMenuTallerThanTheScreenScrolls) {
+    const HMENU long_ = CreatePopupMenu();
+    constexpr UINT First = 1000, Count = 80;
+    for (UINT i = 0; i < Count; ++i)
+        AppendMenu(long_, i == 2 ? MF_CHECKED | MFT_RADIOCHECK : 0, First + i, ("Item " + std::to_string(i)).c_str());
+    user::Key(VK_UP);  // from the first to the last
+    user::Then([] { user::SavePicture(FindWindow("#32768", nullptr), "menu_scrolled"); });
+    user::Key(VK_RETURN);
+    EXPECT_EQ(TrackPopupMenu(long_, TPM_RETURNCMD, 200, 900, 0, top, nullptr), static_cast<int>(First + Count - 1));
+
+    RECT place{};
+    user::Then([&] { GetWindowRect(FindWindow("#32768", nullptr), &place); });
+    user::MoveTo({250, 1010});  // the strip at the lower end
+    user::Wait(3000);
+    user::Then([&] {
+        user::MoveTo({250, place.bottom - 40});
+        user::Press();
+        user::Release();
+    });
+    EXPECT_EQ(TrackPopupMenu(long_, TPM_RETURNCMD, 200, 900, 0, top, nullptr), static_cast<int>(First + Count - 1));
+    EXPECT_EQ(place.top, 0);
+    EXPECT_EQ(place.bottom, 1024);
+    DestroyMenu(long_);
+}
+
+TEST_F(MenuTest, OtherThreadsAreServedAndChangeTheMenuWhileItIsOpen) {
+    constexpr UINT Ask = WM_APP, AllDone = WM_APP + 1;
+    answer = [](HWND, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
+        if (message == Ask) return 42;
+        if (message == AllDone) {
+            user::Key(VK_DOWN);
+            user::Key(VK_RETURN);
+        }
+        return std::nullopt;
+    };
+    LRESULT answered = 0;
+    std::thread worker;
+    SetFocus(top);
+    user::Key('F', {VK_MENU});
+    user::Then([&] {
+        worker = std::thread([&] {
+            answered = SendMessage(top, Ask, 0, 0);
+            DeleteMenu(bar, New, MF_BYCOMMAND);
+            EnableMenuItem(bar, Save, MF_ENABLED);
+            PostMessage(top, AllDone, 0, 0);
+        });
+    });
+    user::ServeMessages();
+    while (Commands().empty()) {
+        WaitMessage();
+        user::ServeMessages();
+    }
+    worker.join();
+    EXPECT_EQ(answered, 42);
+    EXPECT_THAT(Commands(), ElementsAre(Save));
 }
