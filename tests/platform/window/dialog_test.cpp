@@ -1,0 +1,185 @@
+#include "platform/window/dialog.h"
+
+#include "tests/platform/window/window_test.h"
+
+using ::testing::ElementsAre;
+
+namespace {
+
+constexpr int Label = 0xFFFF, Field = 40185, Add = 10;
+
+/// Controls whose kind goes by their number.
+class DialogTest : public WindowTest {
+protected:
+    void SetUp() override {
+        WindowTest::SetUp();
+        answer = [this](HWND window, UINT message, WPARAM wParam, LPARAM lParam) -> std::optional<LRESULT> {
+            if (message != WM_GETDLGCODE) return std::nullopt;
+            if (lParam) asked.push_back(static_cast<int>(wParam));
+            const int id = GetDlgCtrlID(window);
+            if (id == Label) return DLGC_STATIC;
+            if (id == Add || id == IDCANCEL) return DLGC_BUTTON | DLGC_UNDEFPUSHBUTTON;
+            if (id == IDOK) return DLGC_BUTTON | DLGC_DEFPUSHBUTTON;
+            return DLGC_WANTCHARS | DLGC_HASSETSEL;
+        };
+        top = CreateTop(400, 300);
+        SetFocus(top);
+        user::ServeMessages();
+        dialog = nullptr;
+        current = this;
+    }
+
+    static INT_PTR Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+        current->dialog = window;
+        if (message == WM_COMMAND) current->commands.push_back({LOWORD(wParam), reinterpret_cast<HWND>(lParam)});
+        return current->handle ? current->handle(window, message, wParam, lParam) : FALSE;
+    }
+    INT_PTR Run(int id) { return DialogBoxParam(nullptr, MAKEINTRESOURCE(id), top, Procedure, 0); }
+    HWND Make(int id) { return CreateDialogParam(nullptr, MAKEINTRESOURCE(id), top, Procedure, 0); }
+    std::vector<int> Ids() const {
+        std::vector<int> ids;
+        for (const auto& [id, control] : commands) ids.push_back(id);
+        return ids;
+    }
+
+    static inline DialogTest* current = nullptr;
+    HWND top = nullptr, dialog = nullptr;
+    std::function<INT_PTR(HWND, UINT, WPARAM, LPARAM)> handle;
+    std::vector<std::pair<int, HWND>> commands;
+    std::vector<int> asked;  ///< keys that controls were asked about
+};
+
+/// What a loop of the program does for a window with controls.
+void ServeWithKeys(HWND window) {
+    MSG message;
+    while (PeekMessage(&message, nullptr, 0, 0, PM_REMOVE)) {
+        if (IsDialogMessage(window, &message)) continue;
+        TranslateMessage(&message);
+        DispatchMessage(&message);
+    }
+}
+
+}  // namespace
+
+TEST_F(DialogTest, AModalOneBlocksItsOwnerAndGivesItBackAsItWas) {
+    handle = [&](HWND window, UINT message, WPARAM wParam, LPARAM) -> INT_PTR {
+        if (message == WM_INITDIALOG) {
+            EXPECT_FALSE(IsWindowVisible(window));
+            return TRUE;
+        }
+        if (message == WM_COMMAND) EndDialog(window, LOWORD(wParam));
+        return message == WM_COMMAND;
+    };
+    user::Then([&] {
+        EXPECT_TRUE(IsWindowVisible(dialog));
+        EXPECT_FALSE(IsWindowEnabled(top));
+        EXPECT_EQ(GetFocus(), GetDlgItem(dialog, Field)) << "the first that Tab reaches";
+        RECT client;
+        GetClientRect(dialog, &client);
+        RECT units{0, 0, 120, 60};
+        MapDialogRect(dialog, &units);
+        EXPECT_EQ(client.right, units.right);
+        EXPECT_EQ(client.bottom, units.bottom);
+    });
+    user::Click(top, 10, 10);
+    user::Key(VK_ESCAPE);
+    Forget();
+    EXPECT_EQ(Run(1), IDCANCEL);
+    EXPECT_EQ(GetActiveWindow(), top);
+    EXPECT_EQ(CountOf(top, WM_ENABLE), 2);
+    EXPECT_EQ(CountOf(top, WM_LBUTTONDOWN), 0);
+    EXPECT_GT(CountOf(top, WM_ENTERIDLE), 0);
+
+    EnableWindow(top, FALSE);
+    Forget();
+    user::Key(VK_ESCAPE);
+    EXPECT_EQ(Run(1), IDCANCEL);
+    EXPECT_FALSE(IsWindowEnabled(top)) << "it was disabled before";
+    EXPECT_EQ(CountOf(top, WM_ENABLE), 0);
+}
+
+TEST_F(DialogTest, OnlyOneThatCantBeMadeLeavesAnError) {
+    handle = [](HWND window, UINT message, WPARAM, LPARAM) -> INT_PTR {
+        if (message == WM_INITDIALOG) EndDialog(window, -1);
+        return FALSE;
+    };
+    SetLastError(ERROR_SUCCESS);
+    EXPECT_EQ(Run(1), -1);
+    EXPECT_EQ(GetLastError(), DWORD{ERROR_SUCCESS});
+    EXPECT_EQ(Run(2), -1);
+    EXPECT_NE(GetLastError(), DWORD{ERROR_SUCCESS});
+    EXPECT_TRUE(IsWindowEnabled(top));
+}
+
+TEST_F(DialogTest, EnterAndEscAnswerWithTheRightButton) {
+    const HWND window = Make(1);
+    EXPECT_FALSE(IsWindowVisible(window)) << "some are only made to be measured";
+    ShowWindow(window, SW_SHOW);
+    const auto press = [&](int focus, int key) {
+        commands.clear();
+        SetFocus(GetDlgItem(window, focus));
+        user::Key(key);
+        ServeWithKeys(window);
+        return commands.size() == 1 ? commands[0] : std::pair<int, HWND>();
+    };
+    EXPECT_EQ(press(Field, VK_RETURN), std::pair(IDOK, GetDlgItem(window, IDOK)));
+    EXPECT_EQ(press(Add, VK_RETURN), std::pair(Add, GetDlgItem(window, Add)));
+    EXPECT_EQ(press(Field, VK_ESCAPE), std::pair(IDCANCEL, HWND{}));
+    EnableWindow(GetDlgItem(window, IDCANCEL), FALSE);
+    EXPECT_EQ(press(Field, VK_ESCAPE).first, 0);
+}
+
+TEST_F(DialogTest, AModelessOneKeepsItsAnswerWhenItEnds) {
+    handle = [&](HWND window, UINT message, WPARAM, LPARAM) -> INT_PTR {
+        if (message == WM_INITDIALOG) SetFocus(GetDlgItem(window, Add));
+        return FALSE;
+    };
+    const HWND window = Make(1);
+    ShowWindow(window, SW_SHOW);
+    EXPECT_EQ(GetFocus(), GetDlgItem(window, Add)) << "where WM_INITDIALOG has put it";
+    EndDialog(window, 77);
+    user::ServeMessages();
+    EXPECT_TRUE(IsWindow(window));
+    EXPECT_FALSE(IsWindowVisible(window));
+    EXPECT_EQ(GetWindowLong(window, 0), 77);
+}
+
+TEST_F(DialogTest, KeysWorkInPlainWindowsToo) {
+    const auto make = [&](HWND parent, int id, DWORD style, const char* text = "", DWORD exStyle = 0) {
+        return CreateWindowEx(exStyle, "Listener", text, WS_CHILD | WS_VISIBLE | style, 0, 0, 10, 10, parent,
+                              ChildId(id), nullptr, nullptr);
+    };
+    make(top, Label, WS_GROUP, "&Size");
+    const HWND size = make(top, 100, WS_TABSTOP);
+    const HWND panel = make(top, 101, 0, "", WS_EX_CONTROLPARENT);
+    const HWND inside = make(panel, 102, WS_TABSTOP | WS_GROUP);
+    const HWND neighbour = make(panel, 103, 0);
+    const HWND hidden = make(top, 104, WS_TABSTOP);
+    ShowWindow(hidden, SW_HIDE);
+    const HWND button = make(top, Add, WS_TABSTOP | WS_GROUP, "&Add");
+
+    SetFocus(size);
+    const auto press = [&](int key, std::vector<int> held = {}) {
+        user::Key(key, std::move(held));
+        ServeWithKeys(top);
+        return GetFocus();
+    };
+    EXPECT_EQ(press(VK_TAB), inside);
+    EXPECT_EQ(press(VK_RIGHT), neighbour);
+    EXPECT_EQ(press(VK_DOWN), inside) << "around the group";
+    EXPECT_EQ(press(VK_TAB), button);
+    EXPECT_EQ(press(VK_TAB), size);
+    EXPECT_EQ(press(VK_TAB, {VK_SHIFT}), button);
+    EXPECT_THAT(asked, ElementsAre(VK_TAB, VK_RIGHT, VK_DOWN, VK_TAB, VK_TAB, VK_SHIFT, VK_TAB)) << "once for each key";
+    EXPECT_EQ(press('S', {VK_MENU}), size) << "the label's mnemonic";
+
+    Forget();
+    EXPECT_EQ(press('A', {VK_MENU}), button);
+    EXPECT_EQ(CountOf(button, 0x00F5), 1) << "clicked";
+    Forget();
+    SetFocus(size);
+    press(VK_RETURN);
+    EXPECT_EQ(LastOf(WM_COMMAND)->wParam, WPARAM{IDOK}) << "a button made by code is no default";
+    EXPECT_EQ(LastOf(WM_COMMAND)->lParam, 0);
+    EXPECT_EQ(CountOf(top, WM_USER), 0);
+}
