@@ -102,6 +102,19 @@ Cell Step(const Spread& spread, WPARAM key, Cell from) {
     }
 }
 
+/// The same, past columns that are hidden.
+Cell StepToShown(const Spread& spread, WPARAM key, Cell from) {
+    const SpreadGeometry& geometry = spread.geometry;
+    Cell to = Step(spread, key, from);
+    const bool isSideways = key == VK_LEFT || key == VK_RIGHT || key == VK_TAB;
+    while (isSideways && to.column < geometry.columnCount && geometry.columns[to.column].pixelWidth == 0) {
+        const Cell next = Step(spread, key, to);
+        if (next == to) return from;
+        to = next;
+    }
+    return to;
+}
+
 void ExtendByKey(Spread& spread, Cell to) {
     const bool isList = (spread.options & QVSPO_LIST) != 0;
     if (isList) SetCurrentCell(spread, to.row, to.column, false);
@@ -122,7 +135,7 @@ void Move(Spread& spread, WPARAM key) {
             from = {range.secondRow, range.secondColumn};
         }
     }
-    Cell to = Step(spread, key, from);
+    Cell to = StepToShown(spread, key, from);
     if (SelectsWholeRows(spread)) {
         // There is no cell to go to, so the list moves under the keys.
         if (key == VK_LEFT || key == VK_RIGHT) OnScroll(spread, SB_HORZ, key == VK_LEFT ? SB_LINELEFT : SB_LINERIGHT);
