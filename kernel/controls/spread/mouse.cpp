@@ -238,12 +238,11 @@ void DropColumn(Spread& spread, DWORD dragged, POINT point) {
     const bool isInside = PtInRect(&area, point);
     DWORD target = isInside ? ColumnAt(spread.geometry, point.x) : QVSPREAD_ALL;
     if (isInside && target == QVSPREAD_ALL) target = 0;
-    if (spread.style & QVSPS_COLUMNSELECT) {
-        if (isInside && !IsWholeColumn(spread, target)) Notify(spread, QVSPN_COLUMNDROPPED, point);
-    } else if (target != dragged) {
-        QVSPREADNMDRAG record{{}, QVSPREAD_ALL, target, point.x, point.y, dragged, 1};
-        Notify(spread, &record.header, QVSPN_COLUMNDROPPED);
-    }
+    const bool ofSelection = (spread.style & QVSPS_COLUMNSELECT) != 0;
+    if (ofSelection ? !isInside || IsWholeColumn(spread, target) : target == dragged) return;
+    QVSPREADNMDRAG record{{}, QVSPREAD_ALL, target, point.x, point.y, dragged, 1};
+    if (ofSelection) record.row = RowAt(spread.geometry, point.y);
+    Notify(spread, &record.header, QVSPN_COLUMNDROPPED);
 }
 
 void ReleaseColumnHeader(Spread& spread, POINT point, bool isLeft) {

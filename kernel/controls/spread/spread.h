@@ -180,9 +180,10 @@ struct QVSPREADNMHDR {
     DWORD row, column;
     LONG x, y;  ///< client coordinates, or -1
 };
+/// Of QVSPN_COLUMNDROPPED.
 struct QVSPREADNMDRAG {
     NMHDR header;
-    DWORD row;     ///< QVSPREAD_ALL
+    DWORD row;     ///< QVSPREAD_ALL, unless the selected columns were dragged
     DWORD column;  ///< QVSPREAD_ALL when it was dropped outside
     LONG x, y;
     DWORD draggedColumn;
