@@ -7,13 +7,13 @@
 #include <new>
 #include <string_view>
 
+#include "kernel/runtime/file_version.h"
 #include "kernel/runtime/kernel.h"
 #include "kernel/runtime/lang_record.h"
 #include "kernel/runtime/numtext.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
-#include "kernel/runtime/version_block.h"
 #include "platform/base/locale.h"
 #include "platform/base/module.h"
 #include "platform/base/registry.h"
@@ -212,7 +212,7 @@ LONG QvEnumResourceLanguages(HQVLANG lang, LPCSTR name, LPSTR out, LONG size) {
 
 HRESULT QvLang_GetVersionInfo(LPCSTR path, QVLANGVERSION* version) {
     *version = {};
-    const VersionBlock block(path);
+    const FileVersion block(path);
     if (block.Data().empty()) return E_FAIL;
     std::memcpy(version->versionBlock, block.Data().data(),
                 std::min(sizeof version->versionBlock, block.Data().size()));

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "kernel/runtime/version_block.h"
+#include "kernel/runtime/file_version.h"
 #include "platform/base/module.h"
 #include "platform/base/system.h"
 #include "platform/base/text.h"
@@ -88,7 +88,7 @@ HRESULT QvRegisterServer(HINSTANCE module, REFCLSID clsid, LPCSTR description, B
 }
 
 HRESULT QvSelfRegister_IsSupported(LPCSTR path) {
-    const VersionBlock version(path);
+    const FileVersion version(path);
     if (version.Data().empty()) return E_FAIL;
     return version.Text("OLESelfRegister") ? S_OK : E_NOTIMPL;
 }

@@ -1,15 +1,15 @@
-#include "kernel/runtime/version_block.h"
+#include "kernel/runtime/file_version.h"
 
 #include <cstring>
 
 #include "platform/base/module.h"
 #include "platform/base/text.h"
 
-VersionBlock::VersionBlock(LPCSTR path) : data_(GetFileVersionInfoSize(path, nullptr)) {
+FileVersion::FileVersion(LPCSTR path) : data_(GetFileVersionInfoSize(path, nullptr)) {
     if (!data_.empty() && !GetFileVersionInfo(path, 0, static_cast<DWORD>(data_.size()), data_.data())) data_.clear();
 }
 
-const char* VersionBlock::Text(const char* name) const {
+const char* FileVersion::Text(const char* name) const {
     void* value = nullptr;
     UINT length = 0;
     WORD translation[2];

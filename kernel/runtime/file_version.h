@@ -5,9 +5,9 @@
 #include "platform/base/types.h"
 
 /// What a file says of its version, without being loaded.
-class VersionBlock {
+class FileVersion {
 public:
-    explicit VersionBlock(LPCSTR path);
+    explicit FileVersion(LPCSTR path);
 
     const std::vector<BYTE>& Data() const { return data_; }  ///< empty when the file has none
     const char* Text(const char* name) const;                ///< in the first translation; NULL when it isn't there
