@@ -8,7 +8,7 @@ namespace {
 FaultAnswer PassOn(const FaultRecord&, void*) { return FaultAnswer::PassOn; }
 
 int RunTarvex(HINSTANCE instance, LPSTR) {
-    int exitCode = 0;
+    int exitCode = 1;
     if (App_Init(instance, SW_SHOWNORMAL)) exitCode = guarded("GUI", App_MessageLoop, CrashExitCode, PassOn);
     return App_Shutdown(exitCode);
 }

@@ -1,5 +1,7 @@
 #include "app/shell/start.h"
 
+#include <cstdio>
+
 #include "app/conversion/engine.h"
 #include "app/conversion/pool_items.h"
 #include "app/conversion/script_document.h"
@@ -134,6 +136,10 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
     if (QvKernel_CheckVersion(nullptr, PROGRAM_NAME, PROGRAM_VERSION, 2, 0) != S_OK) return nullptr;
     QvMsgBoxSetAppData(instance, nullptr, PROGRAM_NAME);
     App_ReadDisplaySwitches();
+    if (!program.IsWithoutWindow() && !HasDesktop()) {
+        std::fputs("Quorvane Tarvex needs a desktop: there is no display.\n", stderr);
+        return nullptr;
+    }
     QvPrintF_AddToken("AppName", PROGRAM_SHORTNAME);
     QvPrintF_AddToken("AppName.Full", PROGRAM_NAME);
     QvPrintF_AddToken("AppName.Title", PROGRAM_NAME);

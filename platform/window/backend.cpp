@@ -1,5 +1,6 @@
 #include "platform/window/backend.h"
 
+#include "platform/window/core.h"
 #include "platform/window/input.h"
 #include "platform/window/monitors.h"
 #include "platform/window/queue.h"
@@ -49,3 +50,7 @@ DesktopBackend& Backend() {
 void LogBox(const std::string& text) { BoxLog().push_back(text); }
 
 const std::vector<std::string>& LoggedBoxTexts() { return BoxLog(); }
+
+BOOL HasDesktop() {
+    return OnWindowThread([] { return static_cast<BOOL>(Backend().HasUser()); });
+}

@@ -457,6 +457,8 @@ constexpr int SM_CYVIRTUALSCREEN = 79;
 constexpr int SM_CMONITORS = 80;
 constexpr int SM_SAMEDISPLAYFORMAT = 81;
 int GetSystemMetrics(int index);
+/// FALSE where there is no display: windows exist, but nobody sees them.
+BOOL HasDesktop();
 
 constexpr UINT SPI_GETICONTITLELOGFONT = 31;
 constexpr UINT SPI_GETNONCLIENTMETRICS = 41;
