@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "platform/base/sync.h"
 #include "platform/base/types.h"
@@ -157,3 +158,6 @@ private:
 std::string ConfigFolder();     ///< native path, made on first use: registry, WIN.INI, logs
 std::string DataFolder();       ///< native path, made on first use: templates, presets, notes
 std::string DocumentsFolder();  ///< C:\... path of the user's documents
+
+/// Where the user's files are, as C:\... paths: their own folders, then what they have plugged in, then everything.
+std::vector<std::string> UserPlaces();

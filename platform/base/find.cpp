@@ -48,12 +48,6 @@ bool Matches(std::string_view pattern, std::string_view name) {
     return pattern.find_first_not_of('*', p) == std::string_view::npos;
 }
 
-bool IsWanted(std::string_view pattern, const std::string& shown) {
-    const std::string name = FoldCase(shown);
-    // "*.*" means every name, also one without a dot.
-    return Matches(pattern, name) || (pattern.ends_with(".*") && Matches(pattern.substr(0, pattern.size() - 2), name));
-}
-
 bool Fill(const Search& search, const FolderEntry& entry, WIN32_FIND_DATA* data) {
     const std::optional<FileFacts> facts = GetFileFacts(search.folder + '/' + entry.name);
     if (!facts) return false;
@@ -74,6 +68,12 @@ bool Next(Search& search, WIN32_FIND_DATA* data) {
 }
 
 }  // namespace
+
+bool FitsPattern(std::string_view shown, std::string_view foldedPattern) {
+    const std::string name = FoldCase(shown);
+    if (Matches(foldedPattern, name)) return true;
+    return foldedPattern.ends_with(".*") && Matches(foldedPattern.substr(0, foldedPattern.size() - 2), name);
+}
 
 HANDLE FindFirstFile(LPCSTR pattern, WIN32_FIND_DATA* data) {
     const std::string_view path = pattern;
@@ -98,7 +98,7 @@ HANDLE FindFirstFile(LPCSTR pattern, WIN32_FIND_DATA* data) {
         entries->insert(entries->begin(), {{".", "."}, {"..", ".."}});
         const std::string wanted = FoldCase(name);
         std::erase_if(*entries, [&](const FolderEntry& entry) {
-            return entry.shown.size() >= MAX_PATH || !IsWanted(wanted, entry.shown);
+            return entry.shown.size() >= MAX_PATH || !FitsPattern(entry.shown, wanted);
         });
         search->entries = std::move(*entries);
     }

@@ -20,6 +20,9 @@ std::string ShownName(std::string_view name);
 /// has is left out, so that nobody reaches the wrong file by it. Nothing, with errno set, when it can't be read.
 std::optional<std::vector<FolderEntry>> ListFolder(const std::string& nativeFolder);
 
+/// "*" stands for any text, "?" for one character, and "*.*" for every name, also one without a dot.
+bool FitsPattern(std::string_view shown, std::string_view foldedPattern);
+
 enum class NameMatch { Exact, WithoutCase };
 /// For a name that isn't on the disk as it is written: the entry that is shown so, else the first that differs in
 /// case.

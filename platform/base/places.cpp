@@ -55,6 +55,17 @@ path UserFolder(std::string_view key) {
     return {};
 }
 
+/// Where the desktop mounts what the user plugs in.
+void AddVolumes(std::vector<std::string>& places) {
+    const passwd* user = getpwuid(getuid());
+    for (const char* mounts : {"/media", "/run/media"}) {
+        std::error_code failure;
+        for (const auto& volume :
+             std::filesystem::directory_iterator(path(mounts) / (user ? user->pw_name : ""), failure))
+            places.push_back(FromNativePath(volume.path().native()));
+    }
+}
+
 path FindDocumentsFolder() {
     if (!PathFromEnvironment("TARVEX_HOME").empty()) return StorageFolder("documents", "", "");
     for (const path& folder : {UserFolder("XDG_DOCUMENTS_DIR"), HomeFolder() / "Documents"})
@@ -72,6 +83,19 @@ std::string ConfigFolder() {
 std::string DataFolder() {
     static const std::string folder = StorageFolder("data", "XDG_DATA_HOME", ".local/share");
     return folder;
+}
+
+std::vector<std::string> UserPlaces() {
+    std::vector<std::string> places{FromNativePath(HomeFolder().native())};
+    for (const char* key : {"XDG_DESKTOP_DIR", "XDG_DOCUMENTS_DIR", "XDG_DOWNLOAD_DIR", "XDG_MUSIC_DIR",
+                            "XDG_PICTURES_DIR", "XDG_VIDEOS_DIR"}) {
+        std::error_code failure;
+        if (const path folder = UserFolder(key); folder != HomeFolder() && is_directory(folder, failure))
+            places.push_back(FromNativePath(folder.native()));
+    }
+    AddVolumes(places);
+    places.push_back("C:\\");
+    return places;
 }
 
 std::string DocumentsFolder() { return FromNativePath(FindDocumentsFolder().native()); }

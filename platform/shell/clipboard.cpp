@@ -37,7 +37,8 @@ std::string ToDesktop(HANDLE block) {
     return text;
 }
 
-UniqueBlock FromDesktop(std::string_view text) {
+/// With the line ends of the program.
+UniqueBlock NewTextBlock(std::string_view text) {
     std::string lines;
     for (char character : text) {
         if (character == '\r') continue;
@@ -108,7 +109,7 @@ HANDLE GetClipboardData(UINT format) {
         }
         if (format != CF_TEXT) return nullptr;
         const std::string text = Backend().ClipboardText();
-        clipboard.foreignText = text.empty() ? nullptr : FromDesktop(text);
+        clipboard.foreignText = text.empty() ? nullptr : NewTextBlock(text);
         return clipboard.foreignText.get();
     });
 }
@@ -117,5 +118,17 @@ BOOL IsClipboardFormatAvailable(UINT format) {
     return OnWindowThread([&]() -> BOOL {
         if (IsOurs()) return clipboard.blocks.count(format) != 0;
         return format == CF_TEXT && !Backend().ClipboardText().empty();
+    });
+}
+
+BOOL CopyTextToClipboard(HWND window, LPCSTR text) {
+    return OnWindowThread([&]() -> BOOL {
+        if (!OpenClipboard(window)) return FALSE;
+        EmptyClipboard();
+        UniqueBlock block = NewTextBlock(text);
+        const BOOL isSet = block && SetClipboardData(CF_TEXT, block.get());
+        if (isSet) block.release();
+        CloseClipboard();
+        return isSet;
     });
 }

@@ -16,3 +16,6 @@ HANDLE SetClipboardData(UINT format, HANDLE block);
 /// The block stays the clipboard's.
 HANDLE GetClipboardData(UINT format);
 BOOL IsClipboardFormatAvailable(UINT format);
+
+/// Puts a text in place of what is there. Lines may end with LF alone.
+BOOL CopyTextToClipboard(HWND window, LPCSTR text);

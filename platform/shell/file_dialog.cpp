@@ -5,28 +5,22 @@
 #include <string_view>
 
 #include "platform/base/file.h"
-#include "platform/base/text.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/edit.h"
 #include "platform/controls/list_view.h"
-#include "platform/shell/file_info.h"
-#include "platform/window/dialog_record.h"
+#include "platform/shell/folder_view.h"
+#include "platform/window/core.h"
+#include "platform/window/menu_items.h"
+#include "platform/window/system_texts.h"
 
 namespace {
 
-constexpr int FileList = 1120;
-constexpr int TypeLabel = 1089;
-constexpr int NameLabel = 1090;
-constexpr int TypeList = 1136;
-constexpr int NameField = FILEDIALOG_NAMEFIELD;
-constexpr int FolderLabel = 1091;
-constexpr int FolderField = 1137;
-constexpr int UpButton = 1040;
+constexpr int TypeLabel = 1089, NameLabel = 1090, TypeList = 1136, NameField = FILEDIALOG_NAMEFIELD;
 
 constexpr int Margin = 12, Gap = 6, LabelWidth = 80;
 constexpr int FieldHeight = 21, ButtonWidth = 75, ButtonHeight = 23;
-constexpr SIZE FirstSize{560, 400};
+constexpr SIZE FirstSize{560, 400}, SmallestSize{420, 300};
 
 DWORD lastError = 0;
 
@@ -51,36 +45,9 @@ std::vector<FileType> ReadFilter(LPCSTR filter) {
     return types;
 }
 
-/// "*" stands for any text and "?" for one character.
-bool Matches(std::string_view name, std::string_view pattern) {
-    if (pattern == "*.*") return true;
-    if (pattern.empty()) return name.empty();
-    if (pattern[0] == '*') {
-        for (std::size_t skipped = 0; skipped <= name.size(); ++skipped)
-            if (Matches(name.substr(skipped), pattern.substr(1))) return true;
-        return false;
-    }
-    if (name.empty()) return false;
-    int length = 0;
-    DecodeCharacter(std::string(name.substr(0, 4)).c_str(), &length);
-    if (pattern[0] == '?') return Matches(name.substr(static_cast<std::size_t>(length)), pattern.substr(1));
-    return name[0] == pattern[0] && Matches(name.substr(1), pattern.substr(1));
-}
-
-bool IsFolder(const std::string& path) {
-    const DWORD attributes = GetFileAttributes(path.c_str());
-    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
-}
 bool Exists(const std::string& path) { return GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES; }
 
-std::string WithSlash(std::string folder) {
-    if (!folder.empty() && folder.back() != '\\') folder += '\\';
-    return folder;
-}
-
-std::size_t NameStart(const std::string& path) { return path.find_last_of('\\') + 1; }
-
-/// The names in a field: one as it stands, or several in double quotes.
+/// The names in the field: one as it stands, or several in double quotes.
 std::vector<std::string> SplitNames(const std::string& text) {
     if (text.find('"') == std::string::npos) return text.empty() ? std::vector<std::string>() : std::vector{text};
     std::vector<std::string> names;
@@ -92,10 +59,12 @@ std::vector<std::string> SplitNames(const std::string& text) {
     return names;
 }
 
-struct Entry {
-    std::string name;
-    bool isFolder = false;
-};
+std::string JoinNames(const std::vector<std::string>& names) {
+    if (names.size() == 1) return names[0];
+    std::string text;
+    for (const std::string& name : names) text += (text.empty() ? "\"" : " \"") + name + '"';
+    return text;
+}
 
 class FileDialog {
 public:
@@ -105,105 +74,88 @@ public:
 private:
     static INT_PTR Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     INT_PTR Handle(UINT message, WPARAM wParam, LPARAM lParam);
+    std::string Title() const;
     DialogDescription Describe() const;
 
     void Begin();
     void MakePanel();
-    void LayOut();
-    void GoTo(const std::string& folder);
-    void Fill();
+    void LayOut() const;
     void ShowSelection();
     void OnCommand(int id, UINT code);
-    LRESULT OnNotify(const NMHDR* header);
+    void OnNotify(const NMHDR& header);
     LRESULT AnswerPanel(UINT message, LPSTR out, int size) const;
-    bool TellPanel(UINT code);
+    bool TellPanel(UINT code) const;
 
     void Accept();
-    void Finish(const std::vector<std::string>& names);
+    void Finish(const std::vector<std::string>& paths);
+    std::string Complete(const std::string& name) const;
     bool IsAcceptable(const std::string& path) const;
+    bool Refuse(SystemText text, const std::string& name) const;
 
     HWND Item(int id) const { return GetDlgItem(window_, id); }
-    std::string TextOf(int id) const;
+    std::string NameText() const;
     bool AllowsSeveral() const { return !saves_ && request_.Flags & OFN_ALLOWMULTISELECT; }
-    const FileType* Type() const { return type_ < types_.size() ? &types_[type_] : nullptr; }
-    std::string FullPath(const std::string& name) const;
 
     OPENFILENAME& request_;
     const bool saves_;
     HWND window_ = nullptr;
     HWND panel_ = nullptr;
     int panelHeight_ = 0;
-    std::string folder_;  ///< with a backslash
+    FolderView view_;
     std::vector<FileType> types_;
     std::size_t type_ = 0;
-    std::string pattern_;  ///< typed by the user in place of a name
-    std::vector<Entry> entries_;
 };
 
-std::string FileDialog::TextOf(int id) const {
-    std::string text(static_cast<std::size_t>(GetWindowTextLength(Item(id))) + 1, '\0');
-    text.resize(static_cast<std::size_t>(GetDlgItemText(window_, id, text.data(), static_cast<int>(text.size()))));
+std::string FileDialog::NameText() const {
+    const HWND field = Item(NameField);
+    std::string text(static_cast<std::size_t>(GetWindowTextLength(field)) + 1, '\0');
+    text.resize(static_cast<std::size_t>(GetWindowText(field, text.data(), static_cast<int>(text.size()))));
     return text;
 }
 
-std::string FileDialog::FullPath(const std::string& name) const {
-    if (name.starts_with('/')) return FromNativePath(name);
-    const bool isAbsolute = name.starts_with('\\') || (name.size() > 1 && name[1] == ':');
-    char full[MAX_PATH]{};
-    const std::string path = isAbsolute ? name : folder_ + name;
-    const DWORD length = GetFullPathName(path.c_str(), sizeof full, full, nullptr);
-    return length && length < sizeof full ? full : path;
-}
-
 // ---- Looks
+
+std::string FileDialog::Title() const {
+    if (request_.lpstrTitle) return request_.lpstrTitle;
+    return WithoutMnemonic(TextOf(saves_ ? SystemText::SaveAs : SystemText::Open));
+}
 
 DialogDescription FileDialog::Describe() const {
     DialogDescription dialog;
     dialog.style = WS_POPUP | WS_CAPTION | WS_SYSMENU | WS_CLIPCHILDREN |
                    (request_.Flags & OFN_ENABLESIZING ? WS_THICKFRAME : DS_MODALFRAME);
-    dialog.title = request_.lpstrTitle ? request_.lpstrTitle : saves_ ? "Save As" : "Open";
+    dialog.title = Title();
     dialog.isInPixels = true;
     dialog.place = {0, 0, FirstSize.cx, FirstSize.cy};
-    const auto add = [&](const char* type, const char* text, int id, DWORD style, DWORD exStyle = 0) {
-        dialog.items.push_back(
-            {.style = style | WS_VISIBLE, .exStyle = exStyle, .id = id, .className = type, .text = text});
+    FolderView::Describe(&dialog);
+    const auto add = [&](const char* type, LPCSTR text, int id, DWORD style) {
+        dialog.items.push_back({.style = style | WS_VISIBLE, .id = id, .className = type, .text = text});
     };
-    add("Static", "Folder:", FolderLabel, SS_LEFT);
-    add("Edit", "", FolderField, ES_READONLY | ES_AUTOHSCROLL | WS_BORDER);
-    add("Button", "&Up", UpButton, BS_PUSHBUTTON | WS_TABSTOP);
-    add(WC_LISTVIEW, "", FileList,
-        LVS_LIST | LVS_SHAREIMAGELISTS | LVS_SHOWSELALWAYS | WS_BORDER | WS_TABSTOP | WS_GROUP);
-    add("Static", "File &name:", NameLabel, SS_LEFT);
+    add("Static", TextOf(SystemText::FileName), NameLabel, SS_LEFT);
     add("Edit", "", NameField, ES_AUTOHSCROLL | WS_BORDER | WS_TABSTOP);
-    add("Static", saves_ ? "Save as &type:" : "Files of &type:", TypeLabel, SS_LEFT);
+    add("Static", TextOf(saves_ ? SystemText::SaveAsType : SystemText::FileTypes), TypeLabel, SS_LEFT);
     add("ComboBox", "", TypeList, CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP);
-    add("Button", saves_ ? "&Save" : "&Open", IDOK, BS_DEFPUSHBUTTON | WS_TABSTOP);
-    add("Button", "Cancel", IDCANCEL, BS_PUSHBUTTON | WS_TABSTOP);
+    add("Button", TextOf(saves_ ? SystemText::Save : SystemText::Open), IDOK, BS_DEFPUSHBUTTON | WS_TABSTOP);
+    add("Button", TextOf(SystemText::Cancel), IDCANCEL, BS_PUSHBUTTON | WS_TABSTOP);
     return dialog;
 }
 
-void FileDialog::LayOut() {
+void FileDialog::LayOut() const {
+    constexpr int OpenListHeight = 200;
     RECT client;
     GetClientRect(window_, &client);
     const int right = client.right - Margin, fieldLeft = Margin + LabelWidth;
-    const int buttonLeft = right - ButtonWidth, fieldRight = buttonLeft - Gap;
-    const auto place = [&](int id, int x, int y, int width, int height) {
-        MoveWindow(Item(id), x, y, std::max(width, 0), std::max(height, 0), TRUE);
-    };
-    const int typeTop = client.bottom - Margin - panelHeight_ - ButtonHeight;
+    const int buttonLeft = right - ButtonWidth, fieldWidth = std::max(buttonLeft - Gap - fieldLeft, 0);
+    const int typeTop = client.bottom - panelHeight_ - Margin - ButtonHeight;
     const int nameTop = typeTop - Gap - ButtonHeight;
-    place(FolderLabel, Margin, Margin + 4, LabelWidth, 16);
-    place(FolderField, fieldLeft, Margin, fieldRight - fieldLeft, FieldHeight);
-    place(UpButton, buttonLeft, Margin - 1, ButtonWidth, ButtonHeight);
-    const int listTop = Margin + FieldHeight + Gap + 2;
-    place(FileList, Margin, listTop, right - Margin, nameTop - Gap - 2 - listTop);
-    place(NameLabel, Margin, nameTop + 4, LabelWidth, 16);
-    place(NameField, fieldLeft, nameTop + 1, fieldRight - fieldLeft, FieldHeight);
-    place(IDOK, buttonLeft, nameTop, ButtonWidth, ButtonHeight);
-    place(TypeLabel, Margin, typeTop + 4, LabelWidth, 16);
-    place(TypeList, fieldLeft, typeTop + 1, fieldRight - fieldLeft, 200);
-    place(IDCANCEL, buttonLeft, typeTop, ButtonWidth, ButtonHeight);
-    if (panel_) MoveWindow(panel_, 0, client.bottom - panelHeight_ - Margin / 2, client.right, panelHeight_, TRUE);
+    view_.LayOut({Margin, Margin, right, nameTop - Gap - 2});
+    MoveWindow(Item(NameLabel), Margin, nameTop + 4, LabelWidth, 16, TRUE);
+    MoveWindow(Item(NameField), fieldLeft, nameTop + 1, fieldWidth, FieldHeight, TRUE);
+    MoveWindow(Item(IDOK), buttonLeft, nameTop, ButtonWidth, ButtonHeight, TRUE);
+    MoveWindow(Item(TypeLabel), Margin, typeTop + 4, LabelWidth, 16, TRUE);
+    MoveWindow(Item(TypeList), fieldLeft, typeTop + 1, fieldWidth, FieldHeight + OpenListHeight, TRUE);
+    MoveWindow(Item(IDCANCEL), buttonLeft, typeTop, ButtonWidth, ButtonHeight, TRUE);
+    if (panel_) MoveWindow(panel_, 0, client.bottom - panelHeight_, client.right, panelHeight_, TRUE);
 }
 
 // ---- The side panel
@@ -213,26 +165,25 @@ void FileDialog::MakePanel() {
     panel_ = CreateDialogParam(request_.hInstance, request_.lpTemplateName, window_, request_.lpfnHook,
                                reinterpret_cast<LPARAM>(&request_));
     if (!panel_) return;
-    RECT place;
+    RECT place, frame;
     GetWindowRect(panel_, &place);
-    panelHeight_ = place.bottom - place.top;
-    RECT frame;
     GetWindowRect(window_, &frame);
+    panelHeight_ = place.bottom - place.top;
     SetWindowPos(window_, nullptr, 0, 0, frame.right - frame.left, frame.bottom - frame.top + panelHeight_,
                  SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     ShowWindow(panel_, SW_SHOWNA);
 }
 
 /// True when the panel wants the dialog to stay.
-bool FileDialog::TellPanel(UINT code) {
+bool FileDialog::TellPanel(UINT code) const {
     if (!panel_) return false;
     OFNOTIFY notice{{window_, 0, code}, &request_, nullptr};
     return SendMessage(panel_, WM_NOTIFY, 0, reinterpret_cast<LPARAM>(&notice)) != 0;
 }
 
 LRESULT FileDialog::AnswerPanel(UINT message, LPSTR out, int size) const {
-    std::string text = message == CDM_GETSPEC ? TextOf(NameField) : folder_;
-    if (message == CDM_GETFILEPATH) text += TextOf(NameField);
+    std::string text = message == CDM_GETSPEC ? NameText() : view_.Folder();
+    if (message == CDM_GETFILEPATH) text += NameText();
     if (message == CDM_GETFOLDERPATH && text.size() > 3) text.pop_back();
     const int needed = static_cast<int>(text.size()) + 1;
     if (!out || needed > size) return -needed;
@@ -240,119 +191,57 @@ LRESULT FileDialog::AnswerPanel(UINT message, LPSTR out, int size) const {
     return needed;
 }
 
-// ---- Folders and files
+// ---- The choice
 
-void FileDialog::GoTo(const std::string& folder) {
-    folder_ = WithSlash(folder);
-    SetDlgItemText(window_, FolderField, folder_.c_str());
-    EnableWindow(Item(UpButton), folder_.size() > 3);
-    Fill();
-    TellPanel(CDN_FOLDERCHANGE);
-}
-
-void FileDialog::Fill() {
-    std::vector<std::string> patterns = Type() ? Type()->patterns : std::vector<std::string>{"*.*"};
-    if (!pattern_.empty()) patterns = {pattern_};
-    for (std::string& pattern : patterns) pattern = FoldCase(pattern);
-    entries_.clear();
-    WIN32_FIND_DATA data;
-    const HANDLE find = FindFirstFile((folder_ + "*.*").c_str(), &data);
-    for (BOOL found = find != INVALID_HANDLE_VALUE; found; found = FindNextFile(find, &data)) {
-        const std::string name = data.cFileName;
-        const bool isFolder = (data.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY) != 0;
-        if (name == "." || name == ".." || data.dwFileAttributes & FILE_ATTRIBUTE_HIDDEN) continue;
-        const std::string folded = FoldCase(name);
-        const bool isWanted =
-            isFolder || std::ranges::any_of(patterns, [&](const auto& pattern) { return Matches(folded, pattern); });
-        if (isWanted) entries_.push_back({name, isFolder});
-    }
-    if (find != INVALID_HANDLE_VALUE) FindClose(find);
-    std::ranges::sort(entries_, [](const Entry& a, const Entry& b) {
-        return a.isFolder != b.isFolder ? a.isFolder : lstrcmpi(a.name.c_str(), b.name.c_str()) < 0;
-    });
-
-    const HWND list = Item(FileList);
-    SendMessage(list, WM_SETREDRAW, FALSE, 0);
-    ListView_DeleteAllItems(list);
-    ListView_SetItemCount(list, static_cast<int>(entries_.size()));
-    for (std::size_t i = 0; i < entries_.size(); ++i) {
-        SHFILEINFO information{};
-        SHGetFileInfo(entries_[i].name.c_str(), entries_[i].isFolder ? FILE_ATTRIBUTE_DIRECTORY : FILE_ATTRIBUTE_NORMAL,
-                      &information, sizeof information, SHGFI_USEFILEATTRIBUTES | SHGFI_SYSICONINDEX | SHGFI_SMALLICON);
-        const LVITEM item{.mask = LVIF_TEXT | LVIF_IMAGE | LVIF_PARAM,
-                          .iItem = static_cast<int>(i),
-                          .pszText = entries_[i].name.data(),
-                          .iImage = information.iIcon,
-                          .lParam = static_cast<LPARAM>(i)};
-        ListView_InsertItem(list, &item);
-    }
-    ListView_SetColumnWidth(list, 0, LVSCW_AUTOSIZE);
-    SendMessage(list, WM_SETREDRAW, TRUE, 0);
-    InvalidateRect(list, nullptr, TRUE);
-}
-
-/// Folders are gone into, not chosen.
+/// A folder is gone into, not chosen: then no older name stands there that the button would open.
 void FileDialog::ShowSelection() {
-    const HWND list = Item(FileList);
-    std::vector<std::string> names;
-    for (int item = ListView_GetNextItem(list, -1, LVNI_SELECTED); item >= 0;
-         item = ListView_GetNextItem(list, item, LVNI_SELECTED))
-        if (!entries_[static_cast<std::size_t>(item)].isFolder)
-            names.push_back(entries_[static_cast<std::size_t>(item)].name);
-    if (names.empty()) return;
-    std::string text = names[0];
-    if (names.size() > 1) {
-        text.clear();
-        for (const std::string& name : names) text += (text.empty() ? "\"" : " \"") + name + '"';
-    }
-    SetDlgItemText(window_, NameField, text.c_str());
+    const std::vector<std::string> names = view_.SelectedFiles();
+    if (names.empty() && (saves_ || !view_.SelectedFolder())) return;
+    SetWindowText(Item(NameField), JoinNames(names).c_str());
     TellPanel(CDN_SELCHANGE);
 }
 
-// ---- The choice
-
-bool FileDialog::IsAcceptable(const std::string& path) const {
-    const std::string name = path.substr(NameStart(path));
-    if (saves_) {
-        if (request_.Flags & OFN_PATHMUSTEXIST && !IsFolder(path.substr(0, NameStart(path)))) {
-            MessageBox(window_, ("There is no folder '" + path.substr(0, NameStart(path)) + "'.").c_str(),
-                       request_.lpstrTitle, MB_ICONEXCLAMATION);
-            return false;
-        }
-        if (!(request_.Flags & OFN_OVERWRITEPROMPT) || !Exists(path)) return true;
-        return MessageBox(window_, ("'" + name + "' already exists.\n\nWould you like to replace it?").c_str(),
-                          request_.lpstrTitle, MB_YESNO | MB_ICONEXCLAMATION | MB_DEFBUTTON2) == IDYES;
-    }
-    if (!(request_.Flags & OFN_FILEMUSTEXIST) || Exists(path)) return true;
-    MessageBox(window_, ("The file '" + name + "' wasn't found.").c_str(), request_.lpstrTitle, MB_ICONEXCLAMATION);
+bool FileDialog::Refuse(SystemText text, const std::string& name) const {
+    MessageBox(window_, TextOf(text, name).c_str(), Title().c_str(), MB_ICONEXCLAMATION);
     return false;
 }
 
+bool FileDialog::IsAcceptable(const std::string& path) const {
+    const std::string folder = path.substr(0, NameStart(path)), name = path.substr(NameStart(path));
+    if ((saves_ || request_.Flags & OFN_PATHMUSTEXIST) && !IsFolder(folder))
+        return Refuse(SystemText::NoSuchFolder, folder);
+    if (!saves_ && request_.Flags & OFN_FILEMUSTEXIST && !Exists(path)) return Refuse(SystemText::NoSuchFile, name);
+    if (!(request_.Flags & OFN_OVERWRITEPROMPT) || !Exists(path)) return true;
+    return MessageBox(window_, TextOf(SystemText::ReplaceFile, name).c_str(), Title().c_str(),
+                      MB_YESNO | MB_ICONEXCLAMATION | MB_DEFBUTTON2) == IDYES;
+}
+
+/// A bare name gets the usual extension, unless it names a file as it is.
+std::string FileDialog::Complete(const std::string& name) const {
+    const std::string path = view_.FullPath(name);
+    const bool isBare = path.find('.', NameStart(path)) == std::string::npos;
+    if (!isBare || !request_.lpstrDefExt || (!saves_ && Exists(path))) return path;
+    return path + '.' + request_.lpstrDefExt;
+}
+
 void FileDialog::Accept() {
-    std::vector<std::string> names = SplitNames(TextOf(NameField));
+    std::vector<std::string> names = SplitNames(NameText());
     if (names.empty()) {
-        // Enter on a folder of the list goes into it.
-        const int focused = ListView_GetNextItem(Item(FileList), -1, LVNI_FOCUSED | LVNI_SELECTED);
-        if (focused >= 0 && entries_[static_cast<std::size_t>(focused)].isFolder)
-            GoTo(folder_ + entries_[static_cast<std::size_t>(focused)].name);
+        view_.Enter();
         return;
     }
-    if (names.size() == 1) {
-        if (const std::string path = FullPath(names[0]); IsFolder(path)) {
-            SetDlgItemText(window_, NameField, "");
-            GoTo(path);
-            return;
-        }
-        if (names[0].find_first_of("*?") != std::string::npos) {
-            pattern_ = names[0];
-            Fill();
-            return;
-        }
+    if (!AllowsSeveral()) names.resize(1);
+    if (const std::string path = view_.FullPath(names[0]); names.size() == 1 && IsFolder(path)) {
+        SetWindowText(Item(NameField), "");
+        view_.GoTo(path);
+        return;
+    }
+    if (names.size() == 1 && names[0].find_first_of("*?") != std::string::npos) {
+        view_.SetPatterns(names);
+        return;
     }
     for (std::string& name : names) {
-        name = FullPath(name);
-        const bool isBare = name.find('.', NameStart(name)) == std::string::npos;
-        if (saves_ && isBare && request_.lpstrDefExt) name += std::string(".") + request_.lpstrDefExt;
+        name = Complete(name);
         if (!IsAcceptable(name)) return;
     }
     if (!TellPanel(CDN_FILEOK)) Finish(names);
@@ -361,78 +250,76 @@ void FileDialog::Accept() {
 /// One file comes as its path; several as their folder and their names.
 void FileDialog::Finish(const std::vector<std::string>& paths) {
     std::string result = paths[0];
-    request_.nFileOffset = static_cast<WORD>(NameStart(result));
+    std::size_t offset = NameStart(result);
     if (paths.size() > 1) {
-        result.resize(request_.nFileOffset);
-        if (result.size() > 3) result.pop_back();
-        request_.nFileOffset = static_cast<WORD>(result.size() + 1);
-        for (const std::string& path : paths) result += '\0' + path.substr(NameStart(path));
+        const std::string folder = result.substr(0, offset);
+        result = folder.size() > 3 ? folder.substr(0, offset - 1) : folder;
+        offset = result.size() + 1;
+        for (const std::string& path : paths) {
+            if (path.substr(0, NameStart(path)) != folder) {
+                Refuse(SystemText::NoSuchFile, path);  // their names alone wouldn't lead to them
+                return;
+            }
+            result += '\0' + path.substr(NameStart(path));
+        }
         result += '\0';
     }
-    if (result.size() + 1 > request_.nMaxFile) {
+    const bool fits = result.size() < request_.nMaxFile;
+    if (fits) {
+        std::memcpy(request_.lpstrFile, result.c_str(), result.size() + 1);
+        request_.nFileOffset = static_cast<WORD>(offset);
+        request_.nFilterIndex = static_cast<DWORD>(type_ + 1);
+    } else {
         lastError = FNERR_BUFFERTOOSMALL;
-        EndDialog(window_, FALSE);
-        return;
     }
-    std::memcpy(request_.lpstrFile, result.c_str(), result.size() + 1);
-    request_.nFilterIndex = static_cast<DWORD>(type_ + 1);
-    EndDialog(window_, TRUE);
+    EndDialog(window_, fits);
 }
 
 // ---- Messages
 
 void FileDialog::Begin() {
-    ListView_SetImageList(Item(FileList), SystemImageList(), LVSIL_SMALL);
+    view_.Begin(window_, "", [this] { TellPanel(CDN_FOLDERCHANGE); });
     types_ = ReadFilter(request_.lpstrFilter);
     type_ = request_.nFilterIndex >= 1 && request_.nFilterIndex <= types_.size() ? request_.nFilterIndex - 1 : 0;
+    if (types_.empty()) types_.push_back({"*.*", {"*.*"}});
     for (const FileType& type : types_)
-        SendDlgItemMessage(window_, TypeList, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(type.name.c_str()));
-    SendDlgItemMessage(window_, TypeList, CB_SETCURSEL, type_, 0);
+        SendMessage(Item(TypeList), CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(type.name.c_str()));
+    SendMessage(Item(TypeList), CB_SETCURSEL, type_, 0);
+    view_.SetPatterns(types_[type_].patterns);
     MakePanel();
     LayOut();
+    PlaceOverOwner(window_);
+    TellPanel(CDN_INITDONE);
 
+    const std::string name = request_.lpstrFile ? request_.lpstrFile : "";
+    SetWindowText(Item(NameField), name.c_str() + NameStart(name));
     char current[MAX_PATH]{};
     GetCurrentDirectory(sizeof current, current);
-    const std::string name = request_.lpstrFile ? request_.lpstrFile : "";
-    std::string folder = name.substr(0, NameStart(name));
-    if (!IsFolder(folder) && request_.lpstrInitialDir) folder = request_.lpstrInitialDir;
-    SetDlgItemText(window_, NameField, name.c_str() + NameStart(name));
-    GoTo(IsFolder(folder) ? folder : current);
-    TellPanel(CDN_INITDONE);
-    SetFocus(Item(saves_ ? NameField : FileList));
+    std::string start = name.substr(0, NameStart(name));
+    if (!IsFolder(start) && request_.lpstrInitialDir) start = request_.lpstrInitialDir;
+    view_.GoTo(IsFolder(start) ? start : current);
+    SetFocus(Item(saves_ ? NameField : FolderView::List));
+    SendMessage(Item(NameField), EM_SETSEL, 0, INT32_MAX);
 }
 
 void FileDialog::OnCommand(int id, UINT code) {
     if (id == IDCANCEL) EndDialog(window_, FALSE);
     if (id == IDOK) Accept();
-    if (id == UpButton) {
-        std::string parent = folder_;
-        if (parent.size() <= 3) return;
-        parent.pop_back();
-        GoTo(parent.substr(0, NameStart(parent)));
-    }
     if (id == TypeList && code == CBN_SELCHANGE) {
-        type_ = static_cast<std::size_t>(SendDlgItemMessage(window_, TypeList, CB_GETCURSEL, 0, 0));
-        pattern_.clear();
-        Fill();
+        type_ = static_cast<std::size_t>(SendMessage(Item(TypeList), CB_GETCURSEL, 0, 0));
+        view_.SetPatterns(types_[type_].patterns);
     }
+    view_.OnCommand(id, code);
 }
 
-LRESULT FileDialog::OnNotify(const NMHDR* header) {
-    if (header->idFrom != static_cast<UINT_PTR>(FileList)) return 0;
-    if (header->code == LVN_ITEMCHANGED) {
-        const auto* const change = reinterpret_cast<const NMLISTVIEW*>(header);
-        if ((change->uNewState ^ change->uOldState) & LVIS_SELECTED && change->uNewState & LVIS_SELECTED)
-            ShowSelection();
+void FileDialog::OnNotify(const NMHDR& header) {
+    if (header.idFrom != static_cast<UINT_PTR>(FolderView::List)) return;
+    if (header.code == LVN_ITEMCHANGED) {
+        const auto& change = reinterpret_cast<const NMLISTVIEW&>(header);
+        if (change.uNewState & ~change.uOldState & LVIS_SELECTED) ShowSelection();
     }
-    if (header->code != NM_DBLCLK && header->code != NM_RETURN) return 0;
-    const int item = ListView_GetNextItem(Item(FileList), -1, LVNI_FOCUSED | LVNI_SELECTED);
-    if (item < 0) return 0;
-    if (const Entry& entry = entries_[static_cast<std::size_t>(item)]; entry.isFolder)
-        GoTo(folder_ + entry.name);
-    else
-        Accept();
-    return 0;
+    if ((header.code == NM_DBLCLK || header.code == NM_RETURN) && !view_.Enter()) Accept();
+    if (header.code == LVN_KEYDOWN && reinterpret_cast<const NMLVKEYDOWN&>(header).wVKey == VK_BACK) view_.GoUp();
 }
 
 INT_PTR FileDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
@@ -444,13 +331,13 @@ INT_PTR FileDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             LayOut();
             return TRUE;
         case WM_GETMINMAXINFO:
-            reinterpret_cast<MINMAXINFO*>(lParam)->ptMinTrackSize = {420, 300 + panelHeight_};
+            reinterpret_cast<MINMAXINFO*>(lParam)->ptMinTrackSize = {SmallestSize.cx, SmallestSize.cy + panelHeight_};
             return TRUE;
         case WM_COMMAND:
             OnCommand(LOWORD(wParam), HIWORD(wParam));
             return TRUE;
         case WM_NOTIFY:
-            SetWindowLong(window_, DWL_MSGRESULT, OnNotify(reinterpret_cast<const NMHDR*>(lParam)));
+            OnNotify(*reinterpret_cast<const NMHDR*>(lParam));
             return TRUE;
         case CDM_GETSPEC:
         case CDM_GETFILEPATH:

@@ -265,6 +265,20 @@ INT_PTR RunDialog(const DialogDescription& description, HINSTANCE module, HWND p
     return record->result;
 }
 
+void PlaceOverOwner(HWND dialog) {
+    const HWND owner = GetWindow(dialog, GW_OWNER);
+    MONITORINFO monitor{.cbSize = sizeof monitor};
+    GetMonitorInfo(MonitorFromWindow(owner ? owner : dialog, MONITOR_DEFAULTTONEAREST), &monitor);
+    const RECT& area = monitor.rcWork;
+    RECT over = area, own;
+    if (owner && IsWindowVisible(owner) && !IsIconic(owner)) GetWindowRect(owner, &over);
+    GetWindowRect(dialog, &own);
+    const LONG width = own.right - own.left, height = own.bottom - own.top;
+    const LONG x = (over.left + over.right - width) / 2, y = over.top + (over.bottom - over.top - height) / 3;
+    SetWindowPos(dialog, nullptr, std::max(std::min(x, area.right - width), area.left),
+                 std::max(std::min(y, area.bottom - height), area.top), 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+}
+
 WNDCLASS DialogClass() {
     return {.style = CS_GLOBALCLASS | CS_DBLCLKS,
             .lpfnWndProc = DefDlgProc,

@@ -97,6 +97,10 @@ bool HandleKey(Window& dialog, const MSG& message, LRESULT code) {
             if (const HWND cancel = GetDlgItem(dialog.handle, IDCANCEL); !cancel || IsWindowEnabled(cancel))
                 Send(dialog, WM_COMMAND, IDCANCEL);
             return true;
+        case 'C':
+            if (!isControl || code & DLGC_WANTCHARS || !dialog.dialog) return false;
+            Send(dialog, WM_COPY);  // of a message box
+            return true;
         default:
             return false;
     }

@@ -59,6 +59,9 @@ Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND 
 INT_PTR RunDialog(const DialogDescription& description, HINSTANCE module, HWND parent, DLGPROC procedure,
                   LPARAM parameter);
 
+/// A third of the way down over its owner, and on the screen.
+void PlaceOverOwner(HWND dialog);
+
 /// Dialogs answer with the id of their default button.
 constexpr UINT DM_GETDEFID = WM_USER;
 constexpr UINT DM_SETDEFID = WM_USER + 1;

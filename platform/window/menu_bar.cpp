@@ -4,6 +4,7 @@
 #include "platform/window/frame.h"
 #include "platform/window/input.h"
 #include "platform/window/menu_loop.h"
+#include "platform/window/system_texts.h"
 
 // The menus that belong to a window: its bar, and the system menu.
 
@@ -40,13 +41,14 @@ void RunBar(Window& window, int title, bool opens, bool isByKey) {
 
 HMENU NewSystemMenu() {
     const HMENU menu = CreatePopupMenu();
-    AppendMenu(menu, 0, SC_RESTORE, "&Restore");
-    AppendMenu(menu, 0, SC_MOVE, "&Move");
-    AppendMenu(menu, 0, SC_SIZE, "&Size");
-    AppendMenu(menu, 0, SC_MINIMIZE, "Mi&nimize");
-    AppendMenu(menu, 0, SC_MAXIMIZE, "Ma&ximize");
+    const auto add = [menu](WPARAM command, SystemText text) { AppendMenu(menu, 0, command, TextOf(text)); };
+    add(SC_RESTORE, SystemText::Restore);
+    add(SC_MOVE, SystemText::Move);
+    add(SC_SIZE, SystemText::Size);
+    add(SC_MINIMIZE, SystemText::Minimise);
+    add(SC_MAXIMIZE, SystemText::Maximise);
     AppendMenu(menu, MF_SEPARATOR, 0, nullptr);
-    AppendMenu(menu, 0, SC_CLOSE, "&Close\bAlt+F4");
+    AppendMenu(menu, 0, SC_CLOSE, (std::string(TextOf(SystemText::Close)) + "\bAlt+F4").c_str());
     return menu;
 }
 

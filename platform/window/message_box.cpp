@@ -1,39 +1,46 @@
 #include <algorithm>
+#include <span>
 
 #include "platform/base/system.h"
 #include "platform/controls/button.h"
+#include "platform/shell/clipboard.h"
 #include "platform/window/backend.h"
 #include "platform/window/dialog_record.h"
 #include "platform/window/menu.h"
+#include "platform/window/system_texts.h"
 
 namespace {
 
 struct BoxButton {
     int id;
-    const char* text;
+    SystemText text;
 };
 
-std::vector<BoxButton> ButtonsOf(UINT type) {
-    constexpr BoxButton Ok{IDOK, "OK"}, Cancel{IDCANCEL, "Cancel"}, Abort{IDABORT, "&Abort"}, Retry{IDRETRY, "&Retry"},
-        Ignore{IDIGNORE, "&Ignore"}, Yes{IDYES, "&Yes"}, No{IDNO, "&No"};
+std::span<const BoxButton> ButtonsOf(UINT type) {
+    constexpr BoxButton Ok{IDOK, SystemText::Ok}, Cancel{IDCANCEL, SystemText::Cancel},
+        Abort{IDABORT, SystemText::Abort}, Retry{IDRETRY, SystemText::Retry}, Ignore{IDIGNORE, SystemText::Ignore},
+        Yes{IDYES, SystemText::Yes}, No{IDNO, SystemText::No};
+    static constexpr BoxButton OkCancel[]{Ok, Cancel}, AbortRetryIgnore[]{Abort, Retry, Ignore},
+        YesNoCancel[]{Yes, No, Cancel}, RetryCancel[]{Retry, Cancel};
     switch (type & MB_TYPEMASK) {
         case MB_OKCANCEL:
-            return {Ok, Cancel};
+            return OkCancel;
         case MB_ABORTRETRYIGNORE:
-            return {Abort, Retry, Ignore};
+            return AbortRetryIgnore;
         case MB_YESNOCANCEL:
-            return {Yes, No, Cancel};
+            return YesNoCancel;
         case MB_YESNO:
-            return {Yes, No};
+            return std::span(YesNoCancel).first(2);
         case MB_RETRYCANCEL:
-            return {Retry, Cancel};
+            return RetryCancel;
         default:
-            return {Ok};
+            return std::span(OkCancel).first(1);
     }
 }
 
-std::size_t DefaultButtonOf(UINT type, std::size_t count) {
-    return std::min<std::size_t>((type & MB_DEFMASK) / MB_DEFBUTTON2, count - 1);
+const BoxButton& DefaultButtonOf(UINT type) {
+    const std::span<const BoxButton> buttons = ButtonsOf(type);
+    return buttons[std::min<std::size_t>((type & MB_DEFMASK) / MB_DEFBUTTON2, buttons.size() - 1)];
 }
 
 UINT IconOf(UINT type) {
@@ -51,40 +58,61 @@ UINT IconOf(UINT type) {
     }
 }
 
-constexpr int Margin = 16;
-constexpr int IconSize = 32;
-constexpr int ButtonWidth = 75, ButtonHeight = 23, ButtonGap = 6;
-constexpr int ButtonMargin = 12;
-constexpr int LongestLine = 380;
+// ---- Looks
 
-SIZE MeasureText(LPCSTR text) {
+constexpr int Margin = 16;
+constexpr int IconSize = 32, IconGap = 8;
+constexpr int SmallestButton = 75, ButtonHeight = 23, ButtonGap = 6, ButtonPadding = 10;
+constexpr int ButtonMargin = 12;
+constexpr int SmallestWidth = 200;
+
+SIZE MeasureText(LPCSTR text, int width, UINT format) {
     const HDC dc = GetDC(nullptr);
     const HGDIOBJ font = SelectObject(dc, GetStockObject(DEFAULT_GUI_FONT));
-    RECT place{0, 0, LongestLine, 0};
-    DrawText(dc, text, -1, &place, DT_CALCRECT | DT_WORDBREAK | DT_EXPANDTABS | DT_NOPREFIX | DT_EDITCONTROL);
+    RECT place{0, 0, width, 0};
+    DrawText(dc, text, -1, &place, DT_CALCRECT | DT_EXPANDTABS | format);
     SelectObject(dc, font);
     ReleaseDC(nullptr, dc);
     return {place.right, place.bottom};
+}
+
+/// Long texts get longer lines, so that the box keeps the shape of a card.
+SIZE WrapText(LPCSTR text) {
+    constexpr int Widths[] = {280, 360, 460, 600};
+    SIZE size{};
+    for (const int width : Widths) {
+        size = MeasureText(text, width, DT_WORDBREAK | DT_NOPREFIX);
+        if (size.cy * 3 <= width) break;
+    }
+    return size;
+}
+
+/// All as wide as the longest needs.
+int ButtonWidth(std::span<const BoxButton> buttons) {
+    int width = SmallestButton;
+    for (const BoxButton& button : buttons)
+        width = std::max<int>(width, MeasureText(TextOf(button.text), 0, DT_SINGLELINE).cx + 2 * ButtonPadding);
+    return width;
 }
 
 DialogDescription LayOutBox(LPCSTR text, LPCSTR caption, UINT type) {
     DialogDescription box;
     box.style = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME;
     if (type & (MB_TOPMOST | MB_SYSTEMMODAL)) box.exStyle = WS_EX_TOPMOST;
-    box.title = caption ? caption : "Error";
+    box.title = caption ? caption : TextOf(SystemText::Error);
     box.isInPixels = true;
 
     const UINT icon = IconOf(type);
-    const SIZE size = MeasureText(text);
-    const int textLeft = Margin + (icon ? IconSize + 8 : 0);
+    const SIZE size = WrapText(text);
+    const int textLeft = Margin + (icon ? IconSize + IconGap : 0);
     // A single line stands beside the middle of the icon.
     const int textTop = icon ? std::max(Margin, Margin + (IconSize - static_cast<int>(size.cy)) / 2) : Margin;
-    const std::vector<BoxButton> buttons = ButtonsOf(type);
-    const int count = static_cast<int>(buttons.size());
-    const int row = count * (ButtonWidth + ButtonGap) - ButtonGap;
-    const int width = std::max<int>({textLeft + static_cast<int>(size.cx) + Margin + 4, row + 2 * ButtonMargin, 200});
-    const int textBottom = std::max<int>(textTop + size.cy, icon ? Margin + IconSize : 0);
-    const int buttonTop = textBottom + Margin;
+    const std::span<const BoxButton> buttons = ButtonsOf(type);
+    const int buttonWidth = ButtonWidth(buttons);
+    const int row = static_cast<int>(buttons.size()) * (buttonWidth + ButtonGap) - ButtonGap;
+    const int width =
+        std::max<int>({textLeft + static_cast<int>(size.cx) + Margin, row + 2 * ButtonMargin, SmallestWidth});
+    const int buttonTop = std::max<int>(textTop + size.cy, icon ? Margin + IconSize : 0) + Margin;
     box.place = {0, 0, width, buttonTop + ButtonHeight + ButtonMargin};
 
     if (icon)
@@ -94,60 +122,62 @@ DialogDescription LayOutBox(LPCSTR text, LPCSTR caption, UINT type) {
                              .className = "Static",
                              .picture = icon});
     box.items.push_back({.style = WS_VISIBLE | SS_NOPREFIX,
-                         .place = {textLeft, textTop, size.cx + 2, size.cy},
+                         .place = {textLeft, textTop, size.cx, size.cy},
                          .id = -1,
                          .className = "Static",
                          .text = text});
-    const std::size_t standard = DefaultButtonOf(type, buttons.size());
     int left = width - ButtonMargin - row;
-    for (std::size_t i = 0; i < buttons.size(); ++i, left += ButtonWidth + ButtonGap)
-        box.items.push_back({.style = WS_VISIBLE | WS_TABSTOP | (i == 0 ? WS_GROUP : 0) |
-                                      (i == standard ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON),
-                             .place = {left, buttonTop, ButtonWidth, ButtonHeight},
-                             .id = buttons[i].id,
+    for (const BoxButton& button : buttons) {
+        const bool isDefault = &button == &DefaultButtonOf(type);
+        box.items.push_back({.style = WS_VISIBLE | WS_TABSTOP | (isDefault ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON),
+                             .place = {left, buttonTop, buttonWidth, ButtonHeight},
+                             .id = button.id,
                              .className = "Button",
-                             .text = buttons[i].text});
+                             .text = TextOf(button.text)});
+        left += buttonWidth + ButtonGap;
+    }
     return box;
 }
 
-/// A third of the way down over its owner, or on its monitor.
-void Place(HWND box) {
-    const HWND owner = GetWindow(box, GW_OWNER);
-    MONITORINFO monitor{.cbSize = sizeof monitor};
-    GetMonitorInfo(MonitorFromWindow(owner ? owner : box, MONITOR_DEFAULTTONEAREST), &monitor);
-    const RECT& area = monitor.rcWork;
-    RECT over = area, own;
-    if (owner && IsWindowVisible(owner) && !IsIconic(owner)) GetWindowRect(owner, &over);
-    GetWindowRect(box, &own);
-    const LONG width = own.right - own.left, height = own.bottom - own.top;
-    const LONG x = (over.left + over.right - width) / 2, y = over.top + (over.bottom - over.top - height) / 3;
-    SetWindowPos(box, nullptr, std::max(std::min(x, area.right - width), area.left),
-                 std::max(std::min(y, area.bottom - height), area.top), 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+// ---- The box in use
+
+struct BoxContent {
+    LPCSTR text;
+    UINT type;
+
+    /// Who can only agree may also do it by closing. Who must choose can't close.
+    int AnswerToClosing() const {
+        const std::span<const BoxButton> buttons = ButtonsOf(type);
+        if (buttons.size() == 1) return buttons[0].id;
+        return std::ranges::find(buttons, IDCANCEL, &BoxButton::id) == buttons.end() ? 0 : IDCANCEL;
+    }
+};
+
+void Begin(HWND box, const BoxContent& content) {
+    if (!content.AnswerToClosing()) EnableMenuItem(GetSystemMenu(box, FALSE), SC_CLOSE, MF_BYCOMMAND | MF_GRAYED);
+    PlaceOverOwner(box);
+    MessageBeep(content.type & MB_ICONMASK);
+    SetFocus(GetDlgItem(box, DefaultButtonOf(content.type).id));
+}
+
+void Answer(HWND box, const BoxContent& content, int id) {
+    const int answer = id == IDCANCEL ? content.AnswerToClosing() : id;
+    if (answer && GetDlgItem(box, answer)) EndDialog(box, answer);
 }
 
 INT_PTR BoxProc(HWND box, UINT message, WPARAM wParam, LPARAM lParam) {
-    const int onlyButton = static_cast<int>(GetWindowLong(box, DWL_USER));
+    if (message == WM_INITDIALOG) SetWindowLong(box, DWL_USER, lParam);
+    const auto* const content = reinterpret_cast<const BoxContent*>(GetWindowLong(box, DWL_USER));
     switch (message) {
-        case WM_INITDIALOG: {
-            const auto type = static_cast<UINT>(lParam);
-            const std::vector<BoxButton> buttons = ButtonsOf(type);
-            // Who can only agree may also do it by closing. Who must choose can't close.
-            if (buttons.size() == 1) SetWindowLong(box, DWL_USER, buttons[0].id);
-            if (buttons.size() > 1 && !GetDlgItem(box, IDCANCEL))
-                EnableMenuItem(GetSystemMenu(box, FALSE), SC_CLOSE, MF_BYCOMMAND | MF_GRAYED);
-            Place(box);
-            MessageBeep(type & MB_ICONMASK);
-            SetFocus(GetDlgItem(box, buttons[DefaultButtonOf(type, buttons.size())].id));
+        case WM_INITDIALOG:
+            Begin(box, *content);
             return FALSE;
-        }
-        case WM_COMMAND: {
-            const int id = LOWORD(wParam);
-            if (GetDlgItem(box, id))
-                EndDialog(box, id);
-            else if (id == IDCANCEL && onlyButton)
-                EndDialog(box, onlyButton);
+        case WM_COMMAND:
+            Answer(box, *content, LOWORD(wParam));
             return TRUE;
-        }
+        case WM_COPY:
+            CopyTextToClipboard(box, content->text);
+            return TRUE;
         default:
             return FALSE;
     }
@@ -157,15 +187,14 @@ INT_PTR BoxProc(HWND box, UINT message, WPARAM wParam, LPARAM lParam) {
 
 int MessageBox(HWND owner, LPCSTR text, LPCSTR caption, UINT type) {
     return OnWindowThread([&] {
-        const LPCSTR shown = text ? text : "";
+        const BoxContent content{text ? text : "", type};
         if (!Backend().HasUser()) {
-            LogBox(caption && *caption ? std::string(caption) + ": " + shown : shown);
-            const std::vector<BoxButton> buttons = ButtonsOf(type);
-            return buttons[DefaultButtonOf(type, buttons.size())].id;
+            LogBox(caption && *caption ? std::string(caption) + ": " + content.text : content.text);
+            return DefaultButtonOf(type).id;
         }
         const HWND parent = IsWindow(owner) ? owner : nullptr;
-        return static_cast<int>(
-            RunDialog(LayOutBox(shown, caption, type), nullptr, parent, BoxProc, static_cast<LPARAM>(type)));
+        return static_cast<int>(RunDialog(LayOutBox(content.text, caption, type), nullptr, parent, BoxProc,
+                                          reinterpret_cast<LPARAM>(&content)));
     });
 }
 

@@ -1,0 +1,193 @@
+#include "platform/shell/folder_view.h"
+
+#include <algorithm>
+
+#include "platform/base/file.h"
+#include "platform/base/folder_list.h"
+#include "platform/base/text.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/list_view.h"
+#include "platform/shell/file_info.h"
+#include "platform/window/system_texts.h"
+
+namespace {
+
+constexpr int PlacesLabel = 1091, Places = 1137, UpButton = 1040;
+
+constexpr int LabelWidth = 80, Gap = 6;
+constexpr int FieldHeight = 21, ButtonWidth = 75, ButtonHeight = 23, OpenListHeight = 260;
+
+}  // namespace
+
+bool IsFolder(const std::string& path) {
+    const DWORD attributes = GetFileAttributes(path.c_str());
+    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
+}
+
+bool IsInFolder(const std::string& path, const std::string& folder) {
+    return WithBackslash(path).starts_with(WithBackslash(folder));
+}
+
+std::string WithBackslash(std::string folder) {
+    if (!folder.empty() && folder.back() != '\\') folder += '\\';
+    return folder;
+}
+
+std::string WithoutBackslash(std::string folder) {
+    constexpr std::size_t RootLength = 3;
+    if (folder.size() > RootLength && folder.back() == '\\') folder.pop_back();
+    return folder;
+}
+
+std::size_t NameStart(const std::string& path) { return path.find_last_of('\\') + 1; }
+
+// ---- Controls
+
+void FolderView::Describe(DialogDescription* dialog) {
+    const auto add = [&](const char* type, LPCSTR text, int id, DWORD style) {
+        dialog->items.push_back({.style = style | WS_VISIBLE, .id = id, .className = type, .text = text});
+    };
+    add("Static", TextOf(SystemText::Folder), PlacesLabel, SS_LEFT);
+    add("ComboBox", "", Places, CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP);
+    add("Button", TextOf(SystemText::FolderUp), UpButton, BS_PUSHBUTTON | WS_TABSTOP);
+    add(WC_LISTVIEW, "", List, LVS_LIST | LVS_SHAREIMAGELISTS | LVS_SHOWSELALWAYS | WS_BORDER | WS_TABSTOP);
+}
+
+void FolderView::Begin(HWND dialog, std::string root, std::function<void()> onChange) {
+    dialog_ = dialog;
+    root_ = WithBackslash(std::move(root));
+    onChange_ = std::move(onChange);
+    ListView_SetImageList(Item(List), SystemImageList(), LVSIL_SMALL);
+}
+
+void FolderView::LayOut(const RECT& area) const {
+    const int fieldLeft = area.left + LabelWidth, buttonLeft = area.right - ButtonWidth;
+    const int listTop = area.top + ButtonHeight + Gap;
+    MoveWindow(Item(PlacesLabel), area.left, area.top + 4, LabelWidth, 16, TRUE);
+    MoveWindow(Item(Places), fieldLeft, area.top + 1, std::max(buttonLeft - Gap - fieldLeft, 0),
+               FieldHeight + OpenListHeight, TRUE);
+    MoveWindow(Item(UpButton), buttonLeft, area.top, ButtonWidth, ButtonHeight, TRUE);
+    MoveWindow(Item(List), area.left, listTop, area.right - area.left, std::max<int>(area.bottom - listTop, 0), TRUE);
+}
+
+void FolderView::OnCommand(int id, UINT code) {
+    if (id == UpButton) GoUp();
+    if (id != Places || code != CBN_SELCHANGE) return;
+    const LRESULT chosen = SendMessage(Item(Places), CB_GETCURSEL, 0, 0);
+    if (chosen >= 0 && chosen < static_cast<LRESULT>(places_.size()))
+        GoTo(std::string(places_[static_cast<std::size_t>(chosen)]));
+}
+
+// ---- Folders
+
+void FolderView::Read() {
+    entries_.clear();
+    WIN32_FIND_DATA data;
+    const HANDLE find = FindFirstFile((folder_ + "*.*").c_str(), &data);
+    for (BOOL found = find != INVALID_HANDLE_VALUE; found; found = FindNextFile(find, &data)) {
+        const std::string name = data.cFileName;
+        const bool isFolder = (data.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY) != 0;
+        if (name == "." || name == ".." || data.dwFileAttributes & FILE_ATTRIBUTE_HIDDEN) continue;
+        const auto fits = [&](const std::string& pattern) { return FitsPattern(name, pattern); };
+        if (isFolder || std::ranges::any_of(patterns_, fits)) entries_.push_back({name, isFolder});
+    }
+    if (find != INVALID_HANDLE_VALUE) FindClose(find);
+    std::ranges::sort(entries_, [](const Entry& a, const Entry& b) {
+        return a.isFolder != b.isFolder ? a.isFolder : lstrcmpi(a.name.c_str(), b.name.c_str()) < 0;
+    });
+}
+
+void FolderView::Show() const {
+    const HWND list = Item(List);
+    SendMessage(list, WM_SETREDRAW, FALSE, 0);
+    ListView_DeleteAllItems(list);
+    ListView_SetItemCount(list, static_cast<int>(entries_.size()));
+    for (std::size_t i = 0; i < entries_.size(); ++i) {
+        SHFILEINFO information{};
+        SHGetFileInfo(entries_[i].name.c_str(), entries_[i].isFolder ? FILE_ATTRIBUTE_DIRECTORY : FILE_ATTRIBUTE_NORMAL,
+                      &information, sizeof information, SHGFI_USEFILEATTRIBUTES | SHGFI_SYSICONINDEX | SHGFI_SMALLICON);
+        const LVITEM item{.mask = LVIF_TEXT | LVIF_IMAGE,
+                          .iItem = static_cast<int>(i),
+                          .pszText = const_cast<LPSTR>(entries_[i].name.c_str()),
+                          .iImage = information.iIcon};
+        ListView_InsertItem(list, &item);
+    }
+    ListView_SetColumnWidth(list, 0, LVSCW_AUTOSIZE);
+    SendMessage(list, WM_SETREDRAW, TRUE, 0);
+    InvalidateRect(list, nullptr, TRUE);
+}
+
+void FolderView::ShowPlaces() {
+    places_.clear();
+    const auto add = [&](const std::string& folder) {
+        if (IsInFolder(folder, root_) && std::ranges::find(places_, folder) == places_.end()) places_.push_back(folder);
+    };
+    for (std::string folder = folder_; !folder.empty();
+         folder = folder.substr(0, NameStart(WithoutBackslash(folder)))) {
+        add(WithoutBackslash(folder));
+        if (folder.size() <= 3) break;
+    }
+    for (const std::string& place : UserPlaces()) add(place);
+
+    const HWND list = Item(Places);
+    SendMessage(list, CB_RESETCONTENT, 0, 0);
+    for (const std::string& place : places_)
+        SendMessage(list, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(place.c_str()));
+    SendMessage(list, CB_SETCURSEL, 0, 0);
+    EnableWindow(Item(UpButton), folder_.size() > 3 && folder_ != root_);
+}
+
+void FolderView::SetPatterns(std::vector<std::string> patterns) {
+    for (std::string& pattern : patterns) pattern = FoldCase(pattern);
+    patterns_ = std::move(patterns);
+    if (folder_.empty()) return;
+    Read();
+    Show();
+}
+
+void FolderView::GoTo(const std::string& folder) {
+    folder_ = WithBackslash(IsInFolder(folder, root_) ? folder : root_);
+    Read();
+    Show();
+    ShowPlaces();
+    onChange_();
+}
+
+void FolderView::GoUp() {
+    if (folder_.size() <= 3 || folder_ == root_) return;
+    const std::string here = WithoutBackslash(folder_);
+    GoTo(here.substr(0, NameStart(here)));
+}
+
+bool FolderView::Enter() {
+    const std::optional<std::string> folder = SelectedFolder();
+    if (folder) GoTo(*folder);
+    return folder.has_value();
+}
+
+std::string FolderView::FullPath(const std::string& name) const {
+    if (name.starts_with('/')) return FromNativePath(name);
+    const bool isAbsolute = name.starts_with('\\') || (name.size() > 1 && name[1] == ':');
+    const std::string path = isAbsolute ? name : folder_ + name;
+    char full[MAX_PATH]{};
+    const DWORD length = GetFullPathName(path.c_str(), sizeof full, full, nullptr);
+    return length && length < sizeof full ? full : path;
+}
+
+// ---- The selection
+
+std::vector<std::string> FolderView::SelectedFiles() const {
+    std::vector<std::string> names;
+    const HWND list = Item(List);
+    for (int item = ListView_GetNextItem(list, -1, LVNI_SELECTED); item >= 0;
+         item = ListView_GetNextItem(list, item, LVNI_SELECTED))
+        if (const Entry& entry = entries_[static_cast<std::size_t>(item)]; !entry.isFolder) names.push_back(entry.name);
+    return names;
+}
+
+std::optional<std::string> FolderView::SelectedFolder() const {
+    const int item = ListView_GetNextItem(Item(List), -1, LVNI_FOCUSED | LVNI_SELECTED);
+    if (item < 0 || !entries_[static_cast<std::size_t>(item)].isFolder) return std::nullopt;
+    return folder_ + entries_[static_cast<std::size_t>(item)].name;
+}

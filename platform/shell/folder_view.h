@@ -1,0 +1,61 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/window/dialog_record.h"
+
+// Internal to the shell side: the part of file and folder dialogs in which the user goes through folders.
+
+bool IsFolder(const std::string& path);
+bool IsInFolder(const std::string& path, const std::string& folder);
+/// Ends with a backslash.
+std::string WithBackslash(std::string folder);
+std::string WithoutBackslash(std::string folder);  ///< that of a root stays
+/// Where the name begins.
+std::size_t NameStart(const std::string& path);
+
+class FolderView {
+public:
+    static constexpr int List = 1120;
+
+    /// Adds its controls to a dialog; they come first in the order of Tab.
+    static void Describe(DialogDescription* dialog);
+    /// Nothing outside of `root` can be reached, unless that is empty.
+    void Begin(HWND dialog, std::string root, std::function<void()> onChange);
+    void LayOut(const RECT& area) const;
+
+    /// Such as "*.wav". Without any, only folders show.
+    void SetPatterns(std::vector<std::string> patterns);
+    void GoTo(const std::string& folder);
+    void GoUp();
+    /// Goes into the selected folder; false when that is none.
+    bool Enter();
+    void OnCommand(int id, UINT code);
+
+    const std::string& Folder() const { return folder_; }  ///< with a backslash
+    /// A typed name or path, seen from here.
+    std::string FullPath(const std::string& name) const;
+    std::vector<std::string> SelectedFiles() const;
+    std::optional<std::string> SelectedFolder() const;  ///< its path
+
+private:
+    struct Entry {
+        std::string name;
+        bool isFolder;
+    };
+    void Read();
+    void Show() const;
+    void ShowPlaces();
+    HWND Item(int id) const { return GetDlgItem(dialog_, id); }
+
+    HWND dialog_ = nullptr;
+    std::string root_;
+    std::function<void()> onChange_;
+    std::string folder_;
+    std::vector<std::string> patterns_;
+    std::vector<Entry> entries_;
+    std::vector<std::string> places_;  ///< in the list of places: the way to here, then the user's
+};

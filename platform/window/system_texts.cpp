@@ -1,0 +1,74 @@
+#include "platform/window/system_texts.h"
+
+#include <array>
+
+#include "platform/base/locale.h"
+
+namespace {
+
+enum Language { English, German, French, Spanish, Italian, Japanese, LanguageCount };
+
+using Translations = std::array<const char*, LanguageCount>;
+
+constexpr std::array<Translations, static_cast<std::size_t>(SystemText::Count)> Texts{{
+    {"OK", "OK", "OK", "Aceptar", "OK", "OK"},
+    {"Cancel", "Abbrechen", "Annuler", "Cancelar", "Annulla", "キャンセル"},
+    {"&Abort", "A&bbrechen", "A&bandonner", "A&nular", "&Interrompi", "中止(&A)"},
+    {"&Retry", "&Wiederholen", "&Réessayer", "&Reintentar", "&Riprova", "再試行(&R)"},
+    {"&Ignore", "&Ignorieren", "&Ignorer", "&Omitir", "I&gnora", "無視(&I)"},
+    {"&Yes", "&Ja", "&Oui", "&Sí", "&Sì", "はい(&Y)"},
+    {"&No", "&Nein", "&Non", "&No", "&No", "いいえ(&N)"},
+    {"Error", "Fehler", "Erreur", "Error", "Errore", "エラー"},
+
+    {"&Restore", "&Wiederherstellen", "&Restaurer", "&Restaurar", "&Ripristina", "元のサイズに戻す(&R)"},
+    {"&Move", "&Verschieben", "&Déplacer", "&Mover", "&Sposta", "移動(&M)"},
+    {"&Size", "&Größe ändern", "Modifier la &taille", "&Tamaño", "&Dimensioni", "サイズ変更(&S)"},
+    {"Mi&nimize", "Mi&nimieren", "Réd&uire", "Mi&nimizar", "Rid&uci a icona", "最小化(&N)"},
+    {"Ma&ximize", "Ma&ximieren", "A&grandir", "Ma&ximizar", "In&grandisci", "最大化(&X)"},
+    {"&Close", "S&chließen", "&Fermer", "&Cerrar", "&Chiudi", "閉じる(&C)"},
+
+    {"&Open", "Ö&ffnen", "&Ouvrir", "&Abrir", "&Apri", "開く(&O)"},
+    {"&Save", "&Speichern", "&Enregistrer", "&Guardar", "&Salva", "保存(&S)"},
+    {"Save As", "Speichern unter", "Enregistrer sous", "Guardar como", "Salva con nome", "名前を付けて保存"},
+    {"Fol&der:", "&Ordner:", "&Dossier :", "&Carpeta:", "&Cartella:", "フォルダー(&D):"},
+    {"&Up", "&Höher", "&Parent", "&Subir", "S&u", "上へ(&U)"},
+    {"File &name:", "Datei&name:", "&Nom :", "&Nombre:", "&Nome file:", "ファイル名(&N):"},
+    {"Files of &type:", "Datei&typ:", "&Type :", "&Tipo:", "&Tipo file:", "ファイルの種類(&T):"},
+    {"Save as &type:", "Datei&typ:", "&Type :", "&Tipo:", "&Tipo file:", "ファイルの種類(&T):"},
+    {"'%s' already exists.\n\nWould you like to replace it?",
+     "'%s' ist bereits vorhanden.\n\nMöchten Sie die Datei ersetzen?",
+     "'%s' existe déjà.\n\nVoulez-vous remplacer ce fichier ?", "'%s' ya existe.\n\n¿Desea reemplazarlo?",
+     "'%s' esiste già.\n\nSostituire il file?", "'%s' は既に存在します。\n\n置き換えますか?"},
+    {"The file '%s' wasn't found.", "Die Datei '%s' wurde nicht gefunden.", "Le fichier '%s' est introuvable.",
+     "No se encuentra el archivo '%s'.", "Il file '%s' non è stato trovato.", "ファイル '%s' が見つかりません。"},
+    {"The folder '%s' wasn't found.", "Der Ordner '%s' wurde nicht gefunden.", "Le dossier '%s' est introuvable.",
+     "No se encuentra la carpeta '%s'.", "La cartella '%s' non è stata trovata.", "フォルダー '%s' が見つかりません。"},
+    {"Choose Folder", "Ordner wählen", "Choisir un dossier", "Elegir carpeta", "Scegli cartella", "フォルダーの選択"},
+}};
+
+Language UserLanguage() {
+    switch (PRIMARYLANGID(GetUserDefaultLangID())) {
+        case LANG_GERMAN:
+            return German;
+        case LANG_FRENCH:
+            return French;
+        case LANG_SPANISH:
+            return Spanish;
+        case LANG_ITALIAN:
+            return Italian;
+        case LANG_JAPANESE:
+            return Japanese;
+        default:
+            return English;
+    }
+}
+
+}  // namespace
+
+LPCSTR TextOf(SystemText text) { return Texts[static_cast<std::size_t>(text)][UserLanguage()]; }
+
+std::string TextOf(SystemText text, std::string_view name) {
+    constexpr std::string_view Place = "%s";
+    std::string filled = TextOf(text);
+    return filled.replace(filled.find(Place), Place.size(), name);
+}

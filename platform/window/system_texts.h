@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/base/types.h"
+
+// Internal to the window side: what the layer itself says, in the user's language.
+
+enum class SystemText {
+    Ok,
+    Cancel,
+    Abort,
+    Retry,
+    Ignore,
+    Yes,
+    No,
+    Error,
+
+    Restore,
+    Move,
+    Size,
+    Minimise,
+    Maximise,
+    Close,
+
+    Open,
+    Save,
+    SaveAs,
+    Folder,
+    FolderUp,
+    FileName,
+    FileTypes,
+    SaveAsType,
+    ReplaceFile,  ///< "%s": its name
+    NoSuchFile,
+    NoSuchFolder,
+    ChooseFolder,
+
+    Count
+};
+
+LPCSTR TextOf(SystemText text);
+/// With the name in its place.
+std::string TextOf(SystemText text, std::string_view name);
