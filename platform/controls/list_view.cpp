@@ -5,6 +5,7 @@
 
 #include "platform/base/text.h"
 #include "platform/controls/control_classes.h"
+#include "platform/controls/control_record.h"
 #include "platform/controls/edit.h"
 #include "platform/controls/list_view_window.h"
 
@@ -12,36 +13,17 @@
 
 namespace {
 
-constexpr int RecordWord = 0;
-
 const LVITEM& ItemOf(LPARAM lParam) { return *reinterpret_cast<const LVITEM*>(lParam); }
 POINT PointOf(LPARAM words) { return {GET_X_LPARAM(words), GET_Y_LPARAM(words)}; }
-
-LRESULT Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message == WM_NCCREATE) {
-        auto* const record = new std::shared_ptr<ListView>(std::make_shared<ListView>(window));
-        SetWindowLong(window, RecordWord, reinterpret_cast<LONG_PTR>(record));
-    }
-    const std::shared_ptr<ListView> list = ListView::Of(window);
-    if (!list) return DefWindowProc(window, message, wParam, lParam);
-    if (message == WM_NCDESTROY)
-        delete reinterpret_cast<std::shared_ptr<ListView>*>(SetWindowLong(window, RecordWord, 0));
-    return list->Handle(message, wParam, lParam);
-}
 
 }  // namespace
 
 WNDCLASS ListViewClass() {
     return {.style = CS_GLOBALCLASS | CS_DBLCLKS,
-            .lpfnWndProc = Procedure,
+            .lpfnWndProc = ControlProcedure<ListView>,
             .cbWndExtra = sizeof(void*),
             .hCursor = LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)),
             .lpszClassName = WC_LISTVIEW};
-}
-
-std::shared_ptr<ListView> ListView::Of(HWND window) {
-    const auto* const record = reinterpret_cast<std::shared_ptr<ListView>*>(GetWindowLong(window, RecordWord));
-    return record ? *record : nullptr;
 }
 
 LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
@@ -123,10 +105,10 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_MOUSEWHEEL:
             if (Layout().GreatestFirstColumn() == 0) break;
-            Turn(GET_Y_LPARAM(static_cast<LPARAM>(wParam)));
+            ScrollTo(layout_.firstColumn - wheel_.Take(GET_Y_LPARAM(static_cast<LPARAM>(wParam))));
             return 0;
         case WM_HSCROLL:
-            ScrollByBar(LOWORD(wParam));
+            ScrollTo(PositionAfterScroll(window_, SB_HORZ, LOWORD(wParam)));
             return 0;
         case WM_COMMAND:
             if (reinterpret_cast<HWND>(lParam) == edit_.Window() && HIWORD(wParam) == EN_CHANGE) edit_.FitToText();
@@ -432,7 +414,7 @@ HWND ListView::EditLabel(int index) {
     Reveal(index);
     const std::string text = TextOf(index);
     if (!edit_.Open(window_, PartOf(index, LVIR_LABEL), font_, text, [window = window_](const char* newText) {
-            if (const auto list = Of(window)) list->EndEdit(newText);
+            if (const auto list = RecordOf<ListView>(window)) list->EndEdit(newText);
         }))
         return nullptr;
     editedItem_ = Find(index);

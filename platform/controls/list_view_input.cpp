@@ -1,19 +1,17 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "platform/base/clock.h"
-#include "platform/base/text.h"
+#include "platform/controls/control_record.h"
 #include "platform/controls/list_view_window.h"
 
 // The list view under the user's hands.
 
 namespace {
 
-constexpr DWORD SearchMilliseconds = 1000;  ///< a later character begins a new search
 constexpr UINT BandScrollMilliseconds = 100;
 
 void ScrollBand(Window& window) {
-    if (const auto list = ListView::Of(window.handle)) list->FollowBandOutside();
+    if (const auto list = RecordOf<ListView>(window.handle)) list->FollowBandOutside();
 }
 
 void EditAfterClick(Window& window) {
@@ -171,9 +169,9 @@ void ListView::PressKey(int key, LPARAM keyData) {
     } else if (key == VK_ESCAPE && band_) {
         ReleaseCapture();
     } else if (key == VK_SPACE) {
-        if (!IsSearching()) Choose(focus, withShift, withControl);
+        if (!search_.IsRunning()) Choose(focus, withShift, withControl);
     } else if (const int target = TargetOfKey(key, focus); target >= 0) {
-        search_.clear();
+        search_.End();
         if (withControl && !withShift)
             SetState(target, LVIS_FOCUSED, LVIS_FOCUSED);
         else
@@ -209,32 +207,9 @@ int ListView::TargetOfKey(int key, int focus) {
     }
 }
 
-bool ListView::IsSearching() const { return !search_.empty() && GetTickCount() - lastTyped_ < SearchMilliseconds; }
-
-/// Finds the next item that begins with what was typed. One character again and again goes from match to match.
 void ListView::TypeCharacter(char32_t character) {
-    if (character < ' ' || character == 0x7F || (character == ' ' && !IsSearching())) return;
-    if (!IsSearching()) search_.clear();
-    lastTyped_ = GetTickCount();
-    char encoded[4];
-    const std::string typed(encoded, EncodeCharacter(character, encoded));
-    search_ += typed;
-    const int focus = IndexOf(focused_);
-    int found = FindText(search_, search_ == typed ? focus + 1 : std::max(focus, 0));
-    if (found < 0 && search_ == typed + typed) {
-        search_ = typed;
-        found = FindText(typed, focus + 1);
-    }
+    const int found = search_.Type(character, IndexOf(focused_), Count(), [this](int index) { return TextOf(index); });
     if (found < 0) return;
     Choose(found, false, false);
     Reveal(found);
-}
-
-int ListView::FindText(const std::string& start, int first) {
-    const std::string folded = FoldCase(start);
-    for (int i = 0; i < Count(); ++i) {
-        const int index = (first + i) % Count();
-        if (FoldCase(TextOf(index)).starts_with(folded)) return index;
-    }
-    return -1;
 }

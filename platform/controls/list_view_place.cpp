@@ -141,39 +141,6 @@ void ListView::ScrollTo(int column) {
     InvalidateRect(window_, nullptr, FALSE);
 }
 
-void ListView::ScrollByBar(int code) {
-    const ListLayout& layout = Layout();
-    SCROLLINFO information{.cbSize = sizeof information, .fMask = SIF_TRACKPOS};
-    switch (code) {
-        case SB_LINELEFT:
-            return ScrollTo(layout.firstColumn - 1);
-        case SB_LINERIGHT:
-            return ScrollTo(layout.firstColumn + 1);
-        case SB_PAGELEFT:
-            return ScrollTo(layout.firstColumn - layout.wholeColumns);
-        case SB_PAGERIGHT:
-            return ScrollTo(layout.firstColumn + layout.wholeColumns);
-        case SB_LEFT:
-            return ScrollTo(0);
-        case SB_RIGHT:
-            return ScrollTo(layout.GreatestFirstColumn());
-        case SB_THUMBTRACK:
-        case SB_THUMBPOSITION:
-            GetScrollInfo(window_, SB_HORZ, &information);
-            return ScrollTo(information.nTrackPos);
-        default:
-            return;
-    }
-}
-
-/// Fine wheels send parts of a notch.
-void ListView::Turn(int wheelDelta) {
-    wheelRest_ += wheelDelta;
-    const int notches = wheelRest_ / WHEEL_DELTA;
-    wheelRest_ -= notches * WHEEL_DELTA;
-    ScrollTo(Layout().firstColumn - notches);
-}
-
 void ListView::Reveal(int index) {
     const ListLayout& layout = Layout();
     const int column = index / layout.rows;

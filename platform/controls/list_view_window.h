@@ -8,6 +8,8 @@
 #include "platform/controls/label_edit.h"
 #include "platform/controls/list_layout.h"
 #include "platform/controls/list_view.h"
+#include "platform/controls/scrolling.h"
+#include "platform/controls/typed_search.h"
 #include "platform/window/core.h"
 
 // Internal to the list view.
@@ -27,7 +29,6 @@ struct ListItem {
 class ListView {
 public:
     explicit ListView(HWND window) : window_(window) {}
-    static std::shared_ptr<ListView> Of(HWND window);
     LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
     /// Scrolls while the pointer is beside the list with a rubber band.
     void FollowBandOutside();
@@ -81,8 +82,6 @@ private:
     int HitTest(POINT point, UINT* flags = nullptr);
     void Redraw(int index);
     void ScrollTo(int column);
-    void ScrollByBar(int code);
-    void Turn(int wheelDelta);
     void Reveal(int index);
 
     // Mouse and keyboard.
@@ -97,8 +96,6 @@ private:
     void PressKey(int key, LPARAM keyData);
     int TargetOfKey(int key, int focus);
     void TypeCharacter(char32_t character);
-    bool IsSearching() const;
-    int FindText(const std::string& start, int first);
     bool WantsKey(const MSG* message) const;
 
     // In-place edit.
@@ -131,12 +128,11 @@ private:
     bool isLayoutOld_ = true;
     int widestText_ = 0;
     int chosenColumnWidth_ = LVSCW_AUTOSIZE;
-    int wheelRest_ = 0;
+    WheelNotches wheel_;
 
     std::optional<Press> press_;
     std::optional<RubberBand> band_;
-    std::string search_;
-    DWORD lastTyped_ = 0;
+    TypedSearch search_;
     LabelEdit edit_;
     const ListItem* editedItem_ = nullptr;
 };

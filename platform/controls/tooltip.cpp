@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "platform/base/resource.h"
 #include "platform/controls/control_classes.h"
+#include "platform/controls/control_record.h"
 #include "platform/window/core.h"
 #include "platform/window/floating.h"
 
@@ -60,11 +60,6 @@ class Tip {
 public:
     explicit Tip(HWND window) : window_(window) {}
     LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
-
-    static std::shared_ptr<Tip> Of(HWND window) {
-        const auto* const record = reinterpret_cast<std::shared_ptr<Tip>*>(GetWindowLong(window, 0));
-        return record ? *record : nullptr;
-    }
 
 private:
     std::vector<Tool>::iterator Find(const TOOLINFO& tool) {
@@ -134,7 +129,7 @@ void Tip::Hover(HWND under, POINT point) {
     SetTimer(window_, ShowTimer, wasShown ? reshow_ : initial_, nullptr);
     waitingTip = window_;
     TellWhenPointerLeaves(*FindWindowRecord(under), [](Window&) {
-        if (const auto tip = Of(waitingTip)) tip->Hover(nullptr, {});
+        if (const auto tip = RecordOf<Tip>(waitingTip)) tip->Hover(nullptr, {});
     });
 }
 
@@ -284,20 +279,11 @@ LRESULT Tip::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     }
 }
 
-LRESULT Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message == WM_NCCREATE)
-        SetWindowLong(window, 0, reinterpret_cast<LONG_PTR>(new std::shared_ptr<Tip>(std::make_shared<Tip>(window))));
-    const std::shared_ptr<Tip> tip = Tip::Of(window);
-    if (!tip) return DefWindowProc(window, message, wParam, lParam);
-    if (message == WM_NCDESTROY) delete reinterpret_cast<std::shared_ptr<Tip>*>(SetWindowLong(window, 0, 0));
-    return tip->Handle(message, wParam, lParam);
-}
-
 }  // namespace
 
 WNDCLASS TooltipClass() {
     return {.style = CS_GLOBALCLASS,
-            .lpfnWndProc = Procedure,
+            .lpfnWndProc = ControlProcedure<Tip>,
             .cbWndExtra = sizeof(void*),
             .hCursor = LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)),
             .lpszClassName = TOOLTIPS_CLASS};
