@@ -2,4 +2,7 @@
 
 #include "platform/window/core.h"
 
-std::vector<WNDCLASS> ControlClasses() { return {ListViewClass(), TooltipClass()}; }
+std::vector<WNDCLASS> ControlClasses() {
+    return {ButtonClass(),   ComboBoxClass(),  DropListClass(), EditClass(),   ListBoxClass(),
+            ListViewClass(), ScrollBarClass(), StaticClass(),   TooltipClass()};
+}

@@ -4,5 +4,12 @@
 
 // Each control describes its class here; control_classes.cpp lists them for the window side.
 
+WNDCLASS ButtonClass();
+WNDCLASS ComboBoxClass();
+WNDCLASS DropListClass();
+WNDCLASS EditClass();
+WNDCLASS ListBoxClass();
 WNDCLASS ListViewClass();
+WNDCLASS ScrollBarClass();
+WNDCLASS StaticClass();
 WNDCLASS TooltipClass();

@@ -88,7 +88,7 @@ private:
         for (std::size_t i = 0; i < text.size(); ++i) {
             if (text[i] == '&') {
                 if (++i == text.size()) break;
-                if (text[i] != '&') line.mnemonic = static_cast<int>(line.text.size());
+                if (text[i] != '&' && !(format_ & DT_HIDEPREFIX)) line.mnemonic = static_cast<int>(line.text.size());
             }
             line.text += text[i];
         }

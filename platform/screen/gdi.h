@@ -330,6 +330,7 @@ constexpr UINT DT_NOPREFIX = 0x0800;
 constexpr UINT DT_EDITCONTROL = 0x2000;
 constexpr UINT DT_PATH_ELLIPSIS = 0x4000;
 constexpr UINT DT_END_ELLIPSIS = 0x8000;
+constexpr UINT DT_HIDEPREFIX = 0x00100000;  ///< mnemonics aren't underlined
 int DrawText(HDC dc, LPCSTR text, int length, RECT* rectangle, UINT format);
 BOOL GrayString(HDC dc, HBRUSH brush, void* outputProcedure, LPARAM text, int length, int x, int y, int width,
                 int height);

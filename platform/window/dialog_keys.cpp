@@ -151,6 +151,15 @@ bool HandleMessage(Window& dialog, const MSG& message) {
 
 }  // namespace
 
+std::vector<Window*> GroupOf(const Window& control) {
+    const std::vector<Window*>& siblings = control.parent->children;
+    auto first = std::ranges::find(siblings, &control);
+    while (first != siblings.begin() && !((*first)->style & WS_GROUP)) --first;
+    const auto last =
+        std::find_if(first + 1, siblings.end(), [](const Window* sibling) { return (sibling->style & WS_GROUP) != 0; });
+    return {first, last};
+}
+
 void MoveFocusInDialog(HWND control) {
     if (CodeOf(control) & DLGC_HASSETSEL) SendMessage(control, EM_SETSEL, 0, INT32_MAX);
     SetFocus(control);
@@ -196,12 +205,7 @@ HWND GetNextDlgGroupItem(HWND window, HWND control, BOOL previous) {
     return WithWindow(window, [&](Window& dialog) -> HWND {
         const Window* const current = FindWindowRecord(control);
         if (!current || current == &dialog) return GetNextDlgTabItem(window, nullptr, previous);
-        const std::vector<Window*>& siblings = current->parent->children;
-        auto first = std::ranges::find(siblings, current);
-        while (first != siblings.begin() && !((*first)->style & WS_GROUP)) --first;
-        const auto last = std::find_if(first + 1, siblings.end(),
-                                       [](const Window* sibling) { return (sibling->style & WS_GROUP) != 0; });
-        const std::vector<Window*> group(first, last);
+        const std::vector<Window*> group = GroupOf(*current);
         const Window* const next =
             FindFrom(group, PositionOfControl(group, current), previous != FALSE, [](const Window& sibling) {
                 return sibling.IsVisible() && sibling.IsEnabled() && !(CodeOf(sibling.handle) & DLGC_STATIC);

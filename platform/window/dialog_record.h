@@ -67,6 +67,8 @@ constexpr UINT DM_GETDEFID = WM_USER;
 constexpr UINT DM_SETDEFID = WM_USER + 1;
 constexpr WORD DC_HASDEFID = 0x534B;
 
+/// The control with its siblings, from one that begins a group to the next.
+std::vector<Window*> GroupOf(const Window& control);
 /// The keyboard goes to a control as Tab does it: texts are selected.
 void MoveFocusInDialog(HWND control);
 /// The button that Enter presses looks like it.

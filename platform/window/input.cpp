@@ -20,6 +20,7 @@ struct InputQueue {
     std::deque<PendingEvent> events;
     std::uint64_t lastNumber = 0;
     POINT lastPoint{-1, -1};
+    PendingEvent lastPress;
 
     void Add(DesktopEvent event) { events.push_back({++lastNumber, std::move(event)}); }
 
@@ -93,6 +94,7 @@ bool TakeFromQueue(const MessageFilter& filter, bool remove, MSG* message) {
             return true;
         }
         Input().Remove(number);
+        if (event.kind == Kind::ButtonDown) Input().lastPress = {number, event};
         NoteState(event);
         if (!input || (IsOfMouse(event) && !PrepareMouseMessage(event, *input))) continue;
         if (event.kind == Kind::KeyDown) NoteTypedText(input->message, event.text);
@@ -137,5 +139,7 @@ void AddPointerMove(POINT screen) {
     Input().Add({.kind = Kind::PointerMove, .point = screen});
     WakeWindowThread();
 }
+
+void RepeatPress() { Input().events.push_front(Input().lastPress); }
 
 void DropInput() { Input() = {}; }

@@ -21,6 +21,8 @@ bool TakeDesktopEvents();
 POINT LastPointerPlace();
 /// One move for the program that has placed the pointer, whether that changed its place or not.
 void AddPointerMove(POINT screen);
+/// The press that is handled now comes once more, for what lies there when the mouse is no longer held.
+void RepeatPress();
 void DropInput();
 /// What is no input: places, activation, closing, drops.
 void FollowDesktopEvent(const DesktopEvent& event);

@@ -1,4 +1,5 @@
 #include <array>
+#include <utility>
 
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
@@ -66,6 +67,14 @@ void PostCharacters(HWND window, UINT message, const std::string& text, LPARAM k
     }
 }
 
+void TellLabels(HWND window) {
+    const auto tell = [](HWND child, LPARAM) -> BOOL {
+        SendMessage(child, WM_UPDATEUISTATE, 0, 0);
+        return TRUE;
+    };
+    EnumChildWindows(window, tell, 0);
+}
+
 }  // namespace
 
 std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event) {
@@ -90,7 +99,8 @@ void NoteTypedText(const MSG& keyDown, const std::string& text) { lastTyped = {k
 void NoteKey(int key, bool isDown) {
     KeyState& state = keyStates[static_cast<std::size_t>(key & 0xFF)];
     if (isDown && !state.isDown) state.isToggled = !state.isToggled;
-    state.isDown = isDown;
+    const bool wasDown = std::exchange(state.isDown, isDown);
+    if (key == VK_MENU && wasDown != isDown && ActiveWindow()) TellLabels(ActiveWindow()->handle);
 }
 
 void PostText(const std::string& text) {

@@ -86,6 +86,7 @@ constexpr UINT WM_SYSTIMER = 0x0118;  ///< the layer's own timers
 constexpr UINT WM_MENUSELECT = 0x011F;
 constexpr UINT WM_MENUCHAR = 0x0120;
 constexpr UINT WM_ENTERIDLE = 0x0121;
+constexpr UINT WM_UPDATEUISTATE = 0x0128;  ///< Alt went down or up: labels show or hide their mnemonics
 constexpr UINT WM_CTLCOLORMSGBOX = 0x0132;
 constexpr UINT WM_CTLCOLOREDIT = 0x0133;
 constexpr UINT WM_CTLCOLORLISTBOX = 0x0134;

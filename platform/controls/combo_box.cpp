@@ -1,0 +1,476 @@
+#include "platform/controls/combo_box.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/base/text.h"
+#include "platform/controls/control_classes.h"
+#include "platform/controls/drop_list.h"
+#include "platform/controls/edit.h"
+#include "platform/controls/typed_search.h"
+#include "platform/screen/control_faces.h"
+
+// A field with a list that opens. In a drop-down box the field is an edit, else it shows the selected item.
+
+namespace {
+
+constexpr int EditId = 1001;
+constexpr int FieldPadding = 8;  ///< above and below the text together
+constexpr int Edge = 2;
+constexpr int ArrowWidth = 20;
+constexpr int TextLeft = 7;
+constexpr DWORD KindMask = 0x0003;
+
+class ComboBox : public Control {
+public:
+    using Control::Control;
+    LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
+
+private:
+    void Create(const CREATESTRUCT& creation);
+    int ClosedHeight() const { return LineHeight() + FieldPadding; }
+    void KeepHeight(WINDOWPOS& position);
+    void PlaceEdit() const;
+
+    // Items.
+    int Add(LPCSTR text);
+    LRESULT Remove(int item);
+    void Clear();
+    /// Shows it in the field and tells nobody.
+    void Select(int item);
+    /// By the user.
+    void Choose(int item);
+    void SetFieldText(const std::string& text);
+    LRESULT CopyFieldText(WPARAM size, LPSTR out) const;
+
+    // The list.
+    std::shared_ptr<DropList> List() const { return list_ ? RecordOf<DropList>(list_) : nullptr; }
+    void Open();
+    void Close(int picked);
+    void Toggle();
+    int ItemInField() const;
+
+    // Keyboard and mouse.
+    static LRESULT EditProcedure(HWND edit, UINT message, WPARAM wParam, LPARAM lParam);
+    LRESULT HandleInEdit(HWND edit, UINT message, WPARAM wParam, LPARAM lParam);
+    /// Return and Esc belong to the open list.
+    bool WantsKey(const MSG* message) const;
+    /// Keys with Alt still go on to the default handling: it would open the menu bar when Alt is released.
+    bool PressKey(UINT message, int key);
+    void TypeCharacter(char32_t character);
+    void Press();
+    bool Turn(WPARAM wParam, LPARAM lParam);
+    void HearEdit(UINT code);
+    void LoseFocus(HWND next);
+    bool HasFocusInside() const { return HasFocus() || (edit_ && GetFocus() == edit_); }
+
+    void Paint() const;
+
+    ListItems items_;
+    int selected_ = -1;
+    HWND edit_ = nullptr;
+    WNDPROC editProcedure_ = nullptr;
+    bool isFilling_ = false;  ///< the edit's text is set by the box itself
+    HWND list_ = nullptr;
+    int openHeight_ = 0;
+    TypedSearch search_;
+    WheelNotches wheel_;
+};
+
+// ---- Making and place
+
+void ComboBox::Create(const CREATESTRUCT& creation) {
+    openHeight_ = creation.cy;
+    if ((Style() & KindMask) != CBS_DROPDOWNLIST) {
+        edit_ = CreateWindowEx(WS_EX_NOPARENTNOTIFY, "Edit", creation.lpszName,
+                               WS_CHILD | WS_VISIBLE | (Style() & CBS_AUTOHSCROLL ? ES_AUTOHSCROLL : 0), 0, 0, 0, 0,
+                               window_, ChildId(EditId), creation.hInstance, nullptr);
+        editProcedure_ =
+            reinterpret_cast<WNDPROC>(SetWindowLong(edit_, GWL_WNDPROC, reinterpret_cast<LONG_PTR>(EditProcedure)));
+        if (!IsEnabled()) EnableWindow(edit_, FALSE);
+    }
+    SetWindowPos(window_, nullptr, 0, 0, creation.cx, ClosedHeight(), SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
+/// The height that it is given is that of the open list; its own follows the font.
+void ComboBox::KeepHeight(WINDOWPOS& position) {
+    if (position.flags & SWP_NOSIZE) return;
+    const int closed = ClosedHeight();
+    if (position.cy > closed) openHeight_ = position.cy;
+    position.cy = closed;
+}
+
+void ComboBox::PlaceEdit() const {
+    const RECT client = Client();
+    if (edit_)
+        SetWindowPos(edit_, nullptr, Edge, Edge, std::max<int>(client.right - Edge - ArrowWidth, 0),
+                     client.bottom - 2 * Edge, SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
+// ---- Items
+
+int ComboBox::Add(LPCSTR text) {
+    const int item = items_.Add(text, Style() & CBS_SORT);
+    if (selected_ >= item) ++selected_;
+    return item;
+}
+
+LRESULT ComboBox::Remove(int item) {
+    Close(-1);
+    if (!items_.Remove(item)) return CB_ERR;
+    if (selected_ == item)
+        Select(-1);
+    else if (selected_ > item)
+        --selected_;
+    return items_.Count();
+}
+
+void ComboBox::Clear() {
+    Close(-1);
+    items_.Clear();
+    Select(-1);
+}
+
+void ComboBox::Select(int item) {
+    selected_ = items_.Has(item) ? item : -1;
+    SetFieldText(selected_ < 0 ? "" : items_.TextOf(selected_));
+}
+
+void ComboBox::Choose(int item) {
+    if (!items_.Has(item) || item == selected_) return;
+    Select(item);
+    if (edit_) SendMessage(edit_, EM_SETSEL, 0, -1);
+    TellParent(CBN_SELCHANGE);
+}
+
+void ComboBox::SetFieldText(const std::string& text) {
+    if (edit_) {
+        isFilling_ = true;
+        SetWindowText(edit_, text.c_str());
+        isFilling_ = false;
+    }
+    Redraw();
+}
+
+LRESULT ComboBox::CopyFieldText(WPARAM size, LPSTR out) const {
+    if (!size) return 0;
+    lstrcpyn(out, selected_ < 0 ? "" : items_.TextOf(selected_).c_str(), static_cast<int>(size));
+    return lstrlen(out);
+}
+
+// ---- The list
+
+/// What the list shows as selected when it opens.
+int ComboBox::ItemInField() const {
+    if (!edit_ || selected_ >= 0) return selected_;
+    const std::string text = ::TextOf(edit_);
+    if (text.empty()) return -1;
+    const int same = items_.Find(text.c_str(), -1);
+    return same >= 0 ? same
+                     : FindItemByStart(text, 0, items_.Count(), [this](int item) { return items_.TextOf(item); });
+}
+
+void ComboBox::Open() {
+    if (list_) return;
+    CancelModes();
+    list_ = DropList::Open({.comboBox = window_,
+                            .items = items_,
+                            .font = font_,
+                            .selected = ItemInField(),
+                            .height = openHeight_ - ClosedHeight(),
+                            .end = [this](int picked) { Close(picked); }});
+    Redraw();
+}
+
+void ComboBox::Close(int picked) {
+    const HWND list = std::exchange(list_, nullptr);
+    if (!list) return;
+    if (GetCapture() == list) ReleaseCapture();
+    DestroyWindow(list);
+    Redraw();
+    Choose(picked);
+}
+
+void ComboBox::Toggle() {
+    if (const auto list = List())
+        Close(list->Selected());
+    else
+        Open();
+}
+
+// ---- Keyboard and mouse
+
+LRESULT ComboBox::EditProcedure(HWND edit, UINT message, WPARAM wParam, LPARAM lParam) {
+    const auto box = RecordOf<ComboBox>(GetParent(edit));
+    return box ? box->HandleInEdit(edit, message, wParam, lParam) : DefWindowProc(edit, message, wParam, lParam);
+}
+
+LRESULT ComboBox::HandleInEdit(HWND edit, UINT message, WPARAM wParam, LPARAM lParam) {
+    switch (message) {
+        case WM_KEYDOWN:
+        case WM_SYSKEYDOWN:
+            if (PressKey(message, static_cast<int>(wParam)) && message == WM_KEYDOWN) return 0;
+            break;
+        case WM_MOUSEWHEEL:
+            if (Turn(wParam, lParam)) return 0;
+            break;
+        case WM_KILLFOCUS:
+            LoseFocus(reinterpret_cast<HWND>(wParam));
+            break;
+        case WM_GETDLGCODE:
+            if (WantsKey(reinterpret_cast<const MSG*>(lParam))) return DLGC_WANTMESSAGE;
+            break;
+        default:
+            break;
+    }
+    return CallWindowProc(editProcedure_, edit, message, wParam, lParam);
+}
+
+bool ComboBox::WantsKey(const MSG* message) const {
+    return list_ && message && (message->wParam == VK_RETURN || message->wParam == VK_ESCAPE);
+}
+
+bool ComboBox::PressKey(UINT message, int key) {
+    const bool isWithAlt = message == WM_SYSKEYDOWN;
+    if (isWithAlt ? key == VK_DOWN || key == VK_UP : key == VK_F4) {
+        Toggle();
+        return true;
+    }
+    if (isWithAlt) return false;
+    const auto list = List();
+    if (list && (key == VK_RETURN || key == VK_ESCAPE)) {
+        Close(key == VK_RETURN ? list->Selected() : -1);
+        return true;
+    }
+    if (edit_ && (key == VK_HOME || key == VK_END)) return false;
+    if (list) {
+        const bool isMove = list->PressKey(key);
+        if (isMove) search_.End();
+        return isMove;
+    }
+    const int last = items_.Count() - 1, from = ItemInField();
+    switch (key) {
+        case VK_UP:
+        case VK_PRIOR:
+            Choose(std::max(from - 1, 0));
+            break;
+        case VK_DOWN:
+        case VK_NEXT:
+            Choose(std::min(from + 1, last));
+            break;
+        case VK_HOME:
+            Choose(0);
+            break;
+        case VK_END:
+            Choose(last);
+            break;
+        default:
+            return false;
+    }
+    search_.End();
+    return true;
+}
+
+void ComboBox::TypeCharacter(char32_t character) {
+    const auto list = List();
+    const int found = search_.Type(character, list ? list->Selected() : selected_, items_.Count(),
+                                   [this](int item) { return items_.TextOf(item); });
+    if (found < 0) return;
+    if (list)
+        list->Mark(found);
+    else
+        Choose(found);
+}
+
+void ComboBox::Press() {
+    SetFocus(window_);
+    if (HasFocusInside()) Open();
+}
+
+/// Only under the pointer: who scrolls something else doesn't mean to choose.
+bool ComboBox::Turn(WPARAM wParam, LPARAM lParam) {
+    const int delta = GET_Y_LPARAM(static_cast<LPARAM>(wParam));
+    if (const auto list = List()) {
+        list->TurnWheel(delta);
+        return true;
+    }
+    RECT place{};
+    GetWindowRect(window_, &place);
+    if (!PtInRect(&place, {GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)})) return false;
+    const int notches = wheel_.Take(delta);
+    if (notches) Choose(std::clamp(ItemInField() - notches, 0, std::max(items_.Count() - 1, 0)));
+    return true;
+}
+
+void ComboBox::HearEdit(UINT code) {
+    if (code == EN_SETFOCUS) Redraw();
+    if (code == EN_KILLFOCUS) TellParent(CBN_KILLFOCUS);
+    if (code != EN_CHANGE || isFilling_) return;
+    selected_ = -1;
+    if (const auto list = List()) list->Mark(ItemInField());
+    TellParent(CBN_EDITCHANGE);
+}
+
+/// Who goes on to another control has chosen; who turns to another program has not.
+void ComboBox::LoseFocus(HWND next) {
+    if (const auto list = List()) Close(next ? list->Selected() : -1);
+    Redraw();
+}
+
+void ComboBox::Paint() const {
+    PAINTSTRUCT paint;
+    const HDC dc = BeginPaint(window_, &paint);
+    const RECT client = Client();
+    FillBehind(dc, client);
+    AskFieldColours(WM_CTLCOLOREDIT, dc);
+    const ControlState state{.isDisabled = !IsEnabled(), .hasFocus = HasFocusInside()};
+    PaintField(dc, client, GetBkColor(dc), state);
+    const RECT arrow{client.right - ArrowWidth, client.top, client.right, client.bottom};
+    Painter(dc).Chevron(arrow, Side::Down, state.isDisabled ? look::GreyGlyph : look::Glyph);
+    if (!edit_ && selected_ >= 0) {
+        RECT text{TextLeft, client.top, arrow.left, client.bottom};
+        const HGDIOBJ font = SelectObject(dc, font_);
+        SetBkMode(dc, TRANSPARENT);
+        DrawText(dc, items_.TextOf(selected_).c_str(), -1, &text,
+                 DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
+        SelectObject(dc, font);
+    }
+    EndPaint(window_, &paint);
+}
+
+LRESULT ComboBox::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
+    const int item = static_cast<int>(wParam);
+    switch (message) {
+        case WM_NCCREATE:
+            // The scroll bar is the list's, and the edge is drawn with the field.
+            Record().style &= ~(WS_VSCROLL | WS_HSCROLL | WS_BORDER);
+            Record().exStyle &= ~(WS_EX_CLIENTEDGE | WS_EX_STATICEDGE);
+            break;
+        case WM_CREATE:
+            Create(*reinterpret_cast<const CREATESTRUCT*>(lParam));
+            return 0;
+        case WM_DESTROY:
+            Close(-1);
+            return 0;
+        case WM_WINDOWPOSCHANGING:
+            KeepHeight(*reinterpret_cast<WINDOWPOS*>(lParam));
+            break;
+        case WM_SIZE:
+            PlaceEdit();
+            break;
+        case WM_SETFONT:
+            HandleByDefault(message, wParam, lParam);
+            if (edit_) SendMessage(edit_, message, wParam, lParam);
+            SetWindowPos(window_, nullptr, 0, 0, Record().frame.right - Record().frame.left, ClosedHeight(),
+                         SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+            return 0;
+        case WM_ENABLE:
+            Close(-1);
+            if (edit_) EnableWindow(edit_, wParam != 0);
+            break;
+        case WM_PAINT:
+            Paint();
+            return 0;
+        case WM_CTLCOLOREDIT:
+        case WM_CTLCOLORSTATIC:
+            return SendMessage(GetParent(window_), message, wParam, lParam);
+
+        case WM_SETTEXT:
+            if (!edit_) return CB_ERR;
+            selected_ = -1;
+            SetFieldText(lParam ? reinterpret_cast<LPCSTR>(lParam) : "");
+            return TRUE;
+        case WM_GETTEXT:
+            return edit_ ? SendMessage(edit_, message, wParam, lParam)
+                         : CopyFieldText(wParam, reinterpret_cast<LPSTR>(lParam));
+        case WM_GETTEXTLENGTH:
+            return edit_ ? SendMessage(edit_, message, 0, 0)
+                         : std::max<LRESULT>(items_.CopyText(selected_, nullptr), 0);
+        case WM_CUT:
+        case WM_COPY:
+        case WM_PASTE:
+        case WM_CLEAR:
+            return edit_ ? SendMessage(edit_, message, wParam, lParam) : 0;
+
+        case WM_SETFOCUS:
+            if (edit_) {
+                SendMessage(edit_, EM_SETSEL, 0, -1);
+                SetFocus(edit_);
+            }
+            Redraw();
+            return 0;
+        case WM_KILLFOCUS:
+            if (edit_) return 0;
+            LoseFocus(reinterpret_cast<HWND>(wParam));
+            TellParent(CBN_KILLFOCUS);
+            return 0;
+        case WM_COMMAND:
+            if (edit_ && reinterpret_cast<HWND>(lParam) == edit_) HearEdit(HIWORD(wParam));
+            return 0;
+        case WM_GETDLGCODE:
+            return DLGC_WANTARROWS | DLGC_WANTCHARS |
+                   (WantsKey(reinterpret_cast<const MSG*>(lParam)) ? DLGC_WANTMESSAGE : 0);
+        case WM_KEYDOWN:
+        case WM_SYSKEYDOWN:
+            if (PressKey(message, item) && message == WM_KEYDOWN) return 0;
+            break;
+        case WM_CHAR:
+            TypeCharacter(static_cast<char32_t>(wParam));
+            return 0;
+        case WM_LBUTTONDOWN:
+            Press();
+            return 0;
+        case WM_MOUSEWHEEL:
+            if (!Turn(wParam, lParam)) break;
+            return 0;
+
+        case CB_ADDSTRING:
+            return Add(reinterpret_cast<LPCSTR>(lParam));
+        case CB_DELETESTRING:
+            return Remove(item);
+        case CB_RESETCONTENT:
+            Clear();
+            return 0;
+        case CB_GETCOUNT:
+            return items_.Count();
+        case CB_FINDSTRINGEXACT:
+            return items_.Find(reinterpret_cast<LPCSTR>(lParam), item);
+        case CB_GETLBTEXT:
+            return items_.CopyText(item, reinterpret_cast<LPSTR>(lParam));
+        case CB_GETLBTEXTLEN:
+            return items_.CopyText(item, nullptr);
+        case CB_GETITEMDATA:
+            return items_.ValueOf(item);
+        case CB_SETITEMDATA:
+            return items_.SetValue(item, lParam) ? 0 : CB_ERR;
+        case CB_GETCURSEL:
+            return selected_;
+        case CB_SETCURSEL:
+            Select(item);
+            return selected_;
+        case CB_LIMITTEXT:
+            if (edit_) SendMessage(edit_, EM_LIMITTEXT, wParam, 0);
+            return TRUE;
+        case CB_SHOWDROPDOWN:
+            if (wParam)
+                Open();
+            else
+                Close(-1);
+            return TRUE;
+        case CB_GETDROPPEDSTATE:
+            return list_ != nullptr;
+        default:
+            break;
+    }
+    return HandleByDefault(message, wParam, lParam);
+}
+
+}  // namespace
+
+WNDCLASS ComboBoxClass() {
+    return {.style = CS_GLOBALCLASS,
+            .lpfnWndProc = ControlProcedure<ComboBox>,
+            .cbWndExtra = sizeof(void*),
+            .hCursor = LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)),
+            .lpszClassName = "ComboBox"};
+}

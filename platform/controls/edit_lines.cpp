@@ -1,0 +1,125 @@
+#include "platform/controls/edit_lines.h"
+
+#include <algorithm>
+
+#include "platform/base/utf8.h"
+
+namespace {
+
+constexpr int CharactersPerTab = 8;
+
+int WidthOfPiece(HDC dc, std::string_view text) {
+    SIZE size{};
+    GetTextExtentPoint32(dc, text.data(), static_cast<int>(text.size()), &size);
+    return size.cx;
+}
+
+std::size_t FittingBytes(HDC dc, std::string_view text, int width) {
+    int fits = 0;
+    SIZE size{};
+    GetTextExtentExPoint(dc, text.data(), static_cast<int>(text.size()), std::max(width, 0), &fits, nullptr, &size);
+    return static_cast<std::size_t>(fits);
+}
+
+std::size_t FirstCharacter(std::string_view text) {
+    std::size_t end = 0;
+    if (!text.empty()) NextCharacter(text, end);
+    return end;
+}
+
+/// Where the first line of a text that is too wide ends: behind its last space, else where the room does.
+std::size_t BreakPoint(std::string_view text, std::size_t fitting) {
+    if (fitting < text.size() && text[fitting] == ' ')
+        return std::min(text.find_first_not_of(' ', fitting), text.size());
+    const std::size_t space = text.find_last_of(" \t", fitting ? fitting - 1 : 0);
+    return space != std::string_view::npos && space < fitting ? space + 1 : std::max(fitting, FirstCharacter(text));
+}
+
+}  // namespace
+
+LineRuler::LineRuler(HDC dc) : dc_(dc) {
+    TEXTMETRIC metrics{};
+    GetTextMetrics(dc, &metrics);
+    height_ = metrics.tmHeight;
+    tabWidth_ = std::max<int>(metrics.tmAveCharWidth * CharactersPerTab, 1);
+}
+
+template <typename Use>
+void LineRuler::ForEachPiece(std::string_view line, Use&& use) const {
+    int left = 0;
+    for (std::size_t start = 0;;) {
+        const std::size_t tab = std::min(line.find('\t', start), line.size());
+        const std::string_view text = line.substr(start, tab - start);
+        const int right = left + WidthOfPiece(dc_, text);
+        if (!use(Piece{text, start, left, right}) || tab == line.size()) return;
+        left = (right / tabWidth_ + 1) * tabWidth_;
+        start = tab + 1;
+    }
+}
+
+int LineRuler::WidthOf(std::string_view line) const {
+    int width = 0;
+    ForEachPiece(line, [&](const Piece& piece) {
+        width = piece.right;
+        return true;
+    });
+    return width;
+}
+
+std::size_t LineRuler::Fitting(std::string_view line, int width) const {
+    std::size_t fits = 0;
+    ForEachPiece(line, [&](const Piece& piece) {
+        if (piece.left > width) return false;
+        fits = piece.start + FittingBytes(dc_, piece.text, width - piece.left);
+        return piece.right <= width;
+    });
+    return fits;
+}
+
+std::size_t LineRuler::Nearest(std::string_view line, int x) const {
+    const std::size_t before = Fitting(line, x);
+    if (before == line.size()) return before;
+    std::size_t after = before;
+    NextCharacter(line, after);
+    const int middle = (WidthOf(line.substr(0, before)) + WidthOf(line.substr(0, after))) / 2;
+    return x < middle ? before : after;
+}
+
+void LineRuler::Draw(int x, int y, std::string_view line) const {
+    ForEachPiece(line, [&](const Piece& piece) {
+        TextOut(dc_, x + piece.left, y, piece.text.data(), static_cast<int>(piece.text.size()));
+        return true;
+    });
+}
+
+void EditLines::Break(const std::string& text, int width, const LineRuler& ruler, std::size_t changed) {
+    // A shorter word may fit into the line before, so that is broken anew, too.
+    const auto kept = static_cast<std::size_t>(std::max(LineOf(changed) - 1, 0));
+    std::size_t start = lines_[kept].start;
+    lines_.resize(kept);
+    for (;;) {
+        const std::size_t end = std::min(text.find_first_of("\r\n", start), text.size());
+        const std::string_view paragraph(text.data() + start, end - start);
+        // No character has more bytes than this, so the rest of a long paragraph needn't be measured for each line.
+        constexpr std::size_t BytesPerPixel = 4;
+        const std::string_view measured = paragraph.substr(0, static_cast<std::size_t>(width) * BytesPerPixel);
+        const std::size_t fitting = width ? ruler.Fitting(measured, width) : paragraph.size();
+        if (fitting < paragraph.size()) {
+            const std::size_t next = start + BreakPoint(paragraph, fitting);
+            if (next < end) {
+                lines_.push_back({start, next, next});
+                start = next;
+                continue;
+            }
+        }
+        const std::size_t next = end + (text.compare(end, 2, "\r\n") == 0 ? 2 : end < text.size() ? 1 : 0);
+        lines_.push_back({start, end, next});
+        if (next == end) return;
+        start = next;
+    }
+}
+
+int EditLines::LineOf(std::size_t place) const {
+    const auto after = std::ranges::upper_bound(lines_, place, {}, &EditLine::start);
+    return std::max(static_cast<int>(after - lines_.begin()) - 1, 0);
+}

@@ -1,0 +1,88 @@
+#include "platform/controls/list_pane.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/screen/painter.h"
+
+int ListPane::RowsInView() const {
+    return std::max((static_cast<int>(Client().bottom) - 2 * look_.margin) / RowHeight(), 1);
+}
+
+RECT ListPane::PlaceOf(int item) const {
+    const int height = RowHeight(), top = look_.margin + (item - first_) * height;
+    return {look_.margin, top, Client().right - look_.margin, top + height};
+}
+
+int ListPane::ItemAt(POINT point) const {
+    const RECT client = Client();
+    if (!PtInRect(&client, point) || point.y < look_.margin) return -1;
+    const int item = first_ + (point.y - look_.margin) / RowHeight();
+    return items_.Has(item) ? item : -1;
+}
+
+void ListPane::ScrollTo(int first) {
+    first = std::clamp(first, 0, std::max(items_.Count() - RowsInView(), 0));
+    if (std::exchange(first_, first) != first) Redraw();
+    SetScrollPos(window_, SB_VERT, first_, TRUE);
+}
+
+void ListPane::Turn(int wheelDelta) { ScrollTo(first_ - wheel_.Take(wheelDelta) * LinesPerNotch(RowsInView())); }
+
+void ListPane::UpdateBar() {
+    const SCROLLINFO information{.cbSize = sizeof information,
+                                 .fMask = SIF_RANGE | SIF_PAGE,
+                                 .nMax = std::max(items_.Count() - 1, 0),
+                                 .nPage = static_cast<UINT>(RowsInView())};
+    SetScrollInfo(window_, SB_VERT, &information, TRUE);
+    ScrollTo(first_);
+    Redraw();
+}
+
+bool ListPane::Select(int item) {
+    if (items_.Has(item)) ScrollTo(std::clamp(first_, item - RowsInView() + 1, item));
+    if (std::exchange(selected_, item) == item) return false;
+    Redraw();
+    return true;
+}
+
+int ListPane::TargetOfKey(int key) const {
+    const int last = items_.Count() - 1, page = std::max(RowsInView() - 1, 1);
+    switch (key) {
+        case VK_UP:
+            return std::min(std::max(selected_ - 1, 0), last);
+        case VK_DOWN:
+            return std::min(selected_ + 1, last);
+        case VK_PRIOR:
+            return std::min(std::max(selected_ - page, 0), last);
+        case VK_NEXT:
+            return std::min(selected_ + page, last);
+        case VK_HOME:
+            return std::min(0, last);
+        case VK_END:
+            return last;
+        default:
+            return -1;
+    }
+}
+
+void ListPane::Paint() const {
+    PAINTSTRUCT paint;
+    const HDC dc = BeginPaint(window_, &paint);
+    const RECT client = Client();
+    FillRect(dc, &client, AskFieldColours(WM_CTLCOLORLISTBOX, dc));
+    const COLORREF text = GetTextColor(dc);
+    SetBkMode(dc, TRANSPARENT);
+    const HGDIOBJ font = SelectObject(dc, font_);
+    for (int item = first_; items_.Has(item); ++item) {
+        RECT row = PlaceOf(item);
+        if (row.top >= client.bottom) break;
+        const bool isMarked = item == selected_ && IsEnabled();
+        if (isMarked) Painter(dc).Fill(row, look_.isFloating ? look::Radius : 0, GetSysColor(COLOR_HIGHLIGHT));
+        SetTextColor(dc, isMarked ? GetSysColor(COLOR_HIGHLIGHTTEXT) : text);
+        InflateRect(&row, -look_.textLeft, 0);
+        DrawText(dc, items_.TextOf(item).c_str(), -1, &row, DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
+    }
+    SelectObject(dc, font);
+    EndPaint(window_, &paint);
+}

@@ -1,0 +1,113 @@
+#include "platform/controls/button.h"
+
+#include "platform/controls/scroll_bar_control.h"
+#include "platform/controls/static_control.h"
+#include "tests/platform/controls/controls_test.h"
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+namespace {
+
+class ButtonTest : public ControlsTest {
+protected:
+    static bool IsChecked(HWND button) { return SendMessage(button, BM_GETCHECK, 0, 0) == BST_CHECKED; }
+};
+
+}  // namespace
+
+TEST_F(ButtonTest, AClickNeedsPressAndReleaseOverTheButton) {
+    const HWND button = Control("button", "&Browse...", WS_TABSTOP, {10, 10, 85, 33});
+    user::Click(button, 5, 5);
+    user::ServeMessages();
+    EXPECT_THAT(CodesFrom(button), ElementsAre(BN_CLICKED));
+    EXPECT_EQ(GetFocus(), button);
+
+    Forget();
+    user::Drag(button, {5, 5}, {5, 50});
+    user::KeyDown(VK_SPACE);
+    user::ServeMessages();
+    EXPECT_THAT(CodesFrom(button), IsEmpty());
+    user::KeyUp(VK_SPACE);
+    user::Press();
+    user::ServeMessages();
+    EXPECT_THAT(CodesFrom(button), ElementsAre(BN_CLICKED));
+    EnableWindow(button, FALSE);
+    user::Release();
+    user::ServeMessages();
+    EXPECT_THAT(CodesFrom(button), ElementsAre(BN_CLICKED));
+}
+
+TEST_F(ButtonTest, BoxesTellOnlyWhatTheUserDoes) {
+    const HWND box = Control("Button", "&Preserve", BS_AUTOCHECKBOX | WS_TABSTOP, {10, 10, 150, 25});
+    bool wasChecked = false;
+    answer = [&](HWND, UINT message, WPARAM, LPARAM lParam) -> std::optional<LRESULT> {
+        if (message == WM_COMMAND) wasChecked = IsChecked(reinterpret_cast<HWND>(lParam));
+        return std::nullopt;
+    };
+    SendMessage(box, BM_SETCHECK, BST_CHECKED, 0);
+    SendMessage(box, BM_SETCHECK, BST_UNCHECKED, 0);
+    EXPECT_THAT(CodesFrom(box), IsEmpty());
+    SetFocus(panel);
+    user::Key('P', {VK_MENU});
+    Serve();
+    EXPECT_THAT(CodesFrom(box), ElementsAre(BN_CLICKED));
+    EXPECT_TRUE(wasChecked) << "the new state holds when the parent hears of it";
+}
+
+TEST_F(ButtonTest, ArrowsMoveInAGroupOfRadioButtons) {
+    constexpr DWORD Radio = BS_AUTORADIOBUTTON | WS_TABSTOP;
+    const HWND before = Control("Edit", "", WS_TABSTOP | WS_GROUP, {10, 10, 100, 30});
+    const HWND same = Control("Button", "Same", Radio | WS_GROUP, {10, 40, 100, 55});
+    const HWND folder = Control("Button", "Folder", Radio, {10, 60, 100, 75});
+    const HWND other = Control("Button", "Other", Radio | WS_GROUP, {10, 80, 100, 95});
+    SendMessage(folder, BM_SETCHECK, BST_CHECKED, 0);
+    SendMessage(other, BM_SETCHECK, BST_CHECKED, 0);
+    SetFocus(before);
+    user::Key(VK_TAB);
+    Serve();
+    EXPECT_EQ(GetFocus(), folder) << "Tab goes to the chosen one";
+    user::Key(VK_DOWN);
+    Serve();
+    EXPECT_EQ(GetFocus(), same);
+    EXPECT_TRUE(IsChecked(same));
+    EXPECT_FALSE(IsChecked(folder));
+    EXPECT_TRUE(IsChecked(other));
+    EXPECT_THAT(CodesFrom(same), ElementsAre(BN_CLICKED));
+    EXPECT_THAT(CodesFrom(folder), IsEmpty());
+}
+
+TEST_F(ButtonTest, LabelsAndGroupsLetTheMouseThrough) {
+    const HWND group = Control("Button", "&Names", BS_GROUPBOX, {10, 10, 200, 100});
+    const HWND label = Control("Static", "&Folder:", SS_LEFTNOWORDWRAP, {20, 30, 80, 45});
+    const HWND edit = Control("Edit", "", WS_TABSTOP, {90, 30, 180, 50});
+    user::Click(label, 5, 5);
+    user::ServeMessages();
+    EXPECT_EQ(CountOf(panel, WM_LBUTTONDOWN), 1);
+    SetFocus(panel);
+    user::Key('F', {VK_MENU});
+    Serve();
+    EXPECT_EQ(GetFocus(), edit);
+    EXPECT_THAT(CodesFrom(group), IsEmpty());
+}
+
+TEST_F(ButtonTest, TheSizeGripSizesTheWindowItLiesIn) {
+    const HWND grip = Control("Scrollbar", "", SBS_SIZEGRIP, {384, 284, 400, 300});
+    user::Drag(grip, {8, 8}, {48, 28});
+    user::ServeMessages();
+    RECT place{};
+    GetWindowRect(panel, &place);
+    EXPECT_EQ(place.right - place.left, 440);
+    EXPECT_EQ(place.bottom - place.top, 320);
+}
+
+TEST_F(ButtonTest, AScrollBarTellsItsParent) {
+    const HWND bar = Control("ScrollBar", "", SBS_VERT, {10, 10, 26, 210});
+    const SCROLLINFO range{.cbSize = sizeof range, .fMask = SIF_RANGE | SIF_PAGE, .nMax = 99, .nPage = 10};
+    SetScrollInfo(bar, SB_CTL, &range, TRUE);
+    user::Click(bar, 8, 195);
+    user::ServeMessages();
+    const auto message = LastOf(WM_VSCROLL);
+    ASSERT_TRUE(message);
+    EXPECT_EQ(message->lParam, reinterpret_cast<LPARAM>(bar));
+}

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "platform/window/dialog.h"
+#include "tests/platform/window/window_test.h"
+
+/// A window with controls that is used as a dialog: its loop hands the keys to IsDialogMessage first.
+class ControlsTest : public WindowTest {
+protected:
+    void SetUp() override {
+        WindowTest::SetUp();
+        Register("Panel", 0, reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1));
+        panel = CreateTop(400, 300, "Panel");
+    }
+
+    HWND Control(const char* name, const char* text, DWORD style, RECT place, DWORD exStyle = 0) {
+        const HWND control = CreateWindowEx(exStyle, name, text, WS_CHILD | WS_VISIBLE | style, place.left, place.top,
+                                            place.right - place.left, place.bottom - place.top, panel,
+                                            ChildId(++lastId_), nullptr, nullptr);
+        EXPECT_NE(control, nullptr) << name;
+        return control;
+    }
+
+    /// ServeMessages as a dialog does it.
+    void Serve() {
+        bool isDone = false;
+        user::Then([&] {
+            isDone = true;
+            PostMessage(panel, WM_NULL, 0, 0);
+        });
+        MSG message;
+        while (!isDone && GetMessage(&message, nullptr, 0, 0) > 0) {
+            if (IsDialogMessage(panel, &message)) continue;
+            TranslateMessage(&message);
+            DispatchMessage(&message);
+        }
+    }
+
+    static std::string TextOf(HWND window) {
+        std::string text(static_cast<std::size_t>(GetWindowTextLength(window)), '\0');
+        GetWindowText(window, text.data(), static_cast<int>(text.size()) + 1);
+        return text;
+    }
+    /// The codes that the panel heard from a control since Forget().
+    std::vector<UINT> CodesFrom(HWND control) const {
+        std::vector<UINT> codes;
+        for (const Heard& entry : heard)
+            if (entry.message == WM_COMMAND && entry.lParam == reinterpret_cast<LPARAM>(control))
+                codes.push_back(HIWORD(entry.wParam));
+        return codes;
+    }
+
+    HWND panel = nullptr;
+
+private:
+    int lastId_ = 100;
+};
