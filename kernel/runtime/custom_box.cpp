@@ -10,6 +10,8 @@
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/base/memory.h"
+#include "platform/controls/static_control.h"
+#include "platform/controls/styles.h"
 #include "platform/window/menu.h"
 
 namespace {
@@ -24,15 +26,6 @@ constexpr int IdText = 1003;
 constexpr UINT StringDetails = 4306;
 constexpr UINT StringDontShow = 4307;
 constexpr UINT StringNoDetails = 4308;
-
-constexpr DWORD StaticIcon = 0x0003;
-constexpr DWORD StaticNoPrefix = 0x0080;
-constexpr UINT StaticSetIcon = 0x0170;
-constexpr DWORD ButtonDefault = 0x0001;
-constexpr DWORD ButtonAutoCheck = 0x0003;
-constexpr DWORD EditMultiline = 0x0004;
-constexpr DWORD EditAutoVScroll = 0x0040;
-constexpr DWORD EditReadOnly = 0x0800;
 
 struct Button {
     LONG id;
@@ -146,7 +139,7 @@ private:
         dialog_ = dialog;
         SetWindowText(dialog, caption_);
         const HICON icon = IconOf(box_.style);
-        SendDlgItemMessage(dialog, IdIcon, StaticSetIcon, reinterpret_cast<WPARAM>(icon), 0);
+        SendDlgItemMessage(dialog, IdIcon, STM_SETICON, reinterpret_cast<WPARAM>(icon), 0);
         ShowWindow(GetDlgItem(dialog, IdIcon), icon ? SW_SHOWNA : SW_HIDE);
         ShowWindow(GetDlgItem(dialog, IdButtonSize), SW_HIDE);
 
@@ -264,14 +257,14 @@ private:
         };
         for (std::size_t i = 0; i < set_.buttons.size(); ++i)
             make(Text(set_.buttons[i].caption), set_.buttons[i].id,
-                 (i == 0 ? WS_GROUP : 0) | (i == defaultIndex ? ButtonDefault : 0));
+                 (i == 0 ? WS_GROUP : 0) | (i == defaultIndex ? BS_DEFPUSHBUTTON : 0));
         if (box_.HasDetails()) make(Text(StringDetails), IdDetailsButton, 0);
     }
 
     void MakeCheckBox(const Layout& layout) {
         const RECT place{layout.margin, layout.checkTop, layout.client.cx - layout.margin,
                          layout.checkTop + FontSize().cy + 2};
-        MakeControl(0, "Button", CheckText().c_str(), WS_TABSTOP | WS_GROUP | ButtonAutoCheck, place, IdCheckBox);
+        MakeControl(0, "Button", CheckText().c_str(), WS_TABSTOP | WS_GROUP | BS_AUTOCHECKBOX, place, IdCheckBox);
         CheckDlgButton(dialog_, IdCheckBox, *box_.checked ? 1 : 0);
     }
 
@@ -282,7 +275,7 @@ private:
         const RECT place{layout.margin, closed_.cy, closed_.cx - layout.margin, closed_.cy + layout.detailsHeight};
         const HWND edit =
             MakeControl(WS_EX_CLIENTEDGE, "Edit", box_.details.c_str(),
-                        WS_TABSTOP | WS_VSCROLL | EditMultiline | EditAutoVScroll | EditReadOnly, place, IdDetails);
+                        WS_TABSTOP | WS_VSCROLL | ES_MULTILINE | ES_AUTOVSCROLL | ES_READONLY, place, IdDetails);
         EnableWindow(edit, FALSE);
     }
 
@@ -321,9 +314,9 @@ LONG RunCustomBox(HINSTANCE module, HWND owner, LPCSTR caption, CustomBox& box) 
     const auto ordinal = [](WORD number) { return MAKEINTRESOURCE(number); };
     constexpr DWORD Child = WS_CHILD | WS_VISIBLE;
     const QVDLGTEMPLATEITEM items[] = {
-        {Child | StaticIcon, 0, 6, 6, 21, 20, IdIcon, ordinal(QVDLGCLASS_STATIC), nullptr},
-        {Child | StaticNoPrefix, 0, 31, 6, 70, 19, IdText, ordinal(QVDLGCLASS_STATIC), nullptr},
-        {Child | ButtonDefault, 0, 39, 35, 30, 14, IdButtonSize, ordinal(QVDLGCLASS_BUTTON), nullptr}};
+        {Child | SS_ICON, 0, 6, 6, 21, 20, IdIcon, ordinal(QVDLGCLASS_STATIC), nullptr},
+        {Child | SS_NOPREFIX, 0, 31, 6, 70, 19, IdText, ordinal(QVDLGCLASS_STATIC), nullptr},
+        {Child | BS_DEFPUSHBUTTON, 0, 39, 35, 30, 14, IdButtonSize, ordinal(QVDLGCLASS_BUTTON), nullptr}};
     constexpr DWORD Style = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SETFONT;
     const QVDLGTEMPLATEHEADER header{Style, 0, 3, 0, 0, 107, 55, 0, 0, "", 8, nullptr};
     DLGTEMPLATE* dialog = QvCreateDialogTemplate(KernelLanguage(), &header, items);

@@ -11,13 +11,12 @@
 #include "kernel/runtime/strings.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
+#include "platform/controls/edit.h"
 #include "platform/window/dialog.h"
 
 namespace {
 
 constexpr std::size_t CaptionRoom = 128;
-constexpr UINT EditSetSelection = 0x00B1;
-constexpr UINT EditReplaceSelection = 0x00C2;
 
 struct ApplicationData {
     DWORD ownerThread = 0;
@@ -182,8 +181,8 @@ LONG QvMEditPrintF(HWND edit, LPCSTR format, ...) {
     const LONG length = FormatTextV(text, sizeof text, format + marks, arguments);
     va_end(arguments);
     const auto append = [edit](LPCSTR added) {
-        SendMessage(edit, EditSetSelection, static_cast<WPARAM>(-1), -1);
-        SendMessage(edit, EditReplaceSelection, FALSE, reinterpret_cast<LPARAM>(added));
+        SendMessage(edit, EM_SETSEL, static_cast<WPARAM>(-1), -1);
+        SendMessage(edit, EM_REPLACESEL, FALSE, reinterpret_cast<LPARAM>(added));
     };
     append(text);
     if (marks == 0) append("\r\n");
