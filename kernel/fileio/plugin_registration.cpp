@@ -22,20 +22,13 @@ std::string KeyOf(REFCLSID clsid) { return std::string(PlugInRegistryKey) + '\\'
 HRESULT QvFileFormat_Register(const FILEFORMAT_REG* registration) {
     char path[MAX_PATH];
     if (!GetModuleFileName(registration->module, path, sizeof path)) return ResultOf(static_cast<LONG>(GetLastError()));
-    HKEY key = nullptr;
-    LONG error = RegCreateKey(HKEY_LOCAL_MACHINE, KeyOf(registration->clsid).c_str(), &key);
-    if (error != ERROR_SUCCESS) return ResultOf(error);
-    const auto writeText = [key](LPCSTR name, LPCSTR text) {
-        return RegSetValueEx(key, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(text), lstrlen(text) + 1);
-    };
-    const auto writeNumber = [key](LPCSTR name, DWORD number) {
-        return RegSetValueEx(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&number), sizeof number);
-    };
-    error = writeText("", registration->name);
-    if (error == ERROR_SUCCESS) error = writeText("Path", path);
-    if (error == ERROR_SUCCESS) error = writeNumber("Access", registration->access);
-    if (error == ERROR_SUCCESS) error = writeNumber("StreamType", registration->streamType);
-    RegCloseKey(key);
+    HKEY made = nullptr;
+    LONG error = RegCreateKey(HKEY_LOCAL_MACHINE, KeyOf(registration->clsid).c_str(), &made);
+    const UniqueKey key(made);
+    if (error == ERROR_SUCCESS) error = StoreText(key.get(), "", registration->name);
+    if (error == ERROR_SUCCESS) error = StoreText(key.get(), "Path", path);
+    if (error == ERROR_SUCCESS) error = StoreNumber(key.get(), "Access", registration->access);
+    if (error == ERROR_SUCCESS) error = StoreNumber(key.get(), "StreamType", registration->streamType);
     return ResultOf(error);
 }
 

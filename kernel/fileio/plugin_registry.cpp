@@ -177,25 +177,16 @@ void WriteFormatCache(PlugInRecord& record) {
     if (record.isCacheWritten) return;
     record.isCacheWritten = true;
     if (!record.isCacheStale) return;
-    HKEY key = nullptr;
-    const std::string path = std::string(CacheKey) + '\\' + BracedGuid(record.clsid);
-    if (RegCreateKey(HKEY_CURRENT_USER, path.c_str(), &key) != ERROR_SUCCESS) return;
-    const auto writeNumber = [key](const char* name, DWORD number) {
-        RegSetValueEx(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&number), sizeof number);
-    };
-    const auto writeText = [key](const char* name, const std::string& text) {
-        RegSetValueEx(key, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(text.c_str()),
-                      static_cast<DWORD>(text.size() + 1));
-    };
-    writeNumber("LangID", QvLang_GetLangID(KernelLanguage()));
-    writeNumber("ModTime", QvDosGetDateTime(record.path.c_str()));
-    if (record.hasTypeName) writeText("DialogName", record.typeName);
+    const UniqueKey key = CreateKey(HKEY_CURRENT_USER, std::string(CacheKey) + '\\' + BracedGuid(record.clsid));
+    if (!key) return;
+    StoreNumber(key.get(), "LangID", QvLang_GetLangID(KernelLanguage()));
+    StoreNumber(key.get(), "ModTime", QvDosGetDateTime(record.path.c_str()));
+    if (record.hasTypeName) StoreText(key.get(), "DialogName", record.typeName);
     for (const PlugInPart part : AllParts) {
         const PlugInClass& offered = record[part];
         if (!record.Offers(part) || !offered.hasExtensions) continue;
         const auto i = static_cast<std::size_t>(part);
-        writeText(ExtensionValues[i], offered.extensions);
-        if (offered.clsid.Data1) writeText(ClassValues[i], BracedGuid(offered.clsid));
+        StoreText(key.get(), ExtensionValues[i], offered.extensions);
+        if (offered.clsid.Data1) StoreText(key.get(), ClassValues[i], BracedGuid(offered.clsid));
     }
-    RegCloseKey(key);
 }

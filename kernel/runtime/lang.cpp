@@ -13,10 +13,10 @@
 #include "kernel/runtime/numtext.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
+#include "kernel/runtime/registry.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/locale.h"
 #include "platform/base/module.h"
-#include "platform/base/registry.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -130,10 +130,7 @@ void RebuildInternationals() {
     RegisterLabel("MusicTime.Label.Full", 4295, user.measureBeat, user.beatTick, "");
 }
 
-std::string LanguageKey(LPCSTR product, DWORD version) {
-    return std::string("Software\\Quorvane\\") + product + '\\' + std::to_string(version >> 24) + '.' +
-           std::to_string(version >> 16 & 0xFF) + "\\Lang";
-}
+std::string LanguageKey(LPCSTR product, DWORD version) { return VersionKey(ProductsKey, product, version) + "\\Lang"; }
 
 }  // namespace
 
@@ -354,39 +351,30 @@ LONG QvSetLangID(LPCSTR tag) {
 }
 
 BOOL QvLang_LoadUserLCIDMetric(LPCSTR product, DWORD version, LANGID* language) {
-    HKEY key = nullptr;
-    if (RegOpenKeyEx(HKEY_LOCAL_MACHINE, LanguageKey(product, version).c_str(), 0, KEY_READ, &key) != ERROR_SUCCESS)
-        return FALSE;
+    const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, LanguageKey(product, version));
     DWORD type = 0, value = 0, size = sizeof value;
-    const LONG error = RegQueryValueEx(key, "ULangID", nullptr, &type, reinterpret_cast<BYTE*>(&value), &size);
-    RegCloseKey(key);
-    if (error != ERROR_SUCCESS || type != REG_DWORD) return FALSE;
+    if (RegQueryValueEx(key.get(), "ULangID", nullptr, &type, reinterpret_cast<BYTE*>(&value), &size) !=
+            ERROR_SUCCESS ||
+        type != REG_DWORD)
+        return FALSE;
     *language = MAKELANGID(PRIMARYLANGID(static_cast<LANGID>(value)), SUBLANG_DEFAULT);
     return TRUE;
 }
 
 BOOL QvLang_SaveUserLCIDMetric(LPCSTR product, DWORD version, LANGID language) {
-    HKEY key = nullptr;
-    if (RegCreateKey(HKEY_LOCAL_MACHINE, LanguageKey(product, version).c_str(), &key) != ERROR_SUCCESS) return FALSE;
-    const DWORD value = language;
-    const LONG error = RegSetValueEx(key, "ULangID", 0, REG_DWORD, reinterpret_cast<const BYTE*>(&value), sizeof value);
-    RegCloseKey(key);
-    return error == ERROR_SUCCESS;
+    const UniqueKey key = CreateKey(HKEY_LOCAL_MACHINE, LanguageKey(product, version));
+    return StoreNumber(key.get(), "ULangID", language) == ERROR_SUCCESS;
 }
 
 LCID QvLang_GetSystemLocale() {
-    HKEY key = nullptr;
-    if (RegOpenKeyEx(HKEY_LOCAL_MACHINE, "System\\CurrentControlSet\\Control\\Nls\\Locale", 0, KEY_READ, &key) !=
-        ERROR_SUCCESS)
-        return 0;
-    LCID locale = 0;
+    const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, "System\\CurrentControlSet\\Control\\Nls\\Locale");
     for (const char* name : {"", "(Default)"}) {
         char text[32] = "";
         DWORD type = 0, size = sizeof text - 1;
-        if (RegQueryValueEx(key, name, nullptr, &type, reinterpret_cast<BYTE*>(text), &size) != ERROR_SUCCESS) continue;
-        locale = QvHexToDWordToken(text, nullptr);
-        break;
+        if (RegQueryValueEx(key.get(), name, nullptr, &type, reinterpret_cast<BYTE*>(text), &size) != ERROR_SUCCESS)
+            continue;
+        const LCID locale = QvHexToDWordToken(text, nullptr);
+        return IsValidLocale(locale, LCID_INSTALLED) ? locale : 0;
     }
-    RegCloseKey(key);
-    return IsValidLocale(locale, LCID_INSTALLED) ? locale : 0;
+    return 0;
 }

@@ -15,13 +15,10 @@
 
 namespace {
 
-constexpr char ProductRoot[] = "Software\\Quorvane\\";
-constexpr char ServiceRoot[] = "SYSTEM\\CurrentControlSet\\Services\\";
+constexpr char ServicesKey[] = "SYSTEM\\CurrentControlSet\\Services";
 
 std::string MetricsPath(const char* root, LPCSTR product, DWORD version, LPCSTR subKey) {
-    std::string path = root;
-    path += product;
-    path += '\\' + std::to_string(version >> 24) + '.' + std::to_string(version >> 16 & 0xFF) + "\\Metrics";
+    std::string path = VersionKey(root, product, version) + "\\Metrics";
     if (subKey) path.append("\\").append(subKey);
     return path;
 }
@@ -116,11 +113,11 @@ LONG ReadText(HQVMETRIC store, LONG id, DWORD type, LPSTR buffer, LONG size, LPC
 }  // namespace
 
 HRESULT QvMetric_Open(HQVMETRIC* store, LPCSTR product, DWORD version, LPCSTR subKey) {
-    return OpenStore(store, ProductRoot, HKEY_CURRENT_USER, product, version, subKey);
+    return OpenStore(store, ProductsKey, HKEY_CURRENT_USER, product, version, subKey);
 }
 
 HRESULT QvMetric_OpenService(HQVMETRIC* store, LPCSTR service, DWORD version, LPCSTR subKey) {
-    return OpenStore(store, ServiceRoot, HKEY_LOCAL_MACHINE, service, version, subKey);
+    return OpenStore(store, ServicesKey, HKEY_LOCAL_MACHINE, service, version, subKey);
 }
 
 HRESULT QvMetric_OpenSubKey(HQVMETRIC* store, HQVMETRIC parent, LPCSTR subKey) {
@@ -145,7 +142,7 @@ HRESULT QvMetric_CloseAndDeleteKey(HQVMETRIC store) {
 }
 
 HRESULT QvMetric_DeleteKey(LPCSTR product, DWORD version, LPCSTR subKey) {
-    const std::string path = MetricsPath(ProductRoot, product, version, subKey);
+    const std::string path = MetricsPath(ProductsKey, product, version, subKey);
     QvRegDeleteKey(HKEY_LOCAL_MACHINE, path.c_str());
     QvRegDeleteKey(HKEY_CURRENT_USER, path.c_str());
     return S_OK;
@@ -154,7 +151,7 @@ HRESULT QvMetric_DeleteKey(LPCSTR product, DWORD version, LPCSTR subKey) {
 HRESULT QvMetric_DeleteAll(LPCSTR product, DWORD version) { return QvMetric_DeleteKey(product, version, nullptr); }
 
 HRESULT QvMetric_DeleteKeyService(LPCSTR service, DWORD version, LPCSTR subKey) {
-    QvRegDeleteKey(HKEY_LOCAL_MACHINE, MetricsPath(ServiceRoot, service, version, subKey).c_str());
+    QvRegDeleteKey(HKEY_LOCAL_MACHINE, MetricsPath(ServicesKey, service, version, subKey).c_str());
     return S_OK;
 }
 

@@ -61,30 +61,20 @@ BOOL QvIsPowerUser() {
 
 HRESULT QvRegisterServer(HINSTANCE module, REFCLSID clsid, LPCSTR description, BOOL enable) {
     const std::string id = BracedGuid(clsid);
-    HKEY classes = nullptr;
-    if (RegCreateKey(HKEY_CLASSES_ROOT, "CLSID", &classes) != ERROR_SUCCESS) return E_FAIL;
-
-    HRESULT hr = S_OK;
-    if (enable) {
-        char path[MAX_PATH];
-        HKEY server = nullptr;
-        const std::string serverKey = id + "\\InProcServer32";
-        const auto store = [&server](LPCSTR name, LPCSTR text) {
-            return RegSetValueEx(server, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(text), lstrlen(text) + 1) ==
-                   ERROR_SUCCESS;
-        };
-        const bool done =
-            GetModuleFileName(module, path, sizeof path) &&
-            RegSetValue(classes, id.c_str(), REG_SZ, description, lstrlen(description)) == ERROR_SUCCESS &&
-            RegCreateKey(classes, serverKey.c_str(), &server) == ERROR_SUCCESS && store("", path) &&
-            store("ThreadingModel", "Both");
-        if (server) RegCloseKey(server);
-        hr = done ? S_OK : E_FAIL;
-    } else {
-        QvRegDeleteKey(classes, id.c_str());
+    const UniqueKey classes = CreateKey(HKEY_CLASSES_ROOT, "CLSID");
+    if (!classes) return E_FAIL;
+    if (!enable) {
+        QvRegDeleteKey(classes.get(), id.c_str());
+        return S_OK;
     }
-    RegCloseKey(classes);
-    return hr;
+    char path[MAX_PATH];
+    if (!GetModuleFileName(module, path, sizeof path) ||
+        RegSetValue(classes.get(), id.c_str(), REG_SZ, description, lstrlen(description)) != ERROR_SUCCESS)
+        return E_FAIL;
+    const UniqueKey server = CreateKey(classes.get(), id + "\\InProcServer32");
+    const bool isStored = server && StoreText(server.get(), "", path) == ERROR_SUCCESS &&
+                          StoreText(server.get(), "ThreadingModel", "Both") == ERROR_SUCCESS;
+    return isStored ? S_OK : E_FAIL;
 }
 
 HRESULT QvSelfRegister_IsSupported(LPCSTR path) {
@@ -135,4 +125,17 @@ std::string BracedGuid(REFGUID guid) {
     WCHAR text[40] = u"";
     StringFromGUID2(guid, text, 40);
     return FromWide(text);
+}
+
+LONG StoreText(HKEY key, LPCSTR name, const std::string& text) {
+    return RegSetValueEx(key, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(text.c_str()),
+                         static_cast<DWORD>(text.size() + 1));
+}
+
+LONG StoreNumber(HKEY key, LPCSTR name, DWORD number) {
+    return RegSetValueEx(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&number), sizeof number);
+}
+
+std::string VersionKey(const std::string& root, LPCSTR product, DWORD version) {
+    return root + '\\' + product + '\\' + std::to_string(version >> 24) + '.' + std::to_string(version >> 16 & 0xFF);
 }

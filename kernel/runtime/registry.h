@@ -38,3 +38,9 @@ inline UniqueKey CreateKey(HKEY root, const std::string& path) {
     HKEY key = nullptr;
     return UniqueKey(RegCreateKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
 }
+LONG StoreText(HKEY key, LPCSTR name, const std::string& text);
+LONG StoreNumber(HKEY key, LPCSTR name, DWORD number);
+
+/// ROOT\PRODUCT\5.0, below which a version of a product keeps what it stores.
+std::string VersionKey(const std::string& root, LPCSTR product, DWORD version);
+inline constexpr char ProductsKey[] = "Software\\Quorvane";

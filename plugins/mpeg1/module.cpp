@@ -1,4 +1,4 @@
-#include "platform/base/registry.h"
+#include "kernel/runtime/registry.h"
 #include "plugins/framework/server.h"
 #include "plugins/mpeg1/reader.h"
 #include "plugins/mpeg1/render_class.h"
@@ -21,12 +21,9 @@ constexpr PlugInFormat Formats[] = {
 
 /// How the splitter of this program is to behave where several programs share one.
 void WriteSplitterSettings() {
-    HKEY key = nullptr;
-    if (RegCreateKey(HKEY_CURRENT_USER, "Software\\Ligos\\LSX-MPEG Player", &key) != ERROR_SUCCESS) return;
+    const UniqueKey key = CreateKey(HKEY_CURRENT_USER, "Software\\Ligos\\LSX-MPEG Player");
     constexpr std::pair<LPCSTR, DWORD> Values[] = {{"LIGOSSplitterOnly", 1}, {"MPEG2Only", 0}, {"GDIMode", 0}};
-    for (const auto& [name, value] : Values)
-        RegSetValueEx(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&value), sizeof value);
-    RegCloseKey(key);
+    for (const auto& [name, value] : Values) StoreNumber(key.get(), name, value);
 }
 
 }  // namespace
