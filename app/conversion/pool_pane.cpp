@@ -311,6 +311,15 @@ void ShowContextMenu(POINT screen) {
     if (const UINT command = Menu_TrackPopup(pane->parent, menu, &screen, TPM_RIGHTBUTTON)) OnCommand(command);
 }
 
+/// The keyboard names no place: the menu opens in the corner of the list.
+void ShowMenuByKey(POINT screen) {
+    if (screen.x == -1 && screen.y == -1) {
+        screen = {};
+        ClientToScreen(pane->list, &screen);
+    }
+    ShowContextMenu(screen);
+}
+
 // ---- The grid's data
 
 DWORD GetRowCount(QVSPREADSOURCE*) { return static_cast<DWORD>(MediaPool_Items().size()); }
@@ -505,8 +514,6 @@ void DropFiles(HANDLE drop) {
 }
 
 LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    const ConversionItem* const item = pane && pane->grid ? CurrentItem() : nullptr;
-    const bool hasRecord = item && item->record;
     switch (message) {
         case WM_CREATE:
             OnCreate(window);
@@ -541,13 +548,19 @@ LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
                 pane->dragged.reset();
             }
             return 0;
+        case WM_CONTEXTMENU:
+            if (reinterpret_cast<HWND>(wParam) == pane->list)
+                ShowMenuByKey({GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)});
+            return 0;
         case WM_DROPFILES:
             DropFiles(reinterpret_cast<HANDLE>(wParam));
             return 0;
         case PANE_CANREMOVE:
             return TRUE;
-        case PANE_CANRESET:
-            return hasRecord && item->record->order == 0;
+        case PANE_CANRESET: {
+            const ConversionItem* const item = CurrentItem();
+            return item && item->record && item->record->order == 0;
+        }
         case PANE_CANRESETALL:
             return !MediaPool_Items().empty();
         case WM_MENUSELECT:
