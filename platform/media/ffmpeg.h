@@ -12,12 +12,17 @@ extern "C" {
 
 #include <memory>
 
+#include "platform/base/types.h"
+
 // Internal to this folder: owners of what FFmpeg's libraries hand out, and their results as exceptions.
 
 /// What a call to the libraries couldn't do. It never leaves this folder.
 struct MediaFailure {
     int code;
 };
+
+/// The same for those outside.
+HRESULT ResultOf(const MediaFailure& failure);
 
 inline int CheckMedia(int result) {
     if (result < 0) throw MediaFailure{result};
@@ -48,6 +53,9 @@ using ScalerPtr = std::unique_ptr<SwsContext, MediaDeleter<sws_freeContext>>;
 using ResamplerPtr = std::unique_ptr<SwrContext, MediaDeleter<swr_free>>;
 using AudioFifoPtr = std::unique_ptr<AVAudioFifo, MediaDeleter<av_audio_fifo_free>>;
 using BufferPoolPtr = std::unique_ptr<AVBufferPool, MediaDeleter<av_buffer_pool_uninit>>;
+
+/// Works with as many threads as it can use. Options are "name=value" texts with ':' between them.
+CodecPtr OpenDecoder(AVCodecID id, const char* options = "");
 
 inline FramePtr NewFrame() { return FramePtr(CheckMedia(av_frame_alloc())); }
 inline PacketPtr NewPacket() { return PacketPtr(CheckMedia(av_packet_alloc())); }

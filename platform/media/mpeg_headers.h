@@ -1,0 +1,63 @@
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "platform/base/types.h"
+
+// What the headers of coded pictures and sound say about them.
+
+struct Fraction {
+    std::int64_t numerator = 0;
+    std::int64_t denominator = 1;
+    bool operator==(const Fraction&) const = default;
+};
+
+struct SequenceHeader {
+    bool isMpeg2 = false;
+    bool isProgressive = true;  ///< repeats whole pictures, not fields
+    int width = 0;
+    int height = 0;
+    Fraction rate;  ///< pictures a second
+    DWORD bitRate = 0;
+    DWORD profile = 0;
+    DWORD level = 0;
+};
+
+enum class PictureType { Intra = 1, Predicted = 2, Bidirectional = 3 };
+
+/// Everything in front of a picture's first slice.
+struct PictureHeaders {
+    std::optional<SequenceHeader> sequence;
+    std::size_t sequenceBytes = 0;  ///< what a decoder needs of the sequence, from the start of the data
+    bool isClosedGroup = false;     ///< pictures shown before this one need nothing that came before it
+    bool isBrokenGroup = false;     ///< what they need was cut away
+    PictureType type = PictureType::Intra;
+    int structure = 3;  ///< 1 upper field, 2 lower field, 3 both
+    bool isUpperFirst = false;
+    bool isRepeated = false;
+};
+
+/// `data` begins with a start code. Nothing when there is no picture of a known type in it.
+std::optional<PictureHeaders> ReadPictureHeaders(std::span<const BYTE> data);
+
+/// For how many fields a picture shows.
+int FieldsOf(const PictureHeaders& picture, bool isProgressiveSequence);
+
+enum class SoundCoding { Layer1, Layer2, Layer3, Ac3 };
+
+struct SoundHeader {
+    SoundCoding coding;
+    int bytes;  ///< of the whole frame
+    int samples;
+    int rate;
+    int channels;
+    DWORD bitRate;
+
+    /// Whether both can belong to one stream.
+    bool Matches(const SoundHeader& other) const { return coding == other.coding && rate == other.rate; }
+};
+constexpr std::size_t SoundHeaderBytes = 8;
+
+std::optional<SoundHeader> ReadMpegSoundHeader(std::span<const BYTE> data);
+std::optional<SoundHeader> ReadAc3Header(std::span<const BYTE> data);

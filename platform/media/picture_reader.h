@@ -1,0 +1,21 @@
+#pragma once
+
+#include "platform/media/mpeg_film.h"
+
+/// Decodes the frames of a film, in order or from anywhere.
+class PictureReader {
+public:
+    /// S_OK, or why the stream can't be read.
+    static HRESULT Open(std::shared_ptr<MpegFilm> film, std::size_t stream, std::unique_ptr<PictureReader>& reader);
+    ~PictureReader();
+
+    /// Bytes of a picture: blue, green and red, bottom-up, with rows of whole 32-bit words.
+    std::size_t PictureBytes() const;
+    /// S_FALSE behind the last frame.
+    HRESULT Read(std::int64_t frame, BYTE* bits);
+
+private:
+    class Decoder;
+    explicit PictureReader(std::unique_ptr<Decoder> decoder);
+    std::unique_ptr<Decoder> decoder_;
+};
