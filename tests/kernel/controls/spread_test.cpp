@@ -1,0 +1,422 @@
+#include "tests/kernel/controls/spread_fixture.h"
+
+#include <cstring>
+
+#include "platform/base/memory.h"
+#include "platform/controls/edit.h"
+#include "platform/controls/tooltip.h"
+#include "platform/shell/clipboard.h"
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::Pair;
+using testing::SizeIs;
+
+namespace {
+
+constexpr DWORD Lines = QVSPS_HORZLINES | QVSPS_VERTLINES | QVSPS_SOLIDLINES;
+constexpr DWORD ListStyle =
+    QVSPS_SIZECOLUMNS | QVSPS_ROWSELECT | QVSPS_MULTIROW | QVSPS_DRAGROWS | QVSPS_DRAGCOLUMNS | QVSPS_FILLLASTCOLUMN;
+constexpr DWORD ListOptions =
+    QVSPO_DRAGCURSOR | QVSPO_DRAGSELECTION | QVSPO_LIST | QVSPO_MULTIRANGE | QVSPO_CLICKTHROUGH;
+constexpr DWORD SheetStyle = QVSPS_SIZECOLUMNS | QVSPS_EDIT | QVSPS_CELLSELECT | QVSPS_MULTIROW | QVSPS_MULTICOLUMN |
+                             QVSPS_FILLLASTCOLUMN | Lines;
+
+}  // namespace
+
+LRESULT GridTest::Do(const QVSPREADRANGE& range, const UINT* format, void* data, UINT command) {
+    if (range.firstRow >= files.size()) return 0;
+    switch (command) {
+        case WM_COPY:
+        case WM_CUT: {
+            const std::string& text = files[range.firstRow].name;
+            const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE, text.size() + 1);
+            std::memcpy(block, text.c_str(), text.size() + 1);
+            commands.push_back("render " + std::to_string(*format));
+            return reinterpret_cast<LRESULT>(block);
+        }
+        case WM_PASTE:
+            files[range.firstRow].name = static_cast<const char*>(static_cast<QVSPREADPASTE*>(data)->data);
+            return QVSPREDRAW_CELL;
+        case WM_CLEAR:
+            files[range.firstRow].name.clear();
+            return QVSPREDRAW_CELL;
+        default:
+            return 0;
+    }
+}
+
+/// The list of files: whole rows, of which several can be picked, dragged and sorted.
+class FileList : public GridTest {
+protected:
+    void SetUp() override {
+        GridTest::SetUp();
+        AddFiles(10000);
+        CreateGrid(ListStyle, ListOptions, 4);
+    }
+};
+
+/// Cells that are edited.
+class Sheet : public GridTest {
+protected:
+    void SetUp() override {
+        GridTest::SetUp();
+        AddFiles(40);
+        CreateGrid(SheetStyle, 0);
+    }
+    std::string Typed() const {
+        char text[100] = "";
+        GetWindowText(Box(), text, sizeof text);
+        return text;
+    }
+    HWND Box() const { return reinterpret_cast<HWND>(Send(QVSPM_GETEDITWINDOW)); }
+};
+
+TEST_F(FileList, IsSortedByAClickOnATitle) {
+    Click(TitleAt(Name));
+    user::ServeMessages();
+    EXPECT_EQ(files.front().name, "harbour 00000");
+    SavePicture("sorted");
+    Click(TitleAt(Name));  // so soon after the first that it is a double-click
+    user::ServeMessages();
+    EXPECT_EQ(files.front().name, "wind 09999");
+    SavePicture("sorted backwards");
+    EXPECT_EQ(CountOf(QVSPN_SELCHANGE), 0);
+}
+
+TEST_F(FileList, HasColumnsThatAreSizedMovedHiddenAndMeasured) {
+    const POINT divider = DividerAt(Name);
+    const short before = columns[Name].pixelWidth;
+    user::MoveTo(grid, divider.x, divider.y);
+    user::Press();
+    user::MoveTo(grid, divider.x + 40, divider.y + 50);
+    user::Then([&] { SavePicture("sized"); });
+    user::Key(VK_ESCAPE);
+    user::Release();
+    user::ServeMessages();
+    EXPECT_EQ(columns[Name].pixelWidth, before) << "Esc leaves it as it was";
+    const std::uint32_t cells = user::PixelAt(grid, divider.x + 40, 200);
+
+    user::Drag(grid, divider, {divider.x + 40, divider.y});
+    user::ServeMessages();
+    EXPECT_NEAR(columns[Name].pixelWidth, before + 40, 1);
+    EXPECT_EQ(cells, 0xFFFFFFu) << "the line is gone";
+
+    user::DoubleClick(grid, DividerAt(Status).x, divider.y);
+    user::ServeMessages();
+    SavePicture("measured");
+    EXPECT_GT(columns[Status].pixelWidth, 150) << "wide enough for the longest status";
+
+    user::Drag(grid, TitleAt(Length), TitleAt(Name));
+    user::ServeMessages();
+    EXPECT_EQ(lastDrop.draggedColumn, Length);
+    EXPECT_EQ(lastDrop.column, Name);
+    const QVSPREADRANGE moved{QVSPREAD_ALL, Length, QVSPREAD_ALL, Length};
+    Send(QVSPM_MOVECOLUMNS, Name, &moved);
+    EXPECT_EQ(columns[1].title, 18);
+
+    user::Drag(grid, TitleAt(Size), {300, -40});
+    user::ServeMessages();
+    EXPECT_EQ(lastDrop.column, QVSPREAD_ALL) << "dropped outside";
+    EXPECT_EQ(lastDrop.draggedColumn, Size);
+    EXPECT_EQ(CountOf(QVSPN_COLUMNCLICK), 0);
+}
+
+TEST_F(FileList, SelectsRowsByMouseAndKeyboardTogether) {
+    Click(At(2, Name));
+    ClickHolding(VK_SHIFT, At(5, Status));
+    ClickHolding(VK_CONTROL, At(8, Name));
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(2, 5), Pair(8, 8)));
+    EXPECT_EQ(CurrentRow(), 8u);
+    SavePicture("selected");
+
+    ClickHolding(VK_CONTROL, At(3, Name));  // out of the middle
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(2, 2), Pair(8, 8), Pair(4, 5)));
+
+    Click(At(10, Name));
+    user::Key(VK_DOWN, {VK_SHIFT});
+    user::Key(VK_DOWN, {VK_SHIFT});
+    user::Key(VK_UP, {VK_SHIFT});
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(10, 11)));
+    user::Key(VK_END, {VK_SHIFT});
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(10, 9999)));
+    EXPECT_EQ(Send(QVSPM_GETTOPROW), 9999 - 19);
+
+    user::Key(VK_HOME);
+    user::Key(VK_UP);  // there is nothing above
+    user::Key(VK_RIGHT);
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(0, 0)));
+    user::Key(VK_NEXT);
+    user::ServeMessages();
+    EXPECT_EQ(CurrentRow(), 19u);
+    user::Key(VK_DOWN, {VK_CONTROL});
+    user::ServeMessages();
+    EXPECT_EQ(CurrentRow(), 20u);
+    EXPECT_THAT(Rows(), ElementsAre(Pair(19, 19))) << "Ctrl only moves";
+    SavePicture("current row beside the selection");
+}
+
+TEST_F(FileList, DragsTheSelectionAndLeavesItToTheMenu) {
+    Click(At(2, Name));
+    ClickHolding(VK_SHIFT, At(4, Name));
+    dragAnswer = 1;  // the window takes it over, and carries it out of the grid
+    user::Drag(grid, At(3, Name), {-50, 100});
+    user::ServeMessages();
+    EXPECT_EQ(CountOf(QVSPN_BEGINDRAG), 1);
+    EXPECT_EQ(CountOf(QVSPN_ROWSDROPPED), 0);
+    EXPECT_THAT(Rows(), ElementsAre(Pair(2, 4)));
+
+    dragAnswer = 0;  // the grid goes on by itself
+    user::Drag(grid, At(3, Name), At(9, Name));
+    user::ServeMessages();
+    EXPECT_THAT(notices, testing::Contains(Notice{QVSPN_ROWSDROPPED, 9, Name}));
+
+    user::RightClick(grid, At(3, Name).x, At(3, Name).y);
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(2, 4)));
+    EXPECT_EQ(notices.back().code, QVSPN_RCLICK);
+
+    user::Drag(grid, At(7, Name), At(9, Name));  // the press itself selects
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(7, 7)));
+    EXPECT_EQ(CountOf(QVSPN_BEGINDRAG), 3);
+
+    Click(At(4, Name));
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(4, 4)));
+}
+
+TEST_F(FileList, PaintsOnlyWhatScrollingUncovers) {
+    user::MoveTo(grid, 200, 200);
+    user::Wheel(-1);
+    user::ServeMessages();
+    EXPECT_EQ(Send(QVSPM_GETTOPROW), 3);
+    EXPECT_THAT(painted, testing::AllOf(SizeIs(testing::Le(6)), Each(testing::Ge(20u))));
+    SavePicture("scrolled");
+
+    painted.clear();
+    Send(WM_VSCROLL, SB_PAGEDOWN);
+    Send(WM_VSCROLL, SB_PAGEUP);
+    Send(WM_VSCROLL, MAKEWPARAM(SB_THUMBTRACK, 7000));
+    user::ServeMessages();
+    EXPECT_EQ(Send(QVSPM_GETTOPROW), 7000);
+    EXPECT_THAT(painted, testing::AllOf(SizeIs(testing::Le(22)), Each(testing::Ge(7000u))));
+}
+
+TEST_F(FileList, StaysInTouchWhenRowsComeAndGo) {
+    user::Key(VK_END);
+    user::ServeMessages();
+    files.resize(12);
+    Send(QVSPM_REQUERYROWS);
+    user::ServeMessages();
+    EXPECT_EQ(CurrentRow(), 11u);
+    EXPECT_EQ(Send(QVSPM_GETTOPROW), 0);
+    EXPECT_FALSE(GetWindowLong(grid, GWL_STYLE) & WS_VSCROLL);
+    SavePicture("few rows");
+
+    files.clear();
+    Send(QVSPM_REQUERYROWS);
+    user::Key(VK_DOWN);
+    user::Key(VK_END, {VK_SHIFT});
+    Click({200, 100});
+    user::ServeMessages();
+    EXPECT_EQ(CurrentRow(), 0u);
+    SavePicture("empty");
+
+    whenNotified = [this] { DestroyWindow(grid); };
+    AddFiles(3);
+    Send(QVSPM_REQUERYROWS);
+    Click(At(2, Name));
+    user::ServeMessages();
+    EXPECT_FALSE(IsWindow(grid)) << "closed by the handler of its own notification";
+}
+
+TEST_F(Sheet, IsEditedFromTheFirstCharacterOn) {
+    Click(At(2, Name));
+    user::Type("Winter");
+    user::ServeMessages();
+    EXPECT_EQ(Typed(), "Winter");
+    SavePicture("edited");
+    user::Wheel(-1);
+    user::ServeMessages();
+    EXPECT_FALSE(IsWindowVisible(Box())) << "its cell is out of view";
+    user::Wheel(1);
+    user::Type("s");
+    user::Key(VK_DOWN);
+    user::ServeMessages();
+    EXPECT_EQ(files[2].name, "Winters");
+    EXPECT_EQ(CurrentRow(), 3u);
+    EXPECT_EQ(CountOf(QVSPN_CELLEDITED), 1);
+
+    user::Type("x");
+    user::Key(VK_ESCAPE);
+    user::ServeMessages();
+    EXPECT_EQ(files[3].name, "waves 00003");
+    EXPECT_EQ(GetFocus(), grid);
+
+    user::Key(VK_SPACE);
+    user::ServeMessages();
+    EXPECT_EQ(Typed(), "waves 00003") << "opened, not replaced by a blank";
+    user::Key(VK_ESCAPE);
+
+    editAnswer = -1;
+    user::Key(VK_F2);
+    user::ServeMessages();
+    EXPECT_FALSE(IsWindowVisible(Box()));
+    editAnswer = 0;
+    user::DoubleClick(grid, At(5, Name).x, At(5, Name).y);
+    user::Type("y");
+    user::Then([&] { SetFocus(parent); });  // as a click on another control does
+    user::ServeMessages();
+    EXPECT_EQ(files[5].name, "y");
+    EXPECT_EQ(notices.back().code, QVSPN_CELLEDITED);
+
+    Click(At(5, Status));  // not editable
+    user::Type("z");
+    user::ServeMessages();
+    EXPECT_FALSE(IsWindowVisible(Box()));
+}
+
+TEST_F(Sheet, ExtendsItsSelectionUnderTheMouseUntilEsc) {
+    Click(At(1, Name));
+    const POINT from = At(3, Name), to = At(6, Length);
+    user::MoveTo(grid, from.x, from.y);
+    user::Press();
+    user::MoveTo(grid, to.x, to.y);
+    user::Then([&] {
+        EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{3, Name, 6, Length}));
+        SavePicture("block");
+    });
+    user::MoveTo(grid, to.x, 500);  // below the window it scrolls on
+    user::Wait(500);
+    user::Then([&] {
+        EXPECT_GT(Send(QVSPM_GETTOPROW), 4);
+        EXPECT_GT(Ranges().front().secondRow, 20u);
+    });
+    user::Key(VK_ESCAPE);
+    user::Release();
+    user::ServeMessages();
+    EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{1, Name, 1, Name}));
+}
+
+TEST_F(Sheet, ShowsClippedTextsInTips) {
+    Send(QVSPM_SETSTYLE, SheetStyle | QVSPS_TOOLTIPS);
+    const auto isTipShown = [&] {
+        const HWND tip = FindWindow(TOOLTIPS_CLASS, nullptr);
+        return tip && IsWindowVisible(tip);
+    };
+    user::MoveTo(grid, At(2, Status).x, At(2, Status).y);
+    user::ServeMessages();
+    EXPECT_TRUE(isTipShown());
+    user::MoveTo(grid, At(2, Name).x, At(2, Name).y);
+    user::ServeMessages();
+    EXPECT_FALSE(isTipShown()) << "that one shows its text whole";
+    user::MoveTo(grid, At(6, Status).x, At(6, Status).y);
+    user::ServeMessages();
+    user::MoveTo({5, 5});
+    user::PassTime(5000);
+    EXPECT_FALSE(isTipShown()) << "the pointer has left the grid";
+}
+
+TEST_F(Sheet, ChecksABoxWithEachClick) {
+    Click(At(4, Mark));
+    user::ServeMessages();
+    EXPECT_TRUE(files[4].isMarked);
+    user::DoubleClick(grid, At(4, Mark).x, At(4, Mark).y);
+    user::ServeMessages();
+    EXPECT_TRUE(files[4].isMarked) << "off and on again";
+    SavePicture("checked");
+
+    user::Drag(grid, At(5, Mark), At(8, Name));
+    user::ServeMessages();
+    EXPECT_FALSE(files[5].isMarked) << "released elsewhere";
+}
+
+TEST_F(Sheet, CopiesCutsAndPastesThroughItsSource) {
+    constexpr UINT Private = 0x0301;
+    formats = {Private, CF_TEXT};
+    Click(At(2, Name));
+    user::Key('X', {VK_CONTROL});
+    user::ServeMessages();
+    EXPECT_EQ(files[2].name, "");
+    EXPECT_THAT(commands, ElementsAre("render 1", "render 769"));
+    EXPECT_EQ(CountOf(QVSPN_COMMANDDONE), 1);
+    EXPECT_EQ(CountOf(QVSPN_CHANGED), 1);
+
+    user::CopyElsewhere("From outside");
+    user::Key(VK_DOWN);
+    user::Key('V', {VK_CONTROL});
+    user::ServeMessages();
+    EXPECT_EQ(files[3].name, "From outside");
+
+    formats.clear();
+    user::Key('V', {VK_CONTROL});
+    user::Key(VK_DOWN);
+    user::ServeMessages();
+    EXPECT_EQ(files[4].name, "wind 00004");
+    EXPECT_EQ(Send(QVSPM_GETCOMMANDSTATE), 0);
+}
+
+TEST_F(Sheet, StepsOverHiddenColumns) {
+    columns[Status].width = 0;
+    QVSPREADLAYOUT layout{};
+    Send(QVSPM_GETCOLUMNS, 0, &layout);
+    Send(QVSPM_SETCOLUMNS, 0, &layout);
+    Click(At(1, Name));
+    user::Key(VK_RIGHT);
+    user::ServeMessages();
+    EXPECT_EQ(CurrentColumn(), Length);
+    user::Key(VK_TAB, {VK_SHIFT});
+    user::ServeMessages();
+    EXPECT_EQ(CurrentColumn(), Name);
+    user::Key(VK_END);
+    user::Key(VK_TAB);  // there is no next row
+    user::ServeMessages();
+    EXPECT_EQ(CurrentRow(), 39u);
+    EXPECT_EQ(CurrentColumn(), Mark);
+}
+
+TEST_F(Sheet, AnswersItsMessages) {
+    char text[4];
+    Send(QVSPM_SETCURRENTCELL, 2, DWORD{Name});
+    EXPECT_EQ(Send(QVSPM_GETCELLTEXT, sizeof text, text), 18);
+    EXPECT_STREQ(text, "old");
+    EXPECT_EQ(Send(QVSPM_SETCURRENTCELL, 99999, DWORD{Name}), MAKELONG(0, Name));
+    EXPECT_EQ(Send(QVSPM_SETCURRENTCELL, 500, DWORD{77}), MAKELONG(39, Type));
+    EXPECT_EQ(Send(QVSPM_SETSORTINDICATOR, 1, DWORD{77}), 6);
+
+    QVSPREADVIEW view{3, Name, 6, Status, 2, 0};
+    Send(QVSPM_SETVIEWSTATE, sizeof view, &view);
+    QVSPREADVIEW stored{};
+    EXPECT_EQ(Send(QVSPM_GETVIEWSTATE, sizeof stored, &stored), LRESULT{sizeof stored});
+    EXPECT_EQ(std::memcmp(&view, &stored, sizeof view), 0);
+    QVSPREADEXTENT extent{};
+    EXPECT_EQ(Send(QVSPM_GETSELECTION, QVSPSELECTION_EXTENT, &extent), 1);
+    EXPECT_EQ(extent.rows, 4u);
+    EXPECT_EQ(extent.columns, 2u);
+
+    QVSPREADRANGE ranges[2]{};
+    QVSPREADSELECTION state{.count = 1, .ranges = ranges};
+    EXPECT_EQ(Send(QVSPM_GETSELECTIONSTATE, 0, &state), 0) << "one more than needed";
+    state.count = 2;
+    EXPECT_EQ(Send(QVSPM_GETSELECTIONSTATE, 0, &state), 1);
+    EXPECT_EQ(ranges[0], (QVSPREADRANGE{3, Name, 6, Status}));
+
+    // Locked, it keeps its picture and asks for nothing.
+    Send(QVSPM_SETREDRAWLOCK, TRUE);
+    painted.clear();
+    InvalidateRect(grid, nullptr, FALSE);
+    user::ServeMessages();
+    EXPECT_TRUE(painted.empty());
+    Send(QVSPM_SETREDRAWLOCK, FALSE);
+    user::ServeMessages();
+    EXPECT_FALSE(painted.empty());
+
+    EnableWindow(grid, FALSE);
+    SavePicture("disabled");
+}
