@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "platform/base/locale_table.h"
+#include "platform/base/native.h"
 #include "platform/base/text.h"
 #include "platform/base/utf8.h"
 
@@ -112,11 +113,6 @@ int Deliver(const std::basic_string<Character>& text, bool terminated, Character
     text.copy(out, length);
     if (terminated) out[length] = 0;
     return static_cast<int>(length + terminated);
-}
-
-int Fail(DWORD error) {
-    SetLastError(error);
-    return 0;
 }
 
 }  // namespace

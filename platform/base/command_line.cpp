@@ -1,8 +1,10 @@
 #include "platform/base/command_line.h"
 
-#include <unistd.h>
+#include <algorithm>
 
 #include "platform/base/file.h"
+#include "platform/base/native.h"
+#include "platform/base/text.h"
 #include "platform/base/thread.h"
 
 namespace {
@@ -15,12 +17,9 @@ void SkipWhiteSpace(std::string_view& text) {
     text.remove_prefix(std::min(text.find_first_not_of(WhiteSpace), text.size()));
 }
 
-bool IsNativePath(std::string_view text) {
-    return text.starts_with('/') && access(std::string(text).c_str(), F_OK) == 0;
-}
-
 std::string Quoted(const std::string& argument) {
-    if (!argument.empty() && argument.find_first_of(" \t\r\n\v\f\"") == std::string::npos) return argument;
+    const bool needsQuotes = argument.find_first_of(WhiteSpace) != std::string::npos;
+    if (!argument.empty() && !needsQuotes && argument.find('"') == std::string::npos) return argument;
     std::string quoted = "\"";
     for (const char c : argument) quoted.append(c == '"' ? 2 : 1, c);
     return quoted + '"';
@@ -55,13 +54,14 @@ std::vector<std::string> SplitCommandLine(std::string_view text) {
 }
 
 std::string TranslateArgument(std::string_view argument) {
-    if (IsNativePath(argument)) return FromNativePath(argument);
-    if (argument.starts_with('@') && IsNativePath(argument.substr(1))) return '@' + FromNativePath(argument.substr(1));
+    if (IsPresentNativePath(argument)) return FromNativePath(argument);
+    if (argument.starts_with('@') && IsPresentNativePath(argument.substr(1)))
+        return '@' + FromNativePath(argument.substr(1));
     const std::size_t colon = argument.find(':');
     const bool isSwitch = argument.starts_with('/') || argument.starts_with('-');
-    if (isSwitch && colon != std::string_view::npos && IsNativePath(argument.substr(colon + 1)))
+    if (isSwitch && colon != std::string_view::npos && IsPresentNativePath(argument.substr(colon + 1)))
         return std::string(argument.substr(0, colon + 1)) + FromNativePath(argument.substr(colon + 1));
-    return std::string(argument);
+    return TextFromOutside(argument);
 }
 
 void SetCommandLineArguments(int argc, char** argv) {

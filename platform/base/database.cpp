@@ -73,7 +73,8 @@ std::string Query::Bytes(int column) const {
 }
 
 void Query::Bind(int index, std::string_view text) {
-    sqlite3_bind_text64(statement_, index, text.data(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
+    const int result = sqlite3_bind_text64(statement_, index, text.data(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
+    if (result != SQLITE_OK) Throw(result);
 }
 
 void Query::Bind(int index, Blob blob) {

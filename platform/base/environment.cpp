@@ -1,5 +1,6 @@
 #include <unistd.h>
 
+#include <algorithm>
 #include <optional>
 
 #include "platform/base/file.h"
@@ -10,8 +11,7 @@ namespace {
 
 /// A value that is a native path arrives as the program writes paths.
 std::string ShownValue(std::string_view value) {
-    const bool isPath = value.starts_with('/') && access(std::string(value).c_str(), F_OK) == 0;
-    return isPath ? FromNativePath(value) : TextFromOutside(value);
+    return IsPresentNativePath(value) ? FromNativePath(value) : TextFromOutside(value);
 }
 
 /// By its exact name, then without case.

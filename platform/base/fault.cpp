@@ -39,7 +39,7 @@ struct FaultStack {
     void* mapping;
     std::size_t mappedBytes;
     std::uintptr_t threadStackEnd;  ///< the lowest address of the thread's own stack
-    volatile bool isProbingHeap;  ///< for the handlers, which the compiler doesn't see coming
+    volatile bool isProbingHeap;    ///< for the handlers, which the compiler doesn't see coming
     bool isReporting;
     FaultRecord record;
 };

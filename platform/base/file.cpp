@@ -25,6 +25,12 @@ bool MayCreate(DWORD disposition) {
     return disposition == CREATE_NEW || disposition == CREATE_ALWAYS || disposition == OPEN_ALWAYS;
 }
 
+/// What calls answer that give a position or a size.
+LONGLONG NoNumber(DWORD error) {
+    SetLastError(error);
+    return -1;
+}
+
 int OpenFlags(DWORD access, DWORD disposition) {
     // What takes the file's place between our look at it and its opening can't hold us up either.
     int flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK;
@@ -99,15 +105,12 @@ BOOL WriteFile(HANDLE handle, const void* buffer, DWORD bytes, DWORD* written, v
 }
 
 LONGLONG SeekFile(HANDLE handle, LONGLONG distance, DWORD method) {
+    constexpr int Origins[] = {SEEK_SET, SEEK_CUR, SEEK_END};
     const auto file = ObjectFromHandle<OpenFile>(handle);
-    const int origin = method == FILE_BEGIN ? SEEK_SET : method == FILE_CURRENT ? SEEK_CUR : SEEK_END;
-    if (!file || method > FILE_END) {
-        Fail(file ? ERROR_INVALID_PARAMETER : ERROR_INVALID_HANDLE);
-        return -1;
-    }
-    const off_t position = lseek(file->descriptor.Get(), distance, origin);
-    if (position < 0) FailFromErrno();
-    return position;
+    if (!file) return NoNumber(ERROR_INVALID_HANDLE);
+    if (method > FILE_END) return NoNumber(ERROR_INVALID_PARAMETER);
+    const off_t position = lseek(file->descriptor.Get(), distance, Origins[method]);
+    return position < 0 ? NoNumber(ErrorFromErrno(errno)) : position;
 }
 
 DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD method) {
@@ -129,15 +132,9 @@ DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD metho
 
 LONGLONG GetFileSize64(HANDLE handle) {
     const auto file = ObjectFromHandle<OpenFile>(handle);
+    if (!file) return NoNumber(ERROR_INVALID_HANDLE);
     struct stat entry;
-    if (!file) {
-        Fail(ERROR_INVALID_HANDLE);
-    } else if (fstat(file->descriptor.Get(), &entry) != 0) {
-        FailFromErrno();
-    } else {
-        return entry.st_size;
-    }
-    return -1;
+    return fstat(file->descriptor.Get(), &entry) == 0 ? entry.st_size : NoNumber(ErrorFromErrno(errno));
 }
 
 DWORD GetFileSize(HANDLE file, DWORD* sizeHigh) {

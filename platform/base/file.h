@@ -120,9 +120,6 @@ BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total,
 DWORD ExpandEnvironmentStrings(LPCSTR text, LPSTR out, DWORD size);
 DWORD GetEnvironmentVariable(LPCSTR name, LPSTR out, DWORD size);
 
-// The C library's file calls with the program's paths.
-struct _IO_FILE* OpenCFile(LPCSTR path, const char* mode);
-
 /// Which file a path is asked for: one that is there, or one that is made, replaced, renamed or deleted.
 enum class PathUse { FindExisting, ExactName };
 /// The native path of a C:\... or native path; empty (with the last error set) when there can't be one.

@@ -90,6 +90,6 @@ BOOL SetFileTime(HANDLE handle, const FILETIME* creation, const FILETIME* access
                               write ? TimespecFromFileTime(*write) : AsItIs};
     if (futimens(descriptor, times) != 0) return FailFromErrno();
     if (write) file->writeTime = FileTimeValue(*write);
-    if (creation && fsetxattr(descriptor, SetCreationTime, creation, sizeof *creation, 0) != 0) return FailFromErrno();
-    return TRUE;
+    if (!creation || fsetxattr(descriptor, SetCreationTime, creation, sizeof *creation, 0) == 0) return TRUE;
+    return errno == ENOTSUP ? TRUE : FailFromErrno();  // not every file system can keep it
 }

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "platform/base/native.h"
 #include "platform/base/text.h"
 #include "platform/base/text_output.h"
 
@@ -277,10 +278,7 @@ int ScanText(const char* text, const char* format, ...) {
 }
 
 DWORD FormatMessage(DWORD flags, const void* source, DWORD, DWORD, LPSTR out, DWORD size, va_list* arguments) {
-    if (!(flags & FORMAT_MESSAGE_FROM_STRING) || !source || size == 0) {
-        SetLastError(ERROR_INVALID_PARAMETER);
-        return 0;
-    }
+    if (!(flags & FORMAT_MESSAGE_FROM_STRING) || !source || size == 0) return Fail(ERROR_INVALID_PARAMETER);
     const char* inserts[99];
     int known = 0;
     TextOutput result(out, size);

@@ -1,12 +1,14 @@
 #include "platform/base/locale.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
-#include <cstring>
 #include <string_view>
 
 #include "platform/base/locale_table.h"
+#include "platform/base/native.h"
 #include "platform/base/text.h"
+#include "platform/base/text_output.h"
 
 namespace {
 
@@ -99,21 +101,15 @@ void SetUserLocale(LCID locale) { userLocale = locale ? FindLocale(locale) : nul
 UINT GetACP() { return UserLocale().ansiCodePage; }
 
 int GetLocaleInfo(LCID id, LCTYPE type, LPSTR out, int size) {
-    if (size > 0) *out = '\0';
     const LocaleRecord* locale = FindLocale(id);
     const char* text = locale ? Text(*locale, type) : nullptr;
     if (!text) {
-        SetLastError(ERROR_INVALID_PARAMETER);
-        return 0;
+        if (size > 0) *out = '\0';
+        return Fail(ERROR_INVALID_PARAMETER);
     }
-    const int needed = lstrlen(text) + 1;
-    if (size <= 0) return needed;
-    if (needed > size) {
-        SetLastError(ERROR_INSUFFICIENT_BUFFER);
-        return 0;
-    }
-    std::memcpy(out, text, static_cast<std::size_t>(needed));
-    return needed;
+    TextOutput answer(out, static_cast<std::size_t>(std::max(size, 0)));
+    answer.Append(text);
+    return answer.FinishWhole();
 }
 
 BOOL IsValidLocale(LCID id, DWORD) { return id != 0 && FindLocale(id) != nullptr; }

@@ -5,6 +5,7 @@
 
 #include "platform/base/clock.h"
 #include "platform/base/locale_table.h"
+#include "platform/base/native.h"
 #include "platform/base/text.h"
 #include "platform/base/text_output.h"
 
@@ -15,8 +16,7 @@ constexpr UINT MostDecimals = 1074;  // that the exact text of a double can have
 
 int RefuseArguments(LPSTR out, int size) {
     if (size > 0) *out = '\0';
-    SetLastError(ERROR_INVALID_PARAMETER);
-    return 0;
+    return Fail(ERROR_INVALID_PARAMETER);
 }
 
 TextOutput Output(LPSTR out, int size) { return {out, static_cast<std::size_t>(std::max(size, 0))}; }

@@ -8,6 +8,7 @@
 
 #include "platform/base/memory.h"
 #include "platform/base/module.h"
+#include "platform/base/native.h"
 
 namespace {
 
@@ -50,13 +51,12 @@ bool HoldsForEachPage(const void* start, std::size_t bytes, Test test) {
 
 /// Finds the region of an address in the kernel's list, whose lines begin with "start-end ".
 bool FindRegion(UINT_PTR address, UINT_PTR* start, UINT_PTR* end) {
-    const int list = open("/proc/self/maps", O_RDONLY | O_CLOEXEC);
-    if (list < 0) return false;
+    const Descriptor list(open("/proc/self/maps", O_RDONLY | O_CLOEXEC));
     char buffer[4096];
     UINT_PTR bounds[2]{};
     std::size_t field = 0;
     bool found = false;
-    for (ssize_t length; !found && (length = read(list, buffer, sizeof buffer)) > 0;) {
+    for (ssize_t length; !found && (length = read(list.Get(), buffer, sizeof buffer)) > 0;) {
         for (const char* c = buffer; !found && c < buffer + length; ++c) {
             if (*c == '\n') {
                 bounds[0] = bounds[1] = field = 0;
@@ -69,7 +69,6 @@ bool FindRegion(UINT_PTR address, UINT_PTR* start, UINT_PTR* end) {
             }
         }
     }
-    close(list);
     *start = bounds[0];
     *end = bounds[1];
     return found;

@@ -11,11 +11,13 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "platform/base/fault.h"
 #include "platform/base/file.h"
 #include "platform/base/module_events.h"
+#include "platform/base/native.h"
 #include "platform/base/resource_container.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
@@ -35,7 +37,7 @@ struct Module {
     int uses = 1;
     UniqueFile file;  ///< kept open for reading, so that opening a module in use exclusively fails
     FileView view;
-    std::vector<ResourceHandle> resources;
+    std::optional<std::vector<ResourceHandle>> resources;  ///< once they have been asked for
 };
 
 /// A name that is known without a file, and its calls.
@@ -65,11 +67,6 @@ void* ProgramLibrary() {
     return library;
 }
 
-const std::string& ProgramPath() {
-    static const std::string path = std::filesystem::read_symlink("/proc/self/exe").string();
-    return path;
-}
-
 class Loader {
 public:
     Loader() { Register("KERNEL32", "GetDiskFreeSpaceExA", reinterpret_cast<FARPROC>(GetDiskFreeSpaceEx)); }
@@ -91,6 +88,7 @@ public:
 private:
     enum class Answer { Accepted, Refused, Faulted };
 
+    SystemModule* FindSystem(HMODULE handle);
     Module* Find(HMODULE handle);
     Module* FindLibrary(const void* library);
     Module* Known(HMODULE handle);
@@ -114,8 +112,9 @@ Loader& TheLoader() {
 
 std::string_view WithoutExtension(std::string_view name) {
     constexpr std::string_view Extension = ".dll";
-    const bool has = name.size() > Extension.size() && EqualNoCase(name.substr(name.size() - 4), Extension);
-    return has ? name.substr(0, name.size() - Extension.size()) : name;
+    if (name.size() <= Extension.size()) return name;
+    const std::size_t dot = name.size() - Extension.size();
+    return EqualNoCase(name.substr(dot), Extension) ? name.substr(0, dot) : name;
 }
 
 UniqueFile OpenModuleFile(const std::string& path) {
@@ -132,11 +131,17 @@ std::string LibraryPath(HMODULE handle) {
 /// A bare name is looked for beside the program first.
 std::string FindModuleFile(LPCSTR path) {
     if (!std::strpbrk(path, "\\/:")) {
-        const std::string beside = ToNativePath((std::filesystem::path(ProgramPath()).parent_path() / path).string());
+        const std::string beside = ToNativePath(PathBesideProgram(path));
         if (!beside.empty() && std::filesystem::exists(beside)) return beside;
     }
     const std::string native = ToNativePath(path);
     return native.empty() ? native : std::filesystem::absolute(native).string();
+}
+
+SystemModule* Loader::FindSystem(HMODULE handle) {
+    for (const auto& module : systemModules_)
+        if (reinterpret_cast<HMODULE>(module.get()) == handle) return module.get();
+    return nullptr;
 }
 
 Module* Loader::Find(HMODULE handle) {
@@ -242,6 +247,7 @@ Loader::Answer Loader::CallEntry(const Module& module, DWORD reason, void* reser
 
 bool Loader::Free(HMODULE handle) {
     const std::lock_guard guard(lock_);
+    if (FindSystem(handle)) return true;
     Module* module = Find(handle);
     if (!module) return false;
     if (module->permanent || --module->uses > 0) return true;
@@ -257,8 +263,7 @@ bool Loader::Free(HMODULE handle) {
 
 FARPROC Loader::Call(HMODULE handle, LPCSTR name) {
     const std::lock_guard guard(lock_);
-    for (const auto& system : systemModules_) {
-        if (reinterpret_cast<HMODULE>(system.get()) != handle) continue;
+    if (const SystemModule* system = FindSystem(handle)) {
         const auto found = system->calls.find(name);
         return found == system->calls.end() ? nullptr : found->second;
     }
@@ -280,19 +285,19 @@ std::span<ResourceHandle> Loader::ResourcesOf(HMODULE handle) {
     const std::lock_guard guard(lock_);
     Module* module = Known(handle);
     if (!module) return {};
-    if (module->resources.empty()) {
+    if (!module->resources) {
         if (module->view.Bytes().empty() && module->file) module->view = FileView(module->file.get());
         module->resources = ReadResources(module->view.Bytes());
     }
-    return module->resources;
+    return *module->resources;
 }
 
 std::span<ResourceHandle> Loader::ResourcesAround(const void* address) {
     const std::lock_guard guard(lock_);
     for (const auto& module : modules_) {
         const std::span<BYTE> bytes = module->view.Bytes();
-        if (!bytes.empty() && address >= bytes.data() && address < bytes.data() + bytes.size())
-            return module->resources;
+        if (module->resources && address >= bytes.data() && address < bytes.data() + bytes.size())
+            return *module->resources;
     }
     return {};
 }
@@ -305,7 +310,7 @@ bool Loader::AttachLinkedModules() {
     while (map->l_next) map = map->l_next;
     for (; map; map = map->l_prev) {
         const HMODULE handle = BaseOf(map->l_ld);
-        void* library = map->l_prev ? dlopen(map->l_name, RTLD_LAZY | RTLD_NOLOAD) : ProgramLibrary();
+        void* const library = map->l_prev ? dlopen(map->l_name, RTLD_LAZY | RTLD_NOLOAD) : ProgramLibrary();
         if (!handle || !library || !OwnSymbol(library, handle, "DllMain")) continue;
         Module* module = Known(handle);
         module->library = library;
@@ -365,11 +370,7 @@ HMODULE LoadLibraryEx(LPCSTR path, HANDLE, DWORD flags) {
     return nullptr;
 }
 
-BOOL FreeLibrary(HMODULE module) {
-    if (TheLoader().Free(module)) return TRUE;
-    SetLastError(ERROR_INVALID_HANDLE);
-    return FALSE;
-}
+BOOL FreeLibrary(HMODULE module) { return TheLoader().Free(module) ? TRUE : Fail(ERROR_INVALID_HANDLE); }
 
 FARPROC GetProcAddress(HMODULE module, LPCSTR name) {
     const FARPROC call = IS_INTRESOURCE(name) ? nullptr : TheLoader().Call(module, name);

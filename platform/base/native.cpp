@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
 
 Descriptor::~Descriptor() {
     if (value_ >= 0) close(value_);
@@ -79,6 +80,19 @@ BOOL Fail(DWORD error) {
 }
 
 BOOL FailFromErrno(int error) { return Fail(ErrorFromErrno(error)); }
+
+bool IsPresentNativePath(std::string_view text) {
+    return text.starts_with('/') && access(std::string(text).c_str(), F_OK) == 0;
+}
+
+const std::string& ProgramPath() {
+    static const std::string path = std::filesystem::read_symlink("/proc/self/exe").string();
+    return path;
+}
+
+std::string PathBesideProgram(std::string_view name) {
+    return ProgramPath().substr(0, ProgramPath().rfind('/') + 1).append(name);
+}
 
 DWORD HandOutText(std::string_view text, LPSTR out, DWORD size) {
     if (text.size() >= size) return static_cast<DWORD>(text.size() + 1);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cerrno>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -35,6 +36,12 @@ DWORD ErrorFromErrno(int error);
 // For `return Fail(...)`: the last error is set, the answer is FALSE.
 BOOL Fail(DWORD error);
 BOOL FailFromErrno(int error = errno);
+
+/// An absolute native path at which something lies, as desktops and shells hand them over.
+bool IsPresentNativePath(std::string_view text);
+const std::string& ProgramPath();  ///< native, of this process's program
+/// Where a file of this name would lie in the program's folder. Native.
+std::string PathBesideProgram(std::string_view name);
 
 /// How calls with a buffer hand out a text: its length, or, when it doesn't fit, the room that it needs.
 DWORD HandOutText(std::string_view text, LPSTR out, DWORD size);

@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstdio>
 #include <cstdlib>
 #include <optional>
 #include <vector>
@@ -205,12 +204,4 @@ DWORD GetTempPath(DWORD size, LPSTR out) {
     if (folder.empty() || folder.size() + 2 > MAX_PATH) folder = "C:\\tmp";
     if (!folder.ends_with('\\')) folder += '\\';
     return HandOutText(folder, out, size);
-}
-
-std::FILE* OpenCFile(LPCSTR path, const char* mode) {
-    const std::string native = ToNativePath(path, mode[0] == 'r' ? PathUse::FindExisting : PathUse::ExactName);
-    if (native.empty()) return nullptr;
-    std::FILE* file = std::fopen(native.c_str(), (std::string(mode) + 'e').c_str());
-    if (!file) FailFromErrno();
-    return file;
 }

@@ -5,7 +5,6 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
-#include <filesystem>
 #include <mutex>
 #include <thread>
 
@@ -17,8 +16,6 @@
 #include "platform/base/wait.h"
 
 namespace {
-
-const HANDLE CurrentProcessHandle = reinterpret_cast<HANDLE>(INT_PTR{-1});
 
 class Process : public Ending {
 public:
@@ -60,9 +57,8 @@ private:
 /// As posix_spawnp takes it: with a slash for a file, without one for a name on the search path.
 std::string FindProgram(const std::string& name) {
     if (name.find_first_of("/\\") != std::string::npos) return ToNativePath(name);
-    std::error_code ignored;
-    const auto beside = std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path() / name;
-    return access(beside.c_str(), X_OK) == 0 ? beside.string() : name;
+    const std::string beside = PathBesideProgram(name);
+    return access(beside.c_str(), X_OK) == 0 ? beside : name;
 }
 
 /// Programs of the system know native paths only, and ours take them too.
@@ -131,13 +127,7 @@ BOOL CreateProcess(LPCSTR application, LPSTR commandLine, SECURITY_ATTRIBUTES*, 
 
 DWORD GetCurrentProcessId() { return static_cast<DWORD>(getpid()); }
 
-HANDLE GetCurrentProcess() { return CurrentProcessHandle; }
-
 BOOL GetExitCodeProcess(HANDLE handle, DWORD* code) {
-    if (handle == CurrentProcessHandle) {
-        *code = STILL_ACTIVE;
-        return TRUE;
-    }
     const auto process = ObjectFromHandle<Process>(handle);
     if (!process) return Fail(ERROR_INVALID_HANDLE);
     *code = process->ExitCode();
@@ -145,7 +135,6 @@ BOOL GetExitCodeProcess(HANDLE handle, DWORD* code) {
 }
 
 BOOL TerminateProcess(HANDLE handle, UINT code) {
-    if (handle == CurrentProcessHandle) _exit(static_cast<int>(code));
     const auto process = ObjectFromHandle<Process>(handle);
     if (!process) return Fail(ERROR_INVALID_HANDLE);
     return process->Terminate(code) ? TRUE : Fail(ERROR_ACCESS_DENIED);

@@ -1,6 +1,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "platform/base/command_line.h"
 #include "platform/base/fault.h"
 #include "platform/base/module.h"
 #include "platform/base/module_events.h"
@@ -8,14 +9,11 @@
 
 namespace {
 
-/// Behind the first token, which names the program and may stand in quotes.
+/// Behind the first token, which names the program.
 LPSTR ArgumentsOf(LPSTR commandLine) {
-    const char end = *commandLine == '"' ? '"' : ' ';
-    LPSTR position = commandLine + (end == '"');
-    while (*position && *position != end) ++position;
-    if (*position) ++position;
-    while (*position == ' ') ++position;
-    return position;
+    std::string_view rest = commandLine;
+    TakeArgument(rest);
+    return commandLine + (rest.data() - commandLine);
 }
 
 FaultAnswer PassOn(const FaultRecord&, void*) { return FaultAnswer::PassOn; }

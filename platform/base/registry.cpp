@@ -221,8 +221,8 @@ Database& Opened(Store& store) {
 /// A stack that ends too soon has to fault here, and not in the middle of SQLite.
 [[gnu::noinline]] void ReachForStack() {
     constexpr std::size_t Need = 96 * 1024, Page = 4096;
-    char room[Need];
-    for (volatile char* page = room + Need - Page; page >= room; page -= Page) *page = 0;
+    [[maybe_unused]] volatile char room[Need];
+    for (std::size_t end = Need; end > 0; end -= Page) room[end - Page] = 0;
 }
 
 /// Runs `body(database)` alone. Nothing in it may touch the caller's memory: a fault would leave SQLite half-way.

@@ -143,6 +143,7 @@ std::shared_ptr<Event> OpenSharedEvent(const std::string& name, OpenMode mode, b
     Descriptor file(open(path.c_str(), O_RDWR | O_CLOEXEC | (mode == OpenMode::CreateOrOpen ? O_CREAT : 0), 0600));
     if (!file) return NoEvent(ErrorFromErrno(errno));
     const bool isNew = flock(file.Get(), LOCK_EX | LOCK_NB) == 0;
+    if (!isNew && errno != EWOULDBLOCK) return NoEvent(ErrorFromErrno(errno));
     if (isNew && mode == OpenMode::Existing) {
         unlink(path.c_str());
         return NoEvent(ERROR_FILE_NOT_FOUND);

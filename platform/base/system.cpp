@@ -12,19 +12,19 @@ namespace {
 constexpr DWORD_PTR FirstAddress = 0x10000;          // the kernel maps nothing below
 constexpr DWORD_PTR LastAddress = 0x7FFF'FFFF'EFFF;  // one page below the end of a process's half
 
-DWORD_PTR ProcessorMask() {
+/// Those that this process may use.
+cpu_set_t Processors() {
     cpu_set_t processors;
-    if (sched_getaffinity(0, sizeof processors, &processors) != 0) return 1;
+    CPU_ZERO(&processors);
+    if (sched_getaffinity(0, sizeof processors, &processors) != 0) CPU_SET(0, &processors);
+    return processors;
+}
+
+DWORD_PTR MaskOf(const cpu_set_t& processors) {
     DWORD_PTR mask = 0;
     for (std::size_t i = 0; i < sizeof mask * 8; ++i)
         if (CPU_ISSET(i, &processors)) mask |= DWORD_PTR{1} << i;
     return mask;
-}
-
-DWORD ProcessorCount() {
-    cpu_set_t processors;
-    if (sched_getaffinity(0, sizeof processors, &processors) != 0) return 1;
-    return static_cast<DWORD>(CPU_COUNT(&processors));
 }
 
 /// The kernel's list of "Name: value kB", in bytes.
@@ -45,11 +45,12 @@ BOOL GetVersionEx(OSVERSIONINFO* information) {
 
 void GetSystemInfo(SYSTEM_INFO* information) {
     const auto pageSize = static_cast<DWORD>(sysconf(_SC_PAGESIZE));
+    const cpu_set_t processors = Processors();
     *information = {.dwPageSize = pageSize,
                     .lpMinimumApplicationAddress = reinterpret_cast<void*>(FirstAddress),
                     .lpMaximumApplicationAddress = reinterpret_cast<void*>(LastAddress),
-                    .dwActiveProcessorMask = ProcessorMask(),
-                    .dwNumberOfProcessors = ProcessorCount(),
+                    .dwActiveProcessorMask = MaskOf(processors),
+                    .dwNumberOfProcessors = static_cast<DWORD>(CPU_COUNT(&processors)),
                     .dwProcessorType = PROCESSOR_INTEL_PENTIUM,
                     .dwAllocationGranularity = pageSize};
 }

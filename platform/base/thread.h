@@ -21,7 +21,6 @@ HANDLE CreateThread(struct SECURITY_ATTRIBUTES* security, std::size_t stackSize,
 DWORD GetCurrentThreadId();
 DWORD GetCurrentProcessId();
 HANDLE GetCurrentThread();
-HANDLE GetCurrentProcess();
 BOOL GetExitCodeThread(HANDLE thread, DWORD* code);
 BOOL SetThreadPriority(HANDLE thread, int priority);
 int GetThreadPriority(HANDLE thread);

@@ -1,7 +1,8 @@
 #pragma once
 
 #include "platform/com/object.h"
-#include "platform/window/window.h"
+
+struct MSG;
 
 // Pages with settings of an object, shown by a container.
 

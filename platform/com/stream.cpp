@@ -11,10 +11,6 @@ namespace {
 
 constexpr ULONGLONG LongestStream = 0xFFFFFFFF;  // larger memory blocks have no place in the program's records
 
-struct GlobalFreeDeleter {
-    void operator()(void* block) const { GlobalFree(block); }
-};
-
 /// What a stream and its clones share. The block is larger than the data while the stream grows; what lies behind
 /// the data is always zero.
 class StreamMemory {
@@ -51,7 +47,7 @@ private:
         return resized;
     }
 
-    std::unique_ptr<void, GlobalFreeDeleter> block_;
+    UniqueGlobal<> block_;
     std::size_t length_ = 0;
 };
 

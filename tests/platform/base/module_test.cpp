@@ -159,6 +159,7 @@ TEST_F(ModuleTest, KnowsSystemNamesWithoutAFile) {
     const HMODULE kernel = GetModuleHandle("KERNEL32");
     EXPECT_TRUE(kernel);
     EXPECT_EQ(LoadLibrary("kernel32.dll"), kernel);
+    EXPECT_TRUE(FreeLibrary(kernel));
     EXPECT_TRUE(GetProcAddress(kernel, "GetDiskFreeSpaceExA"));
     EXPECT_FALSE(GetProcAddress(kernel, "CreateToolhelp32Snapshot"));
     EXPECT_FALSE(GetModuleHandle("NOSUCH32"));

@@ -19,9 +19,9 @@ namespace {
 constexpr DWORD LongTime = 20'000;
 
 struct Child {
-    explicit Child(std::string commandLine) {
+    explicit Child(std::string commandLine, LPCSTR program = nullptr) {
         PROCESS_INFORMATION information{};
-        EXPECT_TRUE(CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, nullptr,
+        EXPECT_TRUE(CreateProcess(program, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, nullptr,
                                   &information));
         process.reset(information.hProcess);
         mainThread.reset(information.hThread);
@@ -151,12 +151,13 @@ TEST(SharedEvent, AutoResetReleasesOneWaiterOfAllHandles) {
 TEST(Runner, CallsTheEntryInAProcessOfItsOwn) {
     char plugin[MAX_PATH];
     GetFullPathName("test_plugin.so", sizeof plugin, plugin, nullptr);
-    const std::string command = "RunDLL32.exe \"" + std::string(plugin) + "\",_PluginRun@16 ";
+    const std::string entry = '"' + std::string(plugin) + "\",_PluginRun@16 ", command = "RunDLL32.exe " + entry;
     const UniqueHandle event = NamedEvent("-1 Scan");
     EXPECT_EQ(Child(command + "-1 Scan").ExitCode(), 0u);
     EXPECT_EQ(WaitForSingleObject(event.get(), 0), WAIT_OBJECT_0);
     EXPECT_EQ(Child(command + "crash").ExitCode(), 99u);
     EXPECT_EQ(Child("RunDLL32.exe \"C:\\no module\",_PluginRun@16").ExitCode(), 1u);
+    EXPECT_EQ(Child(R"("the ""best"" runner" )" + entry + "crash", "RunDLL32.exe").ExitCode(), 99u);
 }
 
 TEST(CommandLine, ShowsPathsAsTheProgramKnowsThem) {
@@ -168,6 +169,9 @@ TEST(CommandLine, ShowsPathsAsTheProgramKnowsThem) {
         {"/NOWINDOW", "/NOWINDOW"},
         {"/no/such/file", "/no/such/file"},
         {"clip.wav", "clip.wav"},
+        {"Gr\xFC\xDF"
+         "e.wav",
+         "Grüße.wav"},
         {"C:\\usr", "C:\\usr"},
     };
     for (const auto& [argument, shown] : cases) EXPECT_EQ(TranslateArgument(argument), shown);
