@@ -111,11 +111,11 @@ bool AnswersWithItsResult(UINT message) {
 void RestoreFocus(Window& dialog) {
     if (!IsShown(dialog)) return;
     DialogRecord& record = *dialog.dialog;
-    const HWND first = GetNextDlgTabItem(dialog.handle, nullptr, FALSE);
-    const HWND target = IsWindow(record.focus) && IsChild(dialog.handle, record.focus) ? record.focus : first;
-    record.focus = nullptr;
-    if (target)
-        MoveFocusInDialog(target);
+    const HWND last = std::exchange(record.focus, nullptr);
+    if (IsWindow(last) && IsChild(dialog.handle, last))
+        SetFocus(last);  // with the selection that it had
+    else if (const HWND first = GetNextDlgTabItem(dialog.handle, nullptr, FALSE))
+        MoveFocusInDialog(first);
     else
         SetFocus(dialog.handle);
 }
@@ -227,7 +227,6 @@ Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND 
     if (Send(*dialog, WM_INITDIALOG, reinterpret_cast<WPARAM>(first), parameter) && first && !dialog->isDestroyed) {
         const bool takesFocus =
             isChild ? !(description.style & DS_CONTROL) && IsShown(*dialog->parent) : ActiveWindow() == dialog;
-        record->focus = first;
         if (takesFocus) MoveFocusInDialog(first);
     }
     if (!dialog->isDestroyed) ShowDefaultButton(*dialog);
