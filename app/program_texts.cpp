@@ -102,8 +102,12 @@ constexpr Text Texts[] = {
     {1253, "Complete"},
     {1254, "Error"},
     {1255, "Error Converting"},
+    {1256, "All Known Media Files"},
     {1262, "An error occurred while attempting to explore '%s'"},
 
+    {1285, "*.*"},
+    {1286, "All Files"},
+    {1287, "Add Media"},
     {1463, "Title/Song"},
     {1464, "Engineer"},
     {1465, "Copyright"},

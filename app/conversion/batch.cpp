@@ -194,7 +194,7 @@ bool Batch_End() {
 }
 
 void Batch_EnableCommands(BOOL running) {
-    constexpr UINT Editing[] = {1045, 1047, 1063, 1064, 1087};
+    constexpr UINT Editing[] = {1045, 1087};
     constexpr UINT Running[] = {1088, 1089};
     const HMENU menu = GetMenu(program.frame);
     for (const UINT command : Editing) EnableMenuItem(menu, command, running ? MF_GRAYED : MF_ENABLED);

@@ -150,7 +150,7 @@ void Play(const std::string& path) {
 
 void ShowSort() {
     const PoolSort& sort = MediaPool_Sort();
-    SendMessage(pane->grid, QVSPM_SETSORTINDICATOR, sort.isAscending, pane->columns.PlaceOf(sort.column));
+    SendMessage(pane->grid, QVSPM_SETSORTINDICATOR, !sort.isAscending, pane->columns.PlaceOf(sort.column));
 }
 
 void SortBy(int column) {
