@@ -66,16 +66,23 @@ LONG FormatLocalized(LPCSTR number, LPSTR out, LONG size, UINT decimals, UINT gr
     return lstrlen(out);
 }
 
+/// Every cell of a list passes here, so whole numbers are grouped without the general formatter.
 template <typename Integer>
 LONG IntegerToText(Integer value, LPSTR out, BOOL group) {
-    if (group) {
-        char plain[NumberRoom];
-        *std::to_chars(plain, plain + sizeof plain - 1, value).ptr = 0;
-        return QvFormatNumber(plain, out, NumberRoom);
+    const QVINTERNATIONALS& user = Internationals();
+    char plain[NumberRoom]{};
+    const char* end = std::to_chars(plain, plain + sizeof plain, value).ptr;
+    const std::ptrdiff_t groupSize = group && user.grouping > 0 ? user.grouping : end - plain;
+    const char* next = plain;
+    char* p = out;
+    if (*next == '-') *p++ = *next++;
+    while (next < end) {
+        *p++ = *next++;
+        const std::ptrdiff_t left = end - next;
+        if (left > 0 && left % groupSize == 0) p = std::copy_n(user.thousands, user.thousandsLength, p);
     }
-    char* end = std::to_chars(out, out + NumberRoom - 1, value).ptr;
-    *end = 0;
-    return static_cast<LONG>(end - out);
+    *p = 0;
+    return static_cast<LONG>(p - out);
 }
 
 // ---- Parsing

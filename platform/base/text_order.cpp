@@ -177,13 +177,13 @@ int lstrcmpiW(LPCWSTR a, LPCWSTR b) { return lstrcmpi(FromWide(a).c_str(), FromW
 bool EqualNoCase(std::string_view a, std::string_view b) {
     std::size_t i = 0, j = 0;
     while (i < a.size() && j < b.size()) {
-        const std::size_t start = i;
-        if (a[i] == b[j] && static_cast<BYTE>(a[i]) < 0x80) {
+        const std::size_t start = i, other = j;
+        if (((a[i] | b[j]) & 0x80) == 0) {
+            if (a[i] != b[j] && LowerCaseCharacter(a[i]) != LowerCaseCharacter(b[j])) return false;
             ++i, ++j;
             continue;
         }
         bool firstValid, secondValid;
-        const std::size_t other = j;
         const char32_t first = NextCharacter(a, i, &firstValid), second = NextCharacter(b, j, &secondValid);
         if (firstValid != secondValid) return false;
         if (firstValid ? FoldCharacter(first) != FoldCharacter(second) : a[start] != b[other]) return false;
