@@ -304,7 +304,8 @@ bool ComboBox::Turn(WPARAM wParam, LPARAM lParam) {
 
 void ComboBox::HearEdit(UINT code) {
     if (code == EN_SETFOCUS) Redraw();
-    if (code == EN_KILLFOCUS) TellParent(CBN_KILLFOCUS);
+    // The box hands the focus back to its edit.
+    if (code == EN_KILLFOCUS && !HasFocus()) TellParent(CBN_KILLFOCUS);
     if (code != EN_CHANGE || isFilling_) return;
     selected_ = -1;
     if (const auto list = List()) list->Mark(ItemInField());

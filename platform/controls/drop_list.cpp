@@ -84,19 +84,22 @@ bool DropList::PressKey(int key) {
     return target >= 0;
 }
 
-/// A press beside the list closes it, and then goes where it was meant to. On the combo box it was meant to close.
+/// A press beside the list closes it, and then goes where it was meant to. On the combo box itself, though not on its
+/// edit, it was meant to close.
 void DropList::Press(POINT client) {
     POINT screen = client;
     ClientToScreen(window_, &screen);
-    RECT own{}, field{};
+    RECT own{};
     GetWindowRect(window_, &own);
-    GetWindowRect(comboBox_, &field);
     if (PtInRect(&own, screen)) {
         ScrollByHand(screen);
         return;
     }
+    POINT inBox = screen;
+    ScreenToClient(comboBox_, &inBox);
+    const bool isMeantToClose = ChildWindowFromPoint(comboBox_, inBox) == comboBox_;
     end_(-1);
-    if (!PtInRect(&field, screen)) RepeatPress();
+    if (!isMeantToClose) RepeatPress();
 }
 
 /// The press that opened the list may end on an item, too.

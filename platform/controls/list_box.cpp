@@ -97,6 +97,10 @@ LRESULT ListBox::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             Turn(GET_Y_LPARAM(static_cast<LPARAM>(wParam)));
             return 0;
 
+        case WM_SETFOCUS:
+        case WM_KILLFOCUS:
+            Redraw();
+            return 0;
         case WM_GETDLGCODE:
             return DLGC_WANTARROWS | DLGC_WANTCHARS;
         case WM_KEYDOWN:

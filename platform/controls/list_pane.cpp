@@ -18,7 +18,7 @@ int ListPane::ItemAt(POINT point) const {
     const RECT client = Client();
     if (!PtInRect(&client, point) || point.y < look_.margin) return -1;
     const int item = first_ + (point.y - look_.margin) / RowHeight();
-    return items_.Has(item) ? item : -1;
+    return items_.Has(item) && item < first_ + RowsInView() ? item : -1;
 }
 
 void ListPane::ScrollTo(int first) {
@@ -72,17 +72,21 @@ void ListPane::Paint() const {
     const RECT client = Client();
     FillRect(dc, &client, AskFieldColours(WM_CTLCOLORLISTBOX, dc));
     const COLORREF text = GetTextColor(dc);
+    // A list without the keyboard still shows what is selected, but quietly.
+    const bool isInUse = look_.isFloating || HasFocus();
     SetBkMode(dc, TRANSPARENT);
     const HGDIOBJ font = SelectObject(dc, font_);
-    for (int item = first_; items_.Has(item); ++item) {
+    for (int item = first_; items_.Has(item) && item < first_ + RowsInView(); ++item) {
         RECT row = PlaceOf(item);
-        if (row.top >= client.bottom) break;
         const bool isMarked = item == selected_ && IsEnabled();
-        if (isMarked) Painter(dc).Fill(row, look_.isFloating ? look::Radius : 0, GetSysColor(COLOR_HIGHLIGHT));
-        SetTextColor(dc, isMarked ? GetSysColor(COLOR_HIGHLIGHTTEXT) : text);
+        if (isMarked)
+            Painter(dc).Fill(row, look_.isFloating ? look::Radius : 0,
+                             GetSysColor(isInUse ? COLOR_HIGHLIGHT : COLOR_BTNFACE));
+        SetTextColor(dc, isMarked && isInUse ? GetSysColor(COLOR_HIGHLIGHTTEXT) : text);
         InflateRect(&row, -look_.textLeft, 0);
         DrawText(dc, items_.TextOf(item).c_str(), -1, &row, DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
     }
+    if (HasFocus() && selected_ < 0) Painter(dc).FocusRing(client, 0);
     SelectObject(dc, font);
     EndPaint(window_, &paint);
 }

@@ -105,8 +105,17 @@ TEST_F(ComboBoxTest, TheFieldOfADropDownBoxIsAnEdit) {
     Serve();
     EXPECT_EQ(TextOf(box), "VideoCD PAL");
     EXPECT_THAT(CodesFrom(box), ElementsAre(CBN_SELCHANGE));
+    SetFocus(box);
+    EXPECT_THAT(CodesFrom(box), ElementsAre(CBN_SELCHANGE)) << "the focus stays inside";
+    user::Key(VK_F4);
+    SendMessage(box, CB_LIMITTEXT, 0, 0);
+    user::Click(edit, 2, 8);
+    user::Type("A ");
+    user::ServeMessages();
+    EXPECT_EQ(TextOf(box).substr(0, 3), "A V") << "the press that closes the list puts the caret";
+    Forget();
     SetFocus(panel);
-    EXPECT_THAT(CodesFrom(box), ElementsAre(CBN_SELCHANGE, CBN_KILLFOCUS));
+    EXPECT_THAT(CodesFrom(box), ElementsAre(CBN_KILLFOCUS));
     SetParent(box, panel);
     EnableWindow(box, FALSE);
     EXPECT_FALSE(IsWindowEnabled(edit));
