@@ -228,11 +228,8 @@ void Edit::Erase(std::size_t place) {
     if (text_.Text().size() != length) Changed(text_.Caret());
 }
 
-bool Edit::TakeBack(void (EditText::*step)()) {
-    if (IsReadOnly()) return false;
-    const std::string before = text_.Text();
-    (text_.*step)();
-    if (text_.Text() == before) return false;
+bool Edit::TakeBack(bool (EditText::*step)()) {
+    if (IsReadOnly() || !(text_.*step)()) return false;
     Changed(0);
     return true;
 }

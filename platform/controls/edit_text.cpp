@@ -114,21 +114,23 @@ bool EditText::JoinsLast(const Change& change) {
     return true;
 }
 
-void EditText::Undo() {
-    if (!CanUndo()) return;
+bool EditText::Undo() {
+    if (!CanUndo()) return false;
     const Change& change = changes_[--done_];
     text_.replace(change.place, change.inserted.size(), change.removed);
     anchor_ = change.anchor;
     caret_ = change.caret;
     isRunning_ = false;
+    return true;
 }
 
-void EditText::Redo() {
-    if (done_ == changes_.size()) return;
+bool EditText::Redo() {
+    if (done_ == changes_.size()) return false;
     const Change& change = changes_[done_++];
     text_.replace(change.place, change.removed.size(), change.inserted);
     anchor_ = caret_ = change.place + change.inserted.size();
     isRunning_ = false;
+    return true;
 }
 
 std::size_t EditText::Before(std::size_t place) const { return place == 0 ? 0 : CharacterStops(text_).Before(place); }

@@ -32,8 +32,8 @@ public:
     void Erase(std::size_t place);
 
     bool CanUndo() const { return done_ > 0; }
-    void Undo();
-    void Redo();
+    bool Undo();  ///< false when there is nothing
+    bool Redo();
     void ForgetChanges();
 
     std::size_t Before(std::size_t place) const;

@@ -30,7 +30,7 @@ private:
     std::string Admitted(std::string_view text) const;
     void TypeText(std::string_view text);
     void Erase(std::size_t place);
-    bool TakeBack(void (EditText::*step)());
+    bool TakeBack(bool (EditText::*step)());
     void Copy() const;
     void Cut();
     void Paste();

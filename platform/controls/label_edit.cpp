@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/controls/control.h"
 #include "platform/controls/edit.h"
 
 namespace {
@@ -11,20 +12,13 @@ constexpr char RecordProperty[] = "LabelEdit";
 constexpr int LongestLabel = MAX_PATH - 1;
 constexpr int RoomBesideText = 14;  ///< for the edges, the caret and the next character
 constexpr int LeastWidth = 40;
-
-std::string TextOf(HWND window) {
-    std::string text(static_cast<std::size_t>(GetWindowTextLength(window)), '\0');
-    GetWindowText(window, text.data(), static_cast<int>(text.size()) + 1);
-    return text;
-}
+constexpr int TextShift = 3;  ///< an edit keeps more room before its text than a label
 
 int WidthOfText(HWND window) {
     const std::string text = TextOf(window);
-    const HDC dc = GetDC(window);
-    SelectObject(dc, reinterpret_cast<HFONT>(SendMessage(window, WM_GETFONT, 0, 0)));
     SIZE size{};
-    GetTextExtentPoint32(dc, text.c_str(), static_cast<int>(text.size()), &size);
-    ReleaseDC(window, dc);
+    GetTextExtentPoint32(FontContext(window, reinterpret_cast<HFONT>(SendMessage(window, WM_GETFONT, 0, 0))),
+                         text.c_str(), static_cast<int>(text.size()), &size);
     return size.cx;
 }
 
@@ -63,7 +57,7 @@ void LabelEdit::FitToText() {
     GetClientRect(owner_, &client);
     const int room = std::max<int>(client.right - label_.left, LeastWidth);
     const int width = std::clamp(WidthOfText(edit_) + RoomBesideText, LeastWidth, room);
-    SetWindowPos(edit_, nullptr, label_.left, label_.top, width, label_.bottom - label_.top,
+    SetWindowPos(edit_, nullptr, label_.left - TextShift, label_.top, width, label_.bottom - label_.top,
                  SWP_NOZORDER | SWP_NOACTIVATE);
 }
 

@@ -78,14 +78,21 @@ RECT FrameFor(const DialogDescription& description, RECT place, DWORD exStyle, H
     return {corner.x, corner.y, corner.x + size.cx, corner.y + size.cy};
 }
 
+/// Fields of dialogs have the same edge, whichever their template asks for.
+DWORD EdgeOfField(const DialogItem& item) {
+    return item.style & WS_BORDER && EqualNoCase(item.className, "Edit") ? WS_EX_CLIENTEDGE : 0;
+}
+
 bool MakeControls(const DialogDescription& description, Window& dialog, HINSTANCE module) {
     const DialogRecord& record = *dialog.dialog;
     for (const DialogItem& item : description.items) {
         const RECT place = description.isInPixels ? item.place : ToPixels(item.place, record.units);
         const LPCSTR text = item.picture ? MAKEINTRESOURCE(item.picture) : item.text.c_str();
-        const HWND control = CreateWindowEx(item.exStyle | WS_EX_NOPARENTNOTIFY, item.className.c_str(), text,
-                                            item.style | WS_CHILD, place.left, place.top, place.right, place.bottom,
-                                            dialog.handle, ChildId(item.id), module, nullptr);
+        const DWORD edge = EdgeOfField(item);
+        const HWND control =
+            CreateWindowEx(item.exStyle | edge | WS_EX_NOPARENTNOTIFY, item.className.c_str(), text,
+                           (edge ? item.style & ~WS_BORDER : item.style) | WS_CHILD, place.left, place.top, place.right,
+                           place.bottom, dialog.handle, ChildId(item.id), module, nullptr);
         if (!control || dialog.isDestroyed) return false;
         SendMessage(control, WM_SETFONT, reinterpret_cast<WPARAM>(record.font), FALSE);
         const bool isPushButton = (SendMessage(control, WM_GETDLGCODE, 0, 0) & DLGC_DEFPUSHBUTTON) != 0;
