@@ -165,6 +165,7 @@ void ListView::PressKey(int key, LPARAM keyData) {
     const bool withShift = GetKeyState(VK_SHIFT) < 0, withControl = GetKeyState(VK_CONTROL) < 0;
     const int focus = IndexOf(focused_);
     if (key == VK_RETURN) {
+        search_.End();  // the program may show another folder now
         Notify(NM_RETURN);
     } else if (key == VK_ESCAPE && band_) {
         ReleaseCapture();

@@ -13,19 +13,14 @@
 
 namespace {
 
-struct FreeBlock {
-    void operator()(void* block) const { GlobalFree(block); }
-};
-using UniqueBlock = std::unique_ptr<void, FreeBlock>;
-
 struct Clipboard {
     HWND opener = nullptr;
     bool isOpen = false;
     bool isChanged = false;  ///< since it was opened
     HWND owner = nullptr;
-    std::map<UINT, UniqueBlock> blocks;
-    std::string text;         ///< what the desktop has got from us
-    UniqueBlock foreignText;  ///< what it gave us
+    std::map<UINT, UniqueGlobal<>> blocks;
+    std::string text;            ///< what the desktop has got from us
+    UniqueGlobal<> foreignText;  ///< what it gave us
 };
 
 Clipboard clipboard;
@@ -38,14 +33,14 @@ std::string ToDesktop(HANDLE block) {
 }
 
 /// With the line ends of the program.
-UniqueBlock NewTextBlock(std::string_view text) {
+UniqueGlobal<> NewTextBlock(std::string_view text) {
     std::string lines;
     for (char character : text) {
         if (character == '\r') continue;
         if (character == '\n') lines += '\r';
         lines += character;
     }
-    UniqueBlock block(GlobalAlloc(GMEM_MOVEABLE, lines.size() + 1));
+    UniqueGlobal<> block(GlobalAlloc(GMEM_MOVEABLE, lines.size() + 1));
     if (block) std::memcpy(block.get(), lines.c_str(), lines.size() + 1);
     return block;
 }
@@ -95,7 +90,7 @@ HANDLE SetClipboardData(UINT format, HANDLE block) {
     return OnWindowThread([&]() -> HANDLE {
         // Only who has emptied it may fill it: else two programs' data would mix.
         if (!clipboard.isOpen || !clipboard.isChanged || !block || GlobalSize(block) == 0) return nullptr;
-        clipboard.blocks[format] = UniqueBlock(block);
+        clipboard.blocks[format] = UniqueGlobal<>(block);
         return block;
     });
 }
@@ -125,7 +120,7 @@ BOOL CopyTextToClipboard(HWND window, LPCSTR text) {
     return OnWindowThread([&]() -> BOOL {
         if (!OpenClipboard(window)) return FALSE;
         EmptyClipboard();
-        UniqueBlock block = NewTextBlock(text);
+        UniqueGlobal<> block = NewTextBlock(text);
         const BOOL isSet = block && SetClipboardData(CF_TEXT, block.get());
         if (isSet) block.release();
         CloseClipboard();

@@ -7,6 +7,7 @@
 #include "platform/base/file.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
+#include "platform/controls/control.h"
 #include "platform/controls/edit.h"
 #include "platform/controls/list_view.h"
 #include "platform/shell/folder_view.h"
@@ -93,7 +94,7 @@ private:
     bool Refuse(SystemText text, const std::string& name) const;
 
     HWND Item(int id) const { return GetDlgItem(window_, id); }
-    std::string NameText() const;
+    std::string NameText() const { return TextOf(Item(NameField)); }
     bool AllowsSeveral() const { return !saves_ && request_.Flags & OFN_ALLOWMULTISELECT; }
 
     OPENFILENAME& request_;
@@ -105,13 +106,6 @@ private:
     std::vector<FileType> types_;
     std::size_t type_ = 0;
 };
-
-std::string FileDialog::NameText() const {
-    const HWND field = Item(NameField);
-    std::string text(static_cast<std::size_t>(GetWindowTextLength(field)) + 1, '\0');
-    text.resize(static_cast<std::size_t>(GetWindowText(field, text.data(), static_cast<int>(text.size()))));
-    return text;
-}
 
 // ---- Looks
 

@@ -4,6 +4,7 @@
 
 #include "platform/base/file.h"
 #include "platform/controls/button.h"
+#include "platform/controls/control.h"
 #include "platform/controls/edit.h"
 #include "platform/controls/list_view.h"
 #include "platform/shell/folder_view.h"
@@ -34,7 +35,7 @@ private:
     void ShowPath(const std::string& path) const;
     void OnCommand(int id, UINT code);
     void OnNotify(const NMHDR& header);
-    std::string TypedText() const;
+    std::string TypedText() const { return TextOf(Item(PathField)); }
     void Accept();
 
     HWND Item(int id) const { return GetDlgItem(window_, id); }
@@ -77,13 +78,6 @@ void FolderDialog::LayOut() const {
 
 void FolderDialog::ShowPath(const std::string& path) const {
     SetWindowText(Item(PathField), WithoutBackslash(path).c_str());
-}
-
-std::string FolderDialog::TypedText() const {
-    const HWND field = Item(PathField);
-    std::string text(static_cast<std::size_t>(GetWindowTextLength(field)) + 1, '\0');
-    text.resize(static_cast<std::size_t>(GetWindowText(field, text.data(), static_cast<int>(text.size()))));
-    return text;
 }
 
 void FolderDialog::Accept() {

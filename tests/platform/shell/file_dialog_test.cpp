@@ -1,0 +1,123 @@
+#include "platform/shell/file_dialog.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "platform/shell/folder_dialog.h"
+#include "platform/window/headless.h"
+#include "tests/support/test_folder.h"
+
+namespace {
+
+constexpr int FileList = 1120;
+
+class FileDialogTest : public testing::Test {
+protected:
+    void SetUp() override {
+        user::StartHeadless();
+        std::filesystem::create_directories(disk.Native("Winter/Old"));
+        for (const char* name : {"a.wav", "b.wav", "notes.txt", "Winter/sea.wav"}) disk.Write(name, name);
+    }
+    void TearDown() override { user::StartHeadless(); }
+
+    OPENFILENAME Request(DWORD flags) {
+        return {.lStructSize = sizeof(OPENFILENAME),
+                .lpstrFilter = "Sound\0*.wav;*.aif\0All Files\0*.*\0",
+                .nFilterIndex = 9,
+                .lpstrFile = file,
+                .nMaxFile = sizeof file,
+                .lpstrInitialDir = folder.c_str(),
+                .Flags = flags | OFN_EXPLORER,
+                .lpstrDefExt = "wav"};
+    }
+    static HWND Dialog() { return GetForegroundWindow(); }
+
+    const TestFolder disk;
+    const std::string folder = disk.Path();
+    char file[1024]{};
+};
+
+}  // namespace
+
+TEST_F(FileDialogTest, OpensOneFileOrSeveral) {
+    OPENFILENAME request = Request(OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST | OFN_ENABLESIZING);
+    user::Then([] { user::SavePicture(Dialog(), "open_dialog"); });
+    user::Type("b");  // finds it in the list
+    user::Key(VK_RETURN);
+    ASSERT_TRUE(GetOpenFileName(&request));
+    EXPECT_EQ(file, folder + "\\b.wav");
+    EXPECT_STREQ(file + request.nFileOffset, "b.wav");
+    EXPECT_EQ(request.nFilterIndex, 1u) << "one beyond the list takes the first";
+
+    file[0] = 0;
+    user::Type("a");
+    user::Key(VK_DOWN, {VK_SHIFT});
+    user::Then([] {
+        char names[64];
+        GetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, names, sizeof names);
+        EXPECT_STREQ(names, "\"a.wav\" \"b.wav\"");
+    });
+    user::Key(VK_RETURN);
+    ASSERT_TRUE(GetOpenFileName(&request));
+    EXPECT_EQ(file, folder);
+    EXPECT_EQ(std::string(file + request.nFileOffset, 13), std::string("a.wav\0b.wav\0\0", 13));
+}
+
+TEST_F(FileDialogTest, AReturnPostedToTheNameGoesToAFolder) {
+    OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
+    user::Then([&] {
+        const HWND name = GetDlgItem(Dialog(), FILEDIALOG_NAMEFIELD);
+        SetWindowText(name, (folder + "\\Winter").c_str());
+        SetFocus(name);
+        PostMessage(name, WM_KEYDOWN, VK_RETURN, 0);
+    });
+    user::Then([&] {
+        char path[260];
+        SendMessage(Dialog(), CDM_GETFOLDERPATH, sizeof path, reinterpret_cast<LPARAM>(path));
+        EXPECT_EQ(path, folder + "\\Winter");
+    });
+    user::Type("missing.wav");
+    user::Key(VK_RETURN);  // there is no such file
+    user::Key(VK_RETURN);  // so the box says
+    user::Key(VK_ESCAPE);
+    EXPECT_FALSE(GetOpenFileName(&request));
+    EXPECT_EQ(CommDlgExtendedError(), 0u);
+}
+
+TEST_F(FileDialogTest, SavingAddsTheExtensionAndAsksBeforeReplacing) {
+    OPENFILENAME request = Request(OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY);
+    user::Type("a");
+    user::Key(VK_RETURN);
+    user::Then([] { user::SavePicture(Dialog(), "replace_question"); });
+    user::Key(VK_RETURN);  // No is the default
+    user::Type("c");       // "ac": the caret is behind the first letter
+    user::Key(VK_RETURN);
+    ASSERT_TRUE(GetSaveFileName(&request));
+    EXPECT_EQ(file, folder + "\\ac.wav");
+}
+
+TEST_F(FileDialogTest, FoldersAreChosenWithinTheirRoot) {
+    static std::string refused;
+    FolderRequest request{.title = "Please select a folder:", .start = folder, .root = folder};
+    request.refuse = [](HWND, LPCSTR typed) { refused = typed; };
+    user::Then([] { user::SavePicture(Dialog(), "folder_dialog"); });
+    user::Key(VK_BACK);  // stays within the root
+    user::Type("w");
+    user::Key(VK_RETURN);  // into Winter
+    user::Type("o");
+    user::Then([] { SetFocus(GetDlgItem(Dialog(), IDOK)); });
+    user::Key(VK_RETURN);
+    EXPECT_EQ(ChooseFolder(request), folder + "\\Winter\\Old");
+
+    user::Then([] {
+        const HWND path = GetWindow(GetDlgItem(Dialog(), IDOK), GW_HWNDPREV);
+        SetWindowText(path, "nowhere");
+        SetFocus(path);
+    });
+    user::Key(VK_RETURN);
+    user::Key(VK_ESCAPE);
+    EXPECT_EQ(ChooseFolder(request), "");
+    EXPECT_EQ(refused, "nowhere");
+}
