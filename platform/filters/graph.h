@@ -92,6 +92,20 @@ struct IPin : IUnknown {
 
 struct IMemInputPin : IUnknown {
     virtual HRESULT Receive(IMediaSample* sample) = 0;  ///< may wait; a failure ends the stream
+    /// Waits until somebody wants a sample: nothing is decoded before. A failure ends the stream.
+    virtual HRESULT AwaitDemand() = 0;
+};
+
+/// Of output pins that work on threads of their own.
+struct IStreamWork : IUnknown {
+    /// S_OK while it reads or decodes, S_FALSE while it doesn't, or the failure that ended the stream.
+    virtual HRESULT GetWorkState() = 0;
+};
+
+/// Of sound that was coded, behind the format of its samples.
+struct CODEDWAVEFORMAT {
+    WAVEFORMATEX Format;
+    DWORD dwBitRate;  ///< of the coded stream
 };
 
 struct IBaseFilter : IUnknown {
@@ -115,6 +129,7 @@ struct IGraphBuilder : IFilterGraph {
 
 struct IFileSourceFilter : IUnknown {
     virtual HRESULT Load(LPCWSTR path, const AM_MEDIA_TYPE* type) = 0;
+    virtual HRESULT GetCurFile(LPWSTR* path, AM_MEDIA_TYPE* type) = 0;  ///< the text is freed with CoTaskMemFree
 };
 
 struct IFileSinkFilter : IUnknown {
@@ -150,6 +165,12 @@ struct IVideoWindow : IUnknown {
     virtual HRESULT put_Owner(HWND owner) = 0;
 };
 
+constexpr HRESULT VFW_E_ALREADY_CONNECTED = MakeHresult(0x80040204);
+constexpr HRESULT VFW_E_NO_ACCEPTABLE_TYPES = MakeHresult(0x80040207);
+constexpr HRESULT VFW_E_NOT_CONNECTED = MakeHresult(0x80040209);
+constexpr HRESULT VFW_E_WRONG_STATE = MakeHresult(0x80040227);
+constexpr HRESULT VFW_E_TYPE_NOT_ACCEPTED = MakeHresult(0x8004022A);
+
 // Ids
 
 constexpr GUID GraphInterfaceId(DWORD first) {
@@ -173,6 +194,9 @@ template <>
 inline constexpr IID InterfaceId<IMediaSample> = GraphInterfaceId(0x56A8689A);
 template <>
 inline constexpr IID InterfaceId<IMemInputPin> = GraphInterfaceId(0x56A8689D);
+template <>
+inline constexpr IID InterfaceId<IStreamWork>{
+    0x5B1E6C0A, 0x3D6B, 0x4E0B, {0x9A, 0x6A, 0x27, 0xC4, 0x0E, 0x92, 0x5D, 0x11}};
 template <>
 inline constexpr IID InterfaceId<IFilterGraph> = GraphInterfaceId(0x56A8689F);
 template <>
@@ -203,6 +227,7 @@ constexpr CLSID CLSID_MpegSplitterDecoder{0xCB51EFC1, 0x40D6, 0x11D3, {0xB2, 0x6
 
 constexpr GUID MEDIATYPE_Video = MediaTypeId(0x73646976);
 constexpr GUID MEDIATYPE_Audio = MediaTypeId(0x73647561);
+constexpr GUID MEDIATYPE_Stream{0xE436EB83, 0x524F, 0x11CE, {0x9F, 0x53, 0x00, 0x20, 0xAF, 0x0B, 0xA7, 0x70}};
 constexpr GUID MEDIATYPE_Midi = MediaTypeId(0x7364696D);
 constexpr GUID MEDIATYPE_Interleaved = MediaTypeId(0x73766169);
 constexpr GUID MEDIASUBTYPE_dvsd = MediaTypeId(0x64737664);

@@ -1,0 +1,47 @@
+#include "platform/filters/sample_pool.h"
+
+#include <mutex>
+
+ComPtr<SamplePool::Sample> SamplePool::Take() {
+    std::unique_ptr<Sample> sample;
+    {
+        std::lock_guard guard(lock_);
+        if (!free_.empty()) {
+            sample = std::move(free_.back());
+            free_.pop_back();
+        }
+    }
+    if (!sample) sample = std::make_unique<Sample>(bytes_);
+    sample->pool_ = shared_from_this();
+    return ComPtr(sample.release());
+}
+
+HRESULT SamplePool::Sample::QueryInterface(REFIID iid, void** object) {
+    if (!object) return E_POINTER;
+    const bool isKnown = iid == IID_IUnknown || iid == InterfaceId<IMediaSample>;
+    *object = isKnown ? this : nullptr;
+    if (!isKnown) return E_NOINTERFACE;
+    AddRef();
+    return S_OK;
+}
+
+ULONG SamplePool::Sample::Release() {
+    const ULONG left = --references_;
+    if (left > 0) return left;
+    const std::shared_ptr<SamplePool> pool = std::move(pool_);
+    std::lock_guard guard(pool->lock_);
+    pool->free_.emplace_back(this);
+    return 0;
+}
+
+HRESULT SamplePool::Sample::GetPointer(BYTE** data) {
+    if (!data) return E_POINTER;
+    *data = data_.get();
+    return S_OK;
+}
+
+HRESULT SamplePool::Sample::GetTime(REFERENCE_TIME* start, REFERENCE_TIME* end) {
+    if (start) *start = start_;
+    if (end) *end = end_;
+    return S_OK;
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "platform/base/sync.h"
+#include "platform/filters/graph.h"
+
+/// Samples of one size, whose memory is used again when the last reference goes.
+class SamplePool : public std::enable_shared_from_this<SamplePool> {
+public:
+    explicit SamplePool(std::size_t bytes) : bytes_(bytes) {}
+
+    class Sample final : public IMediaSample {
+    public:
+        explicit Sample(std::size_t bytes) : data_(std::make_unique_for_overwrite<BYTE[]>(bytes)), size_(bytes) {}
+        HRESULT QueryInterface(REFIID iid, void** object) override;
+        ULONG AddRef() override { return ++references_; }
+        ULONG Release() override;
+        HRESULT GetPointer(BYTE** data) override;
+        LONG GetSize() override { return static_cast<LONG>(size_); }
+        HRESULT GetTime(REFERENCE_TIME* start, REFERENCE_TIME* end) override;
+        LONG GetActualDataLength() override { return length_; }
+
+        BYTE* Data() { return data_.get(); }
+        void Set(LONG length, REFERENCE_TIME start, REFERENCE_TIME end) {
+            length_ = length;
+            start_ = start;
+            end_ = end;
+        }
+
+    private:
+        friend class SamplePool;
+        std::unique_ptr<BYTE[]> data_;
+        std::size_t size_;
+        LONG length_ = 0;
+        REFERENCE_TIME start_ = 0;
+        REFERENCE_TIME end_ = 0;
+        std::atomic<ULONG> references_{0};
+        std::shared_ptr<SamplePool> pool_;  ///< while the sample is in use
+    };
+
+    ComPtr<Sample> Take();
+
+private:
+    const std::size_t bytes_;
+    Lock lock_;
+    std::vector<std::unique_ptr<Sample>> free_;
+};
