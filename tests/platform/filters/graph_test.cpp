@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/base/clock.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
 #include "platform/filters/renderer.h"

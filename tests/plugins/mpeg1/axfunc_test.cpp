@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <chrono>
 
+#include "platform/base/clock.h"
 #include "plugins/mpeg1/grabber.h"
 #include "tests/support/gray_film.h"
 #include "tests/support/threads.h"
@@ -157,9 +159,9 @@ TEST(Grabber, WaitsForASlowSourceAndGivesUpOnAnIdleOne) {
             Sleep(2300);
             source->state = S_FALSE;
         });
-        const DWORD start = GetTickCount();
+        const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(grabber->ReadFrame(&bits, nullptr, nullptr, nullptr), E_FAIL);
-        EXPECT_GE(GetTickCount() - start, 4200u);
+        EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(4200));
     }
     source->state = E_ACCESSDENIED;
     EXPECT_EQ(grabber->ReadFrame(&bits, nullptr, nullptr, nullptr), E_ACCESSDENIED);
