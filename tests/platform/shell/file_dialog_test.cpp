@@ -86,6 +86,31 @@ TEST_F(FileDialogTest, AReturnPostedToTheNameGoesToAFolder) {
     EXPECT_EQ(CommDlgExtendedError(), 0u);
 }
 
+TEST_F(FileDialogTest, ASidePanelHearsWhatHappensAndMayKeepTheDialogOpen) {
+    static std::vector<UINT> heard;
+    static std::string names;
+    heard.clear();
+    OPENFILENAME request = Request(OFN_FILEMUSTEXIST | OFN_ENABLEHOOK | OFN_ENABLETEMPLATE);
+    request.lpTemplateName = MAKEINTRESOURCE(1);
+    request.lpfnHook = [](HWND panel, UINT message, WPARAM, LPARAM lParam) -> INT_PTR {
+        if (message != WM_NOTIFY) return message == WM_INITDIALOG;
+        heard.push_back(reinterpret_cast<const NMHDR*>(lParam)->code);
+        if (heard.back() != CDN_FILEOK) return FALSE;
+        char text[64]{};
+        SendMessage(GetParent(panel), CDM_GETSPEC, sizeof text, reinterpret_cast<LPARAM>(text));
+        names += text;
+        SetWindowLong(panel, DWL_MSGRESULT, names == "a.wav");  // refused the first time
+        return TRUE;
+    };
+    user::Then([] { user::SavePicture(Dialog(), "open_dialog_panel"); });
+    user::Type("a");
+    user::Key(VK_RETURN);
+    user::Key(VK_RETURN);
+    ASSERT_TRUE(GetOpenFileName(&request));
+    EXPECT_EQ(names, "a.wava.wav");
+    EXPECT_THAT(heard, testing::ElementsAre(CDN_INITDONE, CDN_FOLDERCHANGE, CDN_SELCHANGE, CDN_FILEOK, CDN_FILEOK));
+}
+
 TEST_F(FileDialogTest, SavingAddsTheExtensionAndAsksBeforeReplacing) {
     OPENFILENAME request = Request(OFN_OVERWRITEPROMPT | OFN_HIDEREADONLY);
     user::Type("a");
