@@ -3,6 +3,6 @@ language neutral
 // A panel that a program adds to the open dialog.
 dialog 1, "", 0, 0, 280, 20 {
     style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
-    ltext    "Re&cent:", -1, 8, 4, 38, 8
-    combobox 40185, 61, 2, 160, 100, CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP
+    ltext    "Re&cent:", -1, 7, 4, 38, 8
+    combobox 40185, 53, 2, 214, 100, CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP
 }
