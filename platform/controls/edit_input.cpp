@@ -137,20 +137,36 @@ void Edit::Press(POINT point, bool extends) {
     SetFocus(window_);
     if (!HasFocus()) return;
     const std::size_t place = PlaceAt(point);
+    if (IsThirdPress(place)) {
+        SelectAndDrag(text_.LineAt(place));
+        return;
+    }
     MoveCaret(place, extends);
     BeginDrag({text_.Anchor(), text_.Anchor()});
 }
 
 void Edit::PressTwice(POINT point) {
-    const auto word = text_.WordAt(PlaceAt(point));
-    text_.Select(word.first, word.second);
-    Reveal();
+    SelectAndDrag(text_.WordAt(PlaceAt(point)));
+    pressedTwice_ = GetMessageTime();
+}
+
+/// Soon after the second one, on the same word.
+bool Edit::IsThirdPress(std::size_t place) const {
+    return pressedTwice_ && GetMessageTime() - *pressedTwice_ <= static_cast<LONG>(GetDoubleClickTime()) &&
+           place >= pressed_.first && place <= pressed_.second;
+}
+
+/// The text stays where it is under the pointer.
+void Edit::SelectAndDrag(std::pair<std::size_t, std::size_t> part) {
+    text_.Select(part.first, part.second);
+    PlaceCaret();
     Redraw();
-    BeginDrag(word);
+    BeginDrag(part);
 }
 
 void Edit::BeginDrag(std::pair<std::size_t, std::size_t> pressed) {
     columnX_.reset();
+    pressedTwice_.reset();
     pressed_ = pressed;
     SetCapture(window_);
     isDragging_ = true;

@@ -179,3 +179,9 @@ std::pair<std::size_t, std::size_t> EditText::WordAt(std::size_t place) const {
     }
     return {start, end};
 }
+
+std::pair<std::size_t, std::size_t> EditText::LineAt(std::size_t place) const {
+    const std::size_t before = place > 0 ? text_.find_last_of("\r\n", place - 1) : std::string::npos;
+    const std::size_t start = before == std::string::npos ? 0 : before + 1;
+    return {start, std::min(text_.find_first_of("\r\n", start), text_.size())};
+}

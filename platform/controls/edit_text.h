@@ -41,6 +41,7 @@ public:
     std::size_t WordBefore(std::size_t place) const;
     std::size_t WordAfter(std::size_t place) const;
     std::pair<std::size_t, std::size_t> WordAt(std::size_t place) const;
+    std::pair<std::size_t, std::size_t> LineAt(std::size_t place) const;
 
 private:
     enum class Kind { Typing, Erasing, Whole };

@@ -47,6 +47,8 @@ private:
     void MoveCaret(std::size_t place, bool extends);
     void Press(POINT point, bool extends);
     void PressTwice(POINT point);
+    bool IsThirdPress(std::size_t place) const;
+    void SelectAndDrag(std::pair<std::size_t, std::size_t> part);
     void BeginDrag(std::pair<std::size_t, std::size_t> pressed);
     void Drag(POINT point);
     void EndDrag();
@@ -82,5 +84,6 @@ private:
     std::optional<int> columnX_;  ///< where Up and Down stay over shorter lines
     bool isDragging_ = false;
     std::pair<std::size_t, std::size_t> pressed_;  ///< the place or word where the selection began
+    std::optional<LONG> pressedTwice_;             ///< when
     WheelNotches wheel_;
 };

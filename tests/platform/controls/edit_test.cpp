@@ -114,6 +114,10 @@ TEST_F(EditTest, TheMouseSelectsAndTheClipboardCarries) {
     user::Key('C', {VK_CONTROL});
     user::ServeMessages();
     EXPECT_EQ(Shown(edit), "C:\\|home|\\kim\\Videos");
+    user::Click(edit, 30, 8);
+    user::ServeMessages();
+    EXPECT_EQ(Shown(edit), "|C:\\home\\kim\\Videos|") << "the third press takes the line";
+    user::Wait(1000);
     user::Drag(edit, {5, 8}, {-200, 8});
     user::Key('V', {VK_CONTROL});
     user::ServeMessages();
