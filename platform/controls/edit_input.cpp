@@ -4,6 +4,7 @@
 #include "platform/controls/edit_window.h"
 #include "platform/shell/clipboard.h"
 #include "platform/window/menu.h"
+#include "platform/window/system_texts.h"
 
 // The edit under the user's hands.
 
@@ -200,29 +201,34 @@ void Edit::FollowPointerOutside() {
 }
 
 void Edit::ShowMenu(POINT screen) {
-    enum Command : UINT { Undo = 1, CutText, CopyText, PasteText, Delete, SelectAll };
-    const bool isSelected = text_.HasSelection(), canWrite = !IsReadOnly();
-    const HMENU menu = CreatePopupMenu();
-    const auto add = [&](Command command, LPCSTR text, bool isUsable) {
-        AppendMenu(menu, isUsable ? MF_ENABLED : MF_GRAYED, command, text);
+    struct Row {
+        SystemText text;
+        bool isUsable;
+        UINT message;
+        LPARAM lParam;
     };
-    add(Undo, "&Undo\bCtrl+Z", canWrite && text_.CanUndo());
-    AppendMenu(menu, MF_SEPARATOR, 0, nullptr);
-    add(CutText, "Cu&t\bCtrl+X", canWrite && isSelected);
-    add(CopyText, "&Copy\bCtrl+C", isSelected);
-    add(PasteText, "&Paste\bCtrl+V", canWrite && IsClipboardFormatAvailable(CF_TEXT));
-    add(Delete, "&Delete\bDel", canWrite && isSelected);
-    AppendMenu(menu, MF_SEPARATOR, 0, nullptr);
-    add(SelectAll, "Select &All\bCtrl+A", !text_.Text().empty());
+    const bool isSelected = text_.HasSelection(), canWrite = !IsReadOnly();
+    const Row rows[] = {{SystemText::Undo, canWrite && text_.CanUndo(), WM_UNDO},
+                        {SystemText::Cut, canWrite && isSelected, WM_CUT},
+                        {SystemText::Copy, isSelected, WM_COPY},
+                        {SystemText::Paste, canWrite && IsClipboardFormatAvailable(CF_TEXT), WM_PASTE},
+                        {SystemText::Delete, canWrite && isSelected, WM_CLEAR},
+                        {SystemText::SelectAll, !text_.Text().empty(), EM_SETSEL, -1}};
+    const HMENU menu = CreatePopupMenu();
+    for (const Row& row : rows) {
+        if (row.text == SystemText::Cut || row.text == SystemText::SelectAll)
+            AppendMenu(menu, MF_SEPARATOR, 0, nullptr);
+        AppendMenu(menu, row.isUsable ? MF_ENABLED : MF_GRAYED, row.message, TextOf(row.text));
+    }
 
     if (screen.x == -1 && screen.y == -1) {  // by keyboard
         GetCaretPos(&screen);
         screen.y += LineHeight();
         ClientToScreen(window_, &screen);
     }
-    const int command =
-        TrackPopupMenu(menu, TPM_RETURNCMD | TPM_NONOTIFY | TPM_RIGHTBUTTON, screen.x, screen.y, 0, window_, nullptr);
+    const auto chosen = static_cast<UINT>(
+        TrackPopupMenu(menu, TPM_RETURNCMD | TPM_NONOTIFY | TPM_RIGHTBUTTON, screen.x, screen.y, 0, window_, nullptr));
     DestroyMenu(menu);
-    constexpr UINT Messages[] = {0, WM_UNDO, WM_CUT, WM_COPY, WM_PASTE, WM_CLEAR, EM_SETSEL};
-    if (command) SendMessage(window_, Messages[command], 0, command == SelectAll ? -1 : 0);
+    for (const Row& row : rows)
+        if (row.message == chosen) SendMessage(window_, row.message, 0, row.lParam);
 }

@@ -27,6 +27,18 @@ constexpr std::array<Translations, static_cast<std::size_t>(SystemText::Count)> 
     {"Ma&ximize", "Ma&ximieren", "A&grandir", "Ma&ximizar", "In&grandisci", "最大化(&X)"},
     {"&Close", "S&chließen", "&Fermer", "&Cerrar", "&Chiudi", "閉じる(&C)"},
 
+    {"&Undo\bCtrl+Z", "&Rückgängig\bStrg+Z", "&Annuler\bCtrl+Z", "&Deshacer\bCtrl+Z", "&Annulla\bCtrl+Z",
+     "元に戻す(&U)\bCtrl+Z"},
+    {"Cu&t\bCtrl+X", "&Ausschneiden\bStrg+X", "C&ouper\bCtrl+X", "Cor&tar\bCtrl+X", "&Taglia\bCtrl+X",
+     "切り取り(&T)\bCtrl+X"},
+    {"&Copy\bCtrl+C", "&Kopieren\bStrg+C", "&Copier\bCtrl+C", "&Copiar\bCtrl+C", "&Copia\bCtrl+C",
+     "コピー(&C)\bCtrl+C"},
+    {"&Paste\bCtrl+V", "&Einfügen\bStrg+V", "Co&ller\bCtrl+V", "&Pegar\bCtrl+V", "&Incolla\bCtrl+V",
+     "貼り付け(&P)\bCtrl+V"},
+    {"&Delete\bDel", "&Löschen\bEntf", "&Supprimer\bSuppr", "&Eliminar\bSupr", "&Elimina\bCanc", "削除(&D)\bDel"},
+    {"Select &All\bCtrl+A", "Alles &markieren\bStrg+A", "&Tout sélectionner\bCtrl+A", "&Seleccionar todo\bCtrl+A",
+     "&Seleziona tutto\bCtrl+A", "すべて選択(&A)\bCtrl+A"},
+
     {"&Open", "Ö&ffnen", "&Ouvrir", "&Abrir", "&Apri", "開く(&O)"},
     {"&Save", "&Speichern", "&Enregistrer", "&Guardar", "&Salva", "保存(&S)"},
     {"Save As", "Speichern unter", "Enregistrer sous", "Guardar como", "Salva con nome", "名前を付けて保存"},

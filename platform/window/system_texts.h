@@ -24,6 +24,13 @@ enum class SystemText {
     Maximise,
     Close,
 
+    Undo,  ///< these with their keys
+    Cut,
+    Copy,
+    Paste,
+    Delete,
+    SelectAll,
+
     Open,
     Save,
     SaveAs,
