@@ -67,8 +67,9 @@ private:
 // ---- Writing
 
 void Append(std::vector<BYTE>& bytes, const void* data, std::size_t size) {
-    const auto* first = static_cast<const BYTE*>(data);
-    bytes.insert(bytes.end(), first, first + size);
+    const std::size_t before = bytes.size();
+    bytes.resize(before + size);
+    std::memcpy(bytes.data() + before, data, size);
 }
 
 DWORD TextBytes(const std::u16string& text) { return static_cast<DWORD>((text.size() + 1) * sizeof(WCHAR)); }
