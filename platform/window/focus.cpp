@@ -110,6 +110,13 @@ void Activate(Window* topLevel, ActivationCause cause) {
     AskAboutScreenSaver(*topLevel);
 }
 
+void ActivateShown(Window& topLevel) {
+    if (state.active == &topLevel)
+        RaiseOnDesktop(topLevel, state.standing != Standing::Behind);
+    else
+        Activate(&topLevel, ActivationCause::Program);
+}
+
 void GiveUpInput(Window& window) {
     if (Window* capture = CaptureWindow(); capture && IsWithin(*capture, window)) {
         Send(*capture, WM_CANCELMODE);

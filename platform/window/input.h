@@ -56,6 +56,8 @@ Window* FocusWindow();
 Window* CaptureWindow();
 enum class ActivationCause { Program, Click, Desktop };
 void Activate(Window* topLevel, ActivationCause cause);
+/// For a window that has just appeared. It may have been active before, since its program had set the focus in it.
+void ActivateShown(Window& topLevel);
 /// The window that was asked has let the command pass.
 void AllowScreenSaver();
 /// Sends WM_ACTIVATEAPP when the user has changed between programs.

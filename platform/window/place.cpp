@@ -83,7 +83,11 @@ bool ApplyPosition(Window& window, WINDOWPOS position) {
     if ((position.flags & Nothing) != Nothing || visibility || flags & SWP_FRAMECHANGED)
         Send(window, WM_WINDOWPOSCHANGED, 0, &position);
     if (window.isDestroyed) return false;
-    if (IsTopLevel(window) && !(flags & (SWP_NOACTIVATE | SWP_HIDEWINDOW)) && window.IsVisible() && window.IsEnabled())
+    const bool activates = !(flags & (SWP_NOACTIVATE | SWP_HIDEWINDOW)) && window.IsVisible() && window.IsEnabled();
+    if (!IsTopLevel(window) || !activates) return true;
+    if (visibility)
+        ActivateShown(window);
+    else
         Activate(&window, ActivationCause::Program);
     return true;
 }

@@ -137,6 +137,7 @@ TEST_F(DialogTest, AModelessOneKeepsItsAnswerWhenItEnds) {
     const HWND window = Make(1);
     ShowWindow(window, SW_SHOW);
     EXPECT_EQ(GetFocus(), GetDlgItem(window, Add)) << "where WM_INITDIALOG has put it";
+    EXPECT_EQ(user::FrontWindow(), window);
     EndDialog(window, 77);
     user::ServeMessages();
     EXPECT_TRUE(IsWindow(window));

@@ -15,13 +15,19 @@ struct UserAct {
     std::function<void()> look;  ///< in place of an event
 };
 
+struct HeadlessWindow : NativeWindow {
+    HWND handle = nullptr;
+};
+
 class HeadlessBackend : public DesktopBackend {
 public:
     HeadlessBackend(bool hasUser, SIZE screen) : hasUser_(hasUser), screen_(screen) {}
 
     bool HasUser() const override { return hasUser_; }
-    std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest&) override {
-        return std::make_unique<NativeWindow>();
+    std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) override {
+        auto window = std::make_unique<HeadlessWindow>();
+        window->handle = request.window;
+        return window;
     }
     void Show(NativeWindow&, int) override {}
     void SetPlace(NativeWindow&, const RECT&) override {}
@@ -30,7 +36,10 @@ public:
     void SetIcon(NativeWindow&, HICON) override {}
     void SetTopmost(NativeWindow&, bool) override {}
     void SetShape(NativeWindow&, const Region*) override {}
-    void Raise(NativeWindow&, bool) override {}
+    void Raise(NativeWindow& window, bool activate) override {
+        if (activate) front_ = static_cast<HeadlessWindow&>(window).handle;
+    }
+    HWND Front() const { return front_; }
     void Present(NativeWindow&, const Surface&, const Region&) override {}
 
     void SetPointer(HCURSOR) override {}
@@ -70,6 +79,7 @@ private:
     bool hasUser_;
     SIZE screen_;
     POINT pointer_{};
+    HWND front_ = nullptr;
     std::set<int> keysDown_;
     std::string clipboard_;
     bool isClipboardOurs_ = false;

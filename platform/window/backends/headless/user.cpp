@@ -199,6 +199,8 @@ void PassTime(unsigned milliseconds) {
     ServeMessages();
 }
 
+HWND FrontWindow() { return desktop->Front(); }
+
 std::uint32_t PixelAt(HWND window, int x, int y) {
     const Window* record = FindShown(window);
     if (!record) return 0;
