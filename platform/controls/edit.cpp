@@ -1,9 +1,7 @@
 #include "platform/controls/edit.h"
 
-#include <cstring>
 #include <limits>
 
-#include "platform/base/memory.h"
 #include "platform/base/text.h"
 #include "platform/controls/control_classes.h"
 #include "platform/controls/edit_window.h"
@@ -14,17 +12,6 @@
 namespace {
 
 POINT PointOf(LPARAM words) { return {GET_X_LPARAM(words), GET_Y_LPARAM(words)}; }
-
-void PutOnClipboard(HWND window, std::string_view text) {
-    if (!OpenClipboard(window)) return;
-    UniqueGlobal<> block(GlobalAlloc(GMEM_MOVEABLE | GMEM_ZEROINIT, text.size() + 1));
-    if (block) {
-        std::memcpy(block.get(), text.data(), text.size());
-        EmptyClipboard();
-        if (SetClipboardData(CF_TEXT, block.get())) block.release();
-    }
-    CloseClipboard();
-}
 
 std::string TextOnClipboard(HWND window) {
     if (!OpenClipboard(window)) return {};
@@ -235,7 +222,7 @@ bool Edit::TakeBack(bool (EditText::*step)()) {
 }
 
 void Edit::Copy() const {
-    if (text_.HasSelection()) PutOnClipboard(window_, text_.Selected());
+    if (text_.HasSelection()) CopyTextToClipboard(window_, text_.Selected());
 }
 
 void Edit::Cut() {

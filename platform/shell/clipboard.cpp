@@ -116,7 +116,7 @@ BOOL IsClipboardFormatAvailable(UINT format) {
     });
 }
 
-BOOL CopyTextToClipboard(HWND window, LPCSTR text) {
+BOOL CopyTextToClipboard(HWND window, std::string_view text) {
     return OnWindowThread([&]() -> BOOL {
         if (!OpenClipboard(window)) return FALSE;
         EmptyClipboard();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string_view>
+
 #include "platform/base/types.h"
 
 // The clipboard. Texts are shared with the desktop; other formats stay within the program.
@@ -18,4 +20,4 @@ HANDLE GetClipboardData(UINT format);
 BOOL IsClipboardFormatAvailable(UINT format);
 
 /// Puts a text in place of what is there. Lines may end with LF alone.
-BOOL CopyTextToClipboard(HWND window, LPCSTR text);
+BOOL CopyTextToClipboard(HWND window, std::string_view text);
