@@ -36,7 +36,7 @@ LRESULT Edit::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_CREATE: {
             const LPCSTR name = reinterpret_cast<const CREATESTRUCT*>(lParam)->lpszName;
             hasBar_ = (Style() & WS_VSCROLL) != 0;
-            text_.Reset(name ? name : "");
+            text_.Reset(IS_INTRESOURCE(name) ? "" : name);
             BreakLines(0);
             return 0;
         }

@@ -99,22 +99,26 @@ void EditLines::Break(const std::string& text, int width, const LineRuler& ruler
     lines_.resize(kept);
     for (;;) {
         const std::size_t end = std::min(text.find_first_of("\r\n", start), text.size());
-        const std::string_view paragraph(text.data() + start, end - start);
-        // No character has more bytes than this, so the rest of a long paragraph needn't be measured for each line.
-        constexpr std::size_t BytesPerPixel = 4;
-        const std::string_view measured = paragraph.substr(0, static_cast<std::size_t>(width) * BytesPerPixel);
-        const std::size_t fitting = width ? ruler.Fitting(measured, width) : paragraph.size();
-        if (fitting < paragraph.size()) {
-            const std::size_t next = start + BreakPoint(paragraph, fitting);
-            if (next < end) {
-                lines_.push_back({start, next, next});
-                start = next;
-                continue;
-            }
-        }
+        if (width) start = WrapParagraph(text, start, end, width, ruler);
         const std::size_t next = end + (text.compare(end, 2, "\r\n") == 0 ? 2 : end < text.size() ? 1 : 0);
         lines_.push_back({start, end, next});
         if (next == end) return;
+        start = next;
+    }
+}
+
+/// Adds all lines but the last, and answers where that one starts.
+std::size_t EditLines::WrapParagraph(const std::string& text, std::size_t start, std::size_t end, int width,
+                                     const LineRuler& ruler) {
+    // No character has more bytes than this, so the rest of a long paragraph needn't be measured for each line.
+    constexpr std::size_t BytesPerPixel = 4;
+    for (;;) {
+        const std::string_view rest(text.data() + start, end - start);
+        const std::size_t fitting =
+            ruler.Fitting(rest.substr(0, static_cast<std::size_t>(width) * BytesPerPixel), width);
+        const std::size_t next = start + (fitting < rest.size() ? BreakPoint(rest, fitting) : rest.size());
+        if (next >= end) return start;
+        lines_.push_back({start, next, next});
         start = next;
     }
 }

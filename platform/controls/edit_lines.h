@@ -38,8 +38,6 @@ private:
 struct EditLine {
     std::size_t start = 0, end = 0;  ///< without what ends the line
     std::size_t next = 0;            ///< where the next one starts
-
-    bool IsWrapped() const { return next == end; }
 };
 
 class EditLines {
@@ -54,5 +52,8 @@ public:
     int LineOf(std::size_t place) const;
 
 private:
+    std::size_t WrapParagraph(const std::string& text, std::size_t start, std::size_t end, int width,
+                              const LineRuler& ruler);
+
     std::vector<EditLine> lines_{{}};
 };

@@ -17,7 +17,7 @@ protected:
 }  // namespace
 
 TEST_F(ButtonTest, AClickNeedsPressAndReleaseOverTheButton) {
-    const HWND button = Control("button", "&Browse...", WS_TABSTOP, {10, 10, 85, 33});
+    const HWND button = Make("button", "&Browse...", WS_TABSTOP, {10, 10, 85, 33});
     user::Click(button, 5, 5);
     user::ServeMessages();
     EXPECT_THAT(CodesFrom(button), ElementsAre(BN_CLICKED));
@@ -39,7 +39,7 @@ TEST_F(ButtonTest, AClickNeedsPressAndReleaseOverTheButton) {
 }
 
 TEST_F(ButtonTest, BoxesTellOnlyWhatTheUserDoes) {
-    const HWND box = Control("Button", "&Preserve", BS_AUTOCHECKBOX | WS_TABSTOP, {10, 10, 150, 25});
+    const HWND box = Make("Button", "&Preserve", BS_AUTOCHECKBOX | WS_TABSTOP, {10, 10, 150, 25});
     bool wasChecked = false;
     answer = [&](HWND, UINT message, WPARAM, LPARAM lParam) -> std::optional<LRESULT> {
         if (message == WM_COMMAND) wasChecked = IsChecked(reinterpret_cast<HWND>(lParam));
@@ -57,10 +57,10 @@ TEST_F(ButtonTest, BoxesTellOnlyWhatTheUserDoes) {
 
 TEST_F(ButtonTest, ArrowsMoveInAGroupOfRadioButtons) {
     constexpr DWORD Radio = BS_AUTORADIOBUTTON | WS_TABSTOP;
-    const HWND before = Control("Edit", "", WS_TABSTOP | WS_GROUP, {10, 10, 100, 30});
-    const HWND same = Control("Button", "Same", Radio | WS_GROUP, {10, 40, 100, 55});
-    const HWND folder = Control("Button", "Folder", Radio, {10, 60, 100, 75});
-    const HWND other = Control("Button", "Other", Radio | WS_GROUP, {10, 80, 100, 95});
+    const HWND before = Make("Edit", "", WS_TABSTOP | WS_GROUP, {10, 10, 100, 30});
+    const HWND same = Make("Button", "Same", Radio | WS_GROUP, {10, 40, 100, 55});
+    const HWND folder = Make("Button", "Folder", Radio, {10, 60, 100, 75});
+    const HWND other = Make("Button", "Other", Radio | WS_GROUP, {10, 80, 100, 95});
     SendMessage(folder, BM_SETCHECK, BST_CHECKED, 0);
     SendMessage(other, BM_SETCHECK, BST_CHECKED, 0);
     SetFocus(before);
@@ -78,9 +78,9 @@ TEST_F(ButtonTest, ArrowsMoveInAGroupOfRadioButtons) {
 }
 
 TEST_F(ButtonTest, LabelsAndGroupsLetTheMouseThrough) {
-    const HWND group = Control("Button", "&Names", BS_GROUPBOX, {10, 10, 200, 100});
-    const HWND label = Control("Static", "&Folder:", SS_LEFTNOWORDWRAP, {20, 30, 80, 45});
-    const HWND edit = Control("Edit", "", WS_TABSTOP, {90, 30, 180, 50});
+    const HWND group = Make("Button", "&Names", BS_GROUPBOX, {10, 10, 200, 100});
+    const HWND label = Make("Static", "&Folder:", SS_LEFTNOWORDWRAP, {20, 30, 80, 45});
+    const HWND edit = Make("Edit", "", WS_TABSTOP, {90, 30, 180, 50});
     user::Click(label, 5, 5);
     user::ServeMessages();
     EXPECT_EQ(CountOf(panel, WM_LBUTTONDOWN), 1);
@@ -92,7 +92,7 @@ TEST_F(ButtonTest, LabelsAndGroupsLetTheMouseThrough) {
 }
 
 TEST_F(ButtonTest, TheSizeGripSizesTheWindowItLiesIn) {
-    const HWND grip = Control("Scrollbar", "", SBS_SIZEGRIP, {384, 284, 400, 300});
+    const HWND grip = Make("Scrollbar", "", SBS_SIZEGRIP, {384, 284, 400, 300});
     user::Drag(grip, {8, 8}, {48, 28});
     user::ServeMessages();
     RECT place{};
@@ -102,7 +102,7 @@ TEST_F(ButtonTest, TheSizeGripSizesTheWindowItLiesIn) {
 }
 
 TEST_F(ButtonTest, AScrollBarTellsItsParent) {
-    const HWND bar = Control("ScrollBar", "", SBS_VERT, {10, 10, 26, 210});
+    const HWND bar = Make("ScrollBar", "", SBS_VERT, {10, 10, 26, 210});
     const SCROLLINFO range{.cbSize = sizeof range, .fMask = SIF_RANGE | SIF_PAGE, .nMax = 99, .nPage = 10};
     SetScrollInfo(bar, SB_CTL, &range, TRUE);
     user::Click(bar, 8, 195);

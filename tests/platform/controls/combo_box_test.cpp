@@ -12,7 +12,7 @@ namespace {
 class ComboBoxTest : public ControlsTest {
 protected:
     HWND Box(DWORD style, std::vector<const char*> items = {"Default", "VideoCD PAL", "VideoCD NTSC"}) {
-        const HWND box = Control("COMBOBOX", "", style | WS_VSCROLL | WS_TABSTOP, {10, 10, 160, 150});
+        const HWND box = Make("COMBOBOX", "", style | WS_VSCROLL | WS_TABSTOP, {10, 10, 160, 150});
         for (const char* item : items) SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(item));
         SetFocus(box);
         user::ServeMessages();
@@ -58,7 +58,7 @@ TEST_F(ComboBoxTest, OpensByKeyboardAndFindsByTyping) {
 
 TEST_F(ComboBoxTest, OpensAndPicksByMouse) {
     const HWND box = Box(CBS_DROPDOWNLIST);
-    const HWND button = Control("Button", "OK", 0, {200, 200, 260, 223});
+    const HWND button = Make("Button", "OK", 0, {200, 200, 260, 223});
     user::Click(box, 50, 10);
     user::ServeMessages();
     ASSERT_TRUE(IsOpen(box));
@@ -165,7 +165,7 @@ TEST_F(ComboBoxTest, ALongListScrollsWhileItIsOpen) {
 }
 
 TEST_F(ComboBoxTest, AListBoxTellsWhatTheUserSelects) {
-    const HWND list = Control("ListBox", "", LBS_NOTIFY | WS_BORDER | WS_VSCROLL | WS_TABSTOP, {10, 10, 160, 70});
+    const HWND list = Make("ListBox", "", LBS_NOTIFY | WS_BORDER | WS_VSCROLL | WS_TABSTOP, {10, 10, 160, 70});
     for (const char* item : {"Normalize", "Resample", "Reverb", "Volume"})
         SendMessage(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(item));
     SendMessage(list, LB_SETCURSEL, 0, 0);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/controls/control.h"
 #include "platform/window/dialog.h"
 #include "tests/platform/window/window_test.h"
 
@@ -14,7 +15,7 @@ protected:
         panel = CreateTop(400, 300, "Panel");
     }
 
-    HWND Control(const char* name, const char* text, DWORD style, RECT place, DWORD exStyle = 0) {
+    HWND Make(const char* name, const char* text, DWORD style, RECT place, DWORD exStyle = 0) {
         const HWND control = CreateWindowEx(exStyle, name, text, WS_CHILD | WS_VISIBLE | style, place.left, place.top,
                                             place.right - place.left, place.bottom - place.top, panel,
                                             ChildId(++lastId_), nullptr, nullptr);
@@ -37,11 +38,6 @@ protected:
         }
     }
 
-    static std::string TextOf(HWND window) {
-        std::string text(static_cast<std::size_t>(GetWindowTextLength(window)), '\0');
-        GetWindowText(window, text.data(), static_cast<int>(text.size()) + 1);
-        return text;
-    }
     /// The codes that the panel heard from a control since Forget().
     std::vector<UINT> CodesFrom(HWND control) const {
         std::vector<UINT> codes;

@@ -10,7 +10,7 @@ namespace {
 class EditTest : public ControlsTest {
 protected:
     HWND Field(const char* text = "", DWORD style = 0, RECT place = {10, 10, 160, 31}) {
-        const HWND edit = Control("edit", text, style, place, WS_EX_CLIENTEDGE);
+        const HWND edit = Make("edit", text, style, place, WS_EX_CLIENTEDGE);
         SetFocus(edit);
         user::ServeMessages();
         Forget();

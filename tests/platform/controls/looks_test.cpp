@@ -10,16 +10,16 @@ namespace {
 class Looks : public ControlsTest {
 protected:
     HWND Push(const char* text, int x, int y, DWORD style = 0) {
-        return Control("Button", text, style, {x, y, x + 75, y + 23});
+        return Make("Button", text, style, {x, y, x + 75, y + 23});
     }
     HWND Field(const char* text, int y, DWORD style = 0) {
-        return Control("Edit", text, style, {12, y, 262, y + 21}, WS_EX_CLIENTEDGE);
+        return Make("Edit", text, style, {12, y, 262, y + 21}, WS_EX_CLIENTEDGE);
     }
     HWND Choice(const char* text, int x, int y, DWORD style) {
-        return Control("Button", text, style, {x, y, x + 80, y + 17});
+        return Make("Button", text, style, {x, y, x + 80, y + 17});
     }
     HWND List(DWORD style, int y) {
-        const HWND box = Control("ComboBox", "", style, {12, y, 262, y + 200});
+        const HWND box = Make("ComboBox", "", style, {12, y, 262, y + 200});
         for (const char* item : {"Default", "VideoCD PAL", "VideoCD NTSC"})
             SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(item));
         SendMessage(box, CB_SETCURSEL, 1, 0);
@@ -55,22 +55,22 @@ TEST_F(Looks, OfAllControls) {
     const HWND chosen = Choice("Save in", 92, 302, BS_AUTORADIOBUTTON);
     SendMessage(chosen, BM_SETCHECK, BST_CHECKED, 0);
 
-    Control("Button", "File &names", BS_GROUPBOX, {280, 8, 548, 110});
-    Control("Static", "A label that is too long for its one line ends so", SS_LEFTNOWORDWRAP, {292, 28, 470, 43});
-    Control("Static", "Texts without end wrap to as many lines as they need, and are read like this.", 0,
-            {292, 48, 470, 100});
-    Control("Static", reinterpret_cast<const char*>(UINT_PTR{IDI_QUESTION}), SS_ICON, {500, 30, 532, 62});
-    const HWND list = Control("ListBox", "", WS_BORDER | WS_VSCROLL, {280, 120, 548, 200});
+    Make("Button", "File &names", BS_GROUPBOX, {280, 8, 548, 110});
+    Make("Static", "A label that is too long for its one line ends so", SS_LEFTNOWORDWRAP, {292, 28, 470, 43});
+    Make("Static", "Texts without end wrap to as many lines as they need, and are read like this.", 0,
+         {292, 48, 470, 100});
+    Make("Static", reinterpret_cast<const char*>(UINT_PTR{IDI_QUESTION}), SS_ICON, {500, 30, 532, 62});
+    const HWND list = Make("ListBox", "", WS_BORDER | WS_VSCROLL, {280, 120, 548, 200});
     for (const char* item : {"Normalize", "Resample", "Reverb", "Volume", "Delay", "Chorus"})
         SendMessage(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(item));
     SendMessage(list, LB_SETCURSEL, 1, 0);
-    Control("Edit",
-            "Read-only texts show\ttabs\r\nand several lines. This one is so long that it needs more room than there "
-            "is, and so a bar stands beside it.\r\n\r\nThe end",
-            ES_MULTILINE | ES_READONLY | WS_VSCROLL, {280, 210, 548, 280}, WS_EX_CLIENTEDGE);
-    Control("Edit", "44100", ES_NUMBER | ES_RIGHT | WS_BORDER, {280, 290, 340, 309});
-    Control("ScrollBar", "", SBS_HORZ, {280, 320, 548, 336});
-    Control("ScrollBar", "", SBS_SIZEGRIP, {544, 404, 560, 420});
+    Make("Edit",
+         "Read-only texts show\ttabs\r\nand several lines. This one is so long that it needs more room than there "
+         "is, and so a bar stands beside it.\r\n\r\nThe end",
+         ES_MULTILINE | ES_READONLY | WS_VSCROLL, {280, 210, 548, 280}, WS_EX_CLIENTEDGE);
+    Make("Edit", "44100", ES_NUMBER | ES_RIGHT | WS_BORDER, {280, 290, 340, 309});
+    Make("ScrollBar", "", SBS_HORZ, {280, 320, 548, 336});
+    Make("ScrollBar", "", SBS_SIZEGRIP, {544, 404, 560, 420});
 
     user::MoveTo(hovered, 5, 5);
     for (const HWND owner : {focused, edit, chosen}) {
