@@ -25,6 +25,8 @@ protected:
 
     /// Sets the render event: the next sample may come.
     void AllowSample() { SetEvent(render_.get()); }
+    /// Takes that back.
+    void DenySample() { ResetEvent(render_.get()); }
     /// What the stream's source is doing, as IStreamWork says it; S_OK when it can't say.
     HRESULT SourceState();
 

@@ -95,6 +95,7 @@ HRESULT CAxGrabber::DoRender(IMediaSample& sample) {
         sample.GetPointer(&pending_.data);
         pending_.bytesLeft = static_cast<DWORD>(sample.GetActualDataLength());
         SetEvent(dataReady_.get());
+        DenySample();  // it may have been wanted twice while it was on its way
         hr = S_OK;
     }
     ReleaseMutex(mutex_.get());

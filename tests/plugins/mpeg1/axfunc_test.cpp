@@ -4,8 +4,10 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstring>
 
 #include "platform/base/clock.h"
+#include "platform/filters/sample_pool.h"
 #include "plugins/mpeg1/grabber.h"
 #include "tests/support/gray_film.h"
 #include "tests/support/threads.h"
@@ -140,17 +142,49 @@ private:
     OutputPin output_{*this};
 };
 
+ComPtr<IPin> FirstPin(IBaseFilter& filter) {
+    ComPtr<IEnumPins> list;
+    ComPtr<IPin> pin;
+    filter.EnumPins(list.Out());
+    list->Next(1, pin.Out(), nullptr);
+    return pin;
+}
+
+TEST(Grabber, HandsOverEverySample) {
+    constexpr int count = 20000;
+    const auto grabber = ComPtr<CAxGrabber>::Adopt(new CAxGrabber);
+    const auto pin = FirstPin(*grabber.Get());
+    const auto input = pin.As<IMemInputPin>();
+    const auto pool = std::make_shared<SamplePool>(sizeof(int));
+    grabber->Run(0);
+    int taken = 0;
+    {
+        TestThread source([&] {
+            for (int i = 0; i < count; ++i) {
+                const auto sample = pool->Take();
+                std::memcpy(sample->Data(), &i, sizeof(i));
+                sample->Set(sizeof(i), i, i + 1);
+                if (input->Receive(sample.Get()) != S_OK) break;
+                ++taken;
+            }
+            pin->EndOfStream();
+        });
+        int wrong = 0;
+        for (int i = 0; i < count; ++i) {
+            void* bits = nullptr;
+            if (grabber->ReadFrame(&bits, nullptr, nullptr, nullptr) != S_OK) break;
+            wrong += *static_cast<int*>(bits) != i;
+        }
+        EXPECT_EQ(wrong, 0);
+    }
+    grabber->Stop();
+    EXPECT_EQ(taken, count);
+}
+
 TEST(Grabber, WaitsForASlowSourceAndGivesUpOnAnIdleOne) {
     const auto source = ComPtr<SlowSource>::Adopt(new SlowSource);
     const auto grabber = ComPtr<CAxGrabber>::Adopt(new CAxGrabber);
-    const auto pinOf = [](IBaseFilter& filter) {
-        ComPtr<IEnumPins> list;
-        ComPtr<IPin> pin;
-        filter.EnumPins(list.Out());
-        list->Next(1, pin.Out(), nullptr);
-        return pin;
-    };
-    const auto output = pinOf(*source.Get()), input = pinOf(*grabber.Get());
+    const auto output = FirstPin(*source.Get()), input = FirstPin(*grabber.Get());
     ASSERT_EQ(output->Connect(input.Get(), nullptr), S_OK);
     grabber->Run(0);
     void* bits = nullptr;
@@ -174,10 +208,7 @@ TEST(Grabber, WaitsForASlowSourceAndGivesUpOnAnIdleOne) {
 
 TEST(Grabber, TakesPlainSamplesOnly) {
     const auto grabber = ComPtr<CAxGrabber>::Adopt(new CAxGrabber);
-    ComPtr<IEnumPins> list;
-    ComPtr<IPin> input;
-    grabber->EnumPins(list.Out());
-    list->Next(1, input.Out(), nullptr);
+    const auto input = FirstPin(*grabber.Get());
     const auto sound = [](WORD tag, WORD bits) {
         return MediaType(MEDIATYPE_Audio, MEDIASUBTYPE_PCM, FORMAT_WaveFormatEx,
                          WAVEFORMATEX{tag, 2, 48000, 0, 4, bits, 0});
