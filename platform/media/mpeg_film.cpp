@@ -24,7 +24,7 @@ constexpr std::int64_t LongestEndingBytes = 1 << 23;
 constexpr std::int64_t ShortRestBytes = 1 << 21;
 
 constexpr std::size_t MostShelfBytes = std::size_t{64} << 20;
-constexpr std::size_t MostShelfFilms = 256;
+constexpr std::size_t MostShelfFilms = 64;
 
 /// The libraries know all formats of the world, and so which of them aren't MPEG however much they look like it.
 std::optional<MpegIndex::Kind> KindOf(FileWindow& file) {

@@ -1,6 +1,7 @@
 #include "platform/media/picture_track.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -22,18 +23,13 @@ const BYTE* FindStartCode(const BYTE* at, const BYTE* end, DWORD& last) {
         if (isCode) return at;
     }
     if (at == end) return end;
-    // `at` stands on the byte that would be the code's value.
-    while (at < end) {
-        if (at[-1] > 1) {
-            at += 3;
-        } else if (at[-2] != 0) {
-            at += 2;
-        } else if (at[-3] != 0 || at[-1] != 1) {
-            ++at;
-        } else {
-            last = 0x100u | *at;
-            return at + 1;
-        }
+    // The third byte of a code is rarer than the first two, above all in what fills streams up.
+    for (const BYTE* one = at - 1; one + 1 < end; ++one) {
+        one = static_cast<const BYTE*>(std::memchr(one, 1, static_cast<std::size_t>(end - 1 - one)));
+        if (!one) break;
+        if (one[-1] != 0 || one[-2] != 0) continue;
+        last = 0x100u | one[1];
+        return one + 2;
     }
     last = static_cast<DWORD>(end[-4]) << 24 | end[-3] << 16 | end[-2] << 8 | end[-1];
     return end;
