@@ -64,12 +64,6 @@ void CopyWindow(benchmark::State& state) {
 }
 BENCHMARK(CopyWindow)->Arg(SRCCOPY)->Arg(SRCAND)->Arg(ROP_PAINTWHERE1)->Unit(benchmark::kMicrosecond);
 
-void ScrollWindow(benchmark::State& state) {
-    const Window window;
-    for (auto _ : state) window.surface->Scroll({0, 0, Width, Height}, 0, -18);
-}
-BENCHMARK(ScrollWindow)->Unit(benchmark::kMicrosecond);
-
 void MeasureText(benchmark::State& state) {
     const Window window;
     const std::string text = "Automatically detect and correct";

@@ -90,8 +90,6 @@ bool IsValidUtf8(std::string_view text) {
 
 int lstrlen(LPCSTR text) { return text ? static_cast<int>(std::strlen(text)) : 0; }
 
-int lstrlenW(LPCWSTR text) { return text ? static_cast<int>(std::char_traits<WCHAR>::length(text)) : 0; }
-
 LPSTR lstrcpyn(LPSTR out, LPCSTR text, int size) {
     if (size <= 0) return out;
     const std::size_t room = static_cast<std::size_t>(size) - 1;

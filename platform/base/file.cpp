@@ -137,14 +137,6 @@ LONGLONG GetFileSize64(HANDLE handle) {
     return fstat(file->descriptor.Get(), &entry) == 0 ? entry.st_size : NoNumber(ErrorFromErrno(errno));
 }
 
-DWORD GetFileSize(HANDLE file, DWORD* sizeHigh) {
-    const LONGLONG size = GetFileSize64(file);
-    if (size < 0) return INVALID_FILE_SIZE;
-    if (sizeHigh) *sizeHigh = static_cast<DWORD>(size >> 32);
-    if (static_cast<DWORD>(size) == INVALID_FILE_SIZE) SetLastError(ERROR_SUCCESS);
-    return static_cast<DWORD>(size);
-}
-
 BOOL SetEndOfFile(HANDLE handle) {
     const auto file = ObjectFromHandle<OpenFile>(handle);
     if (!file) return Fail(ERROR_INVALID_HANDLE);

@@ -37,7 +37,6 @@ constexpr DWORD FILE_BEGIN = 0;
 constexpr DWORD FILE_CURRENT = 1;
 constexpr DWORD FILE_END = 2;
 constexpr DWORD INVALID_SET_FILE_POINTER = 0xFFFFFFFF;
-constexpr DWORD INVALID_FILE_SIZE = 0xFFFFFFFF;
 
 struct SECURITY_ATTRIBUTES;
 
@@ -51,7 +50,6 @@ BOOL WriteFile(HANDLE file, const void* buffer, DWORD bytes, DWORD* written, voi
 DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD method);
 /// The new position, or -1.
 LONGLONG SeekFile(HANDLE file, LONGLONG distance, DWORD method);
-DWORD GetFileSize(HANDLE file, DWORD* sizeHigh);
 LONGLONG GetFileSize64(HANDLE file);  ///< -1 on failure
 BOOL SetEndOfFile(HANDLE file);
 BOOL FlushFileBuffers(HANDLE file);

@@ -154,8 +154,5 @@ HGLOBAL GlobalHandle(const void* address) {
 
 HLOCAL LocalAlloc(UINT flags, std::size_t bytes) { return GlobalAlloc(flags, bytes); }
 
-HLOCAL LocalReAlloc(HLOCAL block, std::size_t bytes, UINT flags) { return GlobalReAlloc(block, bytes, flags); }
-
 HLOCAL LocalFree(HLOCAL block) { return GlobalFree(block); }
 
-std::size_t LocalSize(HLOCAL block) { return GlobalSize(block); }

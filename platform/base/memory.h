@@ -38,9 +38,7 @@ template <typename T = void>
 using UniqueGlobal = std::unique_ptr<T, GlobalDeleter>;
 
 HLOCAL LocalAlloc(UINT flags, std::size_t bytes);
-HLOCAL LocalReAlloc(HLOCAL block, std::size_t bytes, UINT flags);
 HLOCAL LocalFree(HLOCAL block);
-std::size_t LocalSize(HLOCAL block);
 
 // Private heaps: growable, unserialised, destroyed as a whole.
 constexpr DWORD HEAP_NO_SERIALIZE = 0x0001;

@@ -56,8 +56,6 @@ void* LockResource(HGLOBAL data) { return data; }
 
 DWORD SizeofResource(HMODULE, HRSRC resource) { return resource ? resource->size : 0; }
 
-BOOL FreeResource(HGLOBAL) { return FALSE; }
-
 HRSRC FindScaledBitmap(const void* bitmap, int scale) {
     char type[32];
     FormatBounded(type, sizeof(type), "BITMAP@%d", scale);

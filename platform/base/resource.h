@@ -24,7 +24,6 @@ HRSRC FindResourceEx(HMODULE module, LPCSTR type, LPCSTR name, LANGID language);
 HGLOBAL LoadResource(HMODULE module, HRSRC resource);
 void* LockResource(HGLOBAL data);
 DWORD SizeofResource(HMODULE module, HRSRC resource);
-BOOL FreeResource(HGLOBAL data);
 
 /// The same picture as the bitmap resource at this address, drawn anew for a larger scale; NULL when there is none.
 HRSRC FindScaledBitmap(const void* bitmap, int scale);

@@ -36,7 +36,6 @@ char32_t LowerCaseCharacter(char32_t character);
 std::size_t CutAtCharacter(std::string_view text, std::size_t limit);
 
 int lstrlen(LPCSTR text);
-int lstrlenW(LPCWSTR text);
 /// Copies at most size - 1 bytes, whole characters, and always terminates.
 LPSTR lstrcpyn(LPSTR out, LPCSTR text, int size);
 LPWSTR lstrcpynW(LPWSTR out, LPCWSTR text, int size);
@@ -45,8 +44,6 @@ LPSTR lstrcat(LPSTR out, LPCSTR text);
 // Linguistic order. Only identical texts are equal for lstrcmp, only texts that differ in case for lstrcmpi.
 int lstrcmp(LPCSTR a, LPCSTR b);
 int lstrcmpi(LPCSTR a, LPCSTR b);
-int lstrcmpW(LPCWSTR a, LPCWSTR b);
-int lstrcmpiW(LPCWSTR a, LPCWSTR b);
 /// Equal without case, by Unicode's simple folding: what keys, classes, extensions and names go by.
 bool EqualNoCase(std::string_view a, std::string_view b);
 /// The form under which EqualNoCase texts are identical.

@@ -170,10 +170,6 @@ int lstrcmpi(LPCSTR a, LPCSTR b) {
     return order.CompareAscii(a, b, &result) ? result : CompareFolded(order, a, b);
 }
 
-int lstrcmpW(LPCWSTR a, LPCWSTR b) { return lstrcmp(FromWide(a).c_str(), FromWide(b).c_str()); }
-
-int lstrcmpiW(LPCWSTR a, LPCWSTR b) { return lstrcmpi(FromWide(a).c_str(), FromWide(b).c_str()); }
-
 bool EqualNoCase(std::string_view a, std::string_view b) {
     std::size_t i = 0, j = 0;
     while (i < a.size() && j < b.size()) {

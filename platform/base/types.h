@@ -118,12 +118,15 @@ constexpr WORD LOWORD(std::uint64_t value) { return static_cast<WORD>(value); }
 constexpr WORD HIWORD(std::uint64_t value) { return static_cast<WORD>(value >> 16); }
 constexpr BYTE LOBYTE(DWORD value) { return static_cast<BYTE>(value); }
 constexpr BYTE HIBYTE(DWORD value) { return static_cast<BYTE>(value >> 8); }
-constexpr WORD MAKEWORD(DWORD low, DWORD high) { return static_cast<WORD>((low & 0xFF) | (high & 0xFF) << 8); }
 constexpr DWORD MAKELONG(DWORD low, DWORD high) { return (low & 0xFFFF) | (high & 0xFFFF) << 16; }
 constexpr WPARAM MAKEWPARAM(DWORD low, DWORD high) { return MAKELONG(low, high); }
 constexpr LPARAM MAKELPARAM(DWORD low, DWORD high) { return static_cast<LPARAM>(MAKELONG(low, high)); }
+constexpr LPARAM MAKELPARAM(POINT point) {
+    return MAKELPARAM(static_cast<DWORD>(point.x), static_cast<DWORD>(point.y));
+}
 constexpr int GET_X_LPARAM(LPARAM value) { return static_cast<SHORT>(LOWORD(static_cast<UINT_PTR>(value))); }
 constexpr int GET_Y_LPARAM(LPARAM value) { return static_cast<SHORT>(HIWORD(static_cast<UINT_PTR>(value))); }
+constexpr POINT PointFromLParam(LPARAM value) { return {GET_X_LPARAM(value), GET_Y_LPARAM(value)}; }
 
 constexpr COLORREF RGB(DWORD red, DWORD green, DWORD blue) {
     return (red & 0xFF) | (green & 0xFF) << 8 | (blue & 0xFF) << 16;

@@ -56,8 +56,6 @@ thread_local LONG initialised = 0;
 
 HRESULT CoInitialize(void*) { return initialised++ == 0 ? S_OK : S_FALSE; }
 
-HRESULT CoInitializeEx(void* reserved, DWORD) { return CoInitialize(reserved); }
-
 void CoUninitialize() {
     if (initialised > 0) --initialised;
 }
@@ -98,7 +96,5 @@ HRESULT CoCreateInstance(REFCLSID clsid, IUnknown* outer, DWORD context, REFIID 
 void CoFreeUnusedLibraries() {}
 
 void* CoTaskMemAlloc(std::size_t bytes) { return std::malloc(bytes); }
-
-void* CoTaskMemRealloc(void* block, std::size_t bytes) { return std::realloc(block, bytes); }
 
 void CoTaskMemFree(void* block) { std::free(block); }

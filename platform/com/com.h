@@ -6,12 +6,9 @@
 
 constexpr DWORD CLSCTX_INPROC_SERVER = 1;
 constexpr DWORD CLSCTX_ALL = 23;
-constexpr DWORD COINIT_MULTITHREADED = 0;
-constexpr DWORD COINIT_APARTMENTTHREADED = 2;
 
 // Counted for each thread. Objects cross threads freely.
 HRESULT CoInitialize(void* reserved);
-HRESULT CoInitializeEx(void* reserved, DWORD flags);
 void CoUninitialize();
 HRESULT OleInitialize(void* reserved);
 void OleUninitialize();
@@ -25,7 +22,6 @@ void CoFreeUnusedLibraries();
 void RegisterLayerClass(REFCLSID clsid, IClassFactory* factory);
 
 void* CoTaskMemAlloc(std::size_t bytes);
-void* CoTaskMemRealloc(void* block, std::size_t bytes);
 void CoTaskMemFree(void* block);
 
 HRESULT CoCreateGuid(GUID* guid);

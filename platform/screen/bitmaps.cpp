@@ -5,8 +5,6 @@
 
 namespace {
 
-constexpr int MaximumSide = 1 << 16;
-
 bool IsUsableSize(int width, int height) {
     return width > 0 && height > 0 && width <= MaximumSide && height <= MaximumSide;
 }
@@ -86,10 +84,6 @@ HBITMAP CreateBitmap(int width, int height, UINT planes, UINT bits, const void* 
         for (int y = 0; y < height; ++y) format.ReadRow(static_cast<const BYTE*>(data) + stride * y, surface->Row(y));
     }
     return NewBitmap(std::move(surface), bits == 1);
-}
-
-HBITMAP CreateBitmapIndirect(const BITMAP* d) {
-    return CreateBitmap(d->bmWidth, d->bmHeight, d->bmPlanes, d->bmBitsPixel, d->bmBits);
 }
 
 HBITMAP CreateCompatibleBitmap(HDC handle, int width, int height) {

@@ -150,9 +150,8 @@ BOOL BitBlt(HDC dc, int x, int y, int width, int height, HDC source, int sourceX
 BOOL PatBlt(HDC handle, int x, int y, int width, int height, DWORD operation) {
     Drawing drawing(handle);
     if (!drawing) return FALSE;
-    const RECT area{std::min(x, x + width), std::min(y, y + height), std::max(x, x + width), std::max(y, y + height)};
-    drawing.Fill(drawing->ToSurface(area), drawing.InkOf(drawing->state.brush.object.get()),
-                 RasterOperation(operation));
+    drawing.Fill(drawing->ToSurface(InOrder(x, y, x + width, y + height)),
+                 drawing.InkOf(drawing->state.brush.object.get()), RasterOperation(operation));
     return TRUE;
 }
 
@@ -174,11 +173,4 @@ int StretchDIBits(HDC handle, int x, int y, int width, int height, int sourceX, 
     Transfer(drawing, {to.x, to.y, width, height}, *source, {sourceX, sourceY, sourceWidth, sourceHeight}, conversion,
              RasterOperation(operation));
     return format->height;
-}
-
-int SetDIBitsToDevice(HDC handle, int x, int y, DWORD width, DWORD height, int sourceX, int sourceY, UINT start,
-                      UINT lines, const void* bits, const BITMAPINFO* info, UINT usage) {
-    if (!info || start != 0 || lines < height) return 0;
-    const int w = static_cast<int>(width), h = static_cast<int>(height);
-    return StretchDIBits(handle, x, y, w, h, sourceX, sourceY, w, h, bits, info, usage, SRCCOPY);
 }

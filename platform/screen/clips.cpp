@@ -1,4 +1,4 @@
-#include "platform/screen/shapes.h"
+#include "platform/screen/device_context.h"
 
 namespace {
 
@@ -8,10 +8,6 @@ int KindOf(const Region& region) {
 }
 
 std::shared_ptr<RegionObject> FindRegion(HRGN region) { return FindObject<RegionObject>(region); }
-
-RECT InOrder(int left, int top, int right, int bottom) {
-    return {std::min(left, right), std::min(top, bottom), std::max(left, right), std::max(top, bottom)};
-}
 
 Region Combined(Region a, const Region& b, int mode) {
     switch (mode) {
@@ -28,16 +24,6 @@ Region Combined(Region a, const Region& b, int mode) {
         default:
             return a;
     }
-}
-
-// The rows of an ellipse, so that it covers the same pixels as Ellipse draws.
-Region EllipticRegion(const RECT& box) {
-    std::vector<RECT> rows;
-    for (int y = box.top; y < box.bottom; ++y) {
-        const auto [left, right] = EllipseRow(box, y);
-        rows.push_back({left, y, right, y + 1});
-    }
-    return Region(rows);
 }
 
 // A clip that isn't set yet is the system's.
@@ -77,12 +63,6 @@ HRGN CreateRectRgn(int left, int top, int right, int bottom) {
     return NewRegionHandle(Region(InOrder(left, top, right, bottom)));
 }
 
-HRGN CreateRectRgnIndirect(const RECT* r) { return CreateRectRgn(r->left, r->top, r->right, r->bottom); }
-
-HRGN CreateEllipticRgn(int left, int top, int right, int bottom) {
-    return NewRegionHandle(EllipticRegion(InOrder(left, top, right, bottom)));
-}
-
 int CombineRgn(HRGN result, HRGN a, HRGN b, int mode) {
     const auto out = FindRegion(result), first = FindRegion(a), second = FindRegion(b);
     if (!out || !first || (!second && mode != RGN_COPY)) return ERROR_REGION;
@@ -90,31 +70,11 @@ int CombineRgn(HRGN result, HRGN a, HRGN b, int mode) {
     return KindOf(out->region);
 }
 
-int OffsetRgn(HRGN handle, int x, int y) {
-    const auto region = FindRegion(handle);
-    return region ? KindOf(region->region.Offset(x, y)) : ERROR_REGION;
-}
-
 int GetRgnBox(HRGN handle, RECT* box) {
     const auto region = FindRegion(handle);
     if (!region) return ERROR_REGION;
     *box = region->region.Bounds();
     return KindOf(region->region);
-}
-
-BOOL SetRectRgn(HRGN handle, int left, int top, int right, int bottom) {
-    const auto region = FindRegion(handle);
-    if (!region) return FALSE;
-    region->region = Region(InOrder(left, top, right, bottom));
-    return TRUE;
-}
-
-BOOL PtInRegion(HRGN region, int x, int y) { return RegionFromHandle(region).Contains({x, y}); }
-BOOL RectInRegion(HRGN region, const RECT* rectangle) { return RegionFromHandle(region).Intersects(*rectangle); }
-
-BOOL EqualRgn(HRGN a, HRGN b) {
-    const auto first = FindRegion(a), second = FindRegion(b);
-    return first && second && first->region == second->region;
 }
 
 int SelectClipRgn(HDC dc, HRGN region) { return ExtSelectClipRgn(dc, region, RGN_COPY); }
@@ -143,15 +103,6 @@ int GetClipBox(HDC handle, RECT* box) {
     const POINT zero = dc->ToSurface(0, 0);
     *box = clip.IsEmpty() ? RECT{} : Moved(clip.Bounds(), -zero.x, -zero.y);
     return KindOf(clip);
-}
-
-int GetClipRgn(HDC handle, HRGN region) {
-    const auto dc = FindDeviceContext(handle);
-    const auto out = FindRegion(region);
-    if (!dc || !out) return -1;
-    if (!dc->state.programClip) return 0;
-    out->region = *dc->state.programClip;
-    return 1;
 }
 
 BOOL RectVisible(HDC handle, const RECT* rectangle) {

@@ -55,24 +55,6 @@ T Read(HDC handle, T DrawingState::*member, T onFailure = T()) {
     return dc ? dc->state.*member : onFailure;
 }
 
-BOOL ChangePoint(HDC handle, POINT DrawingState::*member, int x, int y, POINT* previous) {
-    const auto dc = FindDeviceContext(handle);
-    if (!dc) return FALSE;
-    const POINT old = std::exchange(dc->state.*member, POINT{x, y});
-    if (previous) *previous = old;
-    return TRUE;
-}
-
-BOOL MovePoints(HDC handle, POINT* points, int count, int direction) {
-    const auto dc = FindDeviceContext(handle);
-    if (!dc) return FALSE;
-    for (int i = 0; i < count; ++i) {
-        points[i].x += direction * dc->state.viewport.x;
-        points[i].y += direction * dc->state.viewport.y;
-    }
-    return TRUE;
-}
-
 }  // namespace
 
 std::shared_ptr<DeviceContext> FindDeviceContext(HDC dc) { return FindObject<DeviceContext>(dc); }
@@ -107,17 +89,6 @@ void UpdateSurfaceDC(HDC handle, POINT origin, const Region& clip, POINT screenO
     dc->systemClip = clip;
     dc->screenOrigin = screenOrigin;
     dc->ClipChanged();
-}
-
-const Region& SystemClipOfDC(HDC handle) {
-    static const Region& nothing = *new Region;
-    const auto dc = FindDeviceContext(handle);
-    return dc ? dc->systemClip : nothing;
-}
-
-std::shared_ptr<Surface> SurfaceOfDC(HDC handle) {
-    const auto dc = FindDeviceContext(handle);
-    return dc && !dc->IsOneBit() ? dc->surface : nullptr;
 }
 
 HDC CreateCompatibleDC(HDC) {
@@ -188,7 +159,6 @@ int SetROP2(HDC dc, int operation) { return Change(dc, &DrawingState::penOperati
 int GetROP2(HDC dc) { return Read(dc, &DrawingState::penOperation); }
 int SetStretchBltMode(HDC dc, int mode) { return Change(dc, &DrawingState::stretchMode, mode); }
 UINT SetTextAlign(HDC dc, UINT align) { return Change(dc, &DrawingState::textAlign, align, CLR_INVALID); }
-UINT GetTextAlign(HDC dc) { return Read(dc, &DrawingState::textAlign, CLR_INVALID); }
 COLORREF SetTextColor(HDC dc, COLORREF colour) {
     return Change(dc, &DrawingState::textColour, colour & 0xFFFFFF, CLR_INVALID);
 }
@@ -198,8 +168,12 @@ COLORREF SetBkColor(HDC dc, COLORREF colour) {
 }
 COLORREF GetBkColor(HDC dc) { return Read(dc, &DrawingState::backColour, CLR_INVALID); }
 
-BOOL SetViewportOrgEx(HDC dc, int x, int y, POINT* previous) {
-    return ChangePoint(dc, &DrawingState::viewport, x, y, previous);
+BOOL SetViewportOrgEx(HDC handle, int x, int y, POINT* previous) {
+    const auto dc = FindDeviceContext(handle);
+    if (!dc) return FALSE;
+    const POINT old = std::exchange(dc->state.viewport, POINT{x, y});
+    if (previous) *previous = old;
+    return TRUE;
 }
 
 BOOL GetViewportOrgEx(HDC handle, POINT* origin) {
@@ -209,21 +183,9 @@ BOOL GetViewportOrgEx(HDC handle, POINT* origin) {
     return TRUE;
 }
 
-BOOL OffsetViewportOrgEx(HDC dc, int x, int y, POINT* previous) {
-    POINT origin;
-    return GetViewportOrgEx(dc, &origin) && SetViewportOrgEx(dc, origin.x + x, origin.y + y, previous);
-}
-
-BOOL SetBrushOrgEx(HDC dc, int x, int y, POINT* previous) {
-    return ChangePoint(dc, &DrawingState::brushOrigin, x, y, previous);
-}
-
 BOOL GetDCOrgEx(HDC handle, POINT* origin) {
     const auto dc = FindDeviceContext(handle);
     if (!dc) return FALSE;
     *origin = dc->screenOrigin;
     return TRUE;
 }
-
-BOOL DPtoLP(HDC dc, POINT* points, int count) { return MovePoints(dc, points, count, -1); }
-BOOL LPtoDP(HDC dc, POINT* points, int count) { return MovePoints(dc, points, count, 1); }

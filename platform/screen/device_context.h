@@ -30,7 +30,6 @@ struct DrawingState {
     int stretchMode = BLACKONWHITE;
     UINT textAlign = TA_LEFT | TA_TOP;
     POINT viewport{};
-    POINT brushOrigin{};
     POINT position{};
     int dashOffset = 0;                 ///< how far a dotted line has come since MoveToEx
     std::optional<Region> programClip;  ///< from the device context's own (0, 0)

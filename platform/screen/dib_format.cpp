@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr int MaximumSide = 1 << 16;
-
 template <typename T>
 T ReadAt(const BYTE* data) {
     T value;
@@ -114,7 +112,23 @@ std::shared_ptr<Surface> Unpack(const DibFormat& format, const BYTE* data) {
     return surface;
 }
 
+std::size_t ColoursOf(DWORD bitsPerPixel) { return bitsPerPixel <= 8 ? std::size_t{1} << bitsPerPixel : 0; }
+
 }  // namespace
+
+std::optional<std::size_t> StartOfBits(std::span<const BYTE> bytes) {
+    constexpr std::size_t MaskBytes = 3 * sizeof(DWORD);
+    if (bytes.size() < sizeof(BITMAPCOREHEADER)) return std::nullopt;
+    const auto core = ReadAt<BITMAPCOREHEADER>(bytes.data());
+    if (core.bcSize == sizeof(BITMAPCOREHEADER))
+        return sizeof(BITMAPCOREHEADER) + ColoursOf(core.bcBitCount) * sizeof(RGBTRIPLE);
+    if (core.bcSize < sizeof(BITMAPINFOHEADER) || bytes.size() < sizeof(BITMAPINFOHEADER)) return std::nullopt;
+    const auto header = ReadAt<BITMAPINFOHEADER>(bytes.data());
+    const std::size_t colours = header.biClrUsed != 0 ? header.biClrUsed : ColoursOf(header.biBitCount);
+    // The longer headers hold the masks as fields of their own.
+    const bool hasMasks = header.biCompression == BI_BITFIELDS && header.biSize < sizeof(BITMAPINFOHEADER) + MaskBytes;
+    return header.biSize + colours * sizeof(RGBQUAD) + (hasMasks ? MaskBytes : 0);
+}
 
 std::optional<DibFormat> FormatOfDib(const BITMAPINFO* info, UINT usage, HPALETTE palette) {
     if (!info) return std::nullopt;

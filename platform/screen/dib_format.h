@@ -3,11 +3,14 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <span>
 
 #include "platform/screen/gdi.h"
 #include "platform/screen/surface.h"
 
 // Internal to the drawing side: how the pixels of a picture in memory lie, for all depths and both row orders.
+
+constexpr int MaximumSide = 1 << 16;  ///< of a picture
 
 struct DibFormat {
     int width = 0;
@@ -34,6 +37,9 @@ struct DibFormat {
 /// entries, `palette` gives the colours.
 std::optional<DibFormat> FormatOfDib(const BITMAPINFO* info, UINT usage, HPALETTE palette);
 
+/// How far the bits of a picture in one piece lie behind the start of its header: there are colours or masks in
+/// between. None when the header isn't whole.
+std::optional<std::size_t> StartOfBits(std::span<const BYTE> header);
 /// The picture with scale 1. A damaged packed form gives what could be read.
 std::shared_ptr<Surface> SurfaceFromDib(const DibFormat& format, const void* bits);
 /// A bitmap resource that was drawn anew for this scale; null when `info` isn't one, or has no such twin.

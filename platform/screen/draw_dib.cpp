@@ -29,7 +29,8 @@ BOOL DrawDibDraw(HDRAWDIB drawDib, HDC dc, int x, int y, int width, int height, 
     const auto* info = reinterpret_cast<const BITMAPINFO*>(header);
     const auto format = FormatOfDib(info, DIB_RGB_COLORS, nullptr);
     if (!IsOpen(drawDib) || !format) return FALSE;
-    if (!bits) bits = reinterpret_cast<BYTE*>(header) + header->biSize + format->colourCount * sizeof(RGBQUAD);
+    auto* const start = reinterpret_cast<BYTE*>(header);
+    if (!bits) bits = start + *StartOfBits({start, sizeof *header});
     if (sourceWidth == -1) sourceWidth = format->width;
     if (sourceHeight == -1) sourceHeight = format->height;
     if (width == -1) width = sourceWidth;

@@ -27,8 +27,7 @@ Ink Drawing::InkOf(const BrushObject* brush) const {
     if (!brush->pattern) return Ink::Plain(dc_->PixelFor(brush->colour));
 
     const Surface& pattern = *brush->pattern;
-    Ink ink{.width = pattern.Width(), .height = pattern.Height()};
-    ink.origin = {dc_->origin.x + dc_->state.brushOrigin.x, dc_->origin.y + dc_->state.brushOrigin.y};
+    Ink ink{.width = pattern.Width(), .height = pattern.Height(), .origin = dc_->origin};
     ink.cells.reserve(static_cast<std::size_t>(ink.width) * ink.height);
     const std::uint32_t textPixel = dc_->PixelFor(dc_->state.textColour);
     const std::uint32_t backPixel = dc_->PixelFor(dc_->state.backColour);

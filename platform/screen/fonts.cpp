@@ -3,7 +3,6 @@
 #include <fontconfig/fontconfig.h>
 
 #include <algorithm>
-#include <cstring>
 #include <mutex>
 #include <vector>
 
@@ -33,13 +32,12 @@ bool AddToProcess(const std::string& file) {
 
 }  // namespace
 
-LOGFONT InterfaceFont() {
-    LOGFONT description{};
-    description.lfHeight = InterfaceHeight;
-    description.lfWeight = FW_NORMAL;
-    description.lfPitchAndFamily = VARIABLE_PITCH | FF_SWISS;
-    std::strcpy(description.lfFaceName, "MS Shell Dlg");
-    return description;
+LOGFONT InterfaceFont(int weight) {
+    return {.lfHeight = InterfaceHeight,
+            .lfWeight = weight,
+            .lfCharSet = DEFAULT_CHARSET,
+            .lfPitchAndFamily = VARIABLE_PITCH | FF_SWISS,
+            .lfFaceName = "MS Shell Dlg"};
 }
 
 std::shared_ptr<FontObject> NewFontObject(const LOGFONT& description) {

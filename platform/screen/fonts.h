@@ -6,6 +6,4 @@
 
 // Internal to the drawing side: the fonts that stand behind the names.
 
-/// The interface typeface at 8 points.
-LOGFONT InterfaceFont();
 std::shared_ptr<FontObject> NewFontObject(const LOGFONT& description);

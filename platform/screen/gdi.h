@@ -51,11 +51,7 @@ COLORREF SetBkColor(HDC dc, COLORREF colour);
 COLORREF GetBkColor(HDC dc);
 BOOL SetViewportOrgEx(HDC dc, int x, int y, POINT* previous);
 BOOL GetViewportOrgEx(HDC dc, POINT* origin);
-BOOL OffsetViewportOrgEx(HDC dc, int x, int y, POINT* previous);
-BOOL SetBrushOrgEx(HDC dc, int x, int y, POINT* previous);
 BOOL GetDCOrgEx(HDC dc, POINT* origin);  ///< where the client area begins on the screen
-BOOL DPtoLP(HDC dc, POINT* points, int count);
-BOOL LPtoDP(HDC dc, POINT* points, int count);
 
 // ---- Objects
 
@@ -112,7 +108,6 @@ struct LOGBRUSH {
 };
 HBRUSH CreateSolidBrush(COLORREF colour);
 HBRUSH CreatePatternBrush(HBITMAP pattern);  ///< a one-bit pattern takes its colours at each use
-HBRUSH CreateBrushIndirect(const LOGBRUSH* description);
 
 // ---- Lines and shapes
 
@@ -121,10 +116,8 @@ BOOL LineTo(HDC dc, int x, int y);  ///< leaves out its last pixel
 BOOL Polyline(HDC dc, const POINT* points, int count);
 BOOL Polygon(HDC dc, const POINT* points, int count);
 BOOL Rectangle(HDC dc, int left, int top, int right, int bottom);
-BOOL RoundRect(HDC dc, int left, int top, int right, int bottom, int width, int height);
 BOOL Ellipse(HDC dc, int left, int top, int right, int bottom);
 COLORREF SetPixel(HDC dc, int x, int y, COLORREF colour);
-BOOL SetPixelV(HDC dc, int x, int y, COLORREF colour);
 COLORREF GetPixel(HDC dc, int x, int y);
 COLORREF GetNearestColor(HDC dc, COLORREF colour);
 int FillRect(HDC dc, const RECT* rectangle, HBRUSH brush);  ///< also takes a system colour index + 1
@@ -165,7 +158,6 @@ BOOL StretchBlt(HDC dc, int x, int y, int width, int height, HDC source, int sou
                 int sourceHeight, DWORD operation);
 BOOL PatBlt(HDC dc, int x, int y, int width, int height, DWORD operation);
 HBITMAP CreateBitmap(int width, int height, UINT planes, UINT bits, const void* data);
-HBITMAP CreateBitmapIndirect(const BITMAP* description);
 HBITMAP CreateCompatibleBitmap(HDC dc, int width, int height);
 
 constexpr UINT DIB_RGB_COLORS = 0;
@@ -178,8 +170,6 @@ HBITMAP BitmapFromPackedDib(const void* dib, std::size_t size);
 HBITMAP CreateDIBSection(HDC dc, const BITMAPINFO* info, UINT usage, void** bits, HANDLE section, DWORD offset);
 int GetDIBits(HDC dc, HBITMAP bitmap, UINT start, UINT lines, void* bits, BITMAPINFO* info, UINT usage);
 int SetDIBits(HDC dc, HBITMAP bitmap, UINT start, UINT lines, const void* bits, const BITMAPINFO* info, UINT usage);
-int SetDIBitsToDevice(HDC dc, int x, int y, DWORD width, DWORD height, int sourceX, int sourceY, UINT start, UINT lines,
-                      const void* bits, const BITMAPINFO* info, UINT usage);
 int StretchDIBits(HDC dc, int x, int y, int width, int height, int sourceX, int sourceY, int sourceWidth,
                   int sourceHeight, const void* bits, const BITMAPINFO* info, UINT usage, DWORD operation);
 
@@ -210,15 +200,8 @@ constexpr int RGN_DIFF = 4;
 constexpr int RGN_COPY = 5;
 
 HRGN CreateRectRgn(int left, int top, int right, int bottom);
-HRGN CreateRectRgnIndirect(const RECT* rectangle);
-HRGN CreateEllipticRgn(int left, int top, int right, int bottom);
 int CombineRgn(HRGN result, HRGN a, HRGN b, int mode);
-int OffsetRgn(HRGN region, int x, int y);
 int GetRgnBox(HRGN region, RECT* box);
-BOOL SetRectRgn(HRGN region, int left, int top, int right, int bottom);
-BOOL PtInRegion(HRGN region, int x, int y);
-BOOL RectInRegion(HRGN region, const RECT* rectangle);
-BOOL EqualRgn(HRGN a, HRGN b);
 
 /// The program's own clip lies inside the system's, which can't be widened. NULL removes it.
 int SelectClipRgn(HDC dc, HRGN region);
@@ -226,7 +209,6 @@ int ExtSelectClipRgn(HDC dc, HRGN region, int mode);
 int IntersectClipRect(HDC dc, int left, int top, int right, int bottom);
 int ExcludeClipRect(HDC dc, int left, int top, int right, int bottom);
 int GetClipBox(HDC dc, RECT* box);
-int GetClipRgn(HDC dc, HRGN region);
 BOOL RectVisible(HDC dc, const RECT* rectangle);
 BOOL PtVisible(HDC dc, int x, int y);
 
@@ -306,7 +288,6 @@ constexpr UINT TA_TOP = 0;
 constexpr UINT TA_BOTTOM = 8;
 constexpr UINT TA_BASELINE = 24;
 UINT SetTextAlign(HDC dc, UINT align);
-UINT GetTextAlign(HDC dc);
 
 constexpr UINT ETO_OPAQUE = 2;
 constexpr UINT ETO_CLIPPED = 4;
@@ -446,7 +427,6 @@ struct ICONINFO {
     HBITMAP hbmColor;
 };
 HICON CreateIconIndirect(const ICONINFO* information);
-BOOL GetIconInfo(HICON icon, ICONINFO* information);
 BOOL DestroyIcon(HICON icon);
 BOOL DestroyCursor(HCURSOR cursor);
 constexpr UINT DI_MASK = 1;
@@ -457,9 +437,6 @@ BOOL DrawIconEx(HDC dc, int x, int y, HICON icon, int width, int height, UINT st
 
 // ---- Rectangles
 
-BOOL SetRect(RECT* rectangle, int left, int top, int right, int bottom);
-BOOL SetRectEmpty(RECT* rectangle);
-BOOL CopyRect(RECT* out, const RECT* rectangle);
 BOOL IsRectEmpty(const RECT* rectangle);
 BOOL EqualRect(const RECT* a, const RECT* b);
 BOOL InflateRect(RECT* rectangle, int x, int y);

@@ -146,23 +146,6 @@ HICON CreateIconIndirect(const ICONINFO* information) {
     return NewObjectHandle<HICON>(icon);
 }
 
-BOOL GetIconInfo(HICON handle, ICONINFO* information) {
-    const auto icon = FindIcon(handle);
-    if (!icon) return FALSE;
-    const auto image = icon->ImageFor({}, 1);
-    const auto colour = std::make_shared<BitmapObject>(), mask = std::make_shared<BitmapObject>();
-    mask->isOneBit = true;
-    for (const auto& bitmap : {colour, mask})
-        bitmap->surface = std::make_shared<Surface>(image->size.cx, image->size.cy);
-    for (std::size_t i = 0; i < image->pixels.size(); ++i) {
-        colour->surface->Pixels()[i] = image->pixels[i] & 0xFFFFFF;
-        mask->surface->Pixels()[i] = image->pixels[i] >> 24 < 0x80 ? WhitePixel : BlackPixel;
-    }
-    *information = {!icon->isCursor, static_cast<DWORD>(image->hotspot.x), static_cast<DWORD>(image->hotspot.y),
-                    NewObjectHandle<HBITMAP>(mask), NewObjectHandle<HBITMAP>(colour)};
-    return TRUE;
-}
-
 BOOL DestroyIcon(HICON handle) {
     const auto icon = FindIcon(handle);
     if (!icon) return FALSE;

@@ -20,7 +20,6 @@ struct ImageListObject : KernelObject {
     Lock lock;  // the shell's list is shared by threads
     SIZE size{};
     UINT flags = 0;
-    COLORREF background = CLR_NONE;
     std::vector<ListImage> images;
 };
 
@@ -109,7 +108,6 @@ HIMAGELIST ImageList_Duplicate(HIMAGELIST handle) {
     const auto copy = std::make_shared<ImageListObject>();
     copy->size = list->size;
     copy->flags = list->flags;
-    copy->background = list->background;
     copy->images = list->images;
     return NewObjectHandle<HIMAGELIST>(copy);
 }
@@ -162,19 +160,6 @@ int ImageList_ReplaceIcon(HIMAGELIST handle, int index, HICON icon) {
 
 int ImageList_AddIcon(HIMAGELIST list, HICON icon) { return ImageList_ReplaceIcon(list, -1, icon); }
 
-BOOL ImageList_Remove(HIMAGELIST handle, int index) {
-    const auto list = FindList(handle);
-    if (!list) return FALSE;
-    std::lock_guard guard(list->lock);
-    if (index == -1) {
-        list->images.clear();
-        return TRUE;
-    }
-    if (index < 0 || index >= static_cast<int>(list->images.size())) return FALSE;
-    list->images.erase(list->images.begin() + index);
-    return TRUE;
-}
-
 HIMAGELIST ImageList_LoadImage(HINSTANCE module, LPCSTR name, int width, int grow, COLORREF clear, UINT type, UINT) {
     if (type != IMAGE_BITMAP) return nullptr;
     const HBITMAP strip = LoadBitmap(module, name);
@@ -185,13 +170,6 @@ HIMAGELIST ImageList_LoadImage(HINSTANCE module, LPCSTR name, int width, int gro
     if (list) ImageList_AddMasked(list, strip, clear);
     DeleteObject(strip);
     return list;
-}
-
-COLORREF ImageList_SetBkColor(HIMAGELIST handle, COLORREF colour) {
-    const auto list = FindList(handle);
-    if (!list) return CLR_NONE;
-    std::lock_guard guard(list->lock);
-    return std::exchange(list->background, colour);
 }
 
 BOOL ImageList_Draw(HIMAGELIST list, int index, HDC dc, int x, int y, UINT style) {
@@ -207,7 +185,7 @@ BOOL ImageList_DrawEx(HIMAGELIST handle, int index, HDC dc, int x, int y, int wi
     if (index < 0 || index >= static_cast<int>(list->images.size())) return FALSE;
     IconImage picture = PictureFor(list->images[index], list->size, drawing->Scale());
 
-    if (background == CLR_DEFAULT) background = list->background;
+    if (background == CLR_DEFAULT) background = CLR_NONE;
     if (foreground == CLR_DEFAULT) foreground = GetSysColor(COLOR_HIGHLIGHT);
     if (style & (ILD_BLEND25 | ILD_BLEND50) && foreground != CLR_NONE)
         BlendWith(picture, PixelOf(foreground), style & ILD_BLEND50 ? 50 : 25);
@@ -241,15 +219,4 @@ BOOL ImageList_SetIconSize(HIMAGELIST handle, int width, int height) {
     list->size = {width, height};
     list->images.clear();
     return TRUE;
-}
-
-HICON ImageList_GetIcon(HIMAGELIST handle, int index, UINT) {
-    const auto list = FindList(handle);
-    if (!list) return nullptr;
-    std::lock_guard guard(list->lock);
-    if (index < 0 || index >= static_cast<int>(list->images.size())) return nullptr;
-    const auto icon = std::make_shared<IconObject>();
-    icon->size = list->size;
-    icon->images.push_back(PictureFor(list->images[index], list->size, 1));
-    return NewObjectHandle<HICON>(icon);
 }

@@ -30,16 +30,13 @@ int ImageList_Add(HIMAGELIST list, HBITMAP image, HBITMAP mask);
 int ImageList_AddMasked(HIMAGELIST list, HBITMAP image, COLORREF mask);
 int ImageList_ReplaceIcon(HIMAGELIST list, int index, HICON icon);
 int ImageList_AddIcon(HIMAGELIST list, HICON icon);
-BOOL ImageList_Remove(HIMAGELIST list, int index);
 HIMAGELIST ImageList_LoadImage(HINSTANCE module, LPCSTR name, int width, int grow, COLORREF mask, UINT type,
                                UINT flags);
-COLORREF ImageList_SetBkColor(HIMAGELIST list, COLORREF colour);
 BOOL ImageList_Draw(HIMAGELIST list, int index, HDC dc, int x, int y, UINT style);
 BOOL ImageList_DrawEx(HIMAGELIST list, int index, HDC dc, int x, int y, int width, int height, COLORREF background,
                       COLORREF foreground, UINT style);
 BOOL ImageList_GetIconSize(HIMAGELIST list, int* width, int* height);
 BOOL ImageList_SetIconSize(HIMAGELIST list, int width, int height);  ///< empties the list
-HICON ImageList_GetIcon(HIMAGELIST list, int index, UINT flags);
 
 // The drag image lies over a window and is hidden while that repaints. Points are counted from the corner of the
 // window.

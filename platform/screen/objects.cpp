@@ -128,22 +128,6 @@ HBRUSH CreatePatternBrush(HBITMAP pattern) {
     return NewObjectHandle<HBRUSH>(brush);
 }
 
-HBRUSH CreateBrushIndirect(const LOGBRUSH* description) {
-    switch (description->lbStyle) {
-        case BS_SOLID:
-            return CreateSolidBrush(description->lbColor);
-        case BS_NULL: {
-            const auto brush = std::make_shared<BrushObject>();
-            brush->style = BS_NULL;
-            return NewObjectHandle<HBRUSH>(brush);
-        }
-        case BS_PATTERN:
-            return CreatePatternBrush(reinterpret_cast<HBITMAP>(description->lbHatch));
-        default:
-            return nullptr;
-    }
-}
-
 std::shared_ptr<BrushObject> BrushFromHandle(HBRUSH brush) {
     const auto value = reinterpret_cast<UINT_PTR>(brush);
     if (value != 0 && value <= COLOR_INFOBK + 1) brush = GetSysColorBrush(static_cast<int>(value) - 1);

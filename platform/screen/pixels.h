@@ -8,6 +8,11 @@
 
 constexpr bool IsEmpty(const RECT& r) { return r.left >= r.right || r.top >= r.bottom; }
 
+/// From two corners, whichever they are.
+constexpr RECT InOrder(int left, int top, int right, int bottom) {
+    return {std::min(left, right), std::min(top, bottom), std::max(left, right), std::max(top, bottom)};
+}
+
 constexpr RECT Common(const RECT& a, const RECT& b) {
     return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right), std::min(a.bottom, b.bottom)};
 }

@@ -1,21 +1,6 @@
 #include "platform/screen/gdi.h"
 #include "platform/screen/pixels.h"
 
-BOOL SetRect(RECT* rectangle, int left, int top, int right, int bottom) {
-    *rectangle = {left, top, right, bottom};
-    return TRUE;
-}
-
-BOOL SetRectEmpty(RECT* rectangle) {
-    *rectangle = {};
-    return TRUE;
-}
-
-BOOL CopyRect(RECT* out, const RECT* rectangle) {
-    *out = *rectangle;
-    return TRUE;
-}
-
 BOOL IsRectEmpty(const RECT* rectangle) { return IsEmpty(*rectangle); }
 
 BOOL EqualRect(const RECT* a, const RECT* b) {

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include "platform/screen/pixels.h"
 #include "platform/screen/surface.h"
 
 namespace {
@@ -12,10 +13,6 @@ pixman_box32_t BoxOf(const RECT& rectangle) {
 }
 
 RECT RectangleOf(const pixman_box32_t& box) { return {box.x1, box.y1, box.x2, box.y2}; }
-
-bool IsEmptyRectangle(const RECT& rectangle) {
-    return rectangle.left >= rectangle.right || rectangle.top >= rectangle.bottom;
-}
 
 }  // namespace
 
@@ -27,7 +24,7 @@ pixman_region32* Region::Data() const {
 Region::Region() { pixman_region32_init(new (data_) pixman_region32); }
 
 Region::Region(const RECT& rectangle) : Region() {
-    if (IsEmptyRectangle(rectangle)) return;
+    if (::IsEmpty(rectangle)) return;
     pixman_box32_t box = BoxOf(rectangle);
     pixman_region32_reset(Data(), &box);
 }
@@ -36,7 +33,7 @@ Region::Region(const std::vector<RECT>& rectangles) : Region() {
     std::vector<pixman_box32_t> boxes;
     boxes.reserve(rectangles.size());
     for (const RECT& rectangle : rectangles)
-        if (!IsEmptyRectangle(rectangle)) boxes.push_back(BoxOf(rectangle));
+        if (!::IsEmpty(rectangle)) boxes.push_back(BoxOf(rectangle));
     pixman_region32_fini(Data());
     pixman_region32_init_rects(Data(), boxes.data(), static_cast<int>(boxes.size()));
 }
@@ -84,13 +81,13 @@ RECT Region::Bounds() const { return IsEmpty() ? RECT{} : RectangleOf(*pixman_re
 bool Region::Contains(POINT point) const { return pixman_region32_contains_point(Data(), point.x, point.y, nullptr); }
 
 bool Region::Intersects(const RECT& rectangle) const {
-    if (IsEmptyRectangle(rectangle)) return false;
+    if (::IsEmpty(rectangle)) return false;
     pixman_box32_t box = BoxOf(rectangle);
     return pixman_region32_contains_rectangle(Data(), &box) != PIXMAN_REGION_OUT;
 }
 
 bool Region::Covers(const RECT& rectangle) const {
-    if (IsEmptyRectangle(rectangle)) return true;
+    if (::IsEmpty(rectangle)) return true;
     pixman_box32_t box = BoxOf(rectangle);
     return pixman_region32_contains_rectangle(Data(), &box) == PIXMAN_REGION_IN;
 }

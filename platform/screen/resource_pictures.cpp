@@ -36,23 +36,6 @@ struct StoredPicture {
     std::span<const BYTE> bits;
 };
 
-std::size_t ColoursOf(DWORD bitsPerPixel) { return bitsPerPixel <= 8 ? std::size_t{1} << bitsPerPixel : 0; }
-
-/// Behind the header and its colours or masks.
-std::optional<std::size_t> StartOfBits(std::span<const BYTE> bytes) {
-    constexpr std::size_t MaskBytes = 3 * sizeof(DWORD);
-    const auto core = Read<BITMAPCOREHEADER>(bytes, 0);
-    if (core && core->bcSize == sizeof(BITMAPCOREHEADER))
-        return sizeof(BITMAPCOREHEADER) + ColoursOf(core->bcBitCount) * sizeof(RGBTRIPLE);
-    const auto header = Read<BITMAPINFOHEADER>(bytes, 0);
-    if (!header || header->biSize < sizeof(BITMAPINFOHEADER)) return std::nullopt;
-    const std::size_t colours = header->biClrUsed != 0 ? header->biClrUsed : ColoursOf(header->biBitCount);
-    // The longer headers hold the masks as fields of their own.
-    const bool hasMasks =
-        header->biCompression == BI_BITFIELDS && header->biSize < sizeof(BITMAPINFOHEADER) + MaskBytes;
-    return header->biSize + colours * sizeof(RGBQUAD) + (hasMasks ? MaskBytes : 0);
-}
-
 std::optional<StoredPicture> PictureIn(std::span<const BYTE> bytes) {
     const auto start = StartOfBits(bytes);
     if (!start || *start > bytes.size()) return std::nullopt;

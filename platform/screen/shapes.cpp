@@ -4,12 +4,24 @@
 
 namespace {
 
-RECT InOrder(int left, int top, int right, int bottom) {
-    return {std::min(left, right), std::min(top, bottom), std::max(left, right), std::max(top, bottom)};
+struct RowSpan {
+    int left, right;
+};
+using RowOfShape = RowSpan (*)(const RECT& box, int y);
+
+RowSpan RectangleRow(const RECT& box, int) { return {box.left, box.right}; }
+
+RowSpan EllipseRow(const RECT& box, int y) {
+    const int width = box.right - box.left;
+    const double radiusX = width / 2.0, radiusY = (box.bottom - box.top) / 2.0;
+    const double up = (radiusY - std::min(y - box.top, box.bottom - 1 - y) - 0.5) / radiusY;
+    const int inset = static_cast<int>(std::floor(radiusX - radiusX * std::sqrt(1 - up * up) + 0.5));
+    const int kept = std::min(inset, (width - 1) / 2);
+    return {box.left + kept, box.right - kept};
 }
 
 // Fills the shape with the brush and draws its outermost pixels with the pen, each pixel once.
-void DrawRounded(Drawing& drawing, const RECT& box, SIZE corners) {
+void DrawShape(Drawing& drawing, const RECT& box, RowOfShape rowOf) {
     const DrawingState& state = drawing->state;
     const PenObject& pen = *state.pen.object;
     const bool hasOutline = pen.style != PS_NULL;
@@ -22,13 +34,13 @@ void DrawRounded(Drawing& drawing, const RECT& box, SIZE corners) {
 
     const int middle = (box.top + box.bottom) / 2;
     for (int y = box.top; y < box.bottom; ++y) {
-        const RowSpan row = RoundedRow(box, corners, y);
+        const RowSpan row = rowOf(box, y);
         const int outerNeighbour = y < middle ? y - 1 : y + 1;
         if (outerNeighbour < box.top || outerNeighbour >= box.bottom) {
             fill(outline, row.left, row.right, y);
             continue;
         }
-        const RowSpan outer = RoundedRow(box, corners, outerNeighbour);
+        const RowSpan outer = rowOf(box, outerNeighbour);
         const int left = std::max(row.left + 1, outer.left), right = std::min(row.right - 1, outer.right);
         if (left >= right) {
             fill(outline, row.left, row.right, y);
@@ -40,25 +52,7 @@ void DrawRounded(Drawing& drawing, const RECT& box, SIZE corners) {
     }
 }
 
-BOOL DrawBox(HDC handle, const RECT& rectangle, SIZE corners) {
-    Drawing drawing(handle);
-    if (!drawing) return FALSE;
-    DrawRounded(drawing, drawing->ToSurface(rectangle), corners);
-    return TRUE;
-}
-
 }  // namespace
-
-RowSpan RoundedRow(const RECT& box, SIZE corners, int y) {
-    const int width = box.right - box.left, height = box.bottom - box.top;
-    const double radiusX = std::min<double>(corners.cx, width) / 2, radiusY = std::min<double>(corners.cy, height) / 2;
-    const double fromEdge = std::min(y - box.top, box.bottom - 1 - y) + 0.5;
-    if (fromEdge >= radiusY || radiusX <= 0) return {box.left, box.right};
-    const double up = (radiusY - fromEdge) / radiusY;
-    int inset = static_cast<int>(std::floor(radiusX - radiusX * std::sqrt(1 - up * up) + 0.5));
-    inset = std::min(inset, (width - 1) / 2);
-    return {box.left + inset, box.right - inset};
-}
 
 BOOL Rectangle(HDC handle, int left, int top, int right, int bottom) {
     const RECT box = InOrder(left, top, right, bottom);
@@ -67,7 +61,7 @@ BOOL Rectangle(HDC handle, int left, int top, int right, int bottom) {
     if (!drawing) return FALSE;
     const PenObject& pen = *drawing->state.pen.object;
     if (pen.style == PS_SOLID && pen.width == 1) {
-        DrawRounded(drawing, drawing->ToSurface(box), {});
+        DrawShape(drawing, drawing->ToSurface(box), RectangleRow);
         return TRUE;
     }
     const RECT r = drawing->ToSurface(box);
@@ -83,13 +77,11 @@ BOOL Rectangle(HDC handle, int left, int top, int right, int bottom) {
     return TRUE;
 }
 
-BOOL RoundRect(HDC dc, int left, int top, int right, int bottom, int width, int height) {
-    return DrawBox(dc, InOrder(left, top, right, bottom), {std::abs(width), std::abs(height)});
-}
-
-BOOL Ellipse(HDC dc, int left, int top, int right, int bottom) {
-    const RECT box = InOrder(left, top, right, bottom);
-    return DrawBox(dc, box, {box.right - box.left, box.bottom - box.top});
+BOOL Ellipse(HDC handle, int left, int top, int right, int bottom) {
+    Drawing drawing(handle);
+    if (!drawing) return FALSE;
+    DrawShape(drawing, drawing->ToSurface(InOrder(left, top, right, bottom)), EllipseRow);
+    return TRUE;
 }
 
 COLORREF SetPixel(HDC handle, int x, int y, COLORREF colour) {
@@ -101,8 +93,6 @@ COLORREF SetPixel(HDC handle, int x, int y, COLORREF colour) {
     drawing.Fill({at.x, at.y, at.x + 1, at.y + 1}, Ink::Plain(pixel));
     return ColourOf(pixel);
 }
-
-BOOL SetPixelV(HDC dc, int x, int y, COLORREF colour) { return SetPixel(dc, x, y, colour) != CLR_INVALID; }
 
 COLORREF GetPixel(HDC handle, int x, int y) {
     const Drawing drawing(handle);

@@ -53,21 +53,6 @@ void Surface::Resize(int width, int height) {
     damage_.assign(1, {0, 0, width_, height_});
 }
 
-void Surface::Scroll(const RECT& area, int x, int y) {
-    const RECT within = Common(area, {0, 0, width_, height_});
-    const RECT target = Common(within, Moved(within, x, y));
-    if (IsEmpty(target)) return;
-    const RECT pixels = Scaled(target, scale_);
-    const int shift = y * scale_ * Stride() + x * scale_;
-    const std::size_t bytes = sizeof(std::uint32_t) * (pixels.right - pixels.left);
-    const int rows = pixels.bottom - pixels.top;
-    for (int i = 0; i < rows; ++i) {
-        std::uint32_t* row = Row(y > 0 ? pixels.bottom - 1 - i : pixels.top + i) + pixels.left;
-        std::memmove(row, row - shift, bytes);
-    }
-    AddDamage(target);
-}
-
 void Surface::AddDamage(const RECT& rectangle) {
     const RECT inside = Common(rectangle, {0, 0, width_, height_});
     if (IsEmpty(inside)) return;

@@ -67,8 +67,6 @@ public:
 
     /// Keeps what both sizes share; the rest is undefined until painted.
     void Resize(int width, int height);
-    /// Moves the pixels of `area` by (x, y), within `area` only.
-    void Scroll(const RECT& area, int x, int y);
 
     /// What was drawn since the last call: the backend shows it.
     Region TakeDamage();
@@ -85,16 +83,14 @@ void SetScreen(SIZE size, int scale);
 SIZE ScreenSize();
 int ScreenScale();
 
+LOGFONT InterfaceFont(int weight = FW_NORMAL);  ///< the interface typeface at 8 points
+
 /// A device context that draws into a surface: `origin` is where its (0, 0) lies, `clip` the part it may
 /// touch, both in the surface's coordinates. `screenOrigin` is where (0, 0) lies on the screen. Without a
 /// surface it measures and draws nothing. It begins in the state of a fresh device context.
 HDC CreateSurfaceDC(std::shared_ptr<Surface> surface, POINT origin, const Region& clip, POINT screenOrigin);
 /// A window's device context may be kept while windows change; this moves it along.
 void UpdateSurfaceDC(HDC dc, POINT origin, const Region& clip, POINT screenOrigin);
-/// The system's clip in the coordinates of the surface.
-const Region& SystemClipOfDC(HDC dc);
-/// The surface that a device context draws into, of a memory one that of its bitmap; null for one-bit bitmaps.
-std::shared_ptr<Surface> SurfaceOfDC(HDC dc);
 
 /// For tests and pictures: the surface as a PNG file (native path).
 bool WriteSurfacePng(const Surface& surface, const char* path);

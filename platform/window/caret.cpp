@@ -23,11 +23,12 @@ struct Caret {
 Caret caret;
 
 void InvertGrey(HDC dc, const RECT& area) {
-    for (int y = area.top; y < area.bottom; ++y)
-        for (int x = area.left + (area.left + y) % 2; x < area.right; x += 2) {
+    for (int y = area.top; y < area.bottom; ++y) {
+        for (int x = area.left; x < area.right; ++x) {
             const RECT dot{x, y, x + 1, y + 1};
-            InvertRect(dc, &dot);
+            if ((x + y) % 2 == 0) InvertRect(dc, &dot);
         }
+    }
 }
 
 /// Twice gives back what was there.
@@ -159,5 +160,3 @@ BOOL GetCaretPos(POINT* point) {
         return TRUE;
     });
 }
-
-UINT GetCaretBlinkTime() { return BlinkMilliseconds; }

@@ -134,23 +134,3 @@ LONG_PTR SetClassLong(HWND window, int index, LONG_PTR value) {
         }
     });
 }
-
-LONG_PTR GetClassLong(HWND window, int index) {
-    return WithWindow(window, [&](Window& record) -> LONG_PTR {
-        const WNDCLASS& description = record.type->description;
-        switch (index) {
-            case GCL_HBRBACKGROUND:
-                return reinterpret_cast<LONG_PTR>(description.hbrBackground);
-            case GCL_HCURSOR:
-                return reinterpret_cast<LONG_PTR>(description.hCursor);
-            case GCL_HICON:
-                return reinterpret_cast<LONG_PTR>(description.hIcon);
-            case GCL_STYLE:
-                return description.style;
-            case GCL_WNDPROC:
-                return reinterpret_cast<LONG_PTR>(description.lpfnWndProc);
-            default:
-                return 0;
-        }
-    });
-}

@@ -111,10 +111,3 @@ int ReleaseDC(HWND, HDC dc) {
         return 1;
     });
 }
-
-HWND WindowFromDC(HDC dc) {
-    return OnWindowThread([&]() -> HWND {
-        const auto found = std::ranges::find(Contexts(), dc, &WindowContext::dc);
-        return found == Contexts().end() ? nullptr : found->window;
-    });
-}

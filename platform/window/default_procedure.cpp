@@ -12,8 +12,6 @@
 
 namespace {
 
-POINT PointOf(LPARAM words) { return {GET_X_LPARAM(words), GET_Y_LPARAM(words)}; }
-LPARAM WordsOf(POINT point) { return MAKELPARAM(static_cast<DWORD>(point.x), static_cast<DWORD>(point.y)); }
 WPARAM WordOf(const Window& window) { return reinterpret_cast<WPARAM>(window.handle); }
 
 LRESULT SendToParent(Window& window, UINT message, WPARAM wParam, LPARAM lParam) {
@@ -125,10 +123,10 @@ LRESULT AnswerPress(Window& window, WPARAM wParam, LPARAM lParam) {
     return answer ? answer : MA_ACTIVATE;
 }
 
-void AskForMenu(Window& window, POINT screen) { Send(window, WM_CONTEXTMENU, WordOf(window), WordsOf(screen)); }
+void AskForMenu(Window& window, POINT screen) { Send(window, WM_CONTEXTMENU, WordOf(window), MAKELPARAM(screen)); }
 
 void AskForMenuByMouse(Window& window, LPARAM client) {
-    POINT point = PointOf(client);
+    POINT point = PointFromLParam(client);
     ClientToScreen(window.handle, &point);
     AskForMenu(window, point);
 }
@@ -186,7 +184,7 @@ void RunSystemCommand(Window& window, WPARAM command, LPARAM lParam) {
             break;
         case SC_MOVE:
         case SC_SIZE:
-            RunMoveLoop(window, HitOfCommand(command), PointOf(lParam));
+            RunMoveLoop(window, HitOfCommand(command), PointFromLParam(lParam));
             break;
         case SC_MINIMIZE:
             ShowWindow(window.handle, SW_MINIMIZE);
@@ -201,7 +199,7 @@ void RunSystemCommand(Window& window, WPARAM command, LPARAM lParam) {
             OpenMenuByKey(window, static_cast<char32_t>(lParam));
             break;
         case SC_MOUSEMENU:
-            TrackSystemMenu(window, PointOf(lParam));
+            TrackSystemMenu(window, PointFromLParam(lParam));
             break;
         case SC_SCREENSAVE:
             AllowScreenSaver();
@@ -281,25 +279,25 @@ LRESULT Handle(Window& window, UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
 
         case WM_NCHITTEST:
-            return HitTestFrame(window, PointOf(lParam));
+            return HitTestFrame(window, PointFromLParam(lParam));
         case WM_SETCURSOR:
             return ChooseCursor(window, wParam, lParam);
         case WM_MOUSEACTIVATE:
             return AnswerPress(window, wParam, lParam);
         case WM_NCMOUSEMOVE:
-            HoverOverFrame(window, static_cast<int>(wParam), PointOf(lParam));
+            HoverOverFrame(window, static_cast<int>(wParam), PointFromLParam(lParam));
             return 0;
         case WM_NCLBUTTONDOWN:
-            PressInFrame(window, static_cast<int>(wParam), PointOf(lParam));
+            PressInFrame(window, static_cast<int>(wParam), PointFromLParam(lParam));
             return 0;
         case WM_NCLBUTTONDBLCLK:
-            DoublePressInFrame(window, static_cast<int>(wParam), PointOf(lParam));
+            DoublePressInFrame(window, static_cast<int>(wParam), PointFromLParam(lParam));
             return 0;
         case WM_RBUTTONUP:
             AskForMenuByMouse(window, lParam);
             return 0;
         case WM_NCRBUTTONUP:
-            AskForMenu(window, PointOf(lParam));
+            AskForMenu(window, PointFromLParam(lParam));
             return 0;
         case WM_CONTEXTMENU:
         case WM_MOUSEWHEEL:

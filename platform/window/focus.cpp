@@ -163,14 +163,6 @@ HWND GetFocus() {
     return OnWindowThread([] { return HandleOf(state.focus); });
 }
 
-HWND SetActiveWindow(HWND window) {
-    return WithWindow(window, [](Window& record) {
-        const HWND previous = HandleOf(state.active);
-        if (IsTopLevel(record) && record.IsEnabled()) Activate(&record, ActivationCause::Program);
-        return previous;
-    });
-}
-
 HWND GetActiveWindow() {
     return OnWindowThread([] { return HandleOf(state.active); });
 }
@@ -183,10 +175,6 @@ BOOL SetForegroundWindow(HWND window) {
         Activate(&topLevel, ActivationCause::Program);
         return TRUE;
     });
-}
-
-HWND GetForegroundWindow() {
-    return OnWindowThread([] { return state.standing == Standing::Behind ? nullptr : HandleOf(state.active); });
 }
 
 BOOL EnableWindow(HWND window, BOOL enable) {

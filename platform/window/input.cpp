@@ -124,9 +124,8 @@ bool TakeDesktopEvents() {
             const bool isNews = event.point.x != last.x || event.point.y != last.y;
             if (event.kind == Kind::PointerMove && !isNews) continue;
         }
-        if (event.kind == Kind::PointerMove) {
-            if (!queue.events.empty() && queue.events.back().event.kind == Kind::PointerMove) queue.events.pop_back();
-        }
+        const bool followsMove = !queue.events.empty() && queue.events.back().event.kind == Kind::PointerMove;
+        if (event.kind == Kind::PointerMove && followsMove) queue.events.pop_back();
         queue.Add(std::move(event));
     }
     return !events.empty();

@@ -88,10 +88,8 @@ std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event) {
                           (isWithAlt ? KeyWithAlt : 0) | (event.repeated || goesUp ? KeyWasDown : 0) |
                           (goesUp ? KeyGoesUp : 0);
     const UINT message = (isSystemKey ? WM_SYSKEYDOWN : WM_KEYDOWN) + (goesUp ? 1 : 0);
-    MSG result{target->handle, message, static_cast<WPARAM>(event.key), static_cast<LPARAM>(keyData),
-               GetTickCount(), {}};
-    result.pt = LastPointerPlace();
-    return InputMessage{result};
+    return InputMessage{{target->handle, message, static_cast<WPARAM>(event.key), static_cast<LPARAM>(keyData),
+                         GetTickCount(), LastPointerPlace()}};
 }
 
 void NoteTypedText(const MSG& keyDown, const std::string& text) { lastTyped = {keyDown, text}; }

@@ -14,8 +14,7 @@ constexpr DWORD QS_SENDMESSAGE = 0x40;
 bool TakePaint(const MessageFilter& filter, MSG* message) {
     const Window* window = FindWindowToPaint(filter.window);
     if (!window || !filter.Takes(window->handle, WM_PAINT)) return false;
-    *message = {window->handle, WM_PAINT, 0, 0, GetTickCount(), {}};
-    message->pt = LastPointerPlace();
+    *message = {window->handle, WM_PAINT, 0, 0, GetTickCount(), LastPointerPlace()};
     return true;
 }
 

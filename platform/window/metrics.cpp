@@ -3,6 +3,7 @@
 
 #include "platform/base/text.h"
 #include "platform/window/monitors.h"
+#include "platform/window/place.h"
 #include "platform/window/window.h"
 
 // Metrics and parameters of the system. Sizes are fixed, so that layouts repeat on every desktop.
@@ -18,11 +19,10 @@ constexpr int MenuHeight = 22;
 constexpr int ScrollBarWidth = 16;
 constexpr UINT WheelLines = 3;
 
-SIZE PrimaryScreen(bool workAreaOnly) {
+MONITORINFO PrimaryMonitor() {
     MONITORINFO monitor{.cbSize = sizeof(MONITORINFO)};
     GetMonitorInfo(MonitorFromPoint({0, 0}, MONITOR_DEFAULTTOPRIMARY), &monitor);
-    const RECT& area = workAreaOnly ? monitor.rcWork : monitor.rcMonitor;
-    return {area.right - area.left, area.bottom - area.top};
+    return monitor;
 }
 
 int CountMonitors() {
@@ -31,13 +31,6 @@ int CountMonitors() {
         nullptr, nullptr, [](HMONITOR, HDC, RECT*, LPARAM data) -> BOOL { return ++*reinterpret_cast<int*>(data); },
         reinterpret_cast<LPARAM>(&count));
     return count;
-}
-
-/// The interface typeface, 8 points.
-LOGFONT InterfaceFont(int weight) {
-    LOGFONT font{.lfHeight = -11, .lfWeight = weight, .lfCharSet = DEFAULT_CHARSET};
-    lstrcpyn(font.lfFaceName, "MS Shell Dlg", LF_FACESIZE);
-    return font;
 }
 
 void FillNonClientMetrics(NONCLIENTMETRICS& metrics) {
@@ -50,12 +43,12 @@ void FillNonClientMetrics(NONCLIENTMETRICS& metrics) {
                .lfCaptionFont = InterfaceFont(FW_BOLD),
                .iSmCaptionWidth = SmallCaptionSize - 1,
                .iSmCaptionHeight = SmallCaptionSize - 1,
-               .lfSmCaptionFont = InterfaceFont(FW_NORMAL),
+               .lfSmCaptionFont = InterfaceFont(),
                .iMenuWidth = MenuHeight - 1,
                .iMenuHeight = MenuHeight - 1,
-               .lfMenuFont = InterfaceFont(FW_NORMAL),
-               .lfStatusFont = InterfaceFont(FW_NORMAL),
-               .lfMessageFont = InterfaceFont(FW_NORMAL)};
+               .lfMenuFont = InterfaceFont(),
+               .lfStatusFont = InterfaceFont(),
+               .lfMessageFont = InterfaceFont()};
 }
 
 }  // namespace
@@ -63,13 +56,13 @@ void FillNonClientMetrics(NONCLIENTMETRICS& metrics) {
 int GetSystemMetrics(int index) {
     switch (index) {
         case SM_CXSCREEN:
-            return PrimaryScreen(false).cx;
+            return SizeOf(PrimaryMonitor().rcMonitor).cx;
         case SM_CYSCREEN:
-            return PrimaryScreen(false).cy;
+            return SizeOf(PrimaryMonitor().rcMonitor).cy;
         case SM_CXFULLSCREEN:
-            return PrimaryScreen(true).cx;
+            return SizeOf(PrimaryMonitor().rcWork).cx;
         case SM_CYFULLSCREEN:
-            return PrimaryScreen(true).cy - CaptionSize;
+            return SizeOf(PrimaryMonitor().rcWork).cy - CaptionSize;
         case SM_XVIRTUALSCREEN:
             return VirtualScreen().left;
         case SM_YVIRTUALSCREEN:
@@ -143,17 +136,14 @@ int GetSystemMetrics(int index) {
 BOOL SystemParametersInfo(UINT action, UINT, void* data, UINT) {
     switch (action) {
         case SPI_GETICONTITLELOGFONT:
-            *static_cast<LOGFONT*>(data) = InterfaceFont(FW_NORMAL);
+            *static_cast<LOGFONT*>(data) = InterfaceFont();
             return TRUE;
         case SPI_GETNONCLIENTMETRICS:
             FillNonClientMetrics(*static_cast<NONCLIENTMETRICS*>(data));
             return TRUE;
-        case SPI_GETWORKAREA: {
-            MONITORINFO monitor{.cbSize = sizeof(MONITORINFO)};
-            GetMonitorInfo(MonitorFromPoint({0, 0}, MONITOR_DEFAULTTOPRIMARY), &monitor);
-            *static_cast<RECT*>(data) = monitor.rcWork;
+        case SPI_GETWORKAREA:
+            *static_cast<RECT*>(data) = PrimaryMonitor().rcWork;
             return TRUE;
-        }
         case SPI_GETWHEELSCROLLLINES:
             *static_cast<UINT*>(data) = WheelLines;
             return TRUE;

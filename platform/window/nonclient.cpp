@@ -211,7 +211,7 @@ void HoverOverFrame(Window& window, int hit, POINT screen) {
 }
 
 void PressInFrame(Window& window, int hit, POINT screen) {
-    const LPARAM point = MAKELPARAM(static_cast<DWORD>(screen.x), static_cast<DWORD>(screen.y));
+    const LPARAM point = MAKELPARAM(screen);
     switch (hit) {
         case HTCAPTION:
             if (window.IsChild()) Send(window, WM_CHILDACTIVATE);

@@ -170,10 +170,6 @@ BOOL InvalidateRect(HWND window, const RECT* rectangle, BOOL erase) {
     return RedrawWindow(window, rectangle, nullptr, RDW_INVALIDATE | (erase ? RDW_ERASE : 0));
 }
 
-BOOL InvalidateRgn(HWND window, HRGN region, BOOL erase) {
-    return RedrawWindow(window, nullptr, region, RDW_INVALIDATE | (erase ? RDW_ERASE : 0));
-}
-
 BOOL ValidateRect(HWND window, const RECT* rectangle) { return RedrawWindow(window, rectangle, nullptr, RDW_VALIDATE); }
 
 BOOL UpdateWindow(HWND window) { return RedrawWindow(window, nullptr, nullptr, RDW_UPDATENOW); }

@@ -104,12 +104,10 @@ void SendSize(Window& window) {
     const WPARAM state = window.style & WS_MINIMIZE   ? SIZE_MINIMIZED
                          : window.style & WS_MAXIMIZE ? SIZE_MAXIMIZED
                                                       : SIZE_RESTORED;
-    Send(window, WM_SIZE, state, MAKELPARAM(static_cast<DWORD>(size.cx), static_cast<DWORD>(size.cy)));
+    Send(window, WM_SIZE, state, MAKELPARAM({size.cx, size.cy}));
 }
 
-void SendMove(Window& window) {
-    Send(window, WM_MOVE, 0, MAKELPARAM(static_cast<DWORD>(window.client.left), static_cast<DWORD>(window.client.top)));
-}
+void SendMove(Window& window) { Send(window, WM_MOVE, 0, MAKELPARAM({window.client.left, window.client.top})); }
 
 MINMAXINFO AskForLimits(Window& window) {
     const int border = FrameBorder(window.style, window.exStyle);

@@ -13,7 +13,6 @@ namespace {
 using Kind = DesktopEvent::Kind;
 
 constexpr UINT DoubleClickMilliseconds = 500;
-constexpr int DoubleClickDistance = 4;
 
 /// A press that a second one may turn into a double click.
 struct Press {
@@ -33,7 +32,6 @@ struct PointerWatch {
 struct PointerState {
     Window* capture = nullptr;
     HCURSOR cursor = nullptr;
-    int showCount = 0;
     std::optional<RECT> clip;
     POINT drift{};  ///< from the desktop's pointer to ours, where the desktop doesn't let us move its own
     std::optional<Press> lastPress;
@@ -42,8 +40,6 @@ struct PointerState {
 };
 
 PointerState pointer;
-
-LPARAM PointWords(POINT point) { return MAKELPARAM(static_cast<DWORD>(point.x), static_cast<DWORD>(point.y)); }
 
 bool Contains(const Window& window, POINT screen) {
     const RECT frame = FrameOnScreen(window);
@@ -61,7 +57,7 @@ MouseTarget Probe(Window& window, POINT screen) {
             if (const MouseTarget target = Probe(*child, screen); target.window) return target;
         }
     }
-    const int hit = static_cast<int>(Send(window, WM_NCHITTEST, 0, PointWords(screen)));
+    const int hit = static_cast<int>(Send(window, WM_NCHITTEST, 0, MAKELPARAM(screen)));
     if (hit == HTTRANSPARENT || window.isDestroyed) return {};
     return {&window, hit};
 }
@@ -83,8 +79,8 @@ bool IsSecondPress(const DesktopEvent& event, const MouseTarget& target) {
         return false;
     if (target.hit == HTCLIENT && !(target.window->type->description.style & CS_DBLCLKS)) return false;
     return event.time - last->time <= DoubleClickMilliseconds &&
-           std::abs(event.point.x - last->point.x) < DoubleClickDistance &&
-           std::abs(event.point.y - last->point.y) < DoubleClickDistance;
+           std::abs(event.point.x - last->point.x) < GetSystemMetrics(SM_CXDOUBLECLK) &&
+           std::abs(event.point.y - last->point.y) < GetSystemMetrics(SM_CYDOUBLECLK);
 }
 
 UINT ClientMessageFor(const DesktopEvent& event, const MouseTarget& target) {
@@ -118,13 +114,13 @@ std::optional<InputMessage> WheelMessageFor(const DesktopEvent& event) {
     const Window* target = FocusWindow() ? FocusWindow() : ActiveWindow();
     if (!target || !IsUsable(*target)) return std::nullopt;
     const WPARAM wParam = MAKEWPARAM(static_cast<DWORD>(MouseFlags(event)), static_cast<DWORD>(event.wheel));
-    return InputMessage{NewMouseMessage(*target, WM_MOUSEWHEEL, wParam, PointWords(event.point), event.point)};
+    return InputMessage{NewMouseMessage(*target, WM_MOUSEWHEEL, wParam, MAKELPARAM(event.point), event.point)};
 }
 
 InputMessage ClientMessage(const Window& window, UINT message, const DesktopEvent& event) {
     const POINT origin = ClientOrigin(window);
     const POINT client{event.point.x - origin.x, event.point.y - origin.y};
-    return {NewMouseMessage(window, message, MouseFlags(event), PointWords(client), event.point), HTCLIENT};
+    return {NewMouseMessage(window, message, MouseFlags(event), MAKELPARAM(client), event.point), HTCLIENT};
 }
 
 void NotePress(const DesktopEvent& event, const InputMessage& input) {
@@ -147,8 +143,6 @@ bool ActivateByPress(Window& target, int hit, UINT message) {
     if (!stays && !top.isDestroyed) Activate(&top, ActivationCause::Click);
     return answer != MA_ACTIVATEANDEAT && answer != MA_NOACTIVATEANDEAT;
 }
-
-void ShowCursorNow() { Backend().SetPointer(pointer.showCount < 0 ? nullptr : pointer.cursor); }
 
 void MoveCapture(Window* next) {
     Window* previous = pointer.capture;
@@ -200,7 +194,7 @@ std::optional<InputMessage> MouseMessageFor(const DesktopEvent& event) {
     const UINT message = ClientMessageFor(event, target);
     if (target.hit == HTCLIENT) return ClientMessage(*target.window, message, event);
     return InputMessage{NewMouseMessage(*target.window, message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE),
-                                        static_cast<WPARAM>(target.hit), PointWords(event.point), event.point),
+                                        static_cast<WPARAM>(target.hit), MAKELPARAM(event.point), event.point),
                         target.hit};
 }
 
@@ -266,21 +260,13 @@ BOOL ReleaseCapture() {
 HCURSOR SetCursor(HCURSOR cursor) {
     return OnWindowThread([&] {
         const HCURSOR previous = std::exchange(pointer.cursor, cursor);
-        if (previous != cursor) ShowCursorNow();
+        if (previous != cursor) Backend().SetPointer(cursor);
         return previous;
     });
 }
 
 HCURSOR GetCursor() {
     return OnWindowThread([] { return pointer.cursor; });
-}
-
-int ShowCursor(BOOL show) {
-    return OnWindowThread([&] {
-        pointer.showCount += show ? 1 : -1;
-        ShowCursorNow();
-        return pointer.showCount;
-    });
 }
 
 BOOL GetCursorPos(POINT* point) {

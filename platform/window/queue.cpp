@@ -145,24 +145,12 @@ BOOL PostMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     });
 }
 
-BOOL PostThreadMessage(DWORD threadId, UINT message, WPARAM wParam, LPARAM lParam) {
-    const DWORD windowThread = GetWindowThreadProcessId(GetDesktopWindow(), nullptr);
-    return threadId == windowThread && Post(nullptr, message, wParam, lParam);
-}
-
 void PostQuitMessage(int exitCode) {
     {
         const std::lock_guard guard(SharedLock());
         Posted().exitCode = exitCode;
     }
     WakeWindowThread();
-}
-
-UINT RegisterWindowMessage(LPCSTR name) {
-    return OnWindowThread([&]() -> UINT {
-        static std::map<std::string, UINT> messages;
-        return messages.try_emplace(FoldCase(name), 0xC000 + static_cast<UINT>(messages.size())).first->second;
-    });
 }
 
 void NoteMessage(const MSG& message) { currentMessage = message; }

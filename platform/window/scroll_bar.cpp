@@ -171,8 +171,8 @@ void ShowBar(Window& window, int bar, bool show) {
 
 /// The bars of a window are numbered; a scroll bar that is a control has one state.
 ScrollBarState* StateOf(Window& window, int bar) {
-    return bar == SB_HORZ || bar == SB_VERT || bar == SB_CTL ? &window.scrollBars[bar == SB_CTL ? SB_HORZ : bar]
-                                                             : nullptr;
+    if (bar == SB_CTL) bar = SB_HORZ;
+    return bar == SB_HORZ || bar == SB_VERT ? &window.scrollBars[bar] : nullptr;
 }
 
 int Change(Window& window, int bar, const SCROLLINFO& information, bool redraw) {

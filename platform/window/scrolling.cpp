@@ -4,11 +4,6 @@
 
 namespace {
 
-int KindOf(const Region& region) {
-    if (region.IsEmpty()) return NULLREGION;
-    return region.Covers(region.Bounds()) ? SIMPLEREGION : COMPLEXREGION;
-}
-
 /// What waits to be painted inside the area goes along with its pixels.
 void ScrollUpdate(Window& window, const Region& area, int x, int y) {
     Region moved = window.update;
@@ -41,13 +36,12 @@ int ScrollWindowEx(HWND window, int x, int y, const RECT* scroll, const RECT* cl
         ScrollUpdate(record, area.Offset(-origin.x, -origin.y), x, y);
         if (flags & SW_INVALIDATE) Invalidate(record, uncovered, RDW_INVALIDATE | (flags & SW_ERASE ? RDW_ERASE : 0));
 
-        uncovered.Offset(-origin.x, -origin.y);
-        if (uncoveredBox) *uncoveredBox = uncovered.IsEmpty() ? RECT{} : uncovered.Bounds();
-        if (uncoveredRegion) {
-            const HRGN result = NewRegionHandle(uncovered);
-            CombineRgn(uncoveredRegion, result, nullptr, RGN_COPY);
-            DeleteObject(result);
-        }
-        return KindOf(uncovered);
+        const HRGN result = NewRegionHandle(uncovered.Offset(-origin.x, -origin.y));
+        RECT box;
+        const int kind = GetRgnBox(result, &box);
+        if (uncoveredBox) *uncoveredBox = box;
+        if (uncoveredRegion) CombineRgn(uncoveredRegion, result, nullptr, RGN_COPY);
+        DeleteObject(result);
+        return kind;
     });
 }

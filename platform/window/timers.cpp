@@ -75,8 +75,8 @@ bool TakeDueTimer(const MessageFilter& filter, bool remove, MSG* message) {
         if (timer.due <= now && (!next || timer.due < next->due) && filter.Takes(timer.window, timer.message))
             next = &timer;
     if (!next) return false;
-    *message = {next->window, next->message, next->id, reinterpret_cast<LPARAM>(next->callback), GetTickCount(), {}};
-    message->pt = LastPointerPlace();
+    *message = {next->window,   next->message,     next->id, reinterpret_cast<LPARAM>(next->callback),
+                GetTickCount(), LastPointerPlace()};
     if (remove) next->due = now + next->period;
     return true;
 }

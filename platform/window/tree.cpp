@@ -184,9 +184,7 @@ HWND GetWindow(HWND window, UINT relation) {
     return WithWindow(window, [&](Window& record) { return Relative(record, relation); });
 }
 
-HWND GetTopWindow(HWND parent) {
-    return parent ? GetWindow(parent, GW_CHILD) : GetWindow(GetDesktopWindow(), GW_CHILD);
-}
+HWND GetTopWindow(HWND parent) { return GetWindow(parent ? parent : GetDesktopWindow(), GW_CHILD); }
 
 HWND GetParent(HWND window) {
     return WithWindow(window, [](Window& record) -> HWND {
@@ -213,15 +211,6 @@ BOOL EnumChildWindows(HWND parent, WNDENUMPROC callback, LPARAM data) {
         std::vector<HWND> windows;
         const Window* record = parent ? FindWindowRecord(parent) : &Desktop();
         if (record) CollectDescendants(*record, windows);
-        return EnumerateWindows(windows, callback, data);
-    });
-}
-
-BOOL EnumThreadWindows(DWORD threadId, WNDENUMPROC callback, LPARAM data) {
-    return OnWindowThread([&] {
-        std::vector<HWND> windows;
-        if (threadId == GetWindowThreadProcessId(Desktop().handle, nullptr))
-            for (const Window* window : Desktop().children) windows.push_back(window->handle);
         return EnumerateWindows(windows, callback, data);
     });
 }

@@ -38,7 +38,6 @@ constexpr int GCL_HICON = -14;
 constexpr int GCL_STYLE = -26;
 constexpr int GCL_WNDPROC = -24;
 LONG_PTR SetClassLong(HWND window, int index, LONG_PTR value);
-LONG_PTR GetClassLong(HWND window, int index);
 
 // ---- Creation and destruction
 
@@ -233,15 +232,12 @@ HWND FindWindow(LPCSTR className, LPCSTR title);
 HWND GetLastActivePopup(HWND owner);
 using WNDENUMPROC = BOOL (*)(HWND window, LPARAM data);
 BOOL EnumChildWindows(HWND parent, WNDENUMPROC callback, LPARAM data);
-BOOL EnumThreadWindows(DWORD threadId, WNDENUMPROC callback, LPARAM data);
 DWORD GetWindowThreadProcessId(HWND window, DWORD* processId);
 
 BOOL EnableWindow(HWND window, BOOL enable);  ///< TRUE when it was disabled before
 BOOL IsWindowEnabled(HWND window);
-HWND SetActiveWindow(HWND window);
 HWND GetActiveWindow();
 BOOL SetForegroundWindow(HWND window);
-HWND GetForegroundWindow();
 
 // ---- Messages and loops
 
@@ -264,11 +260,9 @@ BOOL WaitMessage();
 void PostQuitMessage(int exitCode);
 LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 BOOL PostMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
-BOOL PostThreadMessage(DWORD threadId, UINT message, WPARAM wParam, LPARAM lParam);
 inline const HWND HWND_BROADCAST = reinterpret_cast<HWND>(INT_PTR{0xFFFF});
 LRESULT CallWindowProc(WNDPROC procedure, HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 LRESULT DefWindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
-UINT RegisterWindowMessage(LPCSTR name);
 DWORD GetMessagePos();
 LONG GetMessageTime();
 
@@ -305,10 +299,8 @@ constexpr DWORD DCX_EXCLUDERGN = 0x0040;
 constexpr DWORD DCX_INTERSECTRGN = 0x0080;
 HDC GetDCEx(HWND window, HRGN region, DWORD flags);
 int ReleaseDC(HWND window, HDC dc);
-HWND WindowFromDC(HDC dc);
 
 BOOL InvalidateRect(HWND window, const RECT* rectangle, BOOL erase);  ///< never paints
-BOOL InvalidateRgn(HWND window, HRGN region, BOOL erase);
 BOOL ValidateRect(HWND window, const RECT* rectangle);
 BOOL UpdateWindow(HWND window);  ///< paints at once, when there is something to paint
 BOOL GetUpdateRect(HWND window, RECT* rectangle, BOOL erase);
@@ -390,7 +382,6 @@ HCURSOR GetCursor();
 BOOL GetCursorPos(POINT* point);
 BOOL SetCursorPos(int x, int y);
 BOOL ClipCursor(const RECT* rectangle);
-int ShowCursor(BOOL show);
 UINT GetDoubleClickTime();
 
 HWND SetFocus(HWND window);
@@ -405,7 +396,6 @@ BOOL ShowCaret(HWND window);
 BOOL HideCaret(HWND window);
 BOOL SetCaretPos(int x, int y);
 BOOL GetCaretPos(POINT* point);
-UINT GetCaretBlinkTime();
 
 // ---- Metrics, parameters, monitors
 

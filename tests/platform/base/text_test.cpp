@@ -70,7 +70,7 @@ TEST(Order, IsWhatPeopleExpect) {
                  {"Ärger", "Arger", 1},   {"Ａ", "a", 1},        {"ſ", "S", 0},  {"a\u0301b", "ác", -1}};
     for (const auto& [a, b, order] : cases) {
         EXPECT_EQ(lstrcmpi(a, b), order) << a << " / " << b;
-        EXPECT_EQ(lstrcmpiW(ToWide(b).c_str(), ToWide(a).c_str()), -order) << a << " / " << b;
+        EXPECT_EQ(lstrcmpi(b, a), -order) << a << " / " << b;
     }
     SetUserLocale(0x40A);
     EXPECT_LT(lstrcmpi("nz", "ña"), 0) << "a letter of its own in Spanish";

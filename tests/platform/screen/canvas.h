@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/screen/surface.h"
@@ -51,6 +53,16 @@ public:
             for (int x = 0; x < surface->Width(); ++x) count += At(x, y) == pixel;
         return count;
     }
+    /// The box of everything that isn't white.
+    RECT InkBox() const {
+        RECT box{1000, 1000, 0, 0};
+        for (int y = 0; y < surface->Height(); ++y)
+            for (int x = 0; x < surface->Width(); ++x)
+                if (At(x, y) != 0xFFFFFF)
+                    box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
+                           std::max(box.bottom, y + 1)};
+        return box;
+    }
     /// Leaves a picture to look at: pictures/NAME.png below the build folder.
     void Save(const std::string& name) const {
         std::filesystem::create_directories("pictures");
@@ -62,3 +74,9 @@ public:
 };
 
 using Rows = std::vector<std::string>;
+
+inline int WidthOf(HDC dc, std::string_view text) {
+    SIZE size{};
+    GetTextExtentPoint32(dc, text.data(), static_cast<int>(text.size()), &size);
+    return size.cx;
+}

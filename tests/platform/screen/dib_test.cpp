@@ -128,6 +128,22 @@ TEST(Dibs, BitmapsGiveTheirPixelsBack) {
     DeleteObject(bitmap);
 }
 
+TEST(DrawDib, FindsTheBitsBehindColoursAndMasks) {
+    const HDRAWDIB drawDib = DrawDibOpen();
+    struct {
+        BITMAPINFOHEADER header;
+        DWORD more[4];
+    } cases[] = {{{40, 1, 1, 1, 32, BI_BITFIELDS}, {0xFF, 0xFF00, 0xFF0000, 0x0000FF}},
+                 {{40, 1, 1, 1, 1, BI_RGB}, {0, 0xFF0000, 0x80, 0}},
+                 {{40, 1, 1, 1, 32, BI_RGB, 0, 0, 0, 1}, {0x0000FF, 0xFF0000, 0, 0}}};
+    for (auto& [header, more] : cases) {
+        Canvas canvas(1, 1);
+        EXPECT_TRUE(DrawDibDraw(drawDib, canvas.dc, 0, 0, 1, 1, &header, nullptr, 0, 0, 1, 1, 0));
+        EXPECT_EQ(canvas.At(0, 0), 0xFF0000u) << header.biBitCount << " bits, form " << header.biCompression;
+    }
+    DrawDibClose(drawDib);
+}
+
 TEST(DrawDib, ScalesTheWholePicture) {
     const PackedDib dib(2, 1, 8, {0, 0xFF0000, 0x00FF00, 0x0000FF}, {1, 3, 0, 0});
     Canvas canvas(6, 3);

@@ -6,12 +6,6 @@ namespace {
 
 constexpr int LineHeight = 13;
 
-int WidthOf(HDC dc, const std::string& text) {
-    SIZE size{};
-    GetTextExtentPoint32(dc, text.data(), static_cast<int>(text.size()), &size);
-    return size.cx;
-}
-
 SIZE Measured(HDC dc, const char* text, int width, UINT format) {
     RECT r{10, 10, 10 + width, 10};
     const int height = DrawText(dc, text, -1, &r, format | DT_CALCRECT);
@@ -58,17 +52,6 @@ TEST(DrawText, BreaksBetweenWords) {
     EXPECT_GT(Measured(dc, "ファイルが見つかりません", 40, DT_WORDBREAK).cy, LineHeight) << "no spaces are needed here";
 }
 
-/// The columns and rows that hold ink.
-RECT InkBox(const Canvas& canvas) {
-    RECT box{1000, 1000, 0, 0};
-    for (int y = 0; y < canvas.surface->Height(); ++y)
-        for (int x = 0; x < canvas.surface->Width(); ++x)
-            if (canvas.At(x, y) != 0xFFFFFF)
-                box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
-                       std::max(box.bottom, y + 1)};
-    return box;
-}
-
 TEST(DrawText, PlacesInsideItsRectangleAndNeverOutside) {
     const int width = [] {
         Canvas canvas(1, 1);
@@ -86,7 +69,7 @@ TEST(DrawText, PlacesInsideItsRectangleAndNeverOutside) {
         Canvas canvas(100, 60);
         RECT r{20, 12, 80, 45};
         DrawText(canvas.dc, "HHH", 3, &r, test.format | DT_SINGLELINE);
-        const RECT box = InkBox(canvas);
+        const RECT box = canvas.InkBox();
         EXPECT_NEAR(box.left, test.left, 1) << test.format;
         EXPECT_EQ(box.top, test.top + 3) << test.format;  // capitals are 8 high above the baseline at 11
     }
@@ -94,7 +77,7 @@ TEST(DrawText, PlacesInsideItsRectangleAndNeverOutside) {
         Canvas canvas(100, 60);
         RECT r{20, 12, 35, 45};
         DrawText(canvas.dc, "A long text", -1, &r, format | DT_SINGLELINE);
-        EXPECT_EQ(InkBox(canvas).right > 35, format == DT_NOCLIP);
+        EXPECT_EQ(canvas.InkBox().right > 35, format == DT_NOCLIP);
     }
 }
 

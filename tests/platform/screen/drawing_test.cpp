@@ -354,7 +354,7 @@ TEST(Copies, BetweenScales) {
     EXPECT_EQ(small.CountOf(0xFFFFFF), 14);
 }
 
-TEST(Surfaces, TellWhatWasDrawnAndScrollWithinAnArea) {
+TEST(Surfaces, TellWhatWasDrawnAndKeepItInAnotherSize) {
     Canvas canvas(20, 20);
     canvas.surface->TakeDamage();
     SetPixel(canvas.dc, 3, 4, 0);
@@ -364,10 +364,6 @@ TEST(Surfaces, TellWhatWasDrawnAndScrollWithinAnArea) {
     EXPECT_TRUE(damage == Region(std::vector<RECT>{{3, 4, 4, 5}, cell}));
     EXPECT_TRUE(canvas.surface->TakeDamage().IsEmpty());
 
-    canvas.surface->Scroll({8, 8, 13, 13}, 2, 2);
-    EXPECT_EQ(canvas.At(12, 12), 0u);
-    EXPECT_EQ(canvas.At(13, 13), 0xFFFFFFu);
-    EXPECT_EQ(canvas.At(3, 4), 0u);
     canvas.surface->Resize(5, 30);
     EXPECT_EQ(canvas.At(3, 4), 0u);
     PatBlt(canvas.dc, 0, 0, 20, 20, BLACKNESS);  // the clip is still that of the larger surface

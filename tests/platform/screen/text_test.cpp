@@ -4,12 +4,6 @@
 
 namespace {
 
-int WidthOf(HDC dc, const char* text) {
-    SIZE size{};
-    GetTextExtentPoint32(dc, text, static_cast<int>(std::strlen(text)), &size);
-    return size.cx;
-}
-
 HFONT FontNamed(const char* face, int height, int weight = FW_NORMAL, int orientation = 0) {
     return CreateFont(height, 0, 0, orientation, weight, 0, 0, 0, 0, 0, 0, 0, 0, face);
 }
@@ -71,17 +65,6 @@ TEST(Text, OpaqueFillsAndClippedStaysInside) {
     EXPECT_GT(inked, 10);
 }
 
-/// The box of everything that isn't white.
-RECT InkBox(const Canvas& canvas) {
-    RECT box{1000, 1000, 0, 0};
-    for (int y = 0; y < canvas.surface->Height(); ++y)
-        for (int x = 0; x < canvas.surface->Width(); ++x)
-            if (canvas.At(x, y) != 0xFFFFFF)
-                box = {std::min(box.left, x), std::min(box.top, y), std::max(box.right, x + 1),
-                       std::max(box.bottom, y + 1)};
-    return box;
-}
-
 TEST(Text, AlignmentSaysWhichPointIsMeant) {
     Canvas canvas(100, 60);
     SetBkMode(canvas.dc, TRANSPARENT);
@@ -98,7 +81,7 @@ TEST(Text, AlignmentSaysWhichPointIsMeant) {
         canvas.Clear();
         SetTextAlign(canvas.dc, test.align);
         TextOut(canvas.dc, 50, 30, "HHHH", 4);
-        const RECT box = InkBox(canvas);
+        const RECT box = canvas.InkBox();
         EXPECT_NEAR(box.left, test.left, 1) << test.align;
         EXPECT_EQ(box.bottom, test.baseline) << test.align;
     }
