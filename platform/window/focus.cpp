@@ -177,6 +177,10 @@ BOOL SetForegroundWindow(HWND window) {
     });
 }
 
+HWND GetForegroundWindow() {
+    return OnWindowThread([] { return state.standing == Standing::Behind ? nullptr : HandleOf(state.active); });
+}
+
 BOOL EnableWindow(HWND window, BOOL enable) {
     return WithWindow(window, [&](Window& record) -> BOOL {
         const bool wasEnabled = record.IsEnabled();

@@ -238,6 +238,7 @@ BOOL EnableWindow(HWND window, BOOL enable);  ///< TRUE when it was disabled bef
 BOOL IsWindowEnabled(HWND window);
 HWND GetActiveWindow();
 BOOL SetForegroundWindow(HWND window);
+HWND GetForegroundWindow();
 
 // ---- Messages and loops
 
