@@ -209,7 +209,7 @@ void Compiler::ReadStrings(SourceReader* source) {
         const Place place = source->Next().place;
         const std::uint16_t id = source->Word();
         source->Expect(",");
-        resources_.AddString(id, Language(place), Wide(source->Text(), place), place);
+        resources_.AddString(id, Language(place), ReadWideText(source), place);
     }
 }
 

@@ -52,7 +52,9 @@ void ByteWriter::WideText(std::u16string_view text) {
 
 void ByteWriter::AlignTo4() { bytes.resize((bytes.size() + 3) & ~std::size_t{3}); }
 
-std::u16string Wide(const std::string& text, const Place& place) {
+std::u16string ReadWideText(SourceReader* source) {
+    const Place place = source->Next().place;
+    const std::string text = source->Text();
     using Converter = std::codecvt<char16_t, char8_t, std::mbstate_t>;
     std::u16string wide(text.size(), u'\0');
     std::mbstate_t state{};

@@ -24,8 +24,8 @@ public:
     std::vector<std::uint8_t> bytes;
 };
 
-/// UTF-16 of a UTF-8 text; an error at the place when it isn't valid.
-std::u16string Wide(const std::string& text, const Place& place);
+/// Takes a text as UTF-16; an error at its place when it isn't valid UTF-8.
+std::u16string ReadWideText(SourceReader* source);
 
 /// A type or name: a number, or a text of ASCII characters that is compared without case.
 struct ResourceKey {

@@ -68,13 +68,8 @@ constexpr ControlStatement ControlStatements[] = {
     {"scrollbar", ScrollBarClass, SBS_HORZ, false},
 };
 
-std::u16string ReadText(SourceReader* source) {
-    const Place place = source->Next().place;
-    return Wide(source->Text(), place);
-}
-
 Name ReadName(SourceReader* source) {
-    if (source->Next().kind == Token::Kind::Text) return {0, ReadText(source)};
+    if (source->Next().kind == Token::Kind::Text) return {0, ReadWideText(source)};
     return {source->Word(), {}};
 }
 
@@ -155,7 +150,7 @@ bool ReadProperty(SourceReader* source, Dialog* dialog) {
     } else if (source->TakeIf("font")) {
         dialog->pointSize = source->Word();
         source->Expect(",");
-        dialog->face = ReadText(source);
+        dialog->face = ReadWideText(source);
         if (source->TakeIf(",")) dialog->weight = source->Word();
     } else {
         return false;
@@ -233,7 +228,7 @@ std::vector<std::uint8_t> TemplateOf(const Dialog& dialog) {
 
 std::vector<std::uint8_t> ReadDialog(SourceReader* source) {
     Dialog dialog;
-    dialog.title.text = ReadText(source);
+    dialog.title.text = ReadWideText(source);
     source->Expect(",");
     dialog.place = ReadRectangle(source);
     source->Expect("{");

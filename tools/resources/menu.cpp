@@ -9,25 +9,20 @@ constexpr std::uint16_t LastItem = 0x80;
 
 void ReadItems(SourceReader* source, ByteWriter* out);
 
-std::u16string ReadText(SourceReader* source) {
-    const Place place = source->Next().place;
-    return Wide(source->Text(), place);
-}
-
 void ReadItem(SourceReader* source, ByteWriter* out) {
     if (source->TakeIf("separator")) {
         out->Word(MF_SEPARATOR);
         out->Word(0);
         out->WideText(u"");
     } else if (source->TakeIf("item")) {
-        const std::u16string text = ReadText(source);
+        const std::u16string text = ReadWideText(source);
         source->Expect(",");
         const std::uint16_t id = source->Word();
         out->Word(source->TakeIf(",") ? source->Word() : 0u);
         out->Word(id);
         out->WideText(text);
     } else if (source->TakeIf("popup")) {
-        const std::u16string text = ReadText(source);
+        const std::u16string text = ReadWideText(source);
         out->Word(MF_POPUP | (source->TakeIf(",") ? source->Word() : 0u));
         out->WideText(text);
         ReadItems(source, out);

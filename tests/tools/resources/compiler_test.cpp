@@ -229,7 +229,7 @@ TEST_F(CompilerTest, ErrorsNameTheirPlace) {
         {"language english strings { 1 \"a\" }", ":1:30: error: expected ',' before the text \"a\""},
         {"language english strings { 65536, \"a\" }", ":1:28: error: 65536 doesn't fit into 16 bits"},
         {"language english strings { 1, \"a", ":1:31: error: the text has no closing quote"},
-        {"language english strings { 1, \"\xFF\" }", ":1:28: error: the text isn't valid UTF-8"},
+        {"language english strings { 1, \"\xFF\" }", ":1:31: error: the text isn't valid UTF-8"},
         {"language english menu 1 {}", ":1:26: error: a menu needs at least one item"},
         {"frame 1", ":1:1: error: unknown statement 'frame'"},
     };
