@@ -44,16 +44,17 @@ HICON Static::SetIcon(HICON icon) {
 }
 
 UINT Static::TextFormat() const {
-    const UINT format = DT_EXPANDTABS | (Style() & SS_NOPREFIX ? DT_NOPREFIX : 0);
+    // Words too long for a line, such as paths, go on in the next one. Where there is none, an ellipsis tells of it.
+    const bool wraps = (Style() & KindMask) != SS_LEFTNOWORDWRAP && Client().bottom >= 2 * LineHeight();
+    const UINT format = DT_EXPANDTABS | (Style() & SS_NOPREFIX ? DT_NOPREFIX : 0) |
+                        (wraps ? DT_WORDBREAK | DT_EDITCONTROL : DT_END_ELLIPSIS);
     switch (Style() & KindMask) {
         case SS_CENTER:
-            return format | DT_WORDBREAK | DT_CENTER;
+            return format | DT_CENTER;
         case SS_RIGHT:
-            return format | DT_WORDBREAK | DT_RIGHT;
-        case SS_LEFTNOWORDWRAP:
-            return format | DT_END_ELLIPSIS;
+            return format | DT_RIGHT;
         default:
-            return format | DT_WORDBREAK;
+            return format;
     }
 }
 
@@ -66,7 +67,8 @@ void Static::Paint() const {
         if (icon_) DrawIconEx(dc, 0, 0, icon_, client.right, client.bottom, 0, nullptr, DI_NORMAL);
     } else {
         if (!IsEnabled()) SetTextColor(dc, GetSysColor(COLOR_GRAYTEXT));
-        DrawLabel(dc, client, TextFormat());
+        // A last line that shows only in part is better than none.
+        DrawLabel(dc, {client.left, client.top, client.right, client.bottom + LineHeight()}, TextFormat());
     }
     EndPaint(window_, &paint);
 }

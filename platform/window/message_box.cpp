@@ -81,7 +81,7 @@ SIZE WrapText(LPCSTR text) {
     constexpr int Widths[] = {280, 360, 460, 600};
     SIZE size{};
     for (const int width : Widths) {
-        size = MeasureText(text, width, DT_WORDBREAK | DT_NOPREFIX);
+        size = MeasureText(text, width, DT_WORDBREAK | DT_EDITCONTROL | DT_NOPREFIX);
         if (size.cy * 3 <= width) break;
     }
     return size;

@@ -374,8 +374,6 @@ TEST_F(List, SurvivesWhatItsParentDoes) {
 }
 
 TEST_F(List, NamesAreChangedInPlace) {
-    WNDCLASS editClass;
-    if (!GetClassInfo(nullptr, "EDIT", &editClass)) GTEST_SKIP() << "there are no edits yet";
     Fill(12);
     SetFocus(list);
     Click(6);

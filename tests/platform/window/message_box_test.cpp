@@ -56,6 +56,25 @@ TEST_F(MessageBoxTest, ClosesByEscOnlyWhereThatIsAnAnswer) {
     EXPECT_EQ(MessageBox(top, "Sure?", "Tarvex", MB_YESNO | MB_DEFBUTTON2), IDYES);
 }
 
+TEST_F(MessageBoxTest, ShowsAllOfALongPath) {
+    const std::string path = "C:\\" + std::string(245, 'w') + ".mpg";
+    user::Then([&] {
+        RECT box;
+        GetWindowRect(Box(), &box);
+        EXPECT_LT(box.right - box.left, 700);
+        user::SavePicture(Box(), "message_box_path");
+        // The path's last line, two above the end of the text, has letters.
+        const HWND text = GetWindow(GetWindow(Box(), GW_CHILD), GW_HWNDNEXT);
+        RECT client;
+        GetClientRect(text, &client);
+        int inked = 0;
+        for (int x = 0; x < client.right; ++x) inked += user::PixelAt(text, x, client.bottom - 3 * 13 + 7) != 0xEEF0F3;
+        EXPECT_GT(inked, 10);
+    });
+    user::Key(VK_RETURN);
+    MessageBox(top, (path + "\n\nThe file couldn't be opened.").c_str(), "Tarvex", MB_OK | MB_ICONHAND);
+}
+
 TEST_F(MessageBoxTest, SpeaksTheUsersLanguageAndCopiesItsText) {
     SetUserLocale(0x0407);
     user::Key('C', {VK_CONTROL});
