@@ -67,6 +67,33 @@ bool Next(Search& search, WIN32_FIND_DATA* data) {
     return false;
 }
 
+/// The file at the path. False, with the last error set, when it has no place in a record.
+bool AddNamed(Search& search, std::string_view path, std::string_view name) {
+    const std::string native = ToNativePath(path);
+    if (native.empty()) return false;
+    const std::size_t start = native.rfind('/') + 1;
+    FolderEntry entry{native.substr(start), ShownName(native.substr(start))};
+    if (entry.shown.size() >= MAX_PATH) return Fail(ERROR_INVALID_NAME);
+    search.folder = native.substr(0, start);
+    if (!name.empty()) search.entries.push_back(std::move(entry));
+    return true;
+}
+
+/// What fits the pattern in a folder. False, with the last error set, when that can't be read.
+bool AddFitting(Search& search, std::string_view folder, std::string_view pattern) {
+    search.folder = ToNativePath(folder.empty() ? "." : folder);
+    if (search.folder.empty()) return false;
+    std::optional<std::vector<FolderEntry>> entries = ListFolder(search.folder);
+    if (!entries) return Fail(errno == ENOENT ? ERROR_PATH_NOT_FOUND : ErrorFromErrno(errno));
+    entries->insert(entries->begin(), {{".", "."}, {"..", ".."}});
+    const std::string wanted = FoldCase(pattern);
+    std::erase_if(*entries, [&](const FolderEntry& entry) {
+        return entry.shown.size() >= MAX_PATH || !FitsPattern(entry.shown, wanted);
+    });
+    search.entries = std::move(*entries);
+    return true;
+}
+
 }  // namespace
 
 bool FitsPattern(std::string_view shown, std::string_view foldedPattern) {
@@ -79,29 +106,10 @@ HANDLE FindFirstFile(LPCSTR pattern, WIN32_FIND_DATA* data) {
     const std::string_view path = pattern;
     const std::size_t nameStart = path.find_last_of("\\/:") + 1;
     const std::string_view name = path.substr(nameStart);
+    const bool isPattern = name.find_first_of("*?") != std::string_view::npos;
     auto search = std::make_shared<Search>();
-    if (name.find_first_of("*?") == std::string_view::npos) {
-        const std::string native = ToNativePath(path);
-        if (native.empty()) return INVALID_HANDLE_VALUE;
-        const std::size_t start = native.rfind('/') + 1;
-        const std::string nameOnDisk = native.substr(start);
-        search->folder = native.substr(0, start);
-        if (!name.empty()) search->entries.push_back({nameOnDisk, ShownName(nameOnDisk)});
-    } else {
-        search->folder = ToNativePath(nameStart ? path.substr(0, nameStart) : ".");
-        if (search->folder.empty()) return INVALID_HANDLE_VALUE;
-        std::optional<std::vector<FolderEntry>> entries = ListFolder(search->folder);
-        if (!entries) {
-            SetLastError(errno == ENOENT ? ERROR_PATH_NOT_FOUND : ErrorFromErrno(errno));
-            return INVALID_HANDLE_VALUE;
-        }
-        entries->insert(entries->begin(), {{".", "."}, {"..", ".."}});
-        const std::string wanted = FoldCase(name);
-        std::erase_if(*entries, [&](const FolderEntry& entry) {
-            return entry.shown.size() >= MAX_PATH || !FitsPattern(entry.shown, wanted);
-        });
-        search->entries = std::move(*entries);
-    }
+    if (!(isPattern ? AddFitting(*search, path.substr(0, nameStart), name) : AddNamed(*search, path, name)))
+        return INVALID_HANDLE_VALUE;
     if (!Next(*search, data)) {
         SetLastError(MissingFileError(search->folder + '/' + std::string(name)));
         return INVALID_HANDLE_VALUE;

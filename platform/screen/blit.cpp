@@ -41,7 +41,16 @@ Placement ToPixels(const Placement& place, int scale) {
     return {place.x * scale, place.y * scale, place.width * scale, place.height * scale};
 }
 
-std::uint32_t Merge(std::uint32_t a, std::uint32_t b, int mode) { return mode == BLACKONWHITE ? a & b : a | b; }
+/// All source pixels of one place together: with BLACKONWHITE a black one wins, else a white one.
+std::uint32_t MergedPixel(const Surface& source, const AxisMap& columns, const AxisMap& rows, int x, int y, int mode) {
+    const int right = std::min(columns.EndAt(x), source.Stride());
+    const int bottom = std::min(rows.EndAt(y), source.Height() * source.Scale());
+    std::uint32_t merged = mode == BLACKONWHITE ? WhitePixel : BlackPixel;
+    for (int row = rows.At(y); row < bottom; ++row)
+        for (int column = columns.At(x); column < right; ++column)
+            merged = mode == BLACKONWHITE ? merged & source.Row(row)[column] : merged | source.Row(row)[column];
+    return merged;
+}
 
 }  // namespace
 
@@ -102,15 +111,9 @@ void Transfer(Drawing& drawing, const Placement& to, const Surface& source, cons
             const std::uint32_t* used = sourceRow + (isDirect ? columns.At(pixels.left) : 0);
             if (!isDirect || (isWithinItself && !operation.CopiesSource())) {
                 for (int x = 0; x < width; ++x) {
-                    std::uint32_t pixel = sourceRow[columns.At(pixels.left + x)];
-                    if (mergesLines) {
-                        const int lastColumn = std::min(columns.EndAt(pixels.left + x), sourceWidth);
-                        const int lastRow = std::min(rows.EndAt(y), sourceHeight);
-                        for (int sy = sourceY; sy < lastRow; ++sy)
-                            for (int sx = columns.At(pixels.left + x); sx < lastColumn; ++sx)
-                                pixel = Merge(pixel, source.Row(sy)[sx], mode);
-                    }
-                    line[x] = conversion.Convert(pixel);
+                    const int column = pixels.left + x;
+                    line[x] = conversion.Convert(mergesLines ? MergedPixel(source, columns, rows, column, y, mode)
+                                                             : sourceRow[columns.At(column)]);
                 }
                 used = line.data();
             }

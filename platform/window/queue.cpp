@@ -67,10 +67,19 @@ std::vector<pollfd> DescriptorsOf(const HandleWatches& handles) {
     return descriptors;
 }
 
+std::optional<std::chrono::milliseconds> Sooner(std::optional<std::chrono::milliseconds> a,
+                                                std::optional<std::chrono::milliseconds> b) {
+    if (!a || !b) return a ? a : b;
+    return std::min(*a, *b);
+}
+
 /// Sleeps unless `isWorkWaiting` says so once nothing can be missed any more.
 template <typename Check>
 void Sleep(std::vector<pollfd> descriptors, std::optional<std::chrono::milliseconds> limit, Check isWorkWaiting) {
     Alarm& alarm = WindowThreadAlarm();
+    // A handle for which no descriptor was left tells nothing, so it is looked at again soon.
+    if (std::ranges::any_of(descriptors, [](const pollfd& each) { return each.fd < 0; }))
+        limit = Sooner(limit, std::chrono::milliseconds(10));
     descriptors.push_back({alarm.Descriptor(), POLLIN, 0});
     alarm.LieDown();
     if (!isWorkWaiting()) {
@@ -78,12 +87,6 @@ void Sleep(std::vector<pollfd> descriptors, std::optional<std::chrono::milliseco
         poll(descriptors.data(), descriptors.size(), milliseconds);
     }
     alarm.GetUp();
-}
-
-std::optional<std::chrono::milliseconds> Sooner(std::optional<std::chrono::milliseconds> a,
-                                                std::optional<std::chrono::milliseconds> b) {
-    if (!a || !b) return a ? a : b;
-    return std::min(*a, *b);
 }
 
 BOOL Post(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {

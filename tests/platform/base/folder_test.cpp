@@ -49,6 +49,16 @@ TEST(Find, ListsInASteadyOrderByPatternsWithoutCase) {
     EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
 }
 
+TEST(Find, ANameThatIsTooLongInItsShownFormIsNeverCut) {
+    const TestFolder folder;
+    const std::string name(100, ':');
+    folder.Write(name, "");
+    EXPECT_EQ(Names(folder.Path("*.*")), (List{".", ".."}));
+    WIN32_FIND_DATA data;
+    EXPECT_EQ(FindFirstFile(folder.Native(name).c_str(), &data), INVALID_HANDLE_VALUE);
+    EXPECT_EQ(GetLastError(), ERROR_INVALID_NAME);
+}
+
 TEST(Find, DeletingDuringAWalkReachesEveryFile) {
     const TestFolder folder;
     for (int i = 0; i < 500; ++i) folder.Write(std::to_string(i), "");

@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <atomic>
 #include <chrono>
 #include <thread>
@@ -151,6 +153,22 @@ TEST_F(OtherThreads, AreServedByATeardownThatWaitsForThem) {
     EXPECT_EQ(CountOf(top, WM_USER + 1), 0) << "posted messages are left for the loop";
     ResetEvent(ended.get());
     EXPECT_EQ(WaitServingMessages(ended.get(), 5), WAIT_TIMEOUT);
+}
+
+TEST_F(OtherThreads, AreAwaitedEvenWhenTooManyFilesAreOpen) {
+    const UniqueHandle ended(CreateEvent(nullptr, TRUE, FALSE, nullptr));
+    std::thread worker([&] {
+        SendMessage(top, WM_USER, 0, 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        SetEvent(ended.get());
+    });
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit none{0, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_EQ(WaitServingMessages(ended.get(), INFINITE), WAIT_OBJECT_0);
+    setrlimit(RLIMIT_NOFILE, &usual);
+    worker.join();
 }
 
 TEST_F(OtherThreads, MayAllCallWhileWindowsComeAndGo) {
