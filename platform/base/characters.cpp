@@ -1,5 +1,6 @@
 #include <unicode/uchar.h>
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/base/text.h"

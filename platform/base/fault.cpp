@@ -47,7 +47,11 @@ struct FaultStack {
 namespace {
 
 constexpr DWORD ExceptionAborted = 0xC0000025;  // "can't be continued"
-constexpr DWORD ExceptionFloatBase = 0xC000008E;
+constexpr DWORD ExceptionFloatDivideByZero = 0xC000008E;
+constexpr DWORD ExceptionFloatInexact = 0xC000008F;
+constexpr DWORD ExceptionFloatInvalid = 0xC0000090;
+constexpr DWORD ExceptionFloatOverflow = 0xC0000091;
+constexpr DWORD ExceptionFloatUnderflow = 0xC0000093;
 constexpr int FaultSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 constexpr std::size_t SignalStackBytes = 64 * 1024;
 constexpr std::size_t PageBytes = 4096;
@@ -140,27 +144,30 @@ bool IsStackOverflow(const siginfo_t& info, std::uintptr_t stackPointer) {
            stackPointer > end - std::min(end, LargestFrame);
 }
 
+DWORD ArithmeticCode(int reason) {
+    switch (reason) {
+        case FPE_FLTDIV:
+            return ExceptionFloatDivideByZero;
+        case FPE_FLTRES:
+            return ExceptionFloatInexact;
+        case FPE_FLTINV:
+            return ExceptionFloatInvalid;
+        case FPE_FLTOVF:
+            return ExceptionFloatOverflow;
+        case FPE_FLTUND:
+            return ExceptionFloatUnderflow;
+        default:
+            return EXCEPTION_INT_DIVIDE_BY_ZERO;
+    }
+}
+
 DWORD CodeOf(const siginfo_t& info, std::uintptr_t stackPointer) {
     if (IsStackOverflow(info, stackPointer)) return EXCEPTION_STACK_OVERFLOW;
     switch (info.si_signo) {
         case SIGBUS:
             return info.si_code == BUS_ADRALN ? EXCEPTION_DATATYPE_MISALIGNMENT : EXCEPTION_IN_PAGE_ERROR;
         case SIGFPE:
-            // The floating-point codes of both systems follow the units' own order only in part.
-            switch (info.si_code) {
-                case FPE_FLTDIV:
-                    return ExceptionFloatBase;
-                case FPE_FLTRES:
-                    return ExceptionFloatBase + 1;
-                case FPE_FLTINV:
-                    return ExceptionFloatBase + 2;
-                case FPE_FLTOVF:
-                    return ExceptionFloatBase + 3;
-                case FPE_FLTUND:
-                    return ExceptionFloatBase + 5;
-                default:
-                    return EXCEPTION_INT_DIVIDE_BY_ZERO;
-            }
+            return ArithmeticCode(info.si_code);
         case SIGILL:
             return EXCEPTION_ILLEGAL_INSTRUCTION;
         case SIGABRT:

@@ -1,5 +1,3 @@
-#include <cstring>
-
 #include "platform/base/folder_list.h"
 #include "platform/base/open_file.h"
 #include "platform/base/text.h"

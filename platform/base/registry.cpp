@@ -4,6 +4,7 @@
 #include <pthread.h>
 #include <sys/file.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstring>

@@ -6,7 +6,6 @@
 #include <array>
 #include <atomic>
 #include <bit>
-#include <cstring>
 #include <memory_resource>
 
 #include "platform/base/locale_table.h"

@@ -1,5 +1,6 @@
 #include "platform/screen/blit.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace {

@@ -1,6 +1,5 @@
 #include "platform/screen/device_context.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace {

@@ -1,6 +1,7 @@
 #include "platform/screen/dib_format.h"
 
 #include <bit>
+#include <cstdlib>
 #include <cstring>
 #include <limits>
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <utility>
 
 #include "platform/base/sync.h"
 #include "platform/screen/drawing_objects.h"

@@ -1,7 +1,5 @@
 #include <cairo.h>
 
-#include <algorithm>
-#include <cmath>
 #include <mutex>
 
 #include "platform/screen/device_context.h"

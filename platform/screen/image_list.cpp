@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <utility>
 
 #include "platform/base/sync.h"
 #include "platform/screen/device_context.h"

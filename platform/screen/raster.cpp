@@ -1,6 +1,5 @@
 #include "platform/screen/raster.h"
 
-#include <algorithm>
 #include <array>
 #include <cstring>
 

@@ -1,7 +1,6 @@
 #include <pixman.h>
 
 #include <new>
-#include <utility>
 
 #include "platform/screen/pixels.h"
 #include "platform/screen/surface.h"

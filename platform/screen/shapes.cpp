@@ -1,5 +1,6 @@
 #include "platform/screen/shapes.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {

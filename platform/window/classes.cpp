@@ -1,3 +1,5 @@
+#include <cstdlib>
+
 #include "platform/base/text.h"
 #include "platform/window/core.h"
 

@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "platform/window/monitors.h"
 #include "platform/window/painting.h"
 #include "platform/window/top_level.h"

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/screen/image_list.h"
 #include "platform/window/painting.h"
 #include "platform/window/top_level.h"

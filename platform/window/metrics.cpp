@@ -1,6 +1,3 @@
-#include <algorithm>
-#include <cstring>
-
 #include "platform/base/text.h"
 #include "platform/window/monitors.h"
 #include "platform/window/place.h"

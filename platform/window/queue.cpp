@@ -4,7 +4,9 @@
 #include <sys/eventfd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
+#include <mutex>
 
 #include "platform/base/clock.h"
 #include "platform/base/text.h"

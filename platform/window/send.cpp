@@ -1,4 +1,5 @@
 #include <deque>
+#include <mutex>
 
 #include "platform/base/fault.h"
 #include "platform/base/futex.h"

@@ -1,6 +1,7 @@
 #include "platform/window/tree.h"
 
 #include <algorithm>
+#include <mutex>
 #include <unordered_map>
 
 #include "platform/base/text.h"

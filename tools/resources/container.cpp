@@ -1,7 +1,6 @@
 #include "tools/resources/container.h"
 
 #include <algorithm>
-#include <cstring>
 #include <locale>
 
 #include "platform/base/resource_format.h"
