@@ -8,12 +8,9 @@ struct Guard {
     CRITICAL_SECTION* lock;
 };
 
-// The head takes part in the ring: to the links it is an element like any other.
-tQVQELM* Ring(tQVQHEAD* head) { return reinterpret_cast<tQVQELM*>(head); }
+bool IsEmpty(const tQVQHEAD* head) { return head->next == head; }
 
-bool IsEmpty(const tQVQHEAD* head) { return head->next == reinterpret_cast<const tQVQELM*>(head); }
-
-void MakeEmpty(tQVQHEAD* head) { head->next = head->prev = Ring(head); }
+void MakeEmpty(tQVQHEAD* head) { head->next = head->prev = head; }
 
 void LinkBehind(tQVQELM* place, tQVQELM* element) {
     element->next = place->next;
@@ -31,7 +28,7 @@ void Unlink(tQVQELM* element) {
 void Insert(tQVQHEAD* head, tQVQELM* element, bool atHead) {
     Guard guard(head);
     const bool wasEmpty = IsEmpty(head);
-    LinkBehind(atHead ? Ring(head) : head->prev, element);
+    LinkBehind(atHead ? head : head->prev, element);
     if (wasEmpty) SetEvent(head->event);
 }
 
@@ -58,7 +55,7 @@ tQVQELM* Remove(tQVQHEAD* head, DWORD wait, bool fromTail) {
 
 tQVQELM* FindAndRemove(tQVQHEAD* head, QVQUEUEMATCH match, void* data, bool fromTail) {
     Guard guard(head);
-    for (tQVQELM* element = fromTail ? head->prev : head->next; element != Ring(head);
+    for (tQVQELM* element = fromTail ? head->prev : head->next; element != head;
          element = fromTail ? element->prev : element->next) {
         if (match(element, data)) return TakeOut(head, element);
     }
@@ -66,7 +63,7 @@ tQVQELM* FindAndRemove(tQVQHEAD* head, QVQUEUEMATCH match, void* data, bool from
 }
 
 bool IsLinked(tQVQHEAD* head, const tQVQELM* element) {
-    for (const tQVQELM* other = head->next; other != Ring(head); other = other->next)
+    for (const tQVQELM* other = head->next; other != head; other = other->next)
         if (other == element) return true;
     return false;
 }
@@ -75,7 +72,7 @@ BOOL Move(tQVQHEAD* head, tQVQELM* element, bool toTail) {
     Guard guard(head);
     if (element == (toTail ? head->prev : head->next) || !IsLinked(head, element)) return FALSE;
     Unlink(element);
-    LinkBehind(toTail ? head->prev : Ring(head), element);
+    LinkBehind(toTail ? head->prev : head, element);
     return TRUE;
 }
 

@@ -10,9 +10,8 @@ struct tQVQELM {
     tQVQELM* prev;
 };
 
-struct tQVQHEAD {
-    tQVQELM* next;  ///< the head itself when the queue is empty
-    tQVQELM* prev;
+/// Takes part in the ring: to the links it is an element like any other, and its own neighbour in an empty queue.
+struct tQVQHEAD : tQVQELM {
     CRITICAL_SECTION lock;
     HANDLE event;  ///< set while the queue holds elements
 };
