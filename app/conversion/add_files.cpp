@@ -87,7 +87,10 @@ private:
         std::vector<PendingPath> found;
         WIN32_FIND_DATA data;
         const HANDLE find = FindFirstFile((prefix + "*.*").c_str(), &data);
-        if (find == INVALID_HANDLE_VALUE) return;
+        if (find == INVALID_HANDLE_VALUE) {
+            if (!folder.trail && GetLastError() != ERROR_FILE_NOT_FOUND) failed_.push_back(folder.path);
+            return;
+        }
         do {
             if (data.cFileName[0] != '.' && prefix.size() + lstrlen(data.cFileName) < MAX_PATH)
                 found.push_back({prefix + data.cFileName, trail});
@@ -103,10 +106,11 @@ private:
             if (SUCCEEDED(hr)) hr = EnterRecord(std::move(record));
         if (!ready_.empty()) NoteChange(CHANGE_FILES);
         ready_.clear();
-        if (FAILED(hr) || !pending_.empty()) return hr;
+        if (FAILED(hr) || result == BGOP_AGAIN) return hr;
+        if (result == QV_E_CANCELLED) return result;
         for (const std::string& name : failed_)
             QvErrorHandler_DetailsAddString(QV_E_OPEN, ProgramText(TEXT_CANTOPENFILE), name.c_str());
-        return result == BGOP_AGAIN ? S_OK : result;
+        return result;
     }
 
     static HRESULT EnterRecord(Record record) {

@@ -54,6 +54,9 @@ public:
     QueueLock& operator=(const QueueLock&) = delete;
 };
 
+/// Under the queue's lock.
+bool HasWork() { return queue.running || queue.queued != 0 || queue.hasFailed; }
+
 struct QuitOperation final : BgOp {
     HRESULT Run(int) override { return S_OK; }
 };
@@ -253,12 +256,13 @@ void BgOp_Enqueue(BgOp* operation) {
 
 bool BgOp_IsBusy() {
     const QueueLock lock;
-    return queue.running || queue.queued != 0 || queue.hasFailed;
+    return HasWork();
 }
 
+/// Without work there is nothing to cancel, and what comes later isn't meant.
 void BgOp_CancelAll() {
     const QueueLock lock;
-    queue.cancelsAll = true;
+    queue.cancelsAll = HasWork();
     if (queue.running) queue.running->flags |= BGOP_CANCELLED;
 }
 
@@ -308,7 +312,7 @@ void BgOp_RefreshProgress() {
     bool isBusy = false;
     {
         const QueueLock lock;
-        isBusy = queue.running || queue.queued != 0 || queue.hasFailed;
+        isBusy = HasWork();
         done = queue.done;
         queued = queue.queued;
         if (queue.running) text = queue.running->StatusText();
