@@ -95,6 +95,7 @@ HRESULT Run(std::span<const std::string> tokens) {
     HRESULT hr = Parse(tokens, &items);
     if (FAILED(hr)) return hr;
     hr = S_FALSE;
+    HRESULT failure = S_OK;
     OpenList files;
     for (const Item& item : items) {
         if (item.action == Action::Open) {
@@ -102,12 +103,14 @@ HRESULT Run(std::span<const std::string> tokens) {
             hr = S_OK;
         } else if (item.action == Action::ResponseFile) {
             hr = App_RunResponseFile(item.argument);
+            if (FAILED(hr) && SUCCEEDED(failure)) failure = hr;
         } else {
             ApplyDisplaySwitch(item.action);
             if (item.action != Action::NoWindow) hr = S_FALSE;
         }
     }
     const HRESULT opened = OpenList_OpenAll(files);
+    if (FAILED(failure)) return failure;
     return FAILED(opened) ? opened : hr;
 }
 

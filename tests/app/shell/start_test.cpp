@@ -46,7 +46,8 @@ TEST_F(Start, ResponseFilesThatNameEachOtherEnd) {
     folder.Write("a.txt", "@\"" + folder.Path("b.txt") + "\"");
     folder.Write("b.txt", "-nologo\r\n@\"" + folder.Path("a.txt") + "\"");
     EXPECT_EQ(App_RunCommandString("@\"" + folder.Path("a.txt") + "\"", false), E_INVALIDARG);
-    EXPECT_EQ(App_RunCommandString("@\"" + folder.Path("none.txt") + "\"", false), QV_E_OPEN);
+    EXPECT_EQ(App_RunCommandString("@\"" + folder.Path("none.txt") + "\" -nologo", false), QV_E_OPEN)
+        << "whatever follows";
 }
 
 TEST_F(Start, PreferencesComeBackAndDamagedOnesAreMended) {
