@@ -185,8 +185,11 @@ int App_Shutdown(int exitCode) {
         Prefs_Save(&preferences);
         Keys_Save();
     }
-    MediaPool_Items().clear();
-    MediaCache_Destroy();
+    {
+        std::lock_guard guard(ListLock());  // old working folders may still be looked through
+        MediaPool_Items().clear();
+        MediaCache_Destroy();
+    }
     if (program.language) {
         QvLang_DestroyStringTables(program.language);
         QvLang_Close(program.language);
