@@ -501,18 +501,6 @@ void OnCreate(HWND parent) {
     ShowWindow(View(), SW_SHOWNA);
 }
 
-void DropFiles(HANDLE drop) {
-    OpenList files;
-    POINT screen;
-    OpenList_AddDropFiles(files, drop);
-    GetCursorPos(&screen);
-    if (files.empty()) return;
-    if (DragDrop_Begin(program.frameState, files, DRAG_FROMOUTSIDE))
-        DragDrop_Drop(program.frameState, files, screen, false);
-    else
-        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_NOTHINGDROPPED));
-}
-
 LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_CREATE:
@@ -553,7 +541,7 @@ LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
                 ShowMenuByKey({GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)});
             return 0;
         case WM_DROPFILES:
-            DropFiles(reinterpret_cast<HANDLE>(wParam));
+            Frame_OnDropFiles(program.frameState, window, reinterpret_cast<HANDLE>(wParam));
             return 0;
         case PANE_CANREMOVE:
             return TRUE;

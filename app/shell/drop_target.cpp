@@ -153,12 +153,12 @@ HRESULT OpenList_AddDropFiles(OpenList& files, HANDLE drop) {
     return paths.empty() ? S_FALSE : S_OK;
 }
 
-void Frame_OnDropFiles(FrameState* frame, HANDLE drop) {
+void Frame_OnDropFiles(FrameState* frame, HWND window, HANDLE drop) {
     OpenList files;
     OpenList_AddDropFiles(files, drop);
     POINT point{};
     DragQueryPoint(drop, &point);
-    ClientToScreen(frame->window, &point);
+    ClientToScreen(window, &point);
     DragFinish(drop);
     if (files.empty()) return;
     if (DragDrop_Begin(frame, files, DRAG_FROMOUTSIDE))

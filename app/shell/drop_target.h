@@ -22,4 +22,5 @@ void Frame_RevokeDropTarget(FrameState* frame);
 
 /// The paths of a WM_DROPFILES block.
 HRESULT OpenList_AddDropFiles(OpenList& files, HANDLE drop);
-void Frame_OnDropFiles(FrameState* frame, HANDLE drop);
+/// Takes over the block that one of the frame's windows was sent.
+void Frame_OnDropFiles(FrameState* frame, HWND window, HANDLE drop);

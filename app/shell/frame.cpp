@@ -211,7 +211,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             App_OnEnterIdle(static_cast<int>(wParam), reinterpret_cast<HWND>(lParam));
             return 0;
         case WM_DROPFILES:
-            Frame_OnDropFiles(frame, reinterpret_cast<HANDLE>(wParam));
+            Frame_OnDropFiles(frame, window, reinterpret_cast<HANDLE>(wParam));
             return 0;
         default:
             break;
