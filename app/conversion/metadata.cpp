@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "app/conversion/script_document.h"
 #include "app/program_texts.h"
+#include "kernel/fileio/contract/row_reader.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -42,58 +42,13 @@ bool AddFieldsOfClass(MetadataFields& fields, REFCLSID rendererClass) {
     return SUCCEEDED(hr);
 }
 
-struct TextRow {
-    DWORD id;
-    std::u16string text;
-};
-
-bool ReadExactly(IStream* stream, void* out, ULONG bytes) {
-    ULONG read = 0;
-    return SUCCEEDED(stream->Read(out, bytes, &read)) && read == bytes;
-}
-
-bool Skip(IStream* stream, DWORD bytes) { return SUCCEEDED(stream->Seek(bytes, STREAM_SEEK_CUR, nullptr)); }
-
-/// A header that begins with its own size, which may be that of a later and longer form.
-template <typename Header>
-bool ReadHeader(IStream* stream, Header* header) {
-    if (!ReadExactly(stream, &header->size, sizeof header->size) || header->size < sizeof header->size) return false;
-    const DWORD known = std::min<DWORD>(header->size, sizeof *header) - DWORD{sizeof header->size};
-    if (!ReadExactly(stream, reinterpret_cast<BYTE*>(header) + sizeof header->size, known)) return false;
-    return header->size <= sizeof *header || Skip(stream, header->size - DWORD{sizeof *header});
-}
-
-/// Rows from a plug-in: their sizes are checked against what the stream really holds.
-std::vector<TextRow> ReadTextRows(IStream* stream) {
-    std::vector<TextRow> rows;
-    ULONGLONG size = 0;
-    if (FAILED(stream->Seek(0, STREAM_SEEK_END, &size)) || FAILED(stream->Seek(0, STREAM_SEEK_SET, nullptr)))
-        return rows;
-    QVROWS_HEADER header{0, 0, 0};
-    if (!ReadHeader(stream, &header) || header.version > 100) return rows;
-    for (DWORD i = 0; i < header.rows; ++i) {
-        QVTEXT_ITEM item{};
-        ULONGLONG position = 0;
-        if (!ReadHeader(stream, &item) || FAILED(stream->Seek(0, STREAM_SEEK_CUR, &position)) || position > size ||
-            item.textBytes > size - position)
-            break;
-        TextRow row{item.id, std::u16string(item.textBytes / sizeof(WCHAR), u'\0')};
-        if (!ReadExactly(stream, row.text.data(), item.textBytes / sizeof(WCHAR) * sizeof(WCHAR)) ||
-            !Skip(stream, item.textBytes % sizeof(WCHAR)))
-            break;
-        row.text.resize(std::min(row.text.size(), row.text.find(u'\0')));
-        rows.push_back(std::move(row));
-    }
-    return rows;
-}
-
 HRESULT WriteTextRows(const std::vector<TextRow>& rows, IStream** stream) {
     const HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, stream);
     if (FAILED(hr)) return hr;
     const auto write = [&](const void* data, std::size_t bytes) {
         (*stream)->Write(data, static_cast<ULONG>(bytes), nullptr);
     };
-    const QVROWS_HEADER header{sizeof header, 100, static_cast<DWORD>(rows.size())};
+    const QVROWS_HEADER header{.rows = static_cast<DWORD>(rows.size())};
     write(&header, sizeof header);
     for (const TextRow& row : rows) {
         const std::size_t bytes = (row.text.size() + 1) * sizeof(WCHAR);

@@ -7,65 +7,6 @@
 
 namespace {
 
-constexpr DWORD RowsVersion = 100;
-
-// ---- Reading
-
-class RowReader {
-public:
-    explicit RowReader(IStream* stream) : stream_(stream) {
-        QVROWS_HEADER header{0, 0, 0};
-        if (stream_ && SUCCEEDED(stream_->Seek(0, STREAM_SEEK_SET, nullptr)) && ReadHeader(&header) &&
-            header.version <= RowsVersion)
-            rows = header.rows;
-    }
-
-    /// A header that begins with its own size, which may be that of a later and longer form.
-    template <typename Header>
-    bool ReadHeader(Header* header) {
-        constexpr DWORD SizeBytes = sizeof header->size;
-        if (!Read(&header->size, SizeBytes) || header->size < SizeBytes || header->size > LongestHeader) return false;
-        const DWORD known = std::min<DWORD>(header->size, sizeof *header);
-        if (!Read(reinterpret_cast<BYTE*>(header) + SizeBytes, known - SizeBytes)) return false;
-        BYTE later[LongestHeader];
-        return Read(later, header->size - known);
-    }
-
-    bool ReadText(DWORD bytes, std::u16string* text) {
-        std::vector<BYTE> buffer;
-        // Piece by piece: the size is the other side's word.
-        while (buffer.size() < bytes) {
-            const auto piece = static_cast<DWORD>(std::min<std::size_t>(bytes - buffer.size(), 4096));
-            buffer.resize(buffer.size() + piece);
-            if (!Read(buffer.data() + buffer.size() - piece, piece)) return false;
-        }
-        text->resize(bytes / sizeof(WCHAR));
-        std::memcpy(text->data(), buffer.data(), text->size() * sizeof(WCHAR));
-        text->resize(std::min(text->find(u'\0'), text->size()));
-        return true;
-    }
-
-    DWORD rows = 0;
-
-private:
-    static constexpr DWORD LongestHeader = 256;
-
-    bool Read(void* out, DWORD bytes) {
-        auto* position = static_cast<BYTE*>(out);
-        while (bytes) {
-            ULONG read = 0;
-            if (FAILED(stream_->Read(position, bytes, &read)) || read == 0) return false;
-            position += read;
-            bytes -= read;
-        }
-        return true;
-    }
-
-    IStream* stream_;
-};
-
-// ---- Writing
-
 void Append(std::vector<BYTE>& bytes, const void* data, std::size_t size) {
     const std::size_t before = bytes.size();
     bytes.resize(before + size);
@@ -104,7 +45,7 @@ class RowStream final : public ComObject<IStream> {
 public:
     template <typename Row>
     explicit RowStream(const std::vector<Row>& rows) {
-        const QVROWS_HEADER header{sizeof header, RowsVersion, static_cast<DWORD>(rows.size())};
+        const QVROWS_HEADER header{.rows = static_cast<DWORD>(rows.size())};
         Append(bytes_, &header, sizeof header);
         for (const Row& row : rows) {
             starts_.push_back(bytes_.size());
@@ -169,18 +110,6 @@ std::vector<MarkerRow> ReadMarkerRows(IStream* rows) {
         markers.push_back(row);
     }
     return markers;
-}
-
-std::vector<TextRow> ReadTextRows(IStream* rows) {
-    RowReader reader(rows);
-    std::vector<TextRow> texts;
-    QVTEXT_ITEM item{};
-    TextRow row;
-    while (reader.rows-- && reader.ReadHeader(&item) && reader.ReadText(item.textBytes, &row.text)) {
-        row.id = item.id;
-        texts.push_back(row);
-    }
-    return texts;
 }
 
 HRESULT SummaryRows::GetMarkers(IStream** rows) { return HandOutRows(markerStream_, markers, rows); }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kernel/fileio/contract/read_instances.h"
+#include "kernel/fileio/contract/row_reader.h"
 
 // The rows of a file's metadata, and how they travel.
 
@@ -18,15 +19,8 @@ struct CommandRow {
     std::u16string type;
     std::u16string parameter;
 };
-struct TextRow {
-    DWORD id = 0;  ///< a RIFF INFO code
-    std::u16string text;
-};
 
-/// From a plug-in or the host. What its sizes say is checked against what the stream holds; nothing for a stream of
-/// another kind.
 std::vector<MarkerRow> ReadMarkerRows(IStream* rows);
-std::vector<TextRow> ReadTextRows(IStream* rows);
 
 /// The metadata of one file for whoever reads it. Each list is one stream, which is handed out again without rewinding.
 class SummaryRows final : public ComObject<IQvSummaryInfo> {

@@ -59,6 +59,36 @@ private:
     Sample sample_;
 };
 
+/// Rows as plug-ins hand them out: what a seek answers isn't a place in bytes.
+class FakeRows final : public ComObject<IStream> {
+public:
+    void Append(const void* data, std::size_t size) { bytes_.append(static_cast<const char*>(data), size); }
+
+    HRESULT Read(void* data, ULONG bytes, ULONG* read) override {
+        *read = static_cast<ULONG>(bytes_.copy(static_cast<char*>(data), bytes, position_));
+        position_ += *read;
+        return S_OK;
+    }
+    HRESULT Seek(LONGLONG, DWORD, ULONGLONG* position) override {
+        if (position) *position = 0;
+        position_ = 0;
+        return S_OK;
+    }
+    HRESULT Write(const void*, ULONG, ULONG*) override { return E_NOTIMPL; }
+    HRESULT SetSize(ULONGLONG) override { return E_NOTIMPL; }
+    HRESULT CopyTo(IStream*, ULONGLONG, ULONGLONG*, ULONGLONG*) override { return E_NOTIMPL; }
+    HRESULT Commit(DWORD) override { return E_NOTIMPL; }
+    HRESULT Revert() override { return E_NOTIMPL; }
+    HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+    HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+    HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
+    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
+
+private:
+    std::string bytes_;
+    std::size_t position_ = 0;
+};
+
 /// Texts by their codes.
 class FakeSummary final : public ComObject<IQvSummaryInfo> {
 public:
@@ -72,15 +102,16 @@ public:
         return S_FALSE;
     }
     HRESULT GetTextItems(IStream** rows) override {
-        CreateStreamOnHGlobal(nullptr, TRUE, rows);
-        const QVROWS_HEADER header{sizeof header, 100, static_cast<DWORD>(texts_.size())};
-        (*rows)->Write(&header, sizeof header, nullptr);
+        auto stream = ComPtr<FakeRows>::Adopt(new FakeRows);
+        const QVROWS_HEADER header{.rows = static_cast<DWORD>(texts_.size())};
+        stream->Append(&header, sizeof header);
         for (const auto& [code, text] : texts_) {
             const std::u16string wide = ToWide(text);
-            const QVTEXT_ITEM item{sizeof item, code, static_cast<DWORD>((wide.size() + 1) * 2)};
-            (*rows)->Write(&item, sizeof item, nullptr);
-            (*rows)->Write(wide.c_str(), item.textBytes, nullptr);
+            const QVTEXT_ITEM item{sizeof item, code, static_cast<DWORD>((wide.size() + 1) * sizeof(WCHAR))};
+            stream->Append(&item, sizeof item);
+            stream->Append(wide.c_str(), item.textBytes);
         }
+        *rows = stream.Detach();
         return S_OK;
     }
 

@@ -1,0 +1,23 @@
+#include "app/conversion/metadata.h"
+
+#include <gmock/gmock.h>
+
+#include "kernel/fileio/contract/row_reader.h"
+#include "tests/app/conversion/fakes.h"
+
+using testing::UnorderedElementsAre;
+
+TEST(Metadata, ScriptsReplaceOnlyTheTextsOfASourceThatTheyAreToldTo) {
+    constexpr DWORD Title = FourCC("INAM"), Artist = FourCC("IART"), Comment = FourCC("ICMT");
+    const auto source = ComPtr<IQvSummaryInfo>::Adopt(
+        new FakeSummary({{Title, "Wedding"}, {Artist, "Uncle Tom"}, {FourCC("ICRD"), "1987"}}));
+    const MetadataFields fields{{true, Title, 100, "", "New title"},
+                                {false, Artist, 100, "", "Nobody"},
+                                {false, Comment, 100, "", "Digitised"}};
+    const auto overlay = ComPtr<IQvSummaryInfo>::Adopt(SummaryOverlay_Create(source.Get(), fields));
+    ComPtr<IStream> rows;
+    ASSERT_EQ(overlay->GetTextItems(rows.Out()), S_OK);
+    std::vector<std::u16string> texts;
+    for (const TextRow& row : ReadTextRows(rows.Get())) texts.push_back(row.text);
+    EXPECT_THAT(texts, UnorderedElementsAre(u"New title", u"Uncle Tom", u"1987", u"Digitised"));
+}
