@@ -537,8 +537,7 @@ LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             }
             return 0;
         case WM_CONTEXTMENU:
-            if (reinterpret_cast<HWND>(wParam) == pane->list)
-                ShowMenuByKey({GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)});
+            if (reinterpret_cast<HWND>(wParam) == pane->list) ShowMenuByKey(PointFromLParam(lParam));
             return 0;
         case WM_DROPFILES:
             Frame_OnDropFiles(program.frameState, window, reinterpret_cast<HANDLE>(wParam));

@@ -184,7 +184,7 @@ HMENU Menu_LoadPopup(UINT menu, int position) {
 UINT Menu_TrackPopup(HWND owner, HMENU popup, const POINT* point, UINT flags) {
     if (!popup) return 0;
     const DWORD last = GetMessagePos();
-    const POINT place = point ? *point : POINT{GET_X_LPARAM(last), GET_Y_LPARAM(last)};
+    const POINT place = point ? *point : PointFromLParam(last);
     const int chosen = TrackPopupMenu(popup, flags | TPM_RETURNCMD | TPM_NONOTIFY, place.x, place.y, 0, owner, nullptr);
     DestroyMenu(popup);
     return static_cast<UINT>(chosen);

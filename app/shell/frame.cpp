@@ -164,7 +164,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_LBUTTONDOWN:
         case WM_LBUTTONUP:
         case WM_LBUTTONDBLCLK:
-            Frame_OnMouse(frame, message, {GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)});
+            Frame_OnMouse(frame, message, PointFromLParam(lParam));
             return 0;
         case WM_SIZE:
             Frame_Layout(frame, static_cast<int>(wParam));

@@ -114,7 +114,7 @@ LRESULT Frame_OnHitTest(FrameState* frame, WPARAM wParam, LPARAM lParam) {
     const LRESULT hit = DefWindowProc(frame->window, WM_NCHITTEST, wParam, lParam);
     if (frame->overlay) return hit == HTSYSMENU ? HTERROR : hit;
     if (hit != HTCLIENT) return hit;
-    POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
+    POINT point = PointFromLParam(lParam);
     ScreenToClient(frame->window, &point);
     const FrameBands& bands = frame->bands;
     if (point.x >= bands.width - GripSize && point.y >= bands.height - GripSize) return HTBOTTOMRIGHT;

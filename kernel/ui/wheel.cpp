@@ -67,7 +67,7 @@ LRESULT Combo(WNDPROC previous, HWND window, UINT message, WPARAM wParam, LPARAM
     if (message != WM_MOUSEWHEEL) return CallWindowProc(previous, window, message, wParam, lParam);
     RECT place{};
     GetWindowRect(window, &place);
-    if (PtInRect(&place, {GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)}))
+    if (PtInRect(&place, PointFromLParam(lParam)))
         CallWindowProc(previous, window, message, wParam, lParam);
     else
         QvWheel_PassToHover(window, wParam, lParam);
@@ -165,7 +165,7 @@ void OnTimer(QVAUTOSCROLL& scroll) {
 }
 
 void OnMouse(QVAUTOSCROLL& scroll, HWND origin, UINT message, WPARAM wParam, LPARAM lParam) {
-    POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
+    POINT point = PointFromLParam(lParam);
     MapWindowPoints(origin, scroll.window, &point, 1);
     if (!QvWheel_AutoScrollInProgress(&scroll)) {
         PostMessage(scroll.window, message, wParam, MAKELPARAM(point.x, point.y));
@@ -284,7 +284,7 @@ void DestroyOrigin(QVAUTOSCROLL& scroll) {
 BOOL QvWheel_PassToHover(HWND window, WPARAM wParam, LPARAM lParam) {
     static bool isForwarding = false;
     if (!isRouting || isForwarding || GetCapture() || wParam & QVWHEEL_FORWARDED || window != GetFocus()) return FALSE;
-    const HWND hovered = WindowFromPoint({GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)});
+    const HWND hovered = WindowFromPoint(PointFromLParam(lParam));
     if (!hovered || hovered == window) return FALSE;
     isForwarding = true;
     const LRESULT answer = SendMessage(hovered, WM_MOUSEWHEEL, wParam | QVWHEEL_FORWARDED, lParam);
@@ -294,7 +294,7 @@ BOOL QvWheel_PassToHover(HWND window, WPARAM wParam, LPARAM lParam) {
 
 HWND QvWheel_GetControlWindow(WPARAM keyFlags, LPARAM lParam, int* id) {
     if (!(keyFlags & QVWHEEL_FROMCHILD)) return nullptr;
-    const HWND window = WindowFromPoint({GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)});
+    const HWND window = WindowFromPoint(PointFromLParam(lParam));
     if (window && id) *id = GetDlgCtrlID(window);
     return window;
 }

@@ -230,7 +230,7 @@ LRESULT Button::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             Press();
             return 0;
         case WM_MOUSEMOVE:
-            MovePointer({GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)});
+            MovePointer(PointFromLParam(lParam));
             return 0;
         case WM_LBUTTONUP:
             EndPress(true);

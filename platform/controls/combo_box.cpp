@@ -296,7 +296,7 @@ bool ComboBox::Turn(WPARAM wParam, LPARAM lParam) {
     }
     RECT place{};
     GetWindowRect(window_, &place);
-    if (!PtInRect(&place, {GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)})) return false;
+    if (!PtInRect(&place, PointFromLParam(lParam))) return false;
     const int notches = wheel_.Take(delta);
     if (notches) Choose(std::clamp(ItemInField() - notches, 0, std::max(items_.Count() - 1, 0)));
     return true;

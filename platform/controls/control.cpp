@@ -6,6 +6,18 @@ std::string TextOf(HWND window) {
     return text;
 }
 
+int TextWidth(HDC dc, std::string_view text) {
+    SIZE size{};
+    GetTextExtentPoint32(dc, text.data(), static_cast<int>(text.size()), &size);
+    return size.cx;
+}
+
+int TextHeight(HDC dc) {
+    TEXTMETRIC metrics{};
+    GetTextMetrics(dc, &metrics);
+    return metrics.tmHeight;
+}
+
 LRESULT Control::HandleByDefault(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_SETFONT:
@@ -70,11 +82,7 @@ void Control::DrawLabel(HDC dc, RECT place, UINT format) const {
     SelectObject(dc, font);
 }
 
-int Control::LineHeight() const {
-    TEXTMETRIC metrics{};
-    GetTextMetrics(FontContext(window_, font_), &metrics);
-    return metrics.tmHeight;
-}
+int Control::LineHeight() const { return TextHeight(FontContext(window_, font_)); }
 
 RECT Control::Client() const {
     RECT client{};

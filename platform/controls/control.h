@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "platform/controls/control_record.h"
 #include "platform/window/core.h"
@@ -24,6 +25,9 @@ private:
     HDC dc_;
     HGDIOBJ previous_;
 };
+
+int TextWidth(HDC dc, std::string_view text);
+int TextHeight(HDC dc);  ///< of a line
 
 class Control {
 public:

@@ -15,11 +15,7 @@ const DropList::Request* opened = nullptr;  // what the window that is being mad
 
 int WidestText(HDC dc, const ListItems& items) {
     int widest = 0;
-    for (int i = 0; i < items.Count(); ++i) {
-        SIZE size{};
-        GetTextExtentPoint32(dc, items.TextOf(i).c_str(), static_cast<int>(items.TextOf(i).size()), &size);
-        widest = std::max<int>(widest, size.cx);
-    }
+    for (int i = 0; i < items.Count(); ++i) widest = std::max(widest, TextWidth(dc, items.TextOf(i)));
     return widest;
 }
 
@@ -32,9 +28,7 @@ RECT PlaceFor(const DropList::Request& request) {
     const RECT& work = monitor.rcWork;
 
     const FontContext dc(request.comboBox, request.font);
-    TEXTMETRIC metrics{};
-    GetTextMetrics(dc, &metrics);
-    const int row = metrics.tmHeight + RowPadding, around = 2 * (Border + Margin);
+    const int row = TextHeight(dc) + RowPadding, around = 2 * (Border + Margin);
     const int rows = std::max(request.items.Count(), 1);
     const int givenRows = std::max((request.height - around) / row, 0);
     int height = std::min(rows, givenRows ? givenRows : FewestRows) * row + around;
@@ -117,7 +111,7 @@ void DropList::ScrollByHand(POINT screen) {
 }
 
 LRESULT DropList::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
-    const POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
+    const POINT point = PointFromLParam(lParam);
     switch (message) {
         case WM_SIZE:
             UpdateBar();

@@ -11,8 +11,6 @@
 
 namespace {
 
-POINT PointOf(LPARAM words) { return {GET_X_LPARAM(words), GET_Y_LPARAM(words)}; }
-
 std::string TextOnClipboard(HWND window) {
     if (!OpenClipboard(window)) return {};
     const HANDLE block = GetClipboardData(CF_TEXT);
@@ -128,13 +126,13 @@ LRESULT Edit::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
 
         case WM_LBUTTONDOWN:
-            Press(PointOf(lParam), wParam & MK_SHIFT);
+            Press(PointFromLParam(lParam), wParam & MK_SHIFT);
             return 0;
         case WM_LBUTTONDBLCLK:
-            PressTwice(PointOf(lParam));
+            PressTwice(PointFromLParam(lParam));
             return 0;
         case WM_MOUSEMOVE:
-            if (isDragging_) Drag(PointOf(lParam));
+            if (isDragging_) Drag(PointFromLParam(lParam));
             return 0;
         case WM_LBUTTONUP:
             if (isDragging_) ReleaseCapture();
@@ -146,7 +144,7 @@ LRESULT Edit::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             SetFocus(window_);
             return 0;
         case WM_CONTEXTMENU:
-            ShowMenu(PointOf(lParam));
+            ShowMenu(PointFromLParam(lParam));
             return 0;
         case WM_MOUSEWHEEL:
             if (!Turn(GET_Y_LPARAM(static_cast<LPARAM>(wParam)))) break;

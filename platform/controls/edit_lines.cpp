@@ -3,16 +3,11 @@
 #include <algorithm>
 
 #include "platform/base/utf8.h"
+#include "platform/controls/control.h"
 
 namespace {
 
 constexpr int CharactersPerTab = 8;
-
-int WidthOfPiece(HDC dc, std::string_view text) {
-    SIZE size{};
-    GetTextExtentPoint32(dc, text.data(), static_cast<int>(text.size()), &size);
-    return size.cx;
-}
 
 std::size_t FittingBytes(HDC dc, std::string_view text, int width) {
     int fits = 0;
@@ -50,7 +45,7 @@ void LineRuler::ForEachPiece(std::string_view line, Use&& use) const {
     for (std::size_t start = 0;;) {
         const std::size_t tab = std::min(line.find('\t', start), line.size());
         const std::string_view text = line.substr(start, tab - start);
-        const int right = left + WidthOfPiece(dc_, text);
+        const int right = left + TextWidth(dc_, text);
         if (!use(Piece{text, start, left, right}) || tab == line.size()) return;
         left = (right / tabWidth_ + 1) * tabWidth_;
         start = tab + 1;

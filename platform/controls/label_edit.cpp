@@ -15,11 +15,8 @@ constexpr int LeastWidth = 40;
 constexpr int TextShift = 3;  ///< an edit keeps more room before its text than a label
 
 int WidthOfText(HWND window) {
-    const std::string text = TextOf(window);
-    SIZE size{};
-    GetTextExtentPoint32(FontContext(window, reinterpret_cast<HFONT>(SendMessage(window, WM_GETFONT, 0, 0))),
-                         text.c_str(), static_cast<int>(text.size()), &size);
-    return size.cx;
+    const auto font = reinterpret_cast<HFONT>(SendMessage(window, WM_GETFONT, 0, 0));
+    return TextWidth(FontContext(window, font), TextOf(window));
 }
 
 }  // namespace

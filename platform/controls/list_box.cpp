@@ -56,7 +56,7 @@ void ListBox::Choose(int item) {
 
 LRESULT ListBox::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     const int place = static_cast<int>(wParam);
-    const POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
+    const POINT point = PointFromLParam(lParam);
     switch (message) {
         case LB_ADDSTRING:
             return Add(reinterpret_cast<LPCSTR>(lParam));

@@ -14,7 +14,6 @@
 namespace {
 
 const LVITEM& ItemOf(LPARAM lParam) { return *reinterpret_cast<const LVITEM*>(lParam); }
-POINT PointOf(LPARAM words) { return {GET_X_LPARAM(words), GET_Y_LPARAM(words)}; }
 
 }  // namespace
 
@@ -82,22 +81,23 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
 
         case WM_LBUTTONDOWN:
         case WM_RBUTTONDOWN:
-            PressButton(message, wParam, PointOf(lParam));
+            PressButton(message, wParam, PointFromLParam(lParam));
             return 0;
         case WM_RBUTTONDBLCLK:
-            PressButton(WM_RBUTTONDOWN, wParam, PointOf(lParam));
+            PressButton(WM_RBUTTONDOWN, wParam, PointFromLParam(lParam));
             return 0;
         case WM_LBUTTONDBLCLK:
-            PressButton(WM_LBUTTONDOWN, wParam, PointOf(lParam));
+            PressButton(WM_LBUTTONDOWN, wParam, PointFromLParam(lParam));
             ReleaseCapture();
-            NotifyOfItem(NM_DBLCLK, HitTest(PointOf(lParam)), PointOf(lParam));
+            NotifyOfItem(NM_DBLCLK, HitTest(PointFromLParam(lParam)), PointFromLParam(lParam));
             return 0;
         case WM_MOUSEMOVE:
-            MovePointer(wParam, PointOf(lParam));
+            MovePointer(wParam, PointFromLParam(lParam));
             return 0;
         case WM_LBUTTONUP:
         case WM_RBUTTONUP:
-            if (ReleaseButton(message == WM_LBUTTONUP ? WM_LBUTTONDOWN : WM_RBUTTONDOWN, wParam, PointOf(lParam)))
+            if (ReleaseButton(message == WM_LBUTTONUP ? WM_LBUTTONDOWN : WM_RBUTTONDOWN, wParam,
+                              PointFromLParam(lParam)))
                 return 0;
             break;
         case WM_CAPTURECHANGED:

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/controls/control.h"
 #include "platform/controls/list_view_window.h"
 
 // Where the items of a list view lie, and how it scrolls.
@@ -10,30 +11,6 @@ namespace {
 constexpr int LeastRowHeight = 18;
 constexpr int IconGap = 4;  ///< between icon and name
 constexpr int ColumnGap = 8;
-
-/// Opens a device context with the font of the list.
-class Measure {
-public:
-    Measure(HWND window, HFONT font) : window_(window), dc_(GetDC(window)) { SelectObject(dc_, font); }
-    ~Measure() { ReleaseDC(window_, dc_); }
-    Measure(const Measure&) = delete;
-    Measure& operator=(const Measure&) = delete;
-
-    int Width(const std::string& text) const {
-        SIZE size{};
-        GetTextExtentPoint32(dc_, text.c_str(), static_cast<int>(text.size()), &size);
-        return size.cx;
-    }
-    int Height() const {
-        TEXTMETRIC metrics{};
-        GetTextMetrics(dc_, &metrics);
-        return metrics.tmHeight;
-    }
-
-private:
-    HWND window_;
-    HDC dc_;
-};
 
 }  // namespace
 
@@ -45,7 +22,7 @@ SIZE ListView::IconSize() const {
     return {width, height};
 }
 
-int ListView::WidthOfText(const std::string& text) const { return Measure(window_, font_).Width(text); }
+int ListView::WidthOfText(const std::string& text) const { return TextWidth(FontContext(window_, font_), text); }
 
 void ListView::ForgetLayout() {
     if (std::exchange(isLayoutOld_, true)) return;
@@ -54,10 +31,10 @@ void ListView::ForgetLayout() {
 
 /// Columns only grow while items come and go: a list that jumps can't be read.
 void ListView::MeasureItems() {
-    const Measure measure(window_, font_);
+    const FontContext dc(window_, font_);
     for (int i = 0; i < Count(); ++i) {
         if (items_[static_cast<std::size_t>(i)]->textWidth >= 0) continue;
-        const int width = measure.Width(TextOf(i));
+        const int width = TextWidth(dc, TextOf(i));
         if (ListItem* const item = Find(i)) item->textWidth = width;
         widestText_ = std::max(widestText_, width);
     }
@@ -71,7 +48,7 @@ const ListLayout& ListView::Layout() {
     GetClientRect(window_, &client);
     const SIZE icon = IconSize();
     const int rowHeight =
-        std::max({LeastRowHeight, Measure(window_, font_).Height() + 4, static_cast<int>(icon.cy) + 2});
+        std::max({LeastRowHeight, TextHeight(FontContext(window_, font_)) + 4, static_cast<int>(icon.cy) + 2});
     const int needed = 2 * LabelMargin + (icon.cx ? icon.cx + IconGap : 0) + widestText_ + ColumnGap;
     const int columnWidth = chosenColumnWidth_ > 0 ? chosenColumnWidth_ : needed;
     const int firstColumn = layout_.firstColumn;

@@ -80,7 +80,7 @@ void ScrollBar::CoolDown() {
 }
 
 LRESULT ScrollBar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
-    const POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
+    const POINT point = PointFromLParam(lParam);
     switch (message) {
         case WM_PAINT:
             Paint();

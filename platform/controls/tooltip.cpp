@@ -107,7 +107,7 @@ void Tip::SetDelay(WPARAM kind, UINT milliseconds) {
 
 void Tip::Relay(const MSG& message) {
     if (message.message == WM_MOUSEMOVE)
-        Hover(message.hwnd, {GET_X_LPARAM(message.lParam), GET_Y_LPARAM(message.lParam)});
+        Hover(message.hwnd, PointFromLParam(message.lParam));
     else if (message.message > WM_MOUSEMOVE && message.message <= WM_MOUSELAST)
         Hide();  // until the pointer comes to another tool
 }
@@ -251,7 +251,7 @@ LRESULT Tip::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             Track(wParam != 0, given);
             return 0;
         case TTM_TRACKPOSITION:
-            trackPoint_ = {GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
+            trackPoint_ = PointFromLParam(lParam);
             if (tracked_) Show(*tracked_, trackPoint_);
             return 0;
         case TTM_ADJUSTRECT:
