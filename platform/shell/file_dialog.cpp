@@ -9,8 +9,7 @@
 #include "platform/controls/combo_box.h"
 #include "platform/controls/control.h"
 #include "platform/controls/edit.h"
-#include "platform/controls/list_view.h"
-#include "platform/shell/folder_view.h"
+#include "platform/shell/browse_dialog.h"
 #include "platform/window/core.h"
 #include "platform/window/menu_items.h"
 #include "platform/window/system_texts.h"
@@ -18,10 +17,7 @@
 namespace {
 
 constexpr int TypeLabel = 1089, NameLabel = 1090, TypeList = 1136, NameField = FILEDIALOG_NAMEFIELD;
-
-constexpr int Margin = 12, Gap = 6, LabelWidth = 80;
-constexpr int FieldHeight = 21, ButtonWidth = 75, ButtonHeight = 23;
-constexpr SIZE FirstSize{560, 400}, SmallestSize{420, 300};
+constexpr SIZE FirstSize{560, 400}, Smallest{420, 300};
 
 DWORD lastError = 0;
 
@@ -67,42 +63,40 @@ std::string JoinNames(const std::vector<std::string>& names) {
     return text;
 }
 
-class FileDialog {
+class FileDialog final : BrowseDialog {
 public:
     FileDialog(OPENFILENAME& request, bool saves) : request_(request), saves_(saves) {}
     BOOL Run();
 
 private:
-    static INT_PTR Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
-    INT_PTR Handle(UINT message, WPARAM wParam, LPARAM lParam);
     std::string Title() const;
     DialogDescription Describe() const;
 
-    void Begin();
+    SIZE SmallestSize() const override { return {Smallest.cx, Smallest.cy + panelHeight_}; }
+    void Begin() override;
+    void LayOut() const override;
+    void Accept() override;
+    void ShowSelection() override;
+    void OpenSelection() override { Accept(); }
+    void OnCommand(int id, UINT code) override;
+    INT_PTR Handle(UINT message, WPARAM wParam, LPARAM lParam) override;
+
     void MakePanel();
-    void LayOut() const;
-    void ShowSelection();
-    void OnCommand(int id, UINT code);
-    void OnNotify(const NMHDR& header);
     LRESULT AnswerPanel(UINT message, LPSTR out, int size) const;
     bool TellPanel(UINT code) const;
 
-    void Accept();
     void Finish(const std::vector<std::string>& paths);
     std::string Complete(const std::string& name) const;
     bool IsAcceptable(const std::string& path) const;
     bool Refuse(SystemText text, const std::string& name) const;
 
-    HWND Item(int id) const { return GetDlgItem(window_, id); }
     std::string NameText() const { return TextOf(Item(NameField)); }
     bool AllowsSeveral() const { return !saves_ && request_.Flags & OFN_ALLOWMULTISELECT; }
 
     OPENFILENAME& request_;
     const bool saves_;
-    HWND window_ = nullptr;
     HWND panel_ = nullptr;
     int panelHeight_ = 0;
-    FolderView view_;
     std::vector<FileType> types_;
     std::size_t type_ = 0;
 };
@@ -122,15 +116,13 @@ DialogDescription FileDialog::Describe() const {
     dialog.isInPixels = true;
     dialog.place = {0, 0, FirstSize.cx, FirstSize.cy};
     FolderView::Describe(&dialog);
-    const auto add = [&](const char* type, LPCSTR text, int id, DWORD style) {
-        dialog.items.push_back({.style = style | WS_VISIBLE, .id = id, .className = type, .text = text});
-    };
-    add("Static", TextOf(SystemText::FileName), NameLabel, SS_LEFT);
-    add("Edit", "", NameField, ES_AUTOHSCROLL | WS_BORDER | WS_TABSTOP);
-    add("Static", TextOf(saves_ ? SystemText::SaveAsType : SystemText::FileTypes), TypeLabel, SS_LEFT);
-    add("ComboBox", "", TypeList, CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP);
-    add("Button", TextOf(saves_ ? SystemText::Save : SystemText::Open), IDOK, BS_DEFPUSHBUTTON | WS_TABSTOP);
-    add("Button", TextOf(SystemText::Cancel), IDCANCEL, BS_PUSHBUTTON | WS_TABSTOP);
+    AddControl(&dialog, "Static", TextOf(SystemText::FileName), NameLabel, SS_LEFT);
+    AddControl(&dialog, "Edit", "", NameField, ES_AUTOHSCROLL | WS_BORDER | WS_TABSTOP);
+    AddControl(&dialog, "Static", TextOf(saves_ ? SystemText::SaveAsType : SystemText::FileTypes), TypeLabel, SS_LEFT);
+    AddControl(&dialog, "ComboBox", "", TypeList, CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP);
+    AddControl(&dialog, "Button", TextOf(saves_ ? SystemText::Save : SystemText::Open), IDOK,
+               BS_DEFPUSHBUTTON | WS_TABSTOP);
+    AddControl(&dialog, "Button", TextOf(SystemText::Cancel), IDCANCEL, BS_PUSHBUTTON | WS_TABSTOP);
     return dialog;
 }
 
@@ -287,52 +279,20 @@ void FileDialog::Begin() {
 
     const std::string name = request_.lpstrFile ? request_.lpstrFile : "";
     SetWindowText(Item(NameField), name.c_str() + NameStart(name));
-    char current[MAX_PATH]{};
-    GetCurrentDirectory(sizeof current, current);
-    std::string start = name.substr(0, NameStart(name));
-    if (!IsFolder(start) && request_.lpstrInitialDir) start = request_.lpstrInitialDir;
-    view_.GoTo(IsFolder(start) ? start : current);
+    const std::string start = name.substr(0, NameStart(name));
+    GoToFirst(IsFolder(start) || !request_.lpstrInitialDir ? start : request_.lpstrInitialDir);
     SetFocus(Item(saves_ ? NameField : FolderView::List));
     SendMessage(Item(NameField), EM_SETSEL, 0, INT32_MAX);
 }
 
 void FileDialog::OnCommand(int id, UINT code) {
-    if (id == IDCANCEL) EndDialog(window_, FALSE);
-    if (id == IDOK) Accept();
-    if (id == TypeList && code == CBN_SELCHANGE) {
-        type_ = static_cast<std::size_t>(SendMessage(Item(TypeList), CB_GETCURSEL, 0, 0));
-        view_.SetPatterns(types_[type_].patterns);
-    }
-    view_.OnCommand(id, code);
-}
-
-void FileDialog::OnNotify(const NMHDR& header) {
-    if (header.idFrom != static_cast<UINT_PTR>(FolderView::List)) return;
-    if (header.code == LVN_ITEMCHANGED) {
-        const auto& change = reinterpret_cast<const NMLISTVIEW&>(header);
-        if (change.uNewState & ~change.uOldState & LVIS_SELECTED) ShowSelection();
-    }
-    if ((header.code == NM_DBLCLK || header.code == NM_RETURN) && !view_.Enter()) Accept();
-    if (header.code == LVN_KEYDOWN && reinterpret_cast<const NMLVKEYDOWN&>(header).wVKey == VK_BACK) view_.GoUp();
+    if (id != TypeList || code != CBN_SELCHANGE) return;
+    type_ = static_cast<std::size_t>(SendMessage(Item(TypeList), CB_GETCURSEL, 0, 0));
+    view_.SetPatterns(types_[type_].patterns);
 }
 
 INT_PTR FileDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
-        case WM_INITDIALOG:
-            Begin();
-            return FALSE;
-        case WM_SIZE:
-            LayOut();
-            return TRUE;
-        case WM_GETMINMAXINFO:
-            reinterpret_cast<MINMAXINFO*>(lParam)->ptMinTrackSize = {SmallestSize.cx, SmallestSize.cy + panelHeight_};
-            return TRUE;
-        case WM_COMMAND:
-            OnCommand(LOWORD(wParam), HIWORD(wParam));
-            return TRUE;
-        case WM_NOTIFY:
-            OnNotify(*reinterpret_cast<const NMHDR*>(lParam));
-            return TRUE;
         case CDM_GETSPEC:
         case CDM_GETFILEPATH:
         case CDM_GETFOLDERPATH:
@@ -340,22 +300,11 @@ INT_PTR FileDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
                           AnswerPanel(message, reinterpret_cast<LPSTR>(lParam), static_cast<int>(wParam)));
             return TRUE;
         default:
-            return FALSE;
+            return BrowseDialog::Handle(message, wParam, lParam);
     }
 }
 
-INT_PTR FileDialog::Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message == WM_INITDIALOG) {
-        SetWindowLong(window, DWL_USER, lParam);
-        reinterpret_cast<FileDialog*>(lParam)->window_ = window;
-    }
-    auto* const dialog = reinterpret_cast<FileDialog*>(GetWindowLong(window, DWL_USER));
-    return dialog ? dialog->Handle(message, wParam, lParam) : FALSE;
-}
-
-BOOL FileDialog::Run() {
-    return RunDialog(Describe(), nullptr, request_.hwndOwner, Procedure, reinterpret_cast<LPARAM>(this)) > 0;
-}
+BOOL FileDialog::Run() { return BrowseDialog::Run(Describe(), request_.hwndOwner) > 0; }
 
 BOOL Choose(OPENFILENAME* request, bool saves) {
     return OnWindowThread([&] {

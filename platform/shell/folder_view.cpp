@@ -14,9 +14,7 @@
 namespace {
 
 constexpr int PlacesLabel = 1091, Places = 1137, UpButton = 1040;
-
-constexpr int LabelWidth = 80, Gap = 6;
-constexpr int FieldHeight = 21, ButtonWidth = 75, ButtonHeight = 23, OpenListHeight = 260;
+constexpr int OpenListHeight = 260;
 
 }  // namespace
 
@@ -44,14 +42,16 @@ std::size_t NameStart(const std::string& path) { return path.find_last_of('\\') 
 
 // ---- Controls
 
+void AddControl(DialogDescription* dialog, LPCSTR className, LPCSTR text, int id, DWORD style) {
+    dialog->items.push_back({.style = style | WS_VISIBLE, .id = id, .className = className, .text = text});
+}
+
 void FolderView::Describe(DialogDescription* dialog) {
-    const auto add = [&](const char* type, LPCSTR text, int id, DWORD style) {
-        dialog->items.push_back({.style = style | WS_VISIBLE, .id = id, .className = type, .text = text});
-    };
-    add("Static", TextOf(SystemText::Folder), PlacesLabel, SS_LEFT);
-    add("ComboBox", "", Places, CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP);
-    add("Button", TextOf(SystemText::FolderUp), UpButton, BS_PUSHBUTTON | WS_TABSTOP);
-    add(WC_LISTVIEW, "", List, LVS_LIST | LVS_SHAREIMAGELISTS | LVS_SHOWSELALWAYS | WS_BORDER | WS_TABSTOP);
+    AddControl(dialog, "Static", TextOf(SystemText::Folder), PlacesLabel, SS_LEFT);
+    AddControl(dialog, "ComboBox", "", Places, CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP);
+    AddControl(dialog, "Button", TextOf(SystemText::FolderUp), UpButton, BS_PUSHBUTTON | WS_TABSTOP);
+    AddControl(dialog, WC_LISTVIEW, "", List,
+               LVS_LIST | LVS_SHAREIMAGELISTS | LVS_SHOWSELALWAYS | WS_BORDER | WS_TABSTOP);
 }
 
 void FolderView::Begin(HWND dialog, std::string root, std::function<void()> onChange) {

@@ -17,9 +17,13 @@ std::string WithoutBackslash(std::string folder);  ///< that of a root stays
 /// Where the name begins.
 std::size_t NameStart(const std::string& path);
 
+/// Its place is the dialog's concern.
+void AddControl(DialogDescription* dialog, LPCSTR className, LPCSTR text, int id, DWORD style);
+
 class FolderView {
 public:
     static constexpr int List = 1120;
+    static constexpr int LabelWidth = 80, Gap = 6, FieldHeight = 21, ButtonWidth = 75, ButtonHeight = 23;
 
     /// Adds its controls to a dialog; they come first in the order of Tab.
     static void Describe(DialogDescription* dialog);

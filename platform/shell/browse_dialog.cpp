@@ -1,0 +1,61 @@
+#include "platform/shell/browse_dialog.h"
+
+#include "platform/base/file.h"
+#include "platform/controls/list_view.h"
+
+INT_PTR BrowseDialog::Run(const DialogDescription& dialog, HWND owner) {
+    return RunDialog(dialog, nullptr, owner, Procedure, reinterpret_cast<LPARAM>(this));
+}
+
+void BrowseDialog::GoToFirst(const std::string& folder) {
+    char current[MAX_PATH]{};
+    GetCurrentDirectory(sizeof current, current);
+    view_.GoTo(IsFolder(folder) ? folder : current);
+}
+
+void BrowseDialog::HearList(const NMHDR& header) {
+    if (header.code == LVN_ITEMCHANGED) {
+        const auto& change = reinterpret_cast<const NMLISTVIEW&>(header);
+        if (change.uNewState & ~change.uOldState & LVIS_SELECTED) ShowSelection();
+    }
+    if ((header.code == NM_DBLCLK || header.code == NM_RETURN) && !view_.Enter()) OpenSelection();
+    if (header.code == LVN_KEYDOWN && reinterpret_cast<const NMLVKEYDOWN&>(header).wVKey == VK_BACK) view_.GoUp();
+}
+
+INT_PTR BrowseDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
+    switch (message) {
+        case WM_INITDIALOG:
+            Begin();
+            return FALSE;
+        case WM_SIZE:
+            LayOut();
+            return TRUE;
+        case WM_GETMINMAXINFO: {
+            const SIZE smallest = SmallestSize();
+            reinterpret_cast<MINMAXINFO*>(lParam)->ptMinTrackSize = {smallest.cx, smallest.cy};
+            return TRUE;
+        }
+        case WM_COMMAND:
+            if (LOWORD(wParam) == IDCANCEL) EndDialog(window_, 0);
+            if (LOWORD(wParam) == IDOK) Accept();
+            OnCommand(LOWORD(wParam), HIWORD(wParam));
+            view_.OnCommand(LOWORD(wParam), HIWORD(wParam));
+            return TRUE;
+        case WM_NOTIFY: {
+            const auto& header = *reinterpret_cast<const NMHDR*>(lParam);
+            if (header.idFrom == static_cast<UINT_PTR>(FolderView::List)) HearList(header);
+            return TRUE;
+        }
+        default:
+            return FALSE;
+    }
+}
+
+INT_PTR BrowseDialog::Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_INITDIALOG) {
+        SetWindowLong(window, DWL_USER, lParam);
+        reinterpret_cast<BrowseDialog*>(lParam)->window_ = window;
+    }
+    auto* const dialog = reinterpret_cast<BrowseDialog*>(GetWindowLong(window, DWL_USER));
+    return dialog ? dialog->Handle(message, wParam, lParam) : FALSE;
+}
