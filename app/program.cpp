@@ -1,6 +1,8 @@
 #include "app/program.h"
 
+#include "kernel/runtime/errors.h"
 #include "kernel/runtime/printf.h"
+#include "platform/base/locale.h"
 #include "platform/window/window.h"
 
 Program program;
@@ -20,4 +22,18 @@ std::string FormatProgramText(LPCSTR format, ...) {
     text.resize(static_cast<std::size_t>(QvVPrintF(text.data(), format, arguments)));
     va_end(arguments);
     return text;
+}
+
+std::string DateTimeText(const SYSTEMTIME& time) {
+    char date[128]{}, clock[128]{};
+    GetDateFormat(LOCALE_USER_DEFAULT, DATE_SHORTDATE, &time, nullptr, date, sizeof date);
+    GetTimeFormat(LOCALE_USER_DEFAULT, TIME_NOSECONDS, &time, nullptr, clock, sizeof clock);
+    return std::string(date) + ' ' + clock;
+}
+
+bool TakePendingError(HRESULT* hr) {
+    const HRESULT pending = QvErrorHandler_GetLastError();
+    if (FAILED(*hr) || pending == S_OK) return false;
+    *hr = pending;
+    return true;
 }

@@ -58,6 +58,11 @@ inline LPCSTR ProgramText(UINT id) { return QvGetString2(program.language, id); 
 
 /// The kernel's printf, for texts of any length that fits its room. Outside text is always an argument of "%s".
 std::string FormatProgramText(LPCSTR format, ...);
+std::string DateTimeText(const SYSTEMTIME& time);
+
+/// An operation that went well may have left an error with the error handler: then `hr` becomes that, and the answer is
+/// true.
+bool TakePendingError(HRESULT* hr);
 
 // Change bits: any thread adds them, the main loop hands them to the frame, and that to its panes.
 constexpr DWORD CHANGE_COMMANDS = 0x4;

@@ -62,7 +62,7 @@ private:
             if (IsCancelled()) return QV_E_CANCELLED;
             const PendingPath next = std::move(pending_.front());
             pending_.pop_front();
-            path = next.path;
+            ComeTo(next.path);
             if (OpenList_ClassifyPath(next.path) == PathKind::Folder)
                 ScanFolder(next);
             else

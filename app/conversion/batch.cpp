@@ -11,7 +11,6 @@
 #include "kernel/runtime/path.h"
 #include "platform/base/clock.h"
 #include "platform/base/file.h"
-#include "platform/base/locale.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
@@ -31,13 +30,6 @@ struct Run {
     UniqueHandle thread;
 };
 std::unique_ptr<Run> run;  ///< the window's thread makes and frees it
-
-std::string DateTimeText(const SYSTEMTIME& time) {
-    char date[128]{}, clock[128]{};
-    GetDateFormat(LOCALE_USER_DEFAULT, DATE_SHORTDATE, &time, nullptr, date, sizeof date);
-    GetTimeFormat(LOCALE_USER_DEFAULT, TIME_NOSECONDS, &time, nullptr, clock, sizeof clock);
-    return std::string(date) + ' ' + clock;
-}
 
 ULONGLONG SecondsOf(SYSTEMTIME time) {
     FILETIME fileTime;
@@ -62,16 +54,12 @@ bool PrepareDestination(ScriptDocument* script) {
         QvMsgBox(program.frame, MB_OK, "Please enter a destination folder.");
         return false;
     }
-    const auto exists = [&] {
-        const DWORD attributes = GetFileAttributes(folder.c_str());
-        return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
-    };
-    if (exists()) return true;
+    if (IsFolder(folder)) return true;
     if (QvMsgBox(program.frame, MB_YESNO | MB_ICONQUESTION,
                  "The folder '%s' does not exist.\n\nWould you like to create it?", folder.c_str()) != IDYES)
         return false;
     QvCreateDirectory(folder.c_str(), nullptr);
-    if (exists()) return true;
+    if (IsFolder(folder)) return true;
     QvMsgBox(program.frame, MB_OK, "The folder '%s' could not be created.", folder.c_str());
     return false;
 }

@@ -64,8 +64,7 @@ void GoToRecentFolder(HWND panel) {
     if (place < 0 || length <= 0) return;
     std::string folder(static_cast<std::size_t>(length) + 1, '\0');
     SendMessage(list, CB_GETLBTEXT, static_cast<WPARAM>(place), reinterpret_cast<LPARAM>(folder.data()));
-    const DWORD attributes = GetFileAttributes(folder.c_str());
-    if (attributes == INVALID_FILE_ATTRIBUTES || !(attributes & FILE_ATTRIBUTE_DIRECTORY)) return;
+    if (!IsFolder(folder)) return;
 
     const HWND name = GetDlgItem(GetParent(panel), FILEDIALOG_NAMEFIELD);
     keptName.resize(static_cast<std::size_t>(GetWindowTextLength(name)) + 1);

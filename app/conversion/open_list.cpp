@@ -59,8 +59,7 @@ PathKind OpenList_ClassifyPath(const std::string& path) {
     const std::string extension = ExtensionOf(path);
     for (const KnownExtension& known : KnownExtensions)
         if (EqualNoCase(extension, known.extension)) return known.kind;
-    const DWORD attributes = GetFileAttributes(path.c_str());
-    if (attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY)) return PathKind::Folder;
+    if (IsFolder(path)) return PathKind::Folder;
     return IsModule(path) ? PathKind::SelfRegistering : PathKind::Unclassified;
 }
 

@@ -9,7 +9,6 @@
 #include "app/shell/preferences.h"
 #include "kernel/runtime/errors.h"
 #include "kernel/runtime/path.h"
-#include "platform/base/locale.h"
 #include "platform/base/text.h"
 #include "platform/shell/file_info.h"
 
@@ -60,12 +59,9 @@ std::string LengthText(LONGLONG length) {
 std::string DateText(const FILETIME& written) {
     FILETIME local;
     SYSTEMTIME time;
-    char date[100]{}, clock[100]{};
     FileTimeToLocalFileTime(&written, &local);
     FileTimeToSystemTime(&local, &time);
-    GetDateFormat(LOCALE_USER_DEFAULT, DATE_SHORTDATE, &time, nullptr, date, sizeof date);
-    GetTimeFormat(LOCALE_USER_DEFAULT, TIME_NOSECONDS, &time, nullptr, clock, sizeof clock);
-    return std::string(date) + ' ' + clock;
+    return DateTimeText(time);
 }
 
 std::string TypeText(const std::string& path, const SHFILEINFO& information) {

@@ -172,12 +172,7 @@ void Release(bool resume) {
 /// The end of an operation on the main thread: its second phase, and its error once.
 void End(BgOp* operation, bool runsPhase) {
     HRESULT hr = runsPhase ? operation->Run(1) : operation->result;
-    bool isPending = false;
-    if (SUCCEEDED(hr)) {
-        const HRESULT pending = QvErrorHandler_GetLastError();
-        isPending = pending != S_OK;
-        if (isPending) hr = pending;
-    }
+    const bool isPending = TakePendingError(&hr);
     const bool isCounted = operation->flags & BGOP_COUNTED;
     if (isCounted) {
         const QueueLock lock;
@@ -203,6 +198,11 @@ void End(BgOp* operation, bool runsPhase) {
 }
 
 }  // namespace
+
+void BgOp::ComeTo(const std::string& file) {
+    const QueueLock lock;
+    path = file;
+}
 
 std::string BgOp::StatusText() const {
     if (!statusText) return {};

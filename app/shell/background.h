@@ -26,6 +26,8 @@ struct BgOp : tQVQELM {
     BgOp& operator=(const BgOp&) = delete;
 
     virtual HRESULT Run(int phase) = 0;
+    /// Phase 0 names the next file while the main thread may be reading the last one.
+    void ComeTo(const std::string& file);
     /// What the status bar shows meanwhile: the status text with the name of the file.
     virtual std::string StatusText() const;
 
@@ -36,7 +38,7 @@ struct BgOp : tQVQELM {
     HRESULT result = S_OK;
     UINT statusText = 0;
     DWORD errorContext = 0;  ///< an operation number of the error handler
-    std::string path;        ///< set before the operation is queued
+    std::string path;        ///< of the file that it works on
 };
 
 BOOL BgOp_Init();

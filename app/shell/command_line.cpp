@@ -183,12 +183,7 @@ HRESULT App_RunResponseFile(const std::string& path) {
 
 void Frame_RunStartupCommandLine() {
     HRESULT hr = App_RunCommandString(GetCommandLine(), true);
-    bool isPending = false;
-    if (SUCCEEDED(hr)) {
-        const HRESULT pending = QvErrorHandler_GetLastError();
-        isPending = FAILED(pending);
-        if (isPending) hr = pending;
-    }
+    const bool isPending = TakePendingError(&hr);
     if (FAILED(hr) && !program.IsWithoutWindow())
         QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(CommandLineOperation), hr, nullptr,
                               isPending);

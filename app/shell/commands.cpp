@@ -139,12 +139,7 @@ HRESULT Run(FrameState* frame, UINT command, HWND control, UINT code) {
 
 void Frame_OnCommand(FrameState* frame, UINT command, HWND control, UINT code) {
     HRESULT hr = Run(frame, command, control, code);
-    bool isPending = false;
-    if (SUCCEEDED(hr)) {
-        const HRESULT pending = QvErrorHandler_GetLastError();
-        isPending = FAILED(pending);
-        if (isPending) hr = pending;
-    }
+    const bool isPending = TakePendingError(&hr);
     if (FAILED(hr) && hr != QV_E_CANCELLED)
         QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(0), hr, nullptr, isPending);
 }

@@ -49,11 +49,6 @@ bool ReadValue(HKEY key, const std::string& name, Value* value) {
     return RegQueryValueEx(key, name.c_str(), nullptr, &value->type, value->data.data(), &size) == ERROR_SUCCESS;
 }
 
-bool IsFolder(const std::string& path) {
-    const DWORD attributes = GetFileAttributes(path.c_str());
-    return attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DIRECTORY;
-}
-
 /// Ends with a backslash. The user may have moved it; a folder that is gone is made anew in the usual place.
 std::string TemplateLocation() {
     const UniqueKey key = CreateKey(HKEY_CURRENT_USER, TemplatesKey);

@@ -72,11 +72,6 @@ std::string_view RootOf(std::string_view path) {
     return path.substr(0, end + 1);
 }
 
-bool IsFolder(const std::string& path) {
-    const DWORD attributes = GetFileAttributes(path.c_str());
-    return attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DIRECTORY;
-}
-
 HRESULT DeleteContents(const std::string& folder, LPCSTR pattern, BOOL recurse) {
     HRESULT result = S_OK;
     WIN32_FIND_DATA entry;

@@ -89,6 +89,7 @@ BOOL FindNextFile(HANDLE find, WIN32_FIND_DATA* data);
 BOOL FindClose(HANDLE find);
 
 DWORD GetFileAttributes(LPCSTR path);
+bool IsFolder(const std::string& path);
 BOOL SetFileAttributes(LPCSTR path, DWORD attributes);
 BOOL DeleteFile(LPCSTR path);
 BOOL MoveFile(LPCSTR from, LPCSTR to);  ///< refuses an existing target

@@ -145,6 +145,11 @@ DWORD GetFileAttributes(LPCSTR path) {
     return INVALID_FILE_ATTRIBUTES;
 }
 
+bool IsFolder(const std::string& path) {
+    const DWORD attributes = GetFileAttributes(path.c_str());
+    return attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DIRECTORY;
+}
+
 BOOL SetFileAttributes(LPCSTR path, DWORD attributes) {
     const std::string native = ToNativePath(path);
     if (native.empty()) return FALSE;

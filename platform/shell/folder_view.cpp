@@ -18,11 +18,6 @@ constexpr int OpenListHeight = 260;
 
 }  // namespace
 
-bool IsFolder(const std::string& path) {
-    const DWORD attributes = GetFileAttributes(path.c_str());
-    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
-}
-
 bool IsInFolder(const std::string& path, const std::string& folder) {
     return WithBackslash(path).starts_with(WithBackslash(folder));
 }

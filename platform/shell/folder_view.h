@@ -9,7 +9,6 @@
 
 // Internal to the shell side: the part of file and folder dialogs in which the user goes through folders.
 
-bool IsFolder(const std::string& path);
 bool IsInFolder(const std::string& path, const std::string& folder);
 /// Ends with a backslash.
 std::string WithBackslash(std::string folder);
