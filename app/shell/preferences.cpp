@@ -148,8 +148,6 @@ void Reset(Preferences& record) {
         for (LONG id = range.first; id <= range.last; ++id) QvDeleteMetric(program.settings, id, range.type);
 }
 
-bool IsHeld(int key) { return GetAsyncKeyState(key) < 0; }
-
 /// Empty or unusable folders become one that can hold files.
 void MakeWritable(char (&folder)[MAX_PATH]) {
     if (!*folder) QvGetModulePath(nullptr, folder, sizeof folder);
@@ -158,12 +156,13 @@ void MakeWritable(char (&folder)[MAX_PATH]) {
 
 }  // namespace
 
+bool Prefs_IsResetWanted() { return GetAsyncKeyState(VK_SHIFT) < 0 && GetAsyncKeyState(VK_CONTROL) < 0; }
+
 void Prefs_Load(Preferences* record) {
-    const bool isResetWanted = IsHeld(VK_SHIFT) && IsHeld(VK_CONTROL);
     *record = {};
     record->version = 0;
     for (const Field& field : Fields) LoadField(field, *record);
-    if (record->resetAll || isResetWanted || record->version != RecordVersion) Reset(*record);
+    if (record->resetAll || Prefs_IsResetWanted() || record->version != RecordVersion) Reset(*record);
     Prefs_Validate(record);
     if (!program.IsWithoutWindow()) QvSetMetric(program.settings, RunningMarkerId, TRUE);
 }

@@ -59,6 +59,8 @@ struct Preferences {
 };
 extern Preferences preferences;
 
+/// The user holds Shift and Ctrl while the program starts.
+bool Prefs_IsResetWanted();
 void Prefs_Load(Preferences* record);
 void Prefs_Save(Preferences* record);
 void Prefs_Validate(Preferences* record);

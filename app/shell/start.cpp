@@ -34,8 +34,6 @@ constexpr DWORD FileManagerMode = 0x2000200;
 constexpr DWORD StartOperation = 26;
 constexpr char PreviewName[] = "TARVPRVW.TMP";
 
-bool IsHeld(int key) { return GetAsyncKeyState(key) < 0; }
-
 /// With its companions: the name and anything behind a further dot.
 void DeletePreviewFiles(const std::string& path) {
     if (path.empty()) return;
@@ -143,7 +141,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
     QvPrintF_AddToken("AppName", PROGRAM_SHORTNAME);
     QvPrintF_AddToken("AppName.Full", PROGRAM_NAME);
     QvPrintF_AddToken("AppName.Title", PROGRAM_NAME);
-    if (IsHeld(VK_SHIFT) && IsHeld(VK_CONTROL)) QvMetric_DeleteAll(PROGRAM_SHORTNAME, PROGRAM_VERSION);
+    if (Prefs_IsResetWanted()) QvMetric_DeleteAll(PROGRAM_SHORTNAME, PROGRAM_VERSION);
 
     HRESULT hr = OpenServices(instance);
     WINDOWPLACEMENT placement{sizeof placement};
