@@ -152,7 +152,8 @@ struct OutputFiles {
         } else {
             create(path, hasVideo || !hasAudio ? system : audio);
         }
-        output.writeVideo = output.writeAudio = output.writeSystem = WriteData;
+        output.writeVideo = output.writeAudio = WriteData;
+        output.writeSystem = system ? WriteData : nullptr;  // with it, nothing else is written
         output.videoFile = video.get();
         output.audioFile = audio.get();
         output.systemFile = system.get();
@@ -189,10 +190,10 @@ void AdjustForSize(const BITMAPINFOHEADER& format, GOMOTION_VIDEO_BLOCK& video) 
         video.nSequenceHeaderPeriod = 1;
 }
 
-/// Feeds frame after frame until pictures and sound are used up.
+/// Feeds frame after frame until pictures and sound are used up. A film without any of them is a failure.
 HRESULT Feed(int context, PictureSource& pictures, SoundSource& sound, LONGLONG frames, IQvRenderSink* sink) {
     std::vector<BYTE> buffer;
-    bool hasPictures = static_cast<bool>(pictures);
+    bool hasPictures = static_cast<bool>(pictures), isEmpty = true;
     HRESULT hr = sink->BeginPass(u"Writing MPEG File", WholePass);
     for (LONGLONG frame = 0; SUCCEEDED(hr) && (hasPictures || (sound && !sound.HasEnded())); ++frame) {
         int status = 0;
@@ -202,16 +203,19 @@ HRESULT Feed(int context, PictureSource& pictures, SoundSource& sound, LONGLONG 
             });
             if (FAILED(hr)) return hr;
             hasPictures = hr == S_OK;
+            isEmpty &= !hasPictures;
             if (!hasPictures && (!sound || sound.HasEnded())) break;
         }
         if (sound && status >= 0) {
             if (hr = sound.ReadFrame(frame, hasPictures, &buffer); FAILED(hr)) return hr;
             const GoMotionAudioFrame data{buffer.data(), static_cast<DWORD>(buffer.size())};
+            isEmpty &= buffer.empty();
             if (!buffer.empty() && CompressAudioFrame(context, &data, &status) != 0) return E_FAIL;
         }
         hr = sink->Progress(frames > 0 ? std::min(frame * WholePass / frames, WholePass) : 0);
     }
-    return hr == S_FALSE ? S_OK : hr;
+    if (FAILED(hr)) return hr;
+    return isEmpty ? QV_E_READ : S_OK;
 }
 
 }  // namespace

@@ -10,6 +10,8 @@
 #include "kernel/image/pixeltype.h"
 #include "platform/base/text.h"
 #include "plugins/mpeg1/params.h"
+#include "tests/app/conversion/fakes.h"
+#include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
 
@@ -46,6 +48,22 @@ protected:
         return proposed->video;
     }
 
+    HRESULT RenderSound(const std::string& path, LONGLONG frames) {
+        struct Sink final : ComObject<IQvRenderSink> {
+            HRESULT BeginPass(LPCWSTR, LONGLONG) override { return S_OK; }
+            HRESULT SetStatusText(LPCWSTR) override { return S_OK; }
+            HRESULT Begin(LONGLONG) override { return S_OK; }
+            HRESULT Progress(LONGLONG) override { return S_OK; }
+            HRESULT IsCancelled() override { return S_OK; }
+            HRESULT ReservedSink(DWORD_PTR) override { return S_OK; }
+        };
+        const auto sound = ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, frames, [](LONGLONG, int) { return 0.0; }));
+        ComPtr<IQvRenderFile> film;
+        EXPECT_EQ(renderer->CreateInstance(film.Out(), ToWide(path).c_str(), 0, nullptr), S_OK);
+        film->AddSource(sound.Get(), 0);
+        return film->Render(ComPtr<Sink>::Adopt(new Sink).Get());
+    }
+
     ComPtr<IQvFileIOManager> host;
     ComPtr<CMpegRenderClass> renderer;
     UniqueRenderSettings source, proposed;
@@ -76,6 +94,13 @@ TEST_F(MpegRenderer, FollowsTheSourceAsFarAsTheFormatGoes) {
         ASSERT_NE(MpegParamsOf(proposed.get()), nullptr);
         EXPECT_EQ(MpegParamsOf(proposed.get())->video.nAspectCode, row.wantedAspect);
     }
+}
+
+TEST_F(MpegRenderer, WritesSoundAloneButNoFilmOfNothing) {
+    const TestFolder folder;
+    Propose(320, 240, 25, 1);
+    EXPECT_EQ(RenderSound(folder.Path("a.mpg"), 44100), S_OK);
+    EXPECT_EQ(RenderSound(folder.Path("b.mpg"), 0), QV_E_READ);
 }
 
 TEST_F(MpegRenderer, UsersTemplatesAreStoredUnderTheirOwnNames) {
