@@ -316,6 +316,11 @@ HRESULT Engine_GetCurrentJob(ConversionEngine* engine, DWORD* cookie, WORD* perc
     return *cookie ? S_OK : S_FALSE;
 }
 
+bool Engine_IsWaiting(ConversionEngine* engine, DWORD cookie) {
+    const JobLock lock(engine);
+    return cookie != engine->runningCookie && FindJob(engine, cookie) != engine->jobs.end();
+}
+
 bool Engine_IsIdle(ConversionEngine* engine) { return engine->isIdle; }
 DWORD Engine_GetControl(ConversionEngine* engine) { return engine->control; }
 

@@ -62,6 +62,8 @@ HRESULT Engine_RemoveJob(ConversionEngine* engine, DWORD cookie);
 HRESULT Engine_RemoveAllJobs(ConversionEngine* engine);
 HRESULT Engine_GetCurrentJob(ConversionEngine* engine, DWORD* cookie, WORD* percentage);
 bool Engine_IsIdle(ConversionEngine* engine);
+/// Whether the job is queued and hasn't begun.
+bool Engine_IsWaiting(ConversionEngine* engine, DWORD cookie);
 DWORD Engine_GetControl(ConversionEngine* engine);
 void Engine_SetControl(ConversionEngine* engine, DWORD set, DWORD clear);
 /// Cancels the running job and drops the waiting ones in one hold.

@@ -84,7 +84,8 @@ LRESULT MediaPool_OnEngineNotify(WPARAM wParam, LPARAM lParam) {
     if (!item) return 0;
     switch (code) {
         case ENGINE_QUEUED:
-            SetStatus(*item, ItemStatus::Pending);
+            // A short job may have ended before its place is told.
+            if (Engine_IsWaiting(program.engine, item->cookie)) SetStatus(*item, ItemStatus::Pending);
             break;
         case ENGINE_SCANNING:
             OnProgress(*item, ItemStatus::Scanning, HIWORD(wParam));
