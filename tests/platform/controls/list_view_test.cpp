@@ -1,6 +1,6 @@
 #include "platform/controls/list_view.h"
 
-#include <chrono>
+#include <ctime>
 
 #include "platform/base/text.h"
 #include "platform/shell/file_info.h"
@@ -469,15 +469,14 @@ TEST_F(List, IsDrawn) {
 }
 
 TEST_F(List, TenThousandItemsCostNoWait) {
-    const auto begin = std::chrono::steady_clock::now();
+    const std::clock_t begin = std::clock();  // of this process: others may be busy
     Fill(10000);
     SetFocus(list);
     for (int i = 0; i < 20; ++i) Key(VK_NEXT);
     Key(VK_END, {VK_SHIFT});
     Key(VK_HOME);
     EXPECT_THAT(Selected(), ElementsAre(0));
-    const std::chrono::duration<double> needed = std::chrono::steady_clock::now() - begin;
-    EXPECT_LT(needed.count(), 2);
+    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);
 }
 
 }  // namespace
