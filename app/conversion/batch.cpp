@@ -4,6 +4,7 @@
 
 #include "app/conversion/engine.h"
 #include "app/conversion/queue.h"
+#include "app/shell/command_ids.h"
 #include "app/shell/frame.h"
 #include "app/shell/preferences.h"
 #include "app/shell/status_bar.h"
@@ -182,8 +183,8 @@ bool Batch_End() {
 }
 
 void Batch_EnableCommands(BOOL running) {
-    constexpr UINT Editing[] = {1045, 1087};
-    constexpr UINT Running[] = {1088, 1089};
+    constexpr UINT Editing[] = {COMMAND_NEWSCRIPT, COMMAND_CONVERT};
+    constexpr UINT Running[] = {COMMAND_STOPAFTERFILE, COMMAND_STOP};
     const HMENU menu = GetMenu(program.frame);
     for (const UINT command : Editing) EnableMenuItem(menu, command, running ? MF_GRAYED : MF_ENABLED);
     for (const UINT command : Running) EnableMenuItem(menu, command, running ? MF_ENABLED : MF_GRAYED);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "app/conversion/open_list.h"
+#include "app/shell/command_ids.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/text.h"
 #include "platform/controls/list_view.h"
@@ -13,7 +14,6 @@
 
 namespace {
 
-constexpr UINT RemoveMedia = 40180;
 constexpr UINT NoCommand = 0;  ///< the pane only tells about the current file again
 
 DWORD CookieOf(HWND list, int row) {
@@ -174,7 +174,7 @@ LRESULT PoolList_OnNotify(const NMHDR* header, const std::function<void(UINT com
     }
     switch (reinterpret_cast<const NMLVKEYDOWN*>(header)->wVKey) {
         case VK_DELETE:
-            run(RemoveMedia);
+            run(COMMAND_REMOVE);
             break;
         case 'A':
             if (GetKeyState(VK_CONTROL) < 0) ListView_SetItemState(list, -1, LVIS_SELECTED, LVIS_SELECTED);

@@ -8,6 +8,7 @@
 #include "app/conversion/pool_list_view.h"
 #include "app/conversion/queue.h"
 #include "app/program_texts.h"
+#include "app/shell/command_ids.h"
 #include "app/shell/drop_target.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
@@ -44,15 +45,10 @@ constexpr UINT ShowGrid = 40143;
 constexpr UINT ToggleLines = 40149;
 constexpr UINT AutoSizeColumns = 40177;
 constexpr UINT ExploreSource = 40179;
-constexpr UINT RemoveMedia = 40180;
 constexpr UINT ReorderBySort = 40200;
-constexpr UINT ResetFile = 40205;
 constexpr UINT PlayDestination = 40206;
 constexpr UINT PlaySource = 40207;
-constexpr UINT PreviewFile = 40208;
-constexpr UINT ResetAllFiles = 40210;
 constexpr UINT ExploreDestination = 40222;
-constexpr UINT RemoveConvertedMedia = 1173;
 constexpr UINT ToggleView = 65005;
 
 constexpr DWORD GridStyle = QVSPS_SIZECOLUMNS | QVSPS_ROWSELECT | QVSPS_MULTIROW | QVSPS_DRAGROWS | QVSPS_DRAGCOLUMNS;
@@ -244,16 +240,16 @@ void ShowView(bool grid) {
 void OnCommand(UINT command) {
     ConversionItem* const item = CurrentItem();
     switch (command) {
-        case RemoveMedia:
+        case COMMAND_REMOVE:
             Remove(RecordsOf(SelectedItems()));
             break;
-        case RemoveConvertedMedia:
+        case COMMAND_REMOVECONVERTED:
             RemoveConverted();
             break;
-        case ResetFile:
+        case COMMAND_RESET:
             if (item) Queue_ResetItem(*item);
             break;
-        case ResetAllFiles:
+        case COMMAND_RESETALL:
             Queue_ResetAll();
             break;
         case PlayDestination:
@@ -299,12 +295,12 @@ void ShowContextMenu(POINT screen) {
     const bool isWaiting = item && item->record && item->record->order != 0;
     const bool hasResult = item && !isWaiting && item->status != ItemStatus::Error && !item->outputPath.empty();
     const auto grey = [&](UINT command) { EnableMenuItem(menu, command, MF_BYCOMMAND | MF_GRAYED); };
-    if (!item || isWaiting) grey(ResetFile);
+    if (!item || isWaiting) grey(COMMAND_RESET);
     if (!hasResult) {
         grey(PlayDestination);
         grey(ExploreDestination);
     }
-    grey(PreviewFile);
+    grey(COMMAND_PREVIEW);
     for (const _spreadcol& column : pane->columns.Visible())
         CheckMenuItem(menu, PoolColumns[static_cast<std::size_t>(column.value)].command, MF_BYCOMMAND | MF_CHECKED);
     if (pane->hasLines) CheckMenuItem(menu, ToggleLines, MF_BYCOMMAND | MF_CHECKED);
@@ -360,7 +356,7 @@ void SelectAll() {
 }
 
 LRESULT DoGridCommand(QVSPREADSOURCE*, const QVSPREADRANGE*, const UINT*, void*, UINT command) {
-    if (command == WM_CLEAR) OnCommand(RemoveMedia);
+    if (command == WM_CLEAR) OnCommand(COMMAND_REMOVE);
     if (command == QVSPREAD_SELECTALL) SelectAll();
     return 0;
 }
@@ -371,7 +367,7 @@ void EndDrag() {
 }
 
 BOOL FilterKey(QVSPREADSOURCE*, const QVSPREADRANGE*, UINT, WPARAM key, LPARAM) {
-    if (key == VK_DELETE) OnCommand(RemoveMedia);
+    if (key == VK_DELETE) OnCommand(COMMAND_REMOVE);
     if (key == VK_ESCAPE && pane->dragged) {
         DragDrop_Cancel(program.frameState);
         EndDrag();

@@ -6,6 +6,7 @@
 #include "app/conversion/pool_pane.h"
 #include "app/program_texts.h"
 #include "app/shell/background.h"
+#include "app/shell/command_ids.h"
 #include "app/shell/frame.h"
 #include "app/shell/preferences.h"
 #include "kernel/runtime/errors.h"
@@ -15,18 +16,9 @@
 namespace {
 
 constexpr UINT FileExit = 1044;
-constexpr UINT FileNew = 1045;
-constexpr UINT ConvertFiles = 1087;
-constexpr UINT ConvertStopAfterFile = 1088;
-constexpr UINT ConvertStop = 1089;
 constexpr UINT ViewFiles = 1100;
 constexpr UINT ViewStatusBar = 1108;
-constexpr UINT FileRemoveConverted = 1173;
-constexpr UINT FileRemove = 40180;
 constexpr UINT FileAdd = 40184;
-constexpr UINT ConvertReset = 40205;
-constexpr UINT ConvertPreview = 40208;
-constexpr UINT ConvertResetAll = 40210;
 constexpr UINT OptionSplash = 40220;
 constexpr UINT OptionBackground = 40221;
 constexpr UINT OptionRemoveConverted = 40223;
@@ -36,8 +28,8 @@ enum class MenuKind { File, View, Convert, Options, Help, Web, Other };
 /// By its first command.
 MenuKind KindOf(HMENU popup) {
     constexpr std::pair<UINT, MenuKind> Firsts[] = {
-        {1045, MenuKind::File},     {1108, MenuKind::View}, {1087, MenuKind::Convert},
-        {40219, MenuKind::Options}, {1069, MenuKind::Help}, {1168, MenuKind::Web},
+        {COMMAND_NEWSCRIPT, MenuKind::File}, {1108, MenuKind::View}, {COMMAND_CONVERT, MenuKind::Convert},
+        {40219, MenuKind::Options},          {1069, MenuKind::Help}, {1168, MenuKind::Web},
     };
     for (int position = 0; position < GetMenuItemCount(popup); ++position) {
         const UINT id = GetMenuItemID(popup, position);
@@ -96,14 +88,14 @@ HRESULT Run(FrameState* frame, UINT command, HWND control, UINT code) {
         case FileExit:
             PostMessage(frame->window, WM_CLOSE, 0, 0);
             return S_FALSE;
-        case FileNew:
+        case COMMAND_NEWSCRIPT:
             return NewScript();
-        case ConvertFiles:
+        case COMMAND_CONVERT:
             return Batch_IsRunning() ? S_FALSE : Batch_Start(program.script);
-        case ConvertStopAfterFile:
+        case COMMAND_STOPAFTERFILE:
             Batch_StopAfterFile();
             return S_FALSE;
-        case ConvertStop:
+        case COMMAND_STOP:
             Batch_Stop();
             return S_FALSE;
         case ViewFiles:
@@ -115,10 +107,10 @@ HRESULT Run(FrameState* frame, UINT command, HWND control, UINT code) {
             return S_FALSE;
         case FileAdd:
             return AddMedia(frame);
-        case FileRemove:
-        case FileRemoveConverted:
-        case ConvertReset:
-        case ConvertResetAll:
+        case COMMAND_REMOVE:
+        case COMMAND_REMOVECONVERTED:
+        case COMMAND_RESET:
+        case COMMAND_RESETALL:
             SendMessage(MediaPool_Window(), WM_COMMAND, MAKEWPARAM(command, code), reinterpret_cast<LPARAM>(control));
             return S_FALSE;
         case OptionSplash:
@@ -147,15 +139,15 @@ void Frame_OnCommand(FrameState* frame, UINT command, HWND control, UINT code) {
 void Frame_OnInitMenuPopup(FrameState* frame, HMENU popup) {
     switch (KindOf(popup)) {
         case MenuKind::File:
-            Enable(popup, FileRemove, PaneAllows(frame, PANE_CANREMOVE));
-            Enable(popup, FileRemoveConverted, PaneAllows(frame, PANE_CANREMOVE));
+            Enable(popup, COMMAND_REMOVE, PaneAllows(frame, PANE_CANREMOVE));
+            Enable(popup, COMMAND_REMOVECONVERTED, PaneAllows(frame, PANE_CANREMOVE));
             break;
         case MenuKind::View:
             Check(popup, ViewStatusBar, frame->bands.statusHeight != 0);
             break;
         case MenuKind::Convert:
-            Enable(popup, ConvertReset, PaneAllows(frame, PANE_CANRESET));
-            Enable(popup, ConvertResetAll, PaneAllows(frame, PANE_CANRESETALL));
+            Enable(popup, COMMAND_RESET, PaneAllows(frame, PANE_CANRESET));
+            Enable(popup, COMMAND_RESETALL, PaneAllows(frame, PANE_CANRESETALL));
             break;
         case MenuKind::Options:
             Check(popup, OptionSplash, !preferences.hidesSplash);

@@ -58,7 +58,6 @@ struct FrameState {
     HWND lastFocus = nullptr;
     DWORD heldWordA = 0;  ///< changes that wait for the end of the overlay
     DWORD heldWordB = 0;
-    int dropHover = 0;
 };
 
 HWND Frame_Create(HINSTANCE instance);

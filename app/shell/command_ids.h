@@ -1,0 +1,15 @@
+#pragma once
+
+#include "platform/base/types.h"
+
+// Commands that more than one part of the program knows, by their numbers in the menus.
+
+constexpr UINT COMMAND_NEWSCRIPT = 1045;
+constexpr UINT COMMAND_CONVERT = 1087;
+constexpr UINT COMMAND_STOPAFTERFILE = 1088;
+constexpr UINT COMMAND_STOP = 1089;
+constexpr UINT COMMAND_REMOVECONVERTED = 1173;
+constexpr UINT COMMAND_REMOVE = 40180;
+constexpr UINT COMMAND_RESET = 40205;
+constexpr UINT COMMAND_PREVIEW = 40208;
+constexpr UINT COMMAND_RESETALL = 40210;
