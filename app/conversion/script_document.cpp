@@ -97,6 +97,31 @@ ScriptDocument::~ScriptDocument() {
 
 ScriptDocument* Script_Create() { return new (std::nothrow) ScriptDocument; }
 
+namespace {
+
+/// The first installed format, where the script's own isn't there.
+void ChooseInstalledFormat(ScriptDocument* script) {
+    ComPtr<IQvRenderFileClass> renderer;
+    WCHAR name[MAX_PATH]{};
+    if (SUCCEEDED(program.fileIO->GetRendererClassByID(renderer.Out(), script->output.format))) return;
+    if (FAILED(program.fileIO->GetRendererClass(renderer.Out(), 0))) return;
+    renderer->GetClassID(&script->output.format);
+    renderer->TemplateName(0, name, MAX_PATH);
+    script->output.templateName = FromWide(name);
+}
+
+}  // namespace
+
+ScriptDocument* Script_CreateUsual() {
+    ScriptDocument* const script = Script_Create();
+    if (!script) return nullptr;
+    ChooseInstalledFormat(script);
+    script->output.usesSourceFolder = true;
+    script->output.keepsName = false;
+    script->output.appendedText = " (converted)";
+    return script;
+}
+
 ULONG Script_Release(ScriptDocument* script) {
     if (script) script->Release();
     return 0;

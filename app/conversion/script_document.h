@@ -73,6 +73,9 @@ struct ScriptDocument : ComObject<IUnknown> {
 };
 
 ScriptDocument* Script_Create();
+/// What the program and its users begin with: an installed format. Until scripts can be edited, films are written
+/// beside their source.
+ScriptDocument* Script_CreateUsual();
 ULONG Script_Release(ScriptDocument* script);
 /// Takes over the caller's reference, and gives back that of the script before.
 ScriptDocument* Script_MakeCurrent(ScriptDocument* script);

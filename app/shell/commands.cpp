@@ -59,7 +59,7 @@ bool PaneAllows(const FrameState* frame, UINT question) {
 }
 
 HRESULT NewScript() {
-    ScriptDocument* const script = Script_Create();
+    ScriptDocument* const script = Script_CreateUsual();
     if (!script) return E_OUTOFMEMORY;
     Script_Release(Script_MakeCurrent(script));
     return S_OK;

@@ -79,28 +79,6 @@ HRESULT StartWorkers() {
     return BgOp_Init() ? S_OK : E_OUTOFMEMORY;
 }
 
-/// The first installed format, where the script's own isn't there.
-void ChooseInstalledFormat(ScriptDocument* script) {
-    ComPtr<IQvRenderFileClass> renderer;
-    WCHAR name[MAX_PATH]{};
-    if (SUCCEEDED(program.fileIO->GetRendererClassByID(renderer.Out(), script->output.format))) return;
-    if (FAILED(program.fileIO->GetRendererClass(renderer.Out(), 0))) return;
-    renderer->GetClassID(&script->output.format);
-    renderer->TemplateName(0, name, MAX_PATH);
-    script->output.templateName = FromWide(name);
-}
-
-/// Until scripts can be edited, films are written beside their source.
-ScriptDocument* MakeFirstScript() {
-    ScriptDocument* const script = Script_Create();
-    if (!script) return nullptr;
-    ChooseInstalledFormat(script);
-    script->output.usesSourceFolder = true;
-    script->output.keepsName = false;
-    script->output.appendedText = " (converted)";
-    return script;
-}
-
 /// A window without a display is a line of text and a list of work.
 void PlaceCompactFrame(WINDOWPLACEMENT& placement) {
     RECT& place = placement.rcNormalPosition;
@@ -155,7 +133,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         hr = StartWorkers();
     }
     if (SUCCEEDED(hr)) {
-        Script_MakeCurrent(MakeFirstScript());
+        Script_MakeCurrent(Script_CreateUsual());
         QvFixWindowPlacement(&placement);
         if (!Frame_Create(instance)) return nullptr;
         if (program.IsWithoutWindow()) PlaceCompactFrame(placement);

@@ -1,7 +1,12 @@
 #include <gmock/gmock.h>
 
+#include "app/conversion/script_document.h"
+#include "app/shell/command_ids.h"
 #include "app/shell/command_line.h"
+#include "app/shell/frame.h"
+#include "app/shell/plugin_setup.h"
 #include "app/shell/preferences.h"
+#include "kernel/fileio/file_io_manager.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
 #include "tests/support/test_folder.h"
@@ -48,6 +53,19 @@ TEST_F(Start, ResponseFilesThatNameEachOtherEnd) {
     EXPECT_EQ(App_RunCommandString("@\"" + folder.Path("a.txt") + "\"", false), E_INVALIDARG);
     EXPECT_EQ(App_RunCommandString("@\"" + folder.Path("none.txt") + "\" -nologo", false), QV_E_OPEN)
         << "whatever follows";
+}
+
+TEST_F(Start, ANewScriptHasAnInstalledFormat) {
+    RegisterDeliveredPlugIns();
+    ASSERT_EQ(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0), S_OK);
+    Frame_OnCommand(nullptr, COMMAND_NEWSCRIPT, nullptr, 0);
+    ASSERT_NE(program.script, nullptr);
+    ComPtr<IQvRenderFileClass> renderer;
+    EXPECT_EQ(program.fileIO->GetRendererClassByID(renderer.Out(), program.script->output.format), S_OK);
+    Script_Release(program.script);
+    renderer.Reset();
+    program.fileIO->Uninitialize();
+    program.fileIO->Release();
 }
 
 TEST_F(Start, PreferencesComeBackAndDamagedOnesAreMended) {
