@@ -367,7 +367,6 @@ void EndDrag() {
 }
 
 BOOL FilterKey(QVSPREADSOURCE*, const QVSPREADRANGE*, UINT, WPARAM key, LPARAM) {
-    if (key == VK_DELETE) OnCommand(COMMAND_REMOVE);
     if (key == VK_ESCAPE && pane->dragged) {
         DragDrop_Cancel(program.frameState);
         EndDrag();

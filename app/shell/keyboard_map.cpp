@@ -8,6 +8,7 @@
 
 #include "app/program.h"
 #include "app/program_texts.h"
+#include "app/shell/command_ids.h"
 #include "app/shell/frame.h"
 #include "platform/base/registry.h"
 
@@ -36,7 +37,7 @@ struct Command {
 };
 
 Command commands[] = {
-    {1045, "FileNew", {0x2B, 'N'}, {}},
+    {COMMAND_NEWSCRIPT, "FileNew", {0x2B, 'N'}, {}},
     {1047, "FileOpen", {0x2B, 'O'}, {}},
     {1063, "FileSave", {0x2B, 'S'}, {}},
     {1064, "FileSaveAs", {}, {}},
@@ -46,12 +47,13 @@ Command commands[] = {
     {1109, "ViewTextOnMainToolbar", {}, {}},
     {1099, "ViewScripts", {0x13, '1'}, {}},
     {1100, "ViewMediaPool", {0x13, '2'}, {}},
-    {1087, "ConvertFiles", {0x0B, VK_SPACE}, {}},
-    {1088, "ConvertStop", {0x0B, VK_RETURN}, {}},
+    {COMMAND_CONVERT, "ConvertFiles", {0x0B, VK_SPACE}, {}},
+    {COMMAND_STOPAFTERFILE, "ConvertStop", {0x0B, VK_RETURN}, {}},
     {1086, "OptionsPreferences", {}, {}},
     {1069, "HelpContents", {0x23, VK_F1}, {}},
     {1071, "HelpKeyboardShortcuts", {}, {}},
     {1068, "HelpAboutCorrada", {}, {}},
+    {COMMAND_REMOVECONVERTED, "FileRemoveConverted", {0x0B, VK_DELETE}, {}},
 };
 
 /// As it is stored.

@@ -1,0 +1,48 @@
+#include "app/shell/keyboard_map.h"
+
+#include "app/program.h"
+#include "app/program_texts.h"
+#include "app/shell/command_ids.h"
+#include "platform/base/module.h"
+#include "tests/platform/window/window_test.h"
+
+namespace {
+
+struct KeyboardMap : WindowTest {
+    void SetUp() override {
+        WindowTest::SetUp();
+        program = {};
+        ASSERT_EQ(QvLang_Open(&program.language, GetModuleHandle(nullptr), 0x409, 0), S_OK);
+        QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
+        program.frame = CreateTop();
+        menu = CreateMenu();
+        AppendMenu(menu, MF_STRING, COMMAND_REMOVE, "Remove");
+        AppendMenu(menu, MF_STRING, COMMAND_REMOVECONVERTED, "Remove Converted");
+        SetMenu(program.frame, menu);
+        ASSERT_TRUE(Keys_BuildAccelerators(KEYS_DEFAULTS | KEYS_BUILD));
+    }
+    void TearDown() override {
+        QvLang_DestroyStringTables(program.language);
+        QvLang_Close(program.language);
+        program = {};
+        WindowTest::TearDown();
+    }
+
+    HMENU menu = nullptr;
+};
+
+TEST_F(KeyboardMap, CtrlDeleteRemovesWhatIsConvertedAndNotWhatIsSelected) {
+    char text[50];
+    GetMenuString(menu, COMMAND_REMOVECONVERTED, text, sizeof text, MF_BYCOMMAND);
+    EXPECT_STREQ(text, "Remove Converted\bCtrl+Delete");
+    SetFocus(program.frame);
+    user::Key(VK_DELETE, {VK_CONTROL});
+    MSG message;
+    while (PeekMessage(&message, nullptr, 0, 0, PM_REMOVE))
+        if (!Keys_TranslateAccelerator(&message)) DispatchMessage(&message);
+    ASSERT_TRUE(LastOf(WM_COMMAND));
+    EXPECT_EQ(LOWORD(LastOf(WM_COMMAND)->wParam), COMMAND_REMOVECONVERTED);
+    EXPECT_EQ(LastOf(WM_KEYDOWN)->wParam, WPARAM{VK_CONTROL});
+}
+
+}  // namespace
