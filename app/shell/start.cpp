@@ -1,5 +1,6 @@
 #include "app/shell/start.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "app/conversion/engine.h"
@@ -53,12 +54,17 @@ void DeletePreviewFiles(const std::string& path) {
 }
 
 bool HoldsFile(const std::string& path) {
-    FileIdentity wanted, own;
+    FileIdentity wanted;
     if (!GetFileIdentity(path.c_str(), &wanted)) return false;
-    std::lock_guard guard(ListLock());
-    for (const auto& [name, entry] : MediaCache_Get())
-        if (GetFileIdentity(name.c_str(), &own) && own == wanted) return true;
-    return false;
+    std::vector<std::string> names;
+    {
+        std::lock_guard guard(ListLock());  // for no longer: the window would wait for sleeping disks
+        for (const auto& [name, entry] : MediaCache_Get()) names.push_back(name);
+    }
+    return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+        FileIdentity own;
+        return GetFileIdentity(name.c_str(), &own) && own == wanted;
+    });
 }
 
 HRESULT OpenServices(HINSTANCE instance) {
