@@ -27,14 +27,8 @@ constexpr KnownExtension KnownExtensions[] = {
 };
 constexpr const char* ModuleExtensions[] = {".so", ".dll", ".ax", ".ocx"};
 
-std::string ExtensionOf(const std::string& path) {
-    const std::string name = QvGetFileNamePtrA(path.c_str());
-    const std::size_t dot = name.rfind('.');
-    return dot == std::string::npos ? std::string() : name.substr(dot);
-}
-
 bool IsModule(const std::string& path) {
-    const std::string extension = ExtensionOf(path);
+    const std::string extension = path.substr(ExtensionStart(path));
     return std::any_of(std::begin(ModuleExtensions), std::end(ModuleExtensions),
                        [&](const char* known) { return EqualNoCase(extension, known); });
 }
@@ -56,7 +50,7 @@ void OfferRegistration(const std::string& path, HWND owner) {
 }  // namespace
 
 PathKind OpenList_ClassifyPath(const std::string& path) {
-    const std::string extension = ExtensionOf(path);
+    const std::string extension = path.substr(ExtensionStart(path));
     for (const KnownExtension& known : KnownExtensions)
         if (EqualNoCase(extension, known.extension)) return known.kind;
     if (IsFolder(path)) return PathKind::Folder;

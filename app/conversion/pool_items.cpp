@@ -66,11 +66,10 @@ std::string DateText(const FILETIME& written) {
 
 std::string TypeText(const std::string& path, const SHFILEINFO& information) {
     if (*information.szTypeName) return information.szTypeName;
-    const char* const name = QvGetFileNamePtrA(path.c_str());
-    const char* const extension = std::strrchr(name, '.');
-    if (!extension || !extension[1]) return {};
+    const char* p = path.c_str() + ExtensionStart(path);
+    if (!*p++ || !*p) return {};
     std::string upper;
-    for (const char* p = extension + 1; *p;) {
+    while (*p) {
         int length = 0;
         char encoded[4];
         const char32_t character = UpperCaseCharacter(DecodeCharacter(p, &length));

@@ -28,11 +28,6 @@ std::size_t NameStart(const std::string& path) {
     return static_cast<std::size_t>(QvGetFileNamePtrA(path.c_str()) - path.c_str());
 }
 
-std::string WithoutExtension(const std::string& path) {
-    const std::size_t dot = path.rfind('.');
-    return dot == std::string::npos || dot < NameStart(path) ? path : path.substr(0, dot);
-}
-
 /// A path without its drive, or without the server and share that take its place.
 std::string BelowRoot(const std::string& path) {
     std::size_t start = path.find('\\');
@@ -173,13 +168,13 @@ std::string Render_MakeDestPath(const OutputSettings& output, const std::string&
     else
         path += (path.ends_with('\\') ? "" : "\\") +
                 (output.keepsSubFolders ? BelowRoot(source) : source.substr(NameStart(source)));
-    path = WithoutExtension(path);
+    path.resize(ExtensionStart(path));
     if (!output.keepsName) path += output.appendedText;
     return path + extension;
 }
 
 std::string Render_AppendWriterExtension(const std::string& path, const std::string& extension) {
-    const std::string own = path.substr(WithoutExtension(path).size());
+    const std::string own = path.substr(ExtensionStart(path));
     return EqualNoCase(own, extension) ? path : path + extension;
 }
 

@@ -312,8 +312,7 @@ HRESULT WorkingFolder::Create(const std::string& destination, const std::string&
     Discard();
     const std::size_t nameStart =
         static_cast<std::size_t>(QvGetFileNamePtrA(destination.c_str()) - destination.c_str());
-    const std::size_t dot = destination.rfind('.');
-    const std::size_t stemEnd = dot == std::string::npos || dot < nameStart ? destination.size() : dot;
+    const std::size_t stemEnd = ExtensionStart(destination);
 
     auto job = std::make_unique<Job>();
     job->source = source;

@@ -42,3 +42,8 @@ BOOL QvBeep(LONG kind);
 BOOL QvSetEditCtrlFont(HWND dialog, HFONT font);
 BOOL QvSetDlgFont(HWND dialog, HFONT font);
 }
+
+/// Where the extension of a path begins, or its end.
+inline std::size_t ExtensionStart(const std::string& path) {
+    return static_cast<std::size_t>(QvGetFileNameExtensionPtrA(QvGetFileNamePtrA(path.c_str())) - path.c_str());
+}

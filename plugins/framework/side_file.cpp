@@ -234,10 +234,7 @@ void ReadMarkerTexts(const std::vector<BYTE>& list, DWORD rate, DWORD id, Marker
 }  // namespace
 
 std::string QvMetadata_MakeSidecarPath(const std::string& media, bool append) {
-    const std::size_t name = media.size() - FileName(media).size();
-    const std::size_t dot = media.rfind('.');
-    const bool hasExtension = dot != std::string::npos && dot >= name;
-    return (append || !hasExtension ? media : media.substr(0, dot)) + ".qvl";
+    return (append ? media : media.substr(0, ExtensionStart(media))) + ".qvl";
 }
 
 HRESULT QvMetadata_Write(const std::string& media, bool keepOldChunks, bool sideFile, DWORD sampleRate,

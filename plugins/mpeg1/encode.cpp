@@ -128,9 +128,7 @@ private:
 };
 
 std::string WithExtension(const std::string& path, const char* extension) {
-    const std::size_t name = path.size() - std::strlen(QvGetFileNamePtrA(path.c_str()));
-    const std::size_t dot = path.rfind('.');
-    return (dot == std::string::npos || dot < name ? path : path.substr(0, dot)) + extension;
+    return path.substr(0, ExtensionStart(path)) + extension;
 }
 
 /// The files that a render writes. One program stream, sound alone, or both in files of their own.
