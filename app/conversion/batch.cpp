@@ -94,15 +94,13 @@ bool QueueNextJob() {
     WORD place = 0;
     {
         std::lock_guard list(ListLock());
-        CRITICAL_SECTION* const jobLock = Engine_JobLock(program.engine);
-        EnterCriticalSection(jobLock);
+        std::lock_guard jobs(Engine_JobLock(program.engine));
         const bool isStopped =
             Engine_GetControl(program.engine) & (ENGINE_CANCEL | ENGINE_SHUTDOWN | ENGINE_STOPAFTERFILE);
         if (const ConversionItem* item = isStopped ? nullptr : NextItem()) {
             cookie = item->cookie;
             place = Engine_QueueJob(program.engine, RequestFor(*item));
         }
-        LeaveCriticalSection(jobLock);
     }
     if (cookie) Engine_TellQueued(program.engine, cookie, place);
     return cookie != 0;

@@ -30,7 +30,7 @@ struct ConversionEngine final : RenderSinkOwner {
     UINT notifyMessage = 0;
     ComPtr<IQvFileIOManager> manager;
 
-    CRITICAL_SECTION lock{};  ///< the jobs, the running one's cookie, and whoever changes the control bits with them
+    Lock lock;  ///< the jobs, the running one's cookie, and whoever changes the control bits with them
     std::deque<ConvertJobRequest> jobs;  ///< the running job stays the first until it ends
     DWORD runningCookie = 0;
 
@@ -102,7 +102,7 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
 
 /// A Stop that came before belongs to an earlier job. Bit 0x20 is the batch's alone.
 bool ConversionEngine::TakeJob(ConvertJobRequest* job) {
-    EnterCriticalSection(&lock);
+    std::lock_guard guard(lock);
     const bool hasJob = !jobs.empty() && !(control & ENGINE_SHUTDOWN);
     if (hasJob) {
         control &= ~ENGINE_CANCEL;
@@ -111,16 +111,16 @@ bool ConversionEngine::TakeJob(ConvertJobRequest* job) {
         percentage = 0;
     }
     isIdle = !hasJob;
-    LeaveCriticalSection(&lock);
     return hasJob;
 }
 
 void ConversionEngine::EndJob(const ConvertJobRequest& job) {
-    EnterCriticalSection(&lock);
-    runningCookie = 0;
-    isIdle = true;
-    std::erase_if(jobs, [&](const ConvertJobRequest& queued) { return queued.cookie == job.cookie; });
-    LeaveCriticalSection(&lock);
+    {
+        std::lock_guard guard(lock);
+        runningCookie = 0;
+        isIdle = true;
+        std::erase_if(jobs, [&](const ConvertJobRequest& queued) { return queued.cookie == job.cookie; });
+    }
     if (job.doneEvent) SetEvent(job.doneEvent);
 }
 
@@ -202,23 +202,11 @@ auto FindJob(ConversionEngine* engine, DWORD cookie) {
                         [&](const ConvertJobRequest& job) { return job.cookie == cookie; });
 }
 
-class JobLock {
-public:
-    explicit JobLock(ConversionEngine* engine) : engine_(engine) { EnterCriticalSection(&engine_->lock); }
-    ~JobLock() { LeaveCriticalSection(&engine_->lock); }
-    JobLock(const JobLock&) = delete;
-    JobLock& operator=(const JobLock&) = delete;
-
-private:
-    ConversionEngine* engine_;
-};
-
 }  // namespace
 
 HRESULT Engine_Create(ConversionEngine** out, int priority, HWND notifyWindow, UINT notifyMessage) {
     *out = nullptr;
     auto engine = std::make_unique<ConversionEngine>();
-    InitializeCriticalSection(&engine->lock);
     engine->priority = std::clamp(priority, THREAD_PRIORITY_LOWEST, THREAD_PRIORITY_HIGHEST);
     engine->notifyWindow = notifyWindow;
     engine->notifyMessage = notifyMessage;
@@ -234,14 +222,13 @@ HRESULT Engine_Create(ConversionEngine** out, int priority, HWND notifyWindow, U
 void Engine_Release(ConversionEngine* engine) {
     if (!engine) return;
     DestroyWindow(engine->window);
-    DeleteCriticalSection(&engine->lock);
     delete engine;
 }
 
-CRITICAL_SECTION* Engine_JobLock(ConversionEngine* engine) { return &engine->lock; }
+Lock& Engine_JobLock(ConversionEngine* engine) { return engine->lock; }
 
 WORD Engine_QueueJob(ConversionEngine* engine, const ConvertJobRequest& request) {
-    const JobLock lock(engine);
+    std::lock_guard guard(engine->lock);
     engine->jobs.push_back(request);
     return static_cast<WORD>(engine->jobs.size());
 }
@@ -257,7 +244,7 @@ HRESULT Engine_AddJob(ConversionEngine* engine, const ConvertJobRequest& request
 }
 
 HRESULT Engine_MoveJob(ConversionEngine* engine, DWORD cookie, WORD* position) {
-    const JobLock lock(engine);
+    std::lock_guard guard(engine->lock);
     const auto job = FindJob(engine, cookie);
     if (job == engine->jobs.end()) return S_FALSE;
     const ConvertJobRequest moved = *job;
@@ -271,7 +258,7 @@ HRESULT Engine_MoveJob(ConversionEngine* engine, DWORD cookie, WORD* position) {
 HRESULT Engine_RemoveJob(ConversionEngine* engine, DWORD cookie) {
     std::vector<ConvertJobRequest> removed;
     {
-        const JobLock lock(engine);
+        std::lock_guard guard(engine->lock);
         const auto job = FindJob(engine, cookie);
         if (job == engine->jobs.end()) return S_FALSE;
         if (cookie != engine->runningCookie) {
@@ -290,7 +277,7 @@ HRESULT Engine_RemoveAllJobs(ConversionEngine* engine) {
     DWORD running = 0;
     std::vector<ConvertJobRequest> removed;
     {
-        const JobLock lock(engine);
+        std::lock_guard guard(engine->lock);
         running = engine->runningCookie;
         removed = TakeWaitingJobs(engine);
     }
@@ -302,7 +289,7 @@ HRESULT Engine_RemoveAllJobs(ConversionEngine* engine) {
 void Engine_Stop(ConversionEngine* engine) {
     std::vector<ConvertJobRequest> removed;
     {
-        const JobLock lock(engine);
+        std::lock_guard guard(engine->lock);
         engine->control |= ENGINE_CANCEL;
         removed = TakeWaitingJobs(engine);
     }
@@ -310,14 +297,14 @@ void Engine_Stop(ConversionEngine* engine) {
 }
 
 HRESULT Engine_GetCurrentJob(ConversionEngine* engine, DWORD* cookie, WORD* percentage) {
-    const JobLock lock(engine);
+    std::lock_guard guard(engine->lock);
     *cookie = engine->runningCookie;
     *percentage = static_cast<WORD>(engine->percentage);
     return *cookie ? S_OK : S_FALSE;
 }
 
 bool Engine_IsWaiting(ConversionEngine* engine, DWORD cookie) {
-    const JobLock lock(engine);
+    std::lock_guard guard(engine->lock);
     return cookie != engine->runningCookie && FindJob(engine, cookie) != engine->jobs.end();
 }
 
@@ -325,7 +312,7 @@ bool Engine_IsIdle(ConversionEngine* engine) { return engine->isIdle; }
 DWORD Engine_GetControl(ConversionEngine* engine) { return engine->control; }
 
 void Engine_SetControl(ConversionEngine* engine, DWORD set, DWORD clear) {
-    const JobLock lock(engine);
+    std::lock_guard guard(engine->lock);
     engine->control = (engine->control & ~clear) | set;
 }
 

@@ -50,7 +50,7 @@ HRESULT Engine_Create(ConversionEngine** engine, int priority, HWND notifyWindow
 /// Cancels the running job, waits for its end while messages go on, and frees the engine.
 void Engine_Release(ConversionEngine* engine);
 /// While it is held, no job begins and no control bit changes. Taken after the list lock.
-CRITICAL_SECTION* Engine_JobLock(ConversionEngine* engine);
+Lock& Engine_JobLock(ConversionEngine* engine);
 /// Queues the job and tells the window afterwards: not to be called with a lock held.
 HRESULT Engine_AddJob(ConversionEngine* engine, const ConvertJobRequest& request);
 /// The first half, for who holds the job lock; the place from 1.

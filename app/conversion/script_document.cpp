@@ -12,66 +12,52 @@
 
 // ---- The lock
 
-ScriptLock::ScriptLock() : changed_(CreateEvent(nullptr, TRUE, FALSE, nullptr)), owner_(GetCurrentThreadId()) {
-    InitializeCriticalSection(&lock_);
-}
-
-ScriptLock::~ScriptLock() {
-    DeleteCriticalSection(&lock_);
-    CloseHandle(changed_);
-}
+ScriptLock::ScriptLock() : changed_(CreateEvent(nullptr, TRUE, FALSE, nullptr)), owner_(GetCurrentThreadId()) {}
 
 std::vector<ScriptLock::Reader>::iterator ScriptLock::FindReader(DWORD thread) {
     return std::find_if(readers_.begin(), readers_.end(),
                         [&](const Reader& reader) { return reader.thread == thread; });
 }
 
+void ScriptLock::WaitForChange(std::unique_lock<Lock>& guard) {
+    ResetEvent(changed_.get());
+    guard.unlock();
+    WaitForSingleObject(changed_.get(), INFINITE);
+    guard.lock();
+}
+
 void ScriptLock::LockWrite() {
-    EnterCriticalSection(&lock_);
+    std::unique_lock guard(lock_);
     const bool isFirst = ++writerDepth_ == 1;
-    while (isFirst && !readers_.empty()) {
-        ResetEvent(changed_);
-        LeaveCriticalSection(&lock_);
-        WaitForSingleObject(changed_, INFINITE);
-        EnterCriticalSection(&lock_);
-    }
-    LeaveCriticalSection(&lock_);
+    while (isFirst && !readers_.empty()) WaitForChange(guard);
 }
 
 void ScriptLock::UnlockWrite() {
-    EnterCriticalSection(&lock_);
+    std::lock_guard guard(lock_);
     writerDepth_ = std::max(writerDepth_ - 1, 0);
-    if (writerDepth_ == 0) SetEvent(changed_);
-    LeaveCriticalSection(&lock_);
+    if (writerDepth_ == 0) SetEvent(changed_.get());
 }
 
 void ScriptLock::LockRead() {
     const DWORD thread = GetCurrentThreadId();
     if (IsOwner()) return;
-    EnterCriticalSection(&lock_);
-    while (writerDepth_ > 0 && FindReader(thread) == readers_.end()) {
-        ResetEvent(changed_);
-        LeaveCriticalSection(&lock_);
-        WaitForSingleObject(changed_, INFINITE);
-        EnterCriticalSection(&lock_);
-    }
+    std::unique_lock guard(lock_);
+    while (writerDepth_ > 0 && FindReader(thread) == readers_.end()) WaitForChange(guard);
     const auto reader = FindReader(thread);
     if (reader == readers_.end())
         readers_.push_back({thread, 1});
     else
         ++reader->depth;
-    LeaveCriticalSection(&lock_);
 }
 
 void ScriptLock::UnlockRead() {
     if (IsOwner()) return;
-    EnterCriticalSection(&lock_);
+    std::lock_guard guard(lock_);
     const auto reader = FindReader(GetCurrentThreadId());
     if (reader != readers_.end() && --reader->depth == 0) {
         readers_.erase(reader);
-        SetEvent(changed_);
+        SetEvent(changed_.get());
     }
-    LeaveCriticalSection(&lock_);
 }
 
 DWORD ScriptLock::SetOwner(DWORD thread) { return std::exchange(owner_, thread); }

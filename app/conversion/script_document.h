@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -35,7 +36,6 @@ struct ScriptCopy {
 class ScriptLock {
 public:
     ScriptLock();
-    ~ScriptLock();
     ScriptLock(const ScriptLock&) = delete;
     ScriptLock& operator=(const ScriptLock&) = delete;
 
@@ -52,9 +52,10 @@ private:
         int depth;
     };
     std::vector<Reader>::iterator FindReader(DWORD thread);
+    void WaitForChange(std::unique_lock<Lock>& guard);
 
-    CRITICAL_SECTION lock_;
-    HANDLE changed_;  ///< set when a side has become free
+    Lock lock_;
+    UniqueHandle changed_;  ///< set when a side has become free
     DWORD owner_;
     int writerDepth_ = 0;
     std::vector<Reader> readers_;

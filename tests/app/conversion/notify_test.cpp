@@ -35,12 +35,11 @@ TEST_F(EngineNotify, OnlyAJobThatStillWaitsIsPending) {
     tellQueued();
     EXPECT_EQ(item.status, ItemStatus::Complete);
 
-    EnterCriticalSection(Engine_JobLock(program.engine));
+    std::lock_guard guard(Engine_JobLock(program.engine));
     Engine_QueueJob(program.engine, {.cookie = Cookie});
     tellQueued();
     EXPECT_EQ(item.status, ItemStatus::Pending);
     Engine_RemoveJob(program.engine, Cookie);
-    LeaveCriticalSection(Engine_JobLock(program.engine));
 }
 
 }  // namespace
