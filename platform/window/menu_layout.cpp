@@ -103,7 +103,8 @@ PopupLayout LayOutPopup(const Menu& menu, int height, int first) {
     const LONG left = PopupMargin, right = layout.size.cx - PopupMargin;
     LONG top = PopupMargin, end = layout.size.cy - PopupMargin;
     if (all > height) {
-        layout.up = {left, top, right, top += ScrollStrip};
+        layout.up = {left, top, right, top + ScrollStrip};
+        top += ScrollStrip;
         layout.down = {left, end - ScrollStrip, right, end};
         end -= ScrollStrip;
     }
