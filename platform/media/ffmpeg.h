@@ -54,7 +54,7 @@ using ResamplerPtr = std::unique_ptr<SwrContext, MediaDeleter<swr_free>>;
 using AudioFifoPtr = std::unique_ptr<AVAudioFifo, MediaDeleter<av_audio_fifo_free>>;
 using BufferPoolPtr = std::unique_ptr<AVBufferPool, MediaDeleter<av_buffer_pool_uninit>>;
 
-/// Works with as many threads as it can use. Options are "name=value" texts with ':' between them.
+/// Options are "name=value" texts with ':' between them.
 CodecPtr OpenDecoder(AVCodecID id, const char* options = "");
 
 inline FramePtr NewFrame() { return FramePtr(CheckMedia(av_frame_alloc())); }

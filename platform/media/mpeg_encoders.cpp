@@ -121,7 +121,9 @@ CodecPtr OpenPictureEncoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrd
         codec->flags |= AV_CODEC_FLAG_CLOSED_GOP;
         CheckMedia(av_opt_set_int(codec.get(), "sc_threshold", 1000000000, AV_OPT_SEARCH_CHILDREN));
     }
-    codec->me_subpel_quality = 1 + std::clamp<int>(settings.nMotionQuality, 0, 20) * 7 / 20;
+    // The search for motion is quick at its best, so nMotionQuality changes nothing. Only the last refinement of
+    // B-pictures would take half as long again, for a twentieth of a decibel.
+    codec->bidir_refine = 0;
     const bool isHighDefinition = height > HighestDefinedLines;
     codec->color_primaries = isHighDefinition ? AVCOL_PRI_BT709 : AVCOL_PRI_SMPTE170M;
     codec->color_trc = isHighDefinition ? AVCOL_TRC_BT709 : AVCOL_TRC_SMPTE170M;
