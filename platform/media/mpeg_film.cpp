@@ -20,6 +20,9 @@ constexpr int SureScore = 25;
 constexpr std::int64_t EndingBytes = 1 << 18;
 constexpr std::int64_t LongestEndingBytes = 1 << 23;
 
+constexpr std::int64_t StampsPerSecond = 90000;
+constexpr std::int64_t StampCycle = std::int64_t{1} << 33;
+
 /// Rests that are read at once: they give exact lengths.
 constexpr std::int64_t ShortRestBytes = 1 << 21;
 
@@ -45,6 +48,12 @@ std::optional<MpegIndex::Kind> KindOf(FileWindow& file) {
         return std::nullopt;
     }
     return std::nullopt;
+}
+
+/// Frames or samples in the time of so many stamps.
+std::int64_t LengthOf(std::int64_t stamps, const Fraction& rate) {
+    const std::int64_t divisor = StampsPerSecond * rate.denominator;
+    return (stamps * rate.numerator + divisor / 2) / divisor;
 }
 
 }  // namespace
@@ -164,28 +173,81 @@ std::int64_t MpegFilm::FindLength(std::size_t stream, FileWindow& file) {
         index_->ReadWhole(file);
         return index_->Length(stream);
     }
-    if (const std::optional<std::int64_t> length = LengthFromStamps(stream, file)) return *length;
-    // Streams without time stamps go on as they began.
-    return static_cast<std::int64_t>(static_cast<double>(index_->Length(stream)) * static_cast<double>(key_.size) /
-                                     static_cast<double>(index_->BytesRead()));
+    index_->ReadSample(file);
+    const Fraction& rate = streams_[stream].rate;
+    const auto estimated =
+        static_cast<std::int64_t>(static_cast<double>(index_->Length(stream)) * static_cast<double>(key_.size) /
+                                  static_cast<double>(index_->BytesRead()));
+    if (const std::optional<std::int64_t> stamps = StampsBetweenEnds(stream, file)) {
+        const std::int64_t expected = estimated * rate.denominator * StampsPerSecond / rate.numerator;
+        return LengthOf(std::max(*stamps, StampsAcrossJoints(*stamps, expected, file)), rate);
+    }
+    // Streams without time stamps go on as they began, or say themselves where they are.
+    const std::int64_t counted = streams_[stream].isPictures ? LengthFromNumbers(file).value_or(0) : 0;
+    const bool isPlausible = counted > estimated / 4 && counted / 4 < estimated;
+    return isPlausible ? counted : estimated;
 }
 
-std::optional<std::int64_t> MpegFilm::LengthFromStamps(std::size_t stream, FileWindow& file) {
-    const std::optional<std::int64_t> begin = index_->BeginStamp(file);
-    if (!begin) return std::nullopt;
-    std::optional<std::int64_t> end;
-    for (std::int64_t bytes = EndingBytes; !end && bytes <= std::min(LongestEndingBytes, key_.size); bytes *= 2) {
-        if (!ending_ || bytes > EndingBytes) {
-            ending_ = std::make_unique<MpegIndex>(MpegIndex::Kind::Program, key_.size - bytes);
-            ending_->ReadWhole(file);
-        }
-        end = ending_->EndStamp(streams_[stream].number);
+/// The end of the file may belong to another film than its begin. Where the time between the two doesn't suit the
+/// bytes, the clocks at some places in the file tell more. A part in which the clock leaps lasts as long as its bytes
+/// do elsewhere; `expected` is what the whole lasts if it goes on as it begins.
+std::int64_t MpegFilm::StampsAcrossJoints(std::int64_t stamps, std::int64_t expected, FileWindow& file) const {
+    constexpr int parts = 32;
+    const auto clockAt = [&](std::int64_t position) {
+        ProgramItem item = ReadProgramItem(file, position);
+        while (item.kind != ProgramItem::Kind::Pack && item.kind != ProgramItem::Kind::End)
+            item = ReadProgramItem(file, item.next);
+        return item;
+    };
+    const ProgramItem first = clockAt(0);
+    if (first.bytesPerSecond == 0) return 0;
+    const std::int64_t least = key_.size / first.bytesPerSecond * StampsPerSecond * 9 / 10;
+    const std::int64_t before = (clockAt(key_.size / 2).clock - first.clock) & (StampCycle - 1);
+    const bool isEven = before < (stamps - before) * 2 && stamps - before < before * 2;
+    if (stamps >= least && stamps * 4 / 3 >= expected && isEven) return 0;
+
+    std::int64_t sum = 0, usual = expected / parts, last = first.clock;
+    for (int i = 1; i <= parts; ++i) {
+        const ProgramItem next = clockAt((key_.size - EndingBytes) / parts * i);
+        if (next.kind == ProgramItem::Kind::End) return 0;
+        const std::int64_t length = (next.clock - last) & (StampCycle - 1);
+        last = next.clock;
+        const bool isOneFilm = length >= least / parts && length <= std::max(usual, least / parts) * 8;
+        if (isOneFilm) usual = length;
+        sum += isOneFilm ? length : usual;
     }
+    return sum;
+}
+
+/// What the last bytes of the file hold.
+MpegIndex& MpegFilm::Ending(std::int64_t bytes, FileWindow& file) {
+    if (!ending_ || bytes > EndingBytes) {
+        const auto kind = index_->IsProgram() ? MpegIndex::Kind::Program : MpegIndex::Kind::Pictures;
+        ending_ = std::make_unique<MpegIndex>(kind, key_.size - bytes);
+        ending_->ReadWhole(file);
+    }
+    return *ending_;
+}
+
+/// Groups of pictures tell the time at which they show.
+std::optional<std::int64_t> MpegFilm::LengthFromNumbers(FileWindow& file) {
+    const std::optional<std::int64_t> begin = index_->FirstNumber();
+    std::optional<std::int64_t> end;
+    for (std::int64_t bytes = EndingBytes; begin && !end && bytes <= std::min(LongestEndingBytes, key_.size);
+         bytes *= 2)
+        end = Ending(bytes, file).FirstNumber();
     if (!end) return std::nullopt;
-    // Stamps have 33 bits. The end of another film may have smaller ones than the begin of this.
-    constexpr std::int64_t cycle = std::int64_t{1} << 33;
-    const std::int64_t stamps = (*end - *begin) & (cycle - 1);
-    if (stamps > cycle / 2) return std::nullopt;
-    const Fraction& rate = streams_[stream].rate;
-    return (stamps * rate.numerator + 45000 * rate.denominator) / (90000 * rate.denominator);
+    return *end - *begin + ending_->Length(0);
+}
+
+std::optional<std::int64_t> MpegFilm::StampsBetweenEnds(std::size_t stream, FileWindow& file) {
+    const std::optional<std::int64_t> begin = index_->BeginStamp(file);
+    std::optional<std::int64_t> end;
+    for (std::int64_t bytes = EndingBytes; begin && !end && bytes <= std::min(LongestEndingBytes, key_.size);
+         bytes *= 2)
+        end = Ending(bytes, file).EndStamp(streams_[stream].number);
+    if (!end) return std::nullopt;
+    // The end of another film may have smaller stamps than the begin of this.
+    const std::int64_t stamps = (*end - *begin) & (StampCycle - 1);
+    return stamps > StampCycle / 2 ? 0 : stamps;
 }

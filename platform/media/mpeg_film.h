@@ -56,7 +56,10 @@ private:
     static UniqueFile OpenFile(const std::string& path, Key& key);
     bool ReadStreams(FileWindow& file);
     std::int64_t FindLength(std::size_t stream, FileWindow& file);
-    std::optional<std::int64_t> LengthFromStamps(std::size_t stream, FileWindow& file);
+    MpegIndex& Ending(std::int64_t bytes, FileWindow& file);
+    std::optional<std::int64_t> StampsBetweenEnds(std::size_t stream, FileWindow& file);
+    std::optional<std::int64_t> LengthFromNumbers(FileWindow& file);
+    std::int64_t StampsAcrossJoints(std::int64_t stamps, std::int64_t expected, FileWindow& file) const;
 
     std::string path_;
     Key key_;

@@ -83,12 +83,18 @@ std::optional<PictureHeaders> ReadPictureHeaders(std::span<const BYTE> data) {
             result.sequence = ReadSequence(Bits(body));
         } else if (code == GroupCode) {
             Bits bits(body);
-            bits.Skip(25);
+            GroupTime& time = result.groupTime.emplace();
+            time.leavesOutNumbers = bits.Read(1) != 0;
+            time.minutes = static_cast<int>(bits.Read(5) * 60);
+            time.minutes += static_cast<int>(bits.Read(6));
+            bits.Skip(1);
+            time.seconds = static_cast<int>(bits.Read(6));
+            time.pictures = static_cast<int>(bits.Read(6));
             result.isClosedGroup = bits.Read(1) != 0;
             result.isBrokenGroup = bits.Read(1) != 0;
         } else if (code == PictureCode) {
             Bits bits(body);
-            bits.Skip(10);
+            result.orderInGroup = static_cast<int>(bits.Read(10));
             const DWORD type = bits.Read(3);
             if (type < 1 || type > 3) return std::nullopt;
             result.type = static_cast<PictureType>(type);

@@ -26,12 +26,28 @@ struct SequenceHeader {
 
 enum class PictureType { Intra = 1, Predicted = 2, Bidirectional = 3 };
 
+/// When the first picture of a group shows, as the film's maker counted.
+struct GroupTime {
+    bool leavesOutNumbers = false;  ///< two each minute but every tenth, to keep up with the clock at 29.97
+    int minutes = 0;
+    int seconds = 0;
+    int pictures = 0;
+
+    /// The number of that picture at whole frames a second.
+    std::int64_t Number(int rate) const {
+        const std::int64_t number = (std::int64_t{minutes} * 60 + seconds) * rate + pictures;
+        return leavesOutNumbers ? number - 2 * (minutes - minutes / 10) : number;
+    }
+};
+
 /// Everything in front of a picture's first slice.
 struct PictureHeaders {
     std::optional<SequenceHeader> sequence;
     std::size_t sequenceBytes = 0;  ///< what a decoder needs of the sequence, from the start of the data
-    bool isClosedGroup = false;     ///< pictures shown before this one need nothing that came before it
-    bool isBrokenGroup = false;     ///< what they need was cut away
+    std::optional<GroupTime> groupTime;
+    int orderInGroup = 0;        ///< of showing
+    bool isClosedGroup = false;  ///< pictures shown before this one need nothing that came before it
+    bool isBrokenGroup = false;  ///< what they need was cut away
     PictureType type = PictureType::Intra;
     int structure = 3;  ///< 1 upper field, 2 lower field, 3 both
     bool isUpperFirst = false;

@@ -236,6 +236,10 @@ std::vector<BYTE> MpegIndex::Sequence(std::size_t stream, std::int32_t number) {
     return number < 0 ? std::vector<BYTE>() : tracks_[stream]->table.sequences[static_cast<std::size_t>(number)];
 }
 
+void MpegIndex::ReadSample(FileWindow& file) {
+    ReadUntil(file, [this] { return position_ >= UsualHeadBytes; });
+}
+
 void MpegIndex::ReadWhole(FileWindow& file) {
     ReadUntil(file, [] { return false; });
 }
@@ -267,6 +271,11 @@ std::optional<std::int64_t> MpegIndex::EndStamp(int number) {
     if (!track || !track->IsKnown() || !axis_.IsPlaced() || track->table.length == 0) return std::nullopt;
     if (track->pictures) return axis_.StampOf(axis_.Now());
     return axis_.StampOf(track->table.length * TicksPerSecond / track->sound->Format()->rate);
+}
+
+std::optional<std::int64_t> MpegIndex::FirstNumber() {
+    std::lock_guard guard(data_);
+    return tracks_.empty() || !tracks_.front()->pictures ? std::nullopt : tracks_.front()->pictures->FirstNumber();
 }
 
 std::size_t MpegIndex::MemoryBytes() {

@@ -31,6 +31,7 @@ public:
     /// The last entry that isn't behind the unit, or the first.
     UnitEntry EntryBefore(std::size_t stream, std::uint32_t unit);
     std::vector<BYTE> Sequence(std::size_t stream, std::int32_t number);
+    void ReadSample(FileWindow& file);  ///< enough to judge the rest by
     void ReadWhole(FileWindow& file);
 
     /// Frames or samples as far as the film was read.
@@ -41,6 +42,8 @@ public:
     // The time stamps of the film's begin and of the end of what was read of a stream. Nothing without stamps.
     std::optional<std::int64_t> BeginStamp(FileWindow& file);
     std::optional<std::int64_t> EndStamp(int number);
+    /// The number of the first picture, as the stream itself counts them.
+    std::optional<std::int64_t> FirstNumber();
     std::size_t MemoryBytes();
 
 private:

@@ -95,6 +95,11 @@ void PictureTrack::EndHeaders() {
                        fieldTicks,
                        true};
     if (headers->type == PictureType::Intra) AddEntry(*headers);
+    if (!firstNumber_ && headers->type == PictureType::Intra && headers->groupTime) {
+        const Fraction& rate = sequence_.rate;
+        const auto wholeRate = static_cast<int>((rate.numerator + rate.denominator - 1) / rate.denominator);
+        firstNumber_ = headers->groupTime->Number(wholeRate) + headers->orderInGroup;
+    }
     table_.units.emplace_back(0, UnitUse::Hidden, 0);
 }
 

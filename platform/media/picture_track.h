@@ -17,6 +17,8 @@ public:
 
     /// Of the first sequence; its width is 0 until there was one.
     const SequenceHeader& Format() const { return format_; }
+    /// The number of the first picture by the times of the groups; nothing without them.
+    const std::optional<std::int64_t>& FirstNumber() const { return firstNumber_; }
     std::int64_t FrameTicks() const { return TicksPerSecond * format_.rate.denominator / format_.rate.numerator; }
 
 private:
@@ -47,6 +49,7 @@ private:
     TimeAxis& axis_;
     PacketTrail trail_;
     SequenceHeader format_;
+    std::optional<std::int64_t> firstNumber_;
     SequenceHeader sequence_;          ///< the one in force
     std::vector<BYTE> sequenceBytes_;  ///< as it stood in the stream
 

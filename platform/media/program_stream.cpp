@@ -38,9 +38,11 @@ ProgramItem ReadPack(Bytes data, ProgramItem item) {
         item.clock = std::int64_t{data[4] & 0x38} << 27 | std::int64_t{data[4] & 0x03} << 28 |
                      std::int64_t{data[5]} << 20 | std::int64_t{data[6] & 0xF8} << 12 |
                      std::int64_t{data[6] & 0x03} << 13 | std::int64_t{data[7]} << 5 | data[8] >> 3;
+        item.bytesPerSecond = 50 * (std::int64_t{data[10]} << 14 | data[11] << 6 | data[12] >> 2);
         item.next += 14 + (data[13] & 0x07);
     } else if (data.size() >= 12 && (data[4] & 0xF0) == 0x20) {
         item.clock = ReadStamp(&data[4]);
+        item.bytesPerSecond = 50 * (std::int64_t{data[9] & 0x7F} << 15 | data[10] << 7 | data[11] >> 1);
         item.next += 12;
     } else {
         item.kind = ProgramItem::Kind::Other;

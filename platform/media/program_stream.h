@@ -25,7 +25,8 @@ struct ProgramItem {
     std::int64_t position = 0;
     std::int64_t next = 0;
 
-    std::int64_t clock = 0;  ///< of a pack, 90 kHz
+    std::int64_t clock = 0;           ///< of a pack, 90 kHz
+    std::int64_t bytesPerSecond = 0;  ///< which the stream never exceeds
 
     int stream = 0;            ///< of a packet
     std::int64_t payload = 0;  ///< where its bytes of the stream begin

@@ -3,6 +3,7 @@
 namespace {
 
 constexpr int VideoCd = 2;
+constexpr std::int64_t VideoCdRate = 2352 * 75 * 8;  ///< at which the disc turns
 constexpr int WriteBufferBytes = 1 << 16;
 constexpr std::int64_t LongestDelay = 700000;  ///< between the arrival and the showing of a picture, microseconds
 
@@ -31,7 +32,8 @@ SystemMuxer::SystemMuxer(const GOMOTION_VIDEO_BLOCK& settings, std::span<const A
     format_->max_delay = LongestDelay;
     for (const AVCodecContext* codec : codecs) AddStream(*codec, LimitsOf(settings));
     // A twentieth more than the streams together for the headers of packs and packets.
-    CheckMedia(av_opt_set_int(format_->priv_data, "muxrate", highestRate_ + highestRate_ / 20 + 10000, 0));
+    const std::int64_t rate = settings.nStreamType == VideoCd ? VideoCdRate : highestRate_ + highestRate_ / 20 + 10000;
+    CheckMedia(av_opt_set_int(format_->priv_data, "muxrate", rate, 0));
     CheckMedia(avformat_write_header(format_, nullptr));
 }
 

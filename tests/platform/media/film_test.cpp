@@ -203,6 +203,23 @@ TEST(MpegFilm, RepeatFlagsGiveWholeFrames) {
     EXPECT_THAT(Pictures(film).All(), ElementsAreArray(expected));
 }
 
+TEST(MpegFilm, LengthsAreKnownBeforeTheFilmIsRead) {
+    TestFolder folder;
+    // Noise makes the files so large that only their ends are looked at.
+    const std::string noise =
+        "-f lavfi -i \"testsrc=s=352x288:r=25:d=12,noise=alls=60:allf=t\" -f lavfi -i \"sine=r=48000:d=12\" "
+        "-c:v mpeg2video -b:v 4M -bf 2 -g 12 -c:a mp2 '";
+    ASSERT_EQ(MakeFilm(noise + folder.Native("film.mpg") + "'"), "");
+    ASSERT_EQ(MakeFilm("-i '" + folder.Native("film.mpg") + "' -c copy -an '" + folder.Native("film.m2v") + "'"), "");
+    const auto film = Open(folder.Native("film.mpg"));
+    EXPECT_EQ(film->Length(0), 300);
+    EXPECT_NEAR(static_cast<double>(film->Length(1)), 12 * 48000, 1200);
+    EXPECT_EQ(Open(folder.Native("film.m2v"))->Length(0), 300);
+    const std::string bytes = folder.Read("film.mpg");
+    folder.Write("joined.mpg", bytes + bytes + bytes);
+    EXPECT_NEAR(static_cast<double>(Open(folder.Native("joined.mpg"))->Length(0)), 900, 60);
+}
+
 TEST(MpegFilm, HostileFilesEndSomehow) {
     TestFolder folder;
     std::shared_ptr<MpegFilm> film;
