@@ -114,8 +114,13 @@ tQVQELM* QvQueueRemove(tQVQHEAD* head, DWORD wait) { return Remove(head, wait, f
 tQVQELM* QvQueueRemoveTail(tQVQHEAD* head, DWORD wait) { return Remove(head, wait, true); }
 
 BOOL QvQueueWait(tQVQHEAD* head, DWORD wait) {
-    if (IsEmpty(head) && wait != 0 && head->event) WaitForSingleObject(head->event, wait);
-    return !IsEmpty(head);
+    const auto hasElements = [head] {
+        Guard guard(head);
+        return !IsEmpty(head);
+    };
+    if (hasElements()) return TRUE;
+    if (wait != 0 && head->event) WaitForSingleObject(head->event, wait);
+    return hasElements();
 }
 
 tQVQELM* QvQueueFindAndRemove(tQVQHEAD* head, QVQUEUEMATCH match, void* data) {
