@@ -8,6 +8,7 @@
 namespace {
 
 constexpr int HighestStandardLines = 576;
+constexpr int MostTries = 4;
 
 PlanarPicture PlanesOf(const AVFrame& frame) {
     return {{frame.data[0], frame.data[1], frame.data[2]},
@@ -45,6 +46,7 @@ private:
     };
 
     void SeekTo(const UnitEntry& entry);
+    void FindPicture(std::int64_t frame);
     Picture DecodeNext();
     void Feed();
     void Deliver(const AVFrame& frame, BYTE* bits);
@@ -64,19 +66,28 @@ private:
 
 /// The picture of a frame is the last that begins before it or with it.
 bool PictureReader::Decoder::Read(std::int64_t frame, BYTE* bits) {
-    const std::optional<UnitEntry> entry = units_.EntryFor(frame);
+    std::optional<UnitEntry> entry = units_.EntryFor(frame);
     if (!entry) return false;
     const bool isBehind = shown_.frame && frame < shown_.start;
     if (!isOpen_ || isBehind || entry->unit >= units_.NextNumber()) SeekTo(*entry);
-    while (!hasEnded_ && (!next_.frame || next_.start <= frame)) {
-        if (next_.frame) shown_ = std::move(next_);
-        next_ = DecodeNext();
+    FindPicture(frame);
+    // Where nothing can be decoded from here to the end, the last picture before stays.
+    for (int tries = 0; !shown_.frame && !next_.frame && entry->unit > 0 && tries < MostTries; ++tries) {
+        entry = units_.EntryBefore(entry->unit - 1);
+        SeekTo(*entry);
+        FindPicture(frame);
     }
-    // A damaged film may have no whole picture here; the next one is the nearest.
     const Picture& picture = shown_.frame ? shown_ : next_;
     if (!picture.frame) throw MediaFailure{AVERROR_INVALIDDATA};
     Deliver(*picture.frame, bits);
     return true;
+}
+
+void PictureReader::Decoder::FindPicture(std::int64_t frame) {
+    while (!hasEnded_ && (!next_.frame || next_.start <= frame)) {
+        if (next_.frame) shown_ = std::move(next_);
+        next_ = DecodeNext();
+    }
 }
 
 void PictureReader::Decoder::SeekTo(const UnitEntry& entry) {

@@ -159,6 +159,12 @@ TEST(MpegFilm, DamagedFilmsKeepTheirTime) {
     EXPECT_EQ(rest, GrayNumbers(100 - static_cast<int>(rest.size()), static_cast<int>(rest.size())));
     // What was lost shows the last picture.
     EXPECT_EQ(lastOf("gap.mpg", whole.substr(0, third) + whole.substr(third + 90000)).size(), 100u);
+    // A film that breaks off has its last frame wherever one comes from.
+    folder.Write("short.mpg", whole.substr(0, whole.size() - third));
+    const auto broken = Open(folder.Native("short.mpg"));
+    const auto frames = static_cast<int>(Pictures(broken).All().size());
+    EXPECT_GT(frames, 50);
+    EXPECT_GE(Pictures(broken).Number(frames - 1), 0);
     std::string noisy = whole;
     std::mt19937 random(2);
     for (std::size_t i = third; i < third + 5000; ++i) noisy[i] = static_cast<char>(random());
