@@ -138,10 +138,14 @@ void Move(Spread& spread, WPARAM key) {
     Cell to = StepToShown(spread, key, from);
     if (SelectsWholeRows(spread)) {
         // There is no cell to go to, so the list moves under the keys.
-        if (key == VK_LEFT || key == VK_RIGHT) OnScroll(spread, SB_HORZ, key == VK_LEFT ? SB_LINELEFT : SB_LINERIGHT);
+        if (key == VK_LEFT || key == VK_RIGHT) {
+            OnScroll(spread, SB_HORZ, key == VK_LEFT ? SB_LINELEFT : SB_LINERIGHT);
+            return;
+        }
         to.column = QVSPREAD_ALL;
     }
-    if (to == from) return;
+    // Who presses Home in the first row still wants that one alone.
+    if (to == from && (extends || IsHeld(VK_CONTROL))) return;
     if (extends)
         ExtendByKey(spread, to);
     else

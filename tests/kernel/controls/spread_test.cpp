@@ -159,6 +159,15 @@ TEST_F(FileList, SelectsRowsByMouseAndKeyboardTogether) {
     EXPECT_EQ(CurrentRow(), 20u);
     EXPECT_THAT(Rows(), ElementsAre(Pair(19, 19))) << "Ctrl only moves";
     SavePicture("current row beside the selection");
+
+    user::Key(VK_HOME);
+    user::Key(VK_DOWN, {VK_SHIFT});
+    user::Key(VK_UP, {VK_CONTROL});
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(0, 1)));
+    user::Key(VK_HOME);
+    user::ServeMessages();
+    EXPECT_THAT(Rows(), ElementsAre(Pair(0, 0))) << "though the current row stays where it is";
 }
 
 TEST_F(FileList, DragsTheSelectionAndLeavesItToTheMenu) {
