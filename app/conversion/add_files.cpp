@@ -108,6 +108,7 @@ private:
         ready_.clear();
         if (FAILED(hr) || result == BGOP_AGAIN) return hr;
         if (result == QV_E_CANCELLED) return result;
+        if (!failed_.empty()) ComeTo(failed_.front());  // the message names it
         for (const std::string& name : failed_)
             QvErrorHandler_DetailsAddString(QV_E_OPEN, ProgramText(TEXT_CANTOPENFILE), name.c_str());
         return result;

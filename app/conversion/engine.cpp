@@ -9,6 +9,7 @@
 #include "app/conversion/render_sink.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/fault.h"
+#include "platform/base/file.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
@@ -85,8 +86,14 @@ HRESULT ConversionEngine::Render(const ConvertJobRequest& job, WorkingFolder& fo
 
 void ConversionEngine::Run(const ConvertJobRequest& job) {
     WorkingFolder folder;  // outside the guard: a fault jumps over destructors
+    const UniqueFile source(CreateFile(job.source.c_str(), GENERIC_READ,
+                                       FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr, OPEN_EXISTING,
+                                       0, nullptr));
+    const LONGLONG size = GetFileSize64(source.get());
     std::string output;
     HRESULT hr = guarded(FaultPlace, [&] { return Render(job, folder); });
+    // The film of a source that was cut meanwhile looks whole, and would take the place of a better one.
+    if (SUCCEEDED(hr) && GetFileSize64(source.get()) < size) hr = QV_E_READ;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();
 

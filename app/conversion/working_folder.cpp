@@ -43,9 +43,11 @@ std::vector<Stamp> FilesLike(const std::string& folder, const std::string& patte
 
 bool Exists(const std::string& path) { return GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES; }
 
+/// The superuser may open a protected file, but not replace it.
 bool IsWritable(const std::string& path) {
-    return static_cast<bool>(UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE,
-                                                   nullptr, OPEN_EXISTING, 0, nullptr)));
+    return !(GetFileAttributes(path.c_str()) & FILE_ATTRIBUTE_READONLY) &&
+           UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
+                                 OPEN_EXISTING, 0, nullptr));
 }
 
 /// The films of this run, so that two sources of one name never end in one file.

@@ -71,6 +71,14 @@ TEST(WorkingFolder, TheSourceStaysUnlessTheJobMayReplaceIt) {
     EXPECT_EQ(folder.Read("a.mpg"), "film");
 }
 
+TEST(WorkingFolder, AProtectedFileStays) {
+    const TestFolder folder;
+    folder.Write("a.mpg", "protected");
+    ASSERT_TRUE(SetFileAttributes(folder.Path("a.mpg").c_str(), FILE_ATTRIBUTE_READONLY));
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", "a (2).mpg"));
+}
+
 TEST(WorkingFolder, WhatIsGivenUpLeavesNothing) {
     const TestFolder folder;
     folder.Write("a.mpg", "old");
