@@ -271,8 +271,8 @@ struct WorkingFolder::Job {
         bool hasReplacedFilm = false, hasSideFile = false;
         for (const std::string& ending : endings) {
             const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
-            const bool replaces = Exists(to);
-            if (!(replaces ? ReplaceFileWith(to.c_str(), from.c_str()) : MoveFile(from.c_str(), to.c_str())))
+            const bool replaces = !MoveFile(from.c_str(), to.c_str());
+            if (replaces && !(Exists(to) && MayTake(stem + ending) && ReplaceFileWith(to.c_str(), from.c_str())))
                 return QV_E_WRITE;
             hasReplacedFilm |= replaces && ending == extension;
             hasSideFile |= ending == extension + SideFileExtension;
@@ -287,18 +287,15 @@ struct WorkingFolder::Job {
         return S_OK;
     }
 
-    /// A crashed writer may still hold its files open: they are emptied first, so that they take no room.
+    /// What can't be removed now is for the next start.
     void RemoveFolder() {
-        if (isMade) {
-            for (const Stamp& file : FilesLike(folder, "*.*")) {
-                const std::string path = folder + file.name;
-                UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
-                                      TRUNCATE_EXISTING, 0, nullptr));
-                DeleteFile(path.c_str());
-            }
-        }
+        if (isMade)
+            for (const Stamp& file : FilesLike(folder, "*.*")) DiscardFile((folder + file.name).c_str());
         if (!folder.empty()) RemoveDirectory(folder.c_str());
-        DropNote();
+        if (isMade && Exists(folder))
+            note.reset();
+        else
+            DropNote();
     }
 
     void DropNote() {

@@ -92,6 +92,8 @@ DWORD GetFileAttributes(LPCSTR path);
 bool IsFolder(const std::string& path);
 BOOL SetFileAttributes(LPCSTR path, DWORD attributes);
 BOOL DeleteFile(LPCSTR path);
+/// Empties and deletes a file whoever holds it open, as a writer that has crashed may do for good.
+BOOL DiscardFile(LPCSTR path);
 BOOL MoveFile(LPCSTR from, LPCSTR to);  ///< refuses an existing target
 /// One atomic step: the target is either the old file or the new one.
 BOOL ReplaceFileWith(LPCSTR target, LPCSTR replacement);

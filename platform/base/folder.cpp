@@ -168,6 +168,13 @@ BOOL DeleteFile(LPCSTR path) {
     return unlink(native.c_str()) == 0 ? TRUE : FailForPath(native);
 }
 
+BOOL DiscardFile(LPCSTR path) {
+    const std::string native = ToNativePath(path, PathUse::ExactName);
+    if (native.empty()) return FALSE;
+    Descriptor(open(native.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC | O_NOCTTY | O_NONBLOCK | O_NOFOLLOW));
+    return unlink(native.c_str()) == 0 ? TRUE : FailForPath(native);
+}
+
 BOOL MoveFile(LPCSTR from, LPCSTR to) {
     const std::string source = ToNativePath(from, PathUse::ExactName);
     const std::string target = ToNativePath(to, PathUse::ExactName);

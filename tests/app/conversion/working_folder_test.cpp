@@ -87,6 +87,13 @@ TEST(WorkingFolder, WhatIsGivenUpLeavesNothing) {
         ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
         WriteText(job.WritePath(), "half a fi");
     }
+    UniqueFile crashed;
+    {
+        WorkingFolder job;
+        ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
+        crashed.reset(CreateFile(job.WritePath().c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
+        ASSERT_TRUE(crashed);
+    }
     WorkingFolder empty;
     std::string output;
     ASSERT_EQ(empty.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
