@@ -4,6 +4,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <thread>
@@ -140,7 +141,9 @@ BOOL TerminateProcess(HANDLE handle, UINT code) {
     return process->Terminate(code) ? TRUE : Fail(ERROR_ACCESS_DENIED);
 }
 
+/// Other threads may still run, so nothing is freed under them: the handlers of exit() don't run.
 void ExitProcess(UINT code) {
     NotifyProcessEnd();
-    std::exit(static_cast<int>(code));
+    std::fflush(nullptr);
+    _exit(static_cast<int>(code));
 }

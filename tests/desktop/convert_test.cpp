@@ -74,6 +74,35 @@ TEST(Desktop, ThreeFilmsAreConvertedByKeyboard) {
     }
 }
 
+TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
+    const TestFolder folder;
+    const std::string film = folder.Native("a.mpg"), next = folder.Native("b.mpg"), errors = folder.Native("errors");
+    MakeClip(film, FlashAndBeep("720x576", "25", 40) + " -c:v mpeg2video -b:v 4M -c:a mp2 -f vob");
+    MakeClip(next, FlashAndBeep("160x128", "25", 1) + " -c:v mpeg1video -c:a mp2 -f mpeg");
+    folder.Write("a (converted).mpg", "old");
+    const auto isConverting = [&] {
+        std::error_code none;
+        return std::filesystem::file_size(folder.Native(".1.TMP/a (converted).mpg"), none) + 1 > 1;
+    };
+
+    auto desktop = std::make_unique<Desktop>();
+    Running program("./tarvex '" + film + "' '" + next + "' 2>'" + errors + "'");
+    ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
+    std::this_thread::sleep_for(1s);
+    Desktop::Keys("ctrl+space");
+    ASSERT_TRUE(Await(20s, isConverting));
+    std::filesystem::resize_file(film, std::filesystem::file_size(film) / 2);
+    EXPECT_TRUE(Await(60s, [&] { return std::filesystem::exists(ConvertedName(next)); }));
+    EXPECT_EQ(folder.Read("a (converted).mpg"), "old");
+
+    Desktop::Keys("alt+c a ctrl+space");  // Reset All
+    ASSERT_TRUE(Await(20s, isConverting));
+    desktop.reset();
+    EXPECT_TRUE(program.AwaitEnd(20s));
+    EXPECT_EQ(folder.Read("errors"), "The display is gone.\n");
+    EXPECT_EQ(folder.Read("a (converted).mpg"), "old");
+}
+
 TEST(Desktop, WithoutADisplayTheProgramSaysSoInOneLine) {
     unsetenv("DISPLAY");
     unsetenv("WAYLAND_DISPLAY");

@@ -121,6 +121,7 @@ TEST_F(ModuleTest, HearsOfTheEndOfTheProcess) {
     const auto end = [] {
         LoadLibrary("test_plugin.so");
         answer = [](DWORD reason) -> BOOL { return std::fprintf(stderr, "told %u", reason) > 0; };
+        std::atexit([] { std::fputs(", and other threads lose what they use", stderr); });
         ExitProcess(3);
     };
     EXPECT_EXIT(end(), testing::ExitedWithCode(3), "^told 0$");

@@ -522,6 +522,7 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return nullptr;
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     WatchForEndOfSession();
+    x11::EndWithoutServer();
     constexpr int UnitsPerInch = 96;
     return std::make_unique<SdlBackend>(std::max(1, x11::TextResolution() / UnitsPerInch));
 }

@@ -3,7 +3,9 @@
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/shape.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <memory>
 
@@ -36,6 +38,14 @@ PointerState QueryPointer(::Display* display) {
 }
 
 }  // namespace
+
+/// Xlib would call exit(), which frees what a running conversion uses.
+void EndWithoutServer() {
+    XSetIOErrorHandler([](::Display*) -> int {
+        std::fputs("The display is gone.\n", stderr);
+        _exit(1);
+    });
+}
 
 int Descriptor(Display display) { return ConnectionNumber(Real(display)); }
 

@@ -13,6 +13,9 @@ namespace x11 {
 using Display = void*;
 using WindowId = unsigned long;
 
+/// From now on the program ends at once when the server does.
+void EndWithoutServer();
+
 int Descriptor(Display display);
 
 /// The window's position is that of its client area, whatever frame the window manager draws around it.
