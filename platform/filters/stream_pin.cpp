@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/base/fault.h"
 #include "platform/base/thread.h"
 #include "platform/media/picture_reader.h"
 #include "platform/media/sound_reader.h"
@@ -134,7 +135,9 @@ void StreamPin::Start() {
         [](void* self) -> DWORD {
             auto& pin = *static_cast<StreamPin*>(self);
             const auto receiver = ComPtr(pin.Peer()).As<IMemInputPin>();
-            const HRESULT hr = receiver ? pin.Run(*receiver.Get()) : E_NOINTERFACE;
+            // Without a word of a decoder's fault the other side would wait for ever.
+            const HRESULT hr =
+                receiver ? guarded("Film Reader", [&] { return pin.Run(*receiver.Get()); }) : E_NOINTERFACE;
             pin.failure_ = FAILED(hr) ? hr : S_OK;
             pin.isWorking_ = false;
             return 0;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <stdexcept>
+
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
@@ -40,12 +42,14 @@ public:
 
     std::vector<int> numbers;
     REFERENCE_TIME lastStart = -1;
+    bool isBroken = false;
 
 private:
     HRESULT CheckMediaType(const AM_MEDIA_TYPE& type) override {
         return type.majortype == MEDIATYPE_Video ? S_OK : VFW_E_TYPE_NOT_ACCEPTED;
     }
     HRESULT DoRender(IMediaSample& sample) override {
+        if (isBroken) throw std::runtime_error("broken");
         BYTE* data = nullptr;
         sample.GetPointer(&data);
         sample.GetTime(&lastStart, nullptr);
@@ -131,6 +135,20 @@ TEST(FilterGraph, DecodesNothingUnasked) {
         Sleep(1);
     }
     EXPECT_TRUE(collector->numbers.empty());
+}
+
+TEST(FilterGraph, AFaultOnTheWayIsAFailure) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 0.4);
+    Graph graph(folder.Path("film.mpg"));
+    const auto collector = graph.Collect();
+    const auto work = PinsOf(graph.decoder, PINDIR_OUTPUT)[0].As<IStreamWork>();
+    collector->isBroken = true;
+    graph.graph.As<IMediaControl>()->Run();
+    collector->Want(1);
+    const ULONGLONG end = GetTickCount() + 20000ull;
+    while (SUCCEEDED(work->GetWorkState()) && GetTickCount() < end) Sleep(1);
+    EXPECT_TRUE(FAILED(work->GetWorkState()));
 }
 
 TEST(FilterGraph, RefusesWhatIsNoMpeg) {
