@@ -2,8 +2,8 @@
 
 #include <vector>
 
-#include "platform/media/colours.h"
-#include "platform/media/gomotion.h"
+#include "platform/media/ffmpeg/colours.h"
+#include "platform/media/gomotion/gomotion.h"
 
 // One frame of a DVD on its way: out of the planes that it was coded in, back into them, and through the encoder.
 
@@ -31,14 +31,14 @@ struct Planes {
 void ToPixels(benchmark::State& state) {
     const Planes planes;
     std::vector<BYTE> pixels = NoisyPicture(0);
-    for (auto _ : state) PlanarToPacked(planes.picture, {pixels.data(), Stride, 3}, ColourMatrix::Bt601);
+    for (auto _ : state) PlanarToPacked(planes.picture, {pixels.data(), Stride, 3}, {});
 }
 BENCHMARK(ToPixels)->Unit(benchmark::kMicrosecond);
 
 void ToPlanes(benchmark::State& state) {
     const Planes planes;
     const std::vector<BYTE> pixels = NoisyPicture(0);
-    for (auto _ : state) PackedToPlanar({pixels.data(), Stride, 3}, planes.picture, ColourMatrix::Bt601);
+    for (auto _ : state) PackedToPlanar({pixels.data(), Stride, 3}, planes.picture, {});
 }
 BENCHMARK(ToPlanes)->Unit(benchmark::kMicrosecond);
 

@@ -2,12 +2,12 @@
 
 #include <deque>
 
+#include "app/background.h"
 #include "app/conversion/open_list.h"
 #include "app/conversion/pool_items.h"
 #include "app/conversion/queue.h"
+#include "app/preferences.h"
 #include "app/program_texts.h"
-#include "app/shell/background.h"
-#include "app/shell/preferences.h"
 #include "kernel/runtime/errors.h"
 #include "platform/base/clock.h"
 #include "platform/base/file.h"

@@ -4,10 +4,7 @@
 
 #include "app/conversion/engine.h"
 #include "app/conversion/queue.h"
-#include "app/shell/command_ids.h"
-#include "app/shell/frame.h"
-#include "app/shell/preferences.h"
-#include "app/shell/status_bar.h"
+#include "app/preferences.h"
 #include "kernel/runtime/msgbox.h"
 #include "kernel/runtime/path.h"
 #include "platform/base/clock.h"
@@ -16,7 +13,6 @@
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
-#include "platform/window/menu.h"
 
 namespace {
 
@@ -31,6 +27,7 @@ struct Run {
     UniqueHandle thread;
 };
 std::unique_ptr<Run> run;  ///< the window's thread makes and frees it
+BatchProgress progress;
 
 ULONGLONG SecondsOf(SYSTEMTIME time) {
     FILETIME fileTime;
@@ -108,7 +105,7 @@ bool QueueNextJob() {
 
 DWORD ControllerThread(void*) {
     while (QueueNextJob()) WaitForSingleObject(run->jobEnd.get(), INFINITE);
-    SendMessage(program.frame, FRM_ENGINENOTIFY, ENGINE_BATCHDONE, 0);
+    SendMessage(program.frame, ENGINE_MESSAGE, ENGINE_BATCHDONE, 0);
     return 0;
 }
 
@@ -128,15 +125,15 @@ HRESULT Batch_Start(ScriptDocument* script) {
     Engine_SetControl(program.engine, 0, ENGINE_CANCEL | ENGINE_STOPAFTERFILE);
     Queue_CountDone();
     lstrcpyn(preferences.temporaryFolder, script->output.destinationFolder.c_str(), sizeof preferences.temporaryFolder);
-    StatusBar_UpdateDiskFree();
+    NoteChange(CHANGE_DISK);
 
     run = std::make_unique<Run>();
     run->script = Script_Copy(script);
     run->jobEnd.reset(CreateEvent(nullptr, FALSE, FALSE, nullptr));
     GetLocalTime(&run->start);
-    Batch_EnableCommands(TRUE);
-    StatusBar_ShowProgress(TRUE, FormatProgramText("Started: %s", DateTimeText(run->start).c_str()).c_str());
-    StatusBar_SetProgress(0, Queue_DoneCount() + 1, static_cast<LONG>(MediaPool_Items().size()));
+    progress = {FormatProgramText("Started: %s", DateTimeText(run->start).c_str()), 0, Queue_DoneCount() + 1,
+                static_cast<LONG>(MediaPool_Items().size())};
+    NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
     run->thread.reset(CreateThread(nullptr, 0, ControllerThread, nullptr, 0, nullptr));
     if (run->thread) return S_OK;
     Batch_OnFinished();
@@ -148,7 +145,8 @@ bool Batch_IsRunning() { return run != nullptr; }
 void Batch_StopAfterFile() {
     if (!run) return;
     Engine_SetControl(program.engine, ENGINE_STOPAFTERFILE, 0);
-    StatusBar_SetProgressText("Waiting to Stop");
+    progress.text = "Waiting to Stop";
+    NoteChange(CHANGE_BATCH);
 }
 
 void Batch_Stop() {
@@ -162,13 +160,11 @@ void Batch_OnFinished() {
     const std::string time = DateTimeText(end), elapsed = ElapsedText(run->start, end);
     const LONG remaining = RemainingItems();
     run.reset();
-    Batch_EnableCommands(FALSE);
-    const std::string text =
-        remaining ? FormatProgramText("Processing stopped on %s. $d file(s) remaining. (Elapsed: %s)", time.c_str(),
-                                      remaining, elapsed.c_str())
-                  : FormatProgramText("All files processed on %s. (Elapsed: %s)", time.c_str(), elapsed.c_str());
-    StatusBar_ShowProgress(FALSE, text.c_str());
-    NoteChange(CHANGE_COMMANDS);
+    progress.text = remaining
+                        ? FormatProgramText("Processing stopped on %s. $d file(s) remaining. (Elapsed: %s)",
+                                            time.c_str(), remaining, elapsed.c_str())
+                        : FormatProgramText("All files processed on %s. (Elapsed: %s)", time.c_str(), elapsed.c_str());
+    NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
 }
 
 bool Batch_End() {
@@ -180,10 +176,11 @@ bool Batch_End() {
     return hasEnded;
 }
 
-void Batch_EnableCommands(BOOL running) {
-    constexpr UINT Editing[] = {COMMAND_NEWSCRIPT, COMMAND_CONVERT};
-    constexpr UINT Running[] = {COMMAND_STOPAFTERFILE, COMMAND_STOP};
-    const HMENU menu = GetMenu(program.frame);
-    for (const UINT command : Editing) EnableMenuItem(menu, command, running ? MF_GRAYED : MF_ENABLED);
-    for (const UINT command : Running) EnableMenuItem(menu, command, running ? MF_ENABLED : MF_GRAYED);
+const BatchProgress& Batch_Progress() { return progress; }
+
+void Batch_OnProgress(LONG percentage) {
+    progress.percentage = percentage;
+    progress.item = Queue_DoneCount();
+    progress.count = static_cast<LONG>(MediaPool_Items().size());
+    NoteChange(CHANGE_BATCH);
 }

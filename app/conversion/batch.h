@@ -14,5 +14,13 @@ void Batch_Stop();
 void Batch_OnFinished();
 /// Stops, and waits for the end while messages go on. False when it doesn't come.
 bool Batch_End();
-/// Menu items and buttons for editing, or for a running conversion.
-void Batch_EnableCommands(BOOL running);
+
+/// What the status bar says of it.
+struct BatchProgress {
+    std::string text;  ///< the closing text stays when nothing runs
+    LONG percentage = 0;
+    LONG item = 0;
+    LONG count = 0;
+};
+const BatchProgress& Batch_Progress();
+void Batch_OnProgress(LONG percentage);  ///< of the running job

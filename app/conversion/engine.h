@@ -18,7 +18,8 @@ struct ConvertJobRequest {
     std::shared_ptr<const ScriptCopy> script;
 };
 
-// Codes of the engine's message, in the low word of wParam.
+constexpr UINT ENGINE_MESSAGE = 2036;
+// Its codes, in the low word of wParam.
 constexpr WORD ENGINE_QUEUED = 1;    ///< high word: place from 1
 constexpr WORD ENGINE_SCANNING = 3;  ///< as ENGINE_PROGRESS
 constexpr WORD ENGINE_PROGRESS = 4;  ///< high word: percentage

@@ -1,10 +1,8 @@
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/open_list.h"
-#include "app/conversion/pool_pane.h"
 #include "app/conversion/queue.h"
-#include "app/shell/preferences.h"
-#include "app/shell/status_bar.h"
+#include "app/preferences.h"
 #include "kernel/runtime/results.h"
 
 // What the conversion engine tells turns into changes of the rows. The engine waits meanwhile.
@@ -15,7 +13,7 @@ void SetStatus(ConversionItem& item, ItemStatus status, int percentage = 0, HRES
     item.status = status;
     item.percentage = percentage;
     Item_UpdateStatusText(item, error);
-    MediaPool_RedrawItem(item);
+    NoteChange(CHANGE_ROWS);
 }
 
 /// The first report of a waiting file: it is being converted. A preview doesn't count.
@@ -30,7 +28,7 @@ void LeaveQueue(ConversionItem& item) {
 void OnProgress(ConversionItem& item, ItemStatus status, int percentage) {
     LeaveQueue(item);
     SetStatus(item, status, percentage);
-    StatusBar_SetProgress(percentage, Queue_DoneCount(), static_cast<LONG>(MediaPool_Items().size()));
+    Batch_OnProgress(percentage);
 }
 
 void OnComplete(ConversionItem& item) {
@@ -38,13 +36,13 @@ void OnComplete(ConversionItem& item) {
     SetStatus(item, ItemStatus::Complete);
     MediaFileRecord* const record = item.record;
     if (preferences.removesConverted && record && !(record->flags & MEDIAFILE_PREVIEWED)) Queue_RemoveRecords({record});
-    StatusBar_UpdateDiskFree();
+    NoteChange(CHANGE_DISK);
 }
 
 void OnError(ConversionItem& item, HRESULT error) {
     LeaveQueue(item);
     SetStatus(item, ItemStatus::Error, 0, error);
-    StatusBar_UpdateDiskFree();
+    NoteChange(CHANGE_DISK);
 }
 
 void OnNotice(WORD code, const EngineNotifyRecord& notice) {

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <unordered_map>
 
+#include "app/preferences.h"
 #include "app/program_texts.h"
-#include "app/shell/preferences.h"
 #include "kernel/runtime/errors.h"
 #include "kernel/runtime/path.h"
 #include "platform/base/text.h"

@@ -108,3 +108,5 @@ ConversionItem* MediaPool_FindItem(const MediaFileRecord* record);
 /// Brings the items in step with the media cache; true when rows came, changed or went.
 bool MediaPool_RebuildItems();
 void MediaPool_SortItems();
+/// Takes over the records of codes 7, 10 and 11.
+LRESULT MediaPool_OnEngineNotify(WPARAM wParam, LPARAM lParam);

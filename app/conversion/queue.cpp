@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "app/conversion/engine.h"
-#include "app/conversion/pool_pane.h"
 #include "app/conversion/script_document.h"
 #include "kernel/runtime/results.h"
 
@@ -60,7 +59,7 @@ void Queue_TakeStarted(ConversionItem& item) {
     LeaveQueue(*item.record);
     ++doneCount;
     CloseGap(order);
-    MediaPool_RedrawRows();
+    NoteChange(CHANGE_ROWS);
 }
 
 void Queue_Requeue(DWORD cookie) {
@@ -72,19 +71,19 @@ void Queue_Requeue(DWORD cookie) {
     item->record->order = 1;
     doneCount = std::max(doneCount - 1, 0);
     ++nextOrder;
-    MediaPool_RedrawRows();
+    NoteChange(CHANGE_ROWS);
 }
 
 void Queue_ResetItem(ConversionItem& item) {
     std::lock_guard guard(ListLock());
     Reset(item);
-    MediaPool_RedrawRows();
+    NoteChange(CHANGE_ROWS);
 }
 
 void Queue_ResetAll() {
     std::lock_guard guard(ListLock());
     for (const auto& item : MediaPool_Items()) Reset(*item);
-    MediaPool_RedrawRows();
+    NoteChange(CHANGE_ROWS);
 }
 
 HRESULT Queue_RemoveRecords(const std::vector<MediaFileRecord*>& records) {
@@ -110,7 +109,6 @@ HRESULT Queue_RemoveRecords(const std::vector<MediaFileRecord*>& records) {
         Script_Unlock(program.script, TRUE);
     }
     NoteChange(CHANGE_FILES);
-    MediaPool_Refresh(CHANGE_FILES, 0);
     return hr;
 }
 

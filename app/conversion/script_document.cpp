@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include "app/shell/preferences.h"
-#include "app/shell/status_bar.h"
+#include "app/preferences.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
 #include "platform/base/file.h"
@@ -12,7 +11,7 @@
 
 // ---- The lock
 
-ScriptLock::ScriptLock() : changed_(CreateEvent(nullptr, TRUE, FALSE, nullptr)), owner_(GetCurrentThreadId()) {}
+ScriptLock::ScriptLock() : owner_(GetCurrentThreadId()) {}
 
 std::vector<ScriptLock::Reader>::iterator ScriptLock::FindReader(DWORD thread) {
     return std::find_if(readers_.begin(), readers_.end(),
@@ -20,10 +19,16 @@ std::vector<ScriptLock::Reader>::iterator ScriptLock::FindReader(DWORD thread) {
 }
 
 void ScriptLock::WaitForChange(std::unique_lock<Lock>& guard) {
-    ResetEvent(changed_.get());
+    const UniqueHandle freed(CreateEvent(nullptr, TRUE, FALSE, nullptr));
+    waiting_.push_back(freed.get());
     guard.unlock();
-    WaitForSingleObject(changed_.get(), INFINITE);
+    WaitForSingleObject(freed.get(), INFINITE);
     guard.lock();
+}
+
+/// Each has an event of its own, so that no other one can take the news away.
+void ScriptLock::TellWaiting() {
+    for (const HANDLE freed : std::exchange(waiting_, {})) SetEvent(freed);
 }
 
 void ScriptLock::LockWrite() {
@@ -35,7 +40,7 @@ void ScriptLock::LockWrite() {
 void ScriptLock::UnlockWrite() {
     std::lock_guard guard(lock_);
     writerDepth_ = std::max(writerDepth_ - 1, 0);
-    if (writerDepth_ == 0) SetEvent(changed_.get());
+    if (writerDepth_ == 0) TellWaiting();
 }
 
 void ScriptLock::LockRead() {
@@ -56,7 +61,7 @@ void ScriptLock::UnlockRead() {
     const auto reader = FindReader(GetCurrentThreadId());
     if (reader != readers_.end() && --reader->depth == 0) {
         readers_.erase(reader);
-        SetEvent(changed_.get());
+        TellWaiting();
     }
 }
 
@@ -117,7 +122,6 @@ ScriptDocument* Script_MakeCurrent(ScriptDocument* script) {
     ScriptDocument* const previous = std::exchange(program.script, script);
     NoteChange(CHANGE_ALL, CHANGE_ALL);
     if (previous == script) return nullptr;
-    if (previous) StatusBar_UpdateDiskFree();
     return previous;
 }
 

@@ -53,9 +53,10 @@ private:
     };
     std::vector<Reader>::iterator FindReader(DWORD thread);
     void WaitForChange(std::unique_lock<Lock>& guard);
+    void TellWaiting();
 
     Lock lock_;
-    UniqueHandle changed_;  ///< set when a side has become free
+    std::vector<HANDLE> waiting_;
     DWORD owner_;
     int writerDepth_ = 0;
     std::vector<Reader> readers_;

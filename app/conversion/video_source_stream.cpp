@@ -25,12 +25,16 @@ DWORD PixelOffset(const BITMAPINFOHEADER* header) {
 
 void* VideoSourceStream::FindInterface(REFIID iid) {
     if (iid == InterfaceId<IQvFileStream>) return static_cast<IQvFileStream*>(this);
+    // Greys, palettes and the like are made out of bitmaps.
+    const bool hasPictures = pictures_ && (!output_ || output_->biBitCount >= 24);
+    if (iid == InterfaceId<IQvPictureStream> && !hasPictures) return nullptr;
     return ComObject::FindInterface(iid);
 }
 
 HRESULT VideoSourceStream::SetSource(IQvVideoStream* source, LONGLONG start, LONGLONG count) {
     output_.reset();
     source_ = ComPtr(source);
+    pictures_ = source_.As<IQvPictureStream>();
     LONGLONG sourceFrames = 0;
     if (const HRESULT hr = source->GetFrameCount(&sourceFrames); FAILED(hr)) return hr;
     if (const HRESULT hr = source->GetFrameRate(&rate_); FAILED(hr)) return hr;
@@ -125,6 +129,13 @@ HRESULT VideoSourceStream::ReadFrame(LONGLONG frame, void** bits, LONG* pitch, c
     if (pitch) *pitch = 0;
     if (format) *format = reinterpret_cast<const BITMAPINFO*>(output_.get());
     return S_OK;
+}
+
+HRESULT VideoSourceStream::ReadPicture(LONGLONG frame, IMediaPicture** picture) {
+    if (frame < 0) return E_INVALIDARG;
+    if (frame >= limit_) return S_FALSE;
+    const HRESULT hr = pictures_->ReadPicture(start_ + frame, picture);
+    return hr == E_INVALIDARG && frame > 0 ? S_FALSE : hr;
 }
 
 HRESULT VideoSourceStream::UnlockFrame(DWORD unlock) { return output_ ? S_OK : source_->UnlockFrame(unlock); }

@@ -8,7 +8,7 @@
 
 /// The pictures of a job as its writer wants them: the range of the job, in the size and pixel type of the output.
 /// Nobody changes the frame rate here: the writer picks the frame that covers each of its own.
-class VideoSourceStream final : public ComObject<IQvVideoStream> {
+class VideoSourceStream final : public ComObject<IQvVideoStream, IQvPictureStream> {
 public:
     /// A count of 0 means to the end of the source.
     HRESULT SetSource(IQvVideoStream* source, LONGLONG start, LONGLONG count);
@@ -37,6 +37,7 @@ public:
     HRESULT GetCompressedFrameInfo(LONGLONG, void**) override { return E_NOTIMPL; }
     HRESULT ReadCompressed(DWORD_PTR, DWORD_PTR) override { return E_NOTIMPL; }
     HRESULT GetAspect(double*) override { return E_NOTIMPL; }
+    HRESULT ReadPicture(LONGLONG frame, IMediaPicture** picture) override;
 
 private:
     struct FreeDib {
@@ -49,6 +50,7 @@ private:
     }
 
     ComPtr<IQvVideoStream> source_;
+    ComPtr<IQvPictureStream> pictures_;  ///< NULL when the source has bitmaps alone
     std::vector<BYTE> sourceFormat_;
     std::vector<BYTE> sourceExtra_;
     std::unique_ptr<BITMAPINFOHEADER, FreeDib> output_;  ///< holds every converted frame; NULL for the source's own

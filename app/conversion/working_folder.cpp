@@ -116,7 +116,8 @@ struct WorkingFolder::Job {
     std::string destination;  ///< the folder, with a backslash
     std::string folder;       ///< the working folder, the same
     std::string wantedStem;
-    std::string stem;
+    std::string writtenStem;  ///< under which the writer makes the film
+    std::string stem;         ///< that it is to have
     std::string extension;
     std::vector<Stamp> before;  ///< files of the film's name that lay there when the job began
     bool replacesSource = false;
@@ -143,8 +144,8 @@ struct WorkingFolder::Job {
     }
 
     bool WriteAll() {
-        bool isWritten = Write('s', source) && Write('d', destination) && Write('w', wantedStem) && Write('n', stem) &&
-                         Write('x', extension) && (!replacesSource || Write('r', ""));
+        bool isWritten = Write('s', source) && Write('d', destination) && Write('w', wantedStem) &&
+                         Write('n', writtenStem) && Write('x', extension) && (!replacesSource || Write('r', ""));
         for (const Stamp& file : before) {
             isWritten =
                 isWritten &&
@@ -169,6 +170,9 @@ struct WorkingFolder::Job {
                 wantedStem = std::move(text);
                 break;
             case 'n':
+                writtenStem = stem = std::move(text);
+                break;
+            case 't':
                 stem = std::move(text);
                 break;
             case 'x':
@@ -262,12 +266,11 @@ struct WorkingFolder::Job {
     HRESULT MoveOut(std::string* output) {
         std::vector<std::string> endings;
         for (const Stamp& file : FilesLike(folder, "*.*"))
-            if (file.name.starts_with(stem)) endings.push_back(file.name.substr(stem.size()));
+            if (file.name.starts_with(writtenStem)) endings.push_back(file.name.substr(writtenStem.size()));
         std::stable_partition(endings.begin(), endings.end(), [&](const auto& ending) { return ending == extension; });
 
-        const std::string writtenStem = stem;
         stem = ChooseStem(endings);
-        if (stem != writtenStem && !(Write('n', stem) && FlushFileBuffers(note.get()))) return QV_E_WRITE;
+        if (stem != writtenStem && !(Write('t', stem) && FlushFileBuffers(note.get()))) return QV_E_WRITE;
         bool hasReplacedFilm = false, hasSideFile = false;
         for (const std::string& ending : endings) {
             const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
@@ -283,7 +286,7 @@ struct WorkingFolder::Job {
         if (hasReplacedFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
             DeleteFile((destination + oldSideFile).c_str());
         RemoveDirectory(folder.c_str());
-        DropNote();
+        if (!Exists(folder)) DropNote();
         return S_OK;
     }
 
@@ -320,7 +323,7 @@ HRESULT WorkingFolder::Create(const std::string& destination, const std::string&
     job->wantedStem = job->stem = destination.substr(nameStart, stemEnd - nameStart);
     job->extension = destination.substr(stemEnd);
     job->before = FilesLike(job->destination, job->stem + ".*");
-    job->stem = job->ChooseStem({job->extension});
+    job->writtenStem = job->stem = job->ChooseStem({job->extension});
     if (!job->OpenNote()) return QV_E_CREATE;
     const HRESULT hr = job->WriteAll() ? job->MakeFolder() : QV_E_CREATE;
     if (FAILED(hr)) {
@@ -331,7 +334,7 @@ HRESULT WorkingFolder::Create(const std::string& destination, const std::string&
     return S_OK;
 }
 
-std::string WorkingFolder::WritePath() const { return job_->folder + job_->stem + job_->extension; }
+std::string WorkingFolder::WritePath() const { return job_->folder + job_->writtenStem + job_->extension; }
 
 HRESULT WorkingFolder::Deliver(std::string* output) {
     output->clear();

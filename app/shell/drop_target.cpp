@@ -4,8 +4,8 @@
 #include <cstring>
 #include <string_view>
 
-#include "app/conversion/pool_pane.h"
 #include "app/program_texts.h"
+#include "kernel/runtime/errors.h"
 #include "kernel/runtime/msgbox.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
@@ -18,16 +18,16 @@ namespace {
 constexpr DWORD DroppableKinds = 0x407E;
 constexpr int OutsideCursor = 15;
 
-int dragSource = 0;
-bool isOverFiles = false;  ///< who has heard of the drag last
+constexpr DWORD OpenOperation = 22;
 
-bool IsOverFiles(const FrameState* frame, POINT screen) {
-    const HWND window = WindowFromPoint(screen);
-    return frame->files && (window == frame->files || IsChild(frame->files, window));
+int dragSource = 0;
+
+LRESULT Hand(Pane* pane, OpenList* files, POINT screen, int mode) {
+    return pane && pane->descriptor.drop ? pane->descriptor.drop(*pane, files, screen, mode) : FALSE;
 }
 
-void LeaveFiles(POINT screen) {
-    if (std::exchange(isOverFiles, false)) MediaPool_DropHandler(nullptr, screen, DROP_LEAVE);
+void HoverOver(FrameState* frame, Pane* pane, POINT screen) {
+    if (Pane* const last = std::exchange(frame->hoverPane, pane); last != pane) Hand(last, nullptr, screen, DROP_LEAVE);
 }
 
 /// Both forms of the list end with an empty text, and with the block.
@@ -113,26 +113,33 @@ bool DragDrop_Begin(FrameState*, OpenList& files, int source) {
 
 int DragDrop_Over(FrameState* frame, OpenList& files, POINT screen) {
     if (!WindowFromPoint(screen)) return IDC_NO;
-    if (!IsOverFiles(frame, screen)) {
-        LeaveFiles(screen);
-        return OutsideCursor;
-    }
-    isOverFiles = true;
-    return static_cast<int>(MediaPool_DropHandler(&files, screen, DROP_HOVER));
+    Pane* const pane = Frame_PaneFromWindow(frame, WindowFromPoint(screen));
+    HoverOver(frame, pane, screen);
+    return pane && pane->descriptor.drop ? static_cast<int>(Hand(pane, &files, screen, DROP_HOVER)) : OutsideCursor;
 }
 
 void DragDrop_Drop(FrameState* frame, OpenList& files, POINT screen, bool rightButton) {
     const int mode = rightButton ? DROP_RIGHTBUTTON : DROP_LEFTBUTTON;
-    isOverFiles = false;
-    if (dragSource != DRAG_FILES || !IsOverFiles(frame, screen)) OpenList_RegisterPlugInDlls(files, frame->window);
-    // What no pane takes goes to the list, wherever it was dropped.
-    if (!files.empty()) MediaPool_DropHandler(&files, screen, mode);
+    Pane* const pane = Frame_PaneFromWindow(frame, WindowFromPoint(screen));
+    HoverOver(frame, nullptr, screen);
+    if (pane && static_cast<int>(pane->id) == dragSource) {
+        Hand(pane, &files, screen, mode);
+        return;
+    }
+    OpenList_RegisterPlugInDlls(files, frame->window);
+    if (files.empty() || Hand(pane, &files, screen, mode)) return;
+    // What no pane takes joins the list, wherever it was dropped.
+    const HRESULT hr = OpenList_OpenAll(files);
+    if (FAILED(hr))
+        QvErrorHandler_MsgBox(frame->window, MB_ICONEXCLAMATION, QVOPERATION(OpenOperation), hr, nullptr, FALSE);
 }
 
-void DragDrop_EndInternal(FrameState*, POINT screen) { MediaPool_DropHandler(nullptr, screen, DROP_INTERNAL); }
+void DragDrop_EndInternal(FrameState* frame, POINT screen) {
+    Hand(Frame_PaneFromWindow(frame, WindowFromPoint(screen)), nullptr, screen, DROP_INTERNAL);
+}
 
-void DragDrop_Cancel(FrameState*) {
-    LeaveFiles({-1, -1});
+void DragDrop_Cancel(FrameState* frame) {
+    HoverOver(frame, nullptr, {-1, -1});
     dragSource = 0;
 }
 

@@ -3,17 +3,18 @@
 #include <algorithm>
 #include <memory>
 
+#include "app/background.h"
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
-#include "app/conversion/pool_pane.h"
+#include "app/files/pool_pane.h"
+#include "app/preferences.h"
 #include "app/program_texts.h"
-#include "app/shell/background.h"
 #include "app/shell/command_description.h"
+#include "app/shell/command_ids.h"
 #include "app/shell/command_line.h"
 #include "app/shell/drop_target.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
-#include "app/shell/preferences.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
 #include "kernel/controls/plexiglas.h"
@@ -37,25 +38,19 @@ constexpr int PlacementId = 100;
 constexpr DWORD StartOperation = 26;
 constexpr int SmallestLeftBand = 100;
 
-/// Commands of parts that the program doesn't have yet.
-constexpr UINT AbsentCommands[] = {1047, 1063, 1064, 1068, 1069, 1071, 1078,  1082, 1083,
-                                   1099, 1109, 1168, 1169, 1170, 1171, 40208, 40219};
-
 bool OnCreate(FrameState* frame, HWND window) {
     frame->window = program.frame = window;
     SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(frame));
     if (!program.IsWithoutWindow()) {
-        const HMENU menu = QvLoadMenu(program.language, MAKEINTRESOURCE(FrameMenu));
-        QvGrayMenu(menu, AbsentCommands, std::size(AbsentCommands));
-        SetMenu(window, menu);
+        SetMenu(window, QvLoadMenu(program.language, MAKEINTRESOURCE(FrameMenu)));
         Keys_BuildAccelerators(KEYS_DEFAULTS | KEYS_STORED | KEYS_BUILD);
     }
     frame->statusBar = StatusBar_Create(window, StatusBarId);
     frame->bands.statusHeight = preferences.showsStatusBar ? StatusBar_DefaultHeight() : 0;
     frame->cornerIcon = QvLoadIcon(program.language, MAKEINTRESOURCE(CornerIcon));
     if (program.IsWithoutWindow()) return true;
-    frame->files = MediaPool_Create(window);
-    return frame->files != nullptr;
+    for (UINT id = 0; id < PANE_SLOTS; ++id) Frame_OnCommand(frame, COMMAND_FIRSTPANE + id, nullptr, 0);
+    return true;
 }
 
 void OnStartupDone(FrameState* frame) {
@@ -71,7 +66,6 @@ void OnStartupDone(FrameState* frame) {
     Frame_RunStartupCommandLine();
     NoteChange(CHANGE_COMMANDS);
     StatusBar_UpdateDiskFree();
-    Batch_EnableCommands(FALSE);
 }
 
 /// The conversion gives way to what the user does elsewhere.
@@ -79,7 +73,6 @@ void OnActivateApplication(FrameState* frame, bool isActive) {
     if (!(program.flags & APP_STARTED)) return;
     program.flags = isActive ? program.flags | APP_ACTIVE : program.flags & ~APP_ACTIVE;
     if (isActive) PostMessage(frame->window, FRM_ACTIVATED, TRUE, 0);
-    if (!isActive) frame->lastFocus = GetFocus();
     if (preferences.followsActivation && program.engine)
         Engine_SetPriority(program.engine, isActive ? preferences.normalPriority : preferences.lowPriority);
 }
@@ -87,10 +80,10 @@ void OnActivateApplication(FrameState* frame, bool isActive) {
 void OnSetFocus(FrameState* frame) {
     if (frame->overlay)
         SetFocus(frame->overlay);
-    else if (IsWindow(frame->lastFocus))
-        SetFocus(std::exchange(frame->lastFocus, nullptr));
-    else if (MediaPool_Window())
-        SetFocus(MediaPool_Window());
+    else if (IsChild(frame->window, frame->lastFocus))
+        SetFocus(frame->lastFocus);
+    else if (frame->activePane && frame->activePane->mode == PANE_CHILD)
+        SetFocus(frame->activePane->window);
 }
 
 void OnClose(FrameState* frame) {
@@ -100,8 +93,7 @@ void OnClose(FrameState* frame) {
 void OnDestroy(FrameState* frame) {
     if (!program.IsWithoutWindow()) QvWindowPlacement(frame->window, program.settings, PlacementId, QVPLACEMENT_SAVE);
     Frame_RevokeDropTarget(frame);
-    MediaPool_Destroy();
-    frame->files = nullptr;
+    while (!frame->panes.empty()) DestroyWindow(frame->panes.back()->window);
     StatusBar_Destroy(frame->statusBar);
     SetWindowLong(frame->window, GWL_USERDATA, 0);
     frame->window = program.frame = nullptr;
@@ -137,7 +129,7 @@ LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lP
         case FRM_BGQUEUEIDLE:
             BgOp_RefreshProgress();
             return 0;
-        case FRM_ENGINENOTIFY:
+        case ENGINE_MESSAGE:
             return MediaPool_OnEngineNotify(wParam, lParam);
         default:
             return DefWindowProc(frame->window, message, wParam, lParam);
@@ -179,9 +171,9 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SETFOCUS:
             OnSetFocus(frame);
             return 0;
-        case WM_MOUSEACTIVATE:
-            frame->lastFocus = nullptr;
-            break;
+        case WM_ENABLE:
+            Frame_EnablePanes(frame, wParam != 0);
+            return 0;
         case WM_CLOSE:
             OnClose(frame);
             return 0;
@@ -202,7 +194,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             if (wParam == BGOP_TIMER) BgOp_RefreshProgress();
             return 0;
         case WM_INITMENUPOPUP:
-            if (!HIWORD(lParam)) Frame_OnInitMenuPopup(frame, reinterpret_cast<HMENU>(wParam));
+            if (!HIWORD(lParam)) Frame_OnInitMenuPopup(reinterpret_cast<HMENU>(wParam));
             return 0;
         case WM_MENUSELECT:
             OnMenuSelect(frame, wParam, lParam);
@@ -219,6 +211,12 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     return OnFrameMessage(frame, message, wParam, lParam);
 }
 
+void ShowBatch() {
+    const BatchProgress& progress = Batch_Progress();
+    StatusBar_ShowProgress(Batch_IsRunning(), progress.text.c_str());
+    if (Batch_IsRunning()) StatusBar_SetProgress(progress.percentage, progress.item, progress.count);
+}
+
 }  // namespace
 
 HWND Frame_Create(HINSTANCE instance) {
@@ -229,7 +227,9 @@ HWND Frame_Create(HINSTANCE instance) {
                                .hCursor = QvGetUICursor(IDC_ARROW),
                                .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1),
                                .lpszClassName = FrameClass};
-    HRESULT hr = QvRegisterClass(&description) && MediaPool_RegisterClasses(instance) ? S_OK : E_OUTOFMEMORY;
+    HRESULT hr = QvRegisterClass(&description) && Pane_RegisterClass(instance) && MediaPool_RegisterClasses(instance)
+                     ? S_OK
+                     : E_OUTOFMEMORY;
     if (SUCCEEDED(hr)) {
         program.frameState = new FrameState;
         program.frameState->bands.left = std::max<int>(preferences.leftDockWidth, SmallestLeftBand);
@@ -257,6 +257,7 @@ void Frame_Close(FrameState* frame) {
 
 void Frame_Destroy(HINSTANCE instance) {
     MediaPool_UnregisterClasses(instance);
+    Pane_UnregisterClass(instance);
     delete std::exchange(program.frameState, nullptr);
     QvUnregisterClass(FrameClass, instance);
 }
@@ -267,7 +268,11 @@ void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced
     if (frame->overlay && !forced) return;
     wordA = std::exchange(frame->heldWordA, 0);
     wordB = std::exchange(frame->heldWordB, 0);
-    if (frame->files) MediaPool_Refresh(wordA, wordB);
+    // The items follow the files also while no pane shows them.
+    if (wordA & CHANGE_FILES && MediaPool_RebuildItems()) wordA |= CHANGE_ITEMS;
+    Frame_TellPanes(frame, wordA, wordB);
+    if (wordA & CHANGE_BATCH) ShowBatch();
+    if (wordA & CHANGE_DISK) StatusBar_UpdateDiskFree();
     if (wordA & CHANGE_TITLE) Frame_UpdateTitle();
 }
 

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <memory>
+#include <vector>
+
 #include "app/program.h"
+#include "app/shell/pane.h"
 #include "platform/window/menu.h"
 
 // The program's one main window, and the messages by which other threads reach it.
@@ -11,13 +15,6 @@ constexpr UINT FRM_BGOPDONE = 1544;
 constexpr UINT FRM_BGOPSTEP = 1545;
 constexpr UINT FRM_BGOPCOUNTED = 1546;
 constexpr UINT FRM_BGQUEUEIDLE = 1547;
-constexpr UINT FRM_ENGINENOTIFY = 2036;
-
-// Questions to the pane that has the focus: nonzero when the command applies.
-constexpr UINT PANE_CANREMOVE = 1589;
-constexpr UINT PANE_CANRESET = 1590;
-constexpr UINT PANE_CANRESETALL = 1591;
-constexpr UINT PANE_CANPREVIEW = 1592;
 
 /// Where the frame's children lie: bands around the panes, with splitters between them.
 struct FrameBands {
@@ -52,11 +49,13 @@ struct FrameState {
     POINT press{};
     FrameBands pressBands;
     HICON cornerIcon = nullptr;
-    HWND files = nullptr;  ///< the pane "Files to Convert"
+    std::vector<std::unique_ptr<Pane>> panes;  ///< as they were made
+    Pane* activePane = nullptr;                ///< had the focus last
+    Pane* hoverPane = nullptr;                 ///< has heard of a drag last
     HWND overlay = nullptr;
     HWND statusBar = nullptr;
-    HWND lastFocus = nullptr;
-    DWORD heldWordA = 0;  ///< changes that wait for the end of the overlay
+    HWND lastFocus = nullptr;  ///< inside the frame: gets the focus back
+    DWORD heldWordA = 0;       ///< changes that wait for the end of the overlay
     DWORD heldWordB = 0;
 };
 
@@ -73,6 +72,7 @@ bool Frame_IsBusy();  ///< under the overlay
 void Frame_ComputeLayout(FrameBands& bands);
 constexpr int FRAME_LAYOUTREBAR = 255;
 void Frame_Layout(FrameState* frame, int sizeKind);
+RECT Frame_PanePlace(const FrameState* frame);  ///< of the panes inside the frame
 void Frame_Invalidate(FrameState* frame);
 void Frame_ApplyStatusBar(FrameState* frame);
 void Frame_OnMouse(FrameState* frame, UINT message, POINT point);
@@ -82,7 +82,7 @@ void Frame_OnPaint(FrameState* frame);
 
 // Commands
 void Frame_OnCommand(FrameState* frame, UINT command, HWND control, UINT code);
-void Frame_OnInitMenuPopup(FrameState* frame, HMENU popup);
+void Frame_OnInitMenuPopup(HMENU popup);
 HMENU Menu_LoadPopup(UINT menu, int position);
 /// The chosen command, or 0. Without a point it opens where the last message was. The popup is gone afterwards.
 UINT Menu_TrackPopup(HWND owner, HMENU popup, const POINT* point, UINT flags);

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "app/preferences.h"
 #include "app/shell/frame.h"
-#include "app/shell/preferences.h"
 #include "app/shell/status_bar.h"
 #include "kernel/ui/ui_cursors.h"
 
@@ -94,12 +94,19 @@ void Frame_Layout(FrameState* frame, int sizeKind) {
     if (frame->statusBar)
         moves = DeferWindowPos(moves, frame->statusBar, nullptr, 0, bands.available, bands.width - CornerRoom,
                                bands.statusHeight, Flags);
-    if (frame->files) {
-        const int top = bands.rebarHeight ? bands.rebarHeight + bands.splitterHeight : 0;
-        moves = DeferWindowPos(moves, frame->files, nullptr, 0, top, bands.width, bands.available - top, Flags);
-    }
+    const RECT place = Frame_PanePlace(frame);
+    for (const auto& pane : frame->panes)
+        if (pane->mode == PANE_CHILD)
+            moves = DeferWindowPos(moves, pane->window, nullptr, place.left, place.top, place.right - place.left,
+                                   place.bottom - place.top, Flags);
     EndDeferWindowPos(moves);
     if (frame->overlay) SetWindowPos(frame->overlay, nullptr, 0, 0, bands.width, bands.available, Flags | SWP_NOMOVE);
+}
+
+RECT Frame_PanePlace(const FrameState* frame) {
+    const FrameBands& bands = frame->bands;
+    const int top = bands.rebarHeight ? bands.rebarHeight + bands.splitterHeight : 0;
+    return {0, top, bands.width, bands.available};
 }
 
 void Frame_Invalidate(FrameState* frame) { InvalidateRect(frame->window, nullptr, TRUE); }

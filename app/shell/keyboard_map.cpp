@@ -1,15 +1,13 @@
 #include "app/shell/keyboard_map.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <string>
 #include <vector>
 
 #include "app/program.h"
 #include "app/program_texts.h"
-#include "app/shell/command_ids.h"
-#include "app/shell/frame.h"
+#include "app/shell/command_table.h"
 #include "platform/base/registry.h"
 
 namespace {
@@ -22,44 +20,10 @@ constexpr char KeySeparator = '\b';
 constexpr BYTE ShownByMenu = 0x20;  ///< the menu's text names the key already
 constexpr BYTE KeyOfSystem = 0x40;  ///< the window manager's: shown, and never an accelerator
 
-struct Key {
-    BYTE flags = 0;
-    BYTE key = 0;  ///< 0 for an empty slot
-    bool operator==(const Key&) const = default;
-};
-
-constexpr int Slots = 4;
-struct Command {
-    WORD id;
-    const char* name;
-    Key standard;
-    std::array<Key, Slots> keys;
-};
-
-Command commands[] = {
-    {COMMAND_NEWSCRIPT, "FileNew", {0x2B, 'N'}, {}},
-    {1047, "FileOpen", {0x2B, 'O'}, {}},
-    {1063, "FileSave", {0x2B, 'S'}, {}},
-    {1064, "FileSaveAs", {}, {}},
-    {1044, "FileExit", {0x53, VK_F4}, {}},
-    {40184, "FileAddMedia", {0x2B, 'M'}, {}},
-    {1108, "ViewStatusBar", {}, {}},
-    {1109, "ViewTextOnMainToolbar", {}, {}},
-    {1099, "ViewScripts", {0x13, '1'}, {}},
-    {1100, "ViewMediaPool", {0x13, '2'}, {}},
-    {COMMAND_CONVERT, "ConvertFiles", {0x0B, VK_SPACE}, {}},
-    {COMMAND_STOPAFTERFILE, "ConvertStop", {0x0B, VK_RETURN}, {}},
-    {1086, "OptionsPreferences", {}, {}},
-    {1069, "HelpContents", {0x23, VK_F1}, {}},
-    {1071, "HelpKeyboardShortcuts", {}, {}},
-    {1068, "HelpAboutCorrada", {}, {}},
-    {COMMAND_REMOVECONVERTED, "FileRemoveConverted", {0x0B, VK_DELETE}, {}},
-};
-
 /// As it is stored.
 struct StoredCommand {
     WORD row;
-    BYTE keys[Slots][2];
+    BYTE keys[KEY_SLOTS][2];
 };
 static_assert(sizeof(StoredCommand) == 10);
 
@@ -99,19 +63,19 @@ void ReadStored() {
                                          static_cast<LONG>(stored.size() * sizeof(StoredCommand)));
     stored.resize(static_cast<std::size_t>(std::max<LONG>(bytes, 0)) / sizeof(StoredCommand));
     for (const StoredCommand& record : stored) {
-        if (record.row >= std::size(commands)) continue;
-        for (std::size_t slot = 0; slot < Slots; ++slot)
-            commands[record.row].keys[slot] = {record.keys[slot][0], record.keys[slot][1]};
+        if (record.row >= CommandTable().size()) continue;
+        for (std::size_t slot = 0; slot < KEY_SLOTS; ++slot)
+            CommandTable()[record.row].keys[slot] = {record.keys[slot][0], record.keys[slot][1]};
     }
 }
 
 std::vector<ACCEL> MakeAccelerators() {
     std::vector<ACCEL> rows;
-    for (const Command& command : commands) {
+    for (const Command& command : CommandTable()) {
         for (const Key& key : command.keys) {
             if (!key.key || rows.size() == LongestTable) break;
             if (!(key.flags & KeyOfSystem))
-                rows.push_back({static_cast<BYTE>(key.flags & ~ShownByMenu), key.key, command.id});
+                rows.push_back({static_cast<BYTE>(key.flags & ~ShownByMenu), key.key, static_cast<WORD>(command.id)});
         }
     }
     return rows;
@@ -128,7 +92,7 @@ std::string Keys_FormatKeyName(BYTE flags, BYTE key) {
 }
 
 void Keys_UpdateMenuTexts(HMENU menu) {
-    for (const Command& command : commands) {
+    for (const Command& command : CommandTable()) {
         const Key key = command.keys[0];
         char text[MAX_PATH];
         if (key.flags & (ShownByMenu | KeyOfSystem)) continue;
@@ -144,7 +108,7 @@ BOOL Keys_BuildAccelerators(DWORD steps) {
     const HMENU menu = GetMenu(program.frame);
     if (!menu) return FALSE;
     if (steps & KEYS_DEFAULTS)
-        for (Command& command : commands) command.keys = {command.standard};
+        for (Command& command : CommandTable()) command.keys = {command.standard};
     if (steps & KEYS_STORED) ReadStored();
     if (!(steps & KEYS_BUILD)) return TRUE;
     const std::vector<ACCEL> rows = MakeAccelerators();
@@ -157,10 +121,10 @@ BOOL Keys_BuildAccelerators(DWORD steps) {
 
 void Keys_Save() {
     std::vector<StoredCommand> changed;
-    for (const Command& command : commands) {
+    for (const Command& command : CommandTable()) {
         if (!command.keys[1].key && command.keys[0] == command.standard) continue;
-        StoredCommand record{static_cast<WORD>(&command - commands), {}};
-        for (std::size_t slot = 0; slot < Slots && command.keys[slot].key; ++slot) {
+        StoredCommand record{static_cast<WORD>(&command - CommandTable().data()), {}};
+        for (std::size_t slot = 0; slot < KEY_SLOTS && command.keys[slot].key; ++slot) {
             record.keys[slot][0] = command.keys[slot].flags;
             record.keys[slot][1] = command.keys[slot].key;
         }

@@ -143,7 +143,9 @@ void Frame_FlushChanges(bool forced) {
 int App_MessageLoop() {
     for (;;) {
         MSG message;
-        if (!PeekMessage(&message, nullptr, 0, 0, PM_REMOVE)) {
+        const bool hasMessage = PeekMessage(&message, nullptr, 0, 0, PM_REMOVE) != FALSE;
+        if (program.frameState) Frame_FollowFocus(program.frameState);
+        if (!hasMessage) {
             if (!loop.idle || !loop.idle(nullptr, loop.idleData)) WaitForMessage();
             continue;
         }

@@ -1,6 +1,6 @@
 #include "app/shell/splash.h"
 
-#include "app/shell/preferences.h"
+#include "app/preferences.h"
 #include "kernel/image/picture_png.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/ui/monitors.h"

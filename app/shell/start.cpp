@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "app/background.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/pool_items.h"
 #include "app/conversion/script_document.h"
 #include "app/conversion/working_folder.h"
+#include "app/preferences.h"
 #include "app/program_texts.h"
-#include "app/shell/background.h"
 #include "app/shell/command_line.h"
 #include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/plugin_setup.h"
-#include "app/shell/preferences.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
 #include "kernel/fileio/file_io_manager.h"
@@ -148,7 +148,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         SetWindowPlacement(program.frame, &placement);
         if (!IsWindowVisible(program.frame) && !program.IsWithoutWindow()) ShowWindow(program.frame, command);
         PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
-        Engine_Create(&program.engine, THREAD_PRIORITY_NORMAL, program.frame, FRM_ENGINENOTIFY);
+        Engine_Create(&program.engine, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);
         PreparePreviewFolder();
         CloseHandle(CreateThread(nullptr, 0, RecoverThread, nullptr, 0, nullptr));
     }

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cstdarg>
 
+#include "app/background.h"
 #include "app/conversion/script_document.h"
 #include "app/program_texts.h"
-#include "app/shell/background.h"
 #include "kernel/controls/done_bar.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"

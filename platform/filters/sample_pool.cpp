@@ -18,6 +18,7 @@ ComPtr<SamplePool::Sample> SamplePool::Take() {
 
 HRESULT SamplePool::Sample::QueryInterface(REFIID iid, void** object) {
     if (!object) return E_POINTER;
+    if (iid == InterfaceId<IMediaPicture> && picture_) return picture_->QueryInterface(iid, object);
     const bool isKnown = iid == IID_IUnknown || iid == InterfaceId<IMediaSample>;
     *object = isKnown ? this : nullptr;
     if (!isKnown) return E_NOINTERFACE;
@@ -28,6 +29,7 @@ HRESULT SamplePool::Sample::QueryInterface(REFIID iid, void** object) {
 ULONG SamplePool::Sample::Release() {
     const ULONG left = --references_;
     if (left > 0) return left;
+    picture_.Reset();
     const std::shared_ptr<SamplePool> pool = std::move(pool_);
     std::lock_guard guard(pool->lock_);
     pool->free_.emplace_back(this);
@@ -36,8 +38,10 @@ ULONG SamplePool::Sample::Release() {
 
 HRESULT SamplePool::Sample::GetPointer(BYTE** data) {
     if (!data) return E_POINTER;
-    *data = data_.get();
-    return S_OK;
+    *data = Data();
+    if (!picture_ || isBitmap_) return S_OK;
+    isBitmap_ = true;
+    return picture_->CopyBits(*data, 24);
 }
 
 HRESULT SamplePool::Sample::GetTime(REFERENCE_TIME* start, REFERENCE_TIME* end) {

@@ -6,6 +6,7 @@
 
 #include "platform/base/sync.h"
 #include "platform/filters/graph.h"
+#include "platform/media/picture.h"
 
 /// Samples of one size, whose memory is used again when the last reference goes.
 class SamplePool : public std::enable_shared_from_this<SamplePool> {
@@ -14,7 +15,7 @@ public:
 
     class Sample final : public IMediaSample {
     public:
-        explicit Sample(std::size_t bytes) : data_(std::make_unique_for_overwrite<BYTE[]>(bytes)), size_(bytes) {}
+        explicit Sample(std::size_t bytes) : size_(bytes) {}
         HRESULT QueryInterface(REFIID iid, void** object) override;
         ULONG AddRef() override { return ++references_; }
         ULONG Release() override;
@@ -23,7 +24,15 @@ public:
         HRESULT GetTime(REFERENCE_TIME* start, REFERENCE_TIME* end) override;
         LONG GetActualDataLength() override { return length_; }
 
-        BYTE* Data() { return data_.get(); }
+        BYTE* Data() {
+            if (!data_) data_ = std::make_unique_for_overwrite<BYTE[]>(size_);
+            return data_.get();
+        }
+        /// The sample is this picture, and becomes a bitmap when somebody asks for bytes.
+        void SetPicture(ComPtr<IMediaPicture> picture) {
+            picture_ = std::move(picture);
+            isBitmap_ = false;
+        }
         void Set(LONG length, REFERENCE_TIME start, REFERENCE_TIME end) {
             length_ = length;
             start_ = start;
@@ -34,6 +43,8 @@ public:
         friend class SamplePool;
         std::unique_ptr<BYTE[]> data_;
         std::size_t size_;
+        ComPtr<IMediaPicture> picture_;
+        bool isBitmap_ = false;
         LONG length_ = 0;
         REFERENCE_TIME start_ = 0;
         REFERENCE_TIME end_ = 0;

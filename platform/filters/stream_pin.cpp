@@ -4,8 +4,8 @@
 
 #include "platform/base/fault.h"
 #include "platform/base/thread.h"
-#include "platform/media/picture_reader.h"
-#include "platform/media/sound_reader.h"
+#include "platform/media/mpeg/picture_reader.h"
+#include "platform/media/mpeg/sound_reader.h"
 
 namespace {
 
@@ -52,8 +52,10 @@ private:
         if (!reader_)
             if (const HRESULT hr = PictureReader::Open(Film(), Stream(), reader_); FAILED(hr)) return hr;
         sample = pool_->Take();
-        const HRESULT hr = reader_->Read(position, sample->Data());
+        ComPtr<IMediaPicture> picture;
+        const HRESULT hr = reader_->Read(position, picture.Out());
         if (hr != S_OK) return hr;
+        sample->SetPicture(std::move(picture));
         sample->Set(static_cast<LONG>(pictureBytes_), TimeOf(position), TimeOf(position + 1));
         ++position;
         return S_OK;

@@ -4,7 +4,7 @@
 
 #include "platform/filters/filter.h"
 #include "platform/filters/sample_pool.h"
-#include "platform/media/mpeg_film.h"
+#include "platform/media/mpeg/mpeg_film.h"
 
 /// Decodes one stream of a film on a thread of its own, as fast as the other side takes it.
 class StreamPin : public Pin, public IMediaSeeking, public IStreamWork {

@@ -416,6 +416,11 @@ HRESULT AxFuncGetFrameBitsTime(AXFUNC_INFO* info, void** bits, DWORD* size, REFE
     return S_OK;
 }
 
+HRESULT AxFuncGetPicture(AXFUNC_INFO* info, IMediaPicture** picture) {
+    const bool hasPictures = info->streamType == Video && info->grabberInterface;
+    return hasPictures ? info->grabberInterface->ReadPicture(picture) : E_INVALIDARG;
+}
+
 HRESULT AxFuncGetNumSamples(AXFUNC_INFO* info, LONGLONG* count) {
     *count = 0;
     if (!info->seeking) return S_OK;

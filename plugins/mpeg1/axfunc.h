@@ -8,6 +8,7 @@
 // too; each works on one record.
 
 struct IAxGrabber;
+struct IMediaPicture;
 
 struct AXFUNC_INFO {
     CLSID sourceClass;  ///< the filter that AxFuncOpen creates
@@ -75,6 +76,8 @@ HRESULT AxFuncReadAudioSamples(AXFUNC_INFO* info, void* buffer, DWORD count, DWO
 HRESULT AxFuncGetFrameBits(AXFUNC_INFO* info, void** bits, DWORD* size);
 HRESULT AxFuncGetFrameBitsTime(AXFUNC_INFO* info, void** bits, DWORD* size, REFERENCE_TIME* start,
                                REFERENCE_TIME* stop);
+/// The next frame as it was coded. It is the caller's.
+HRESULT AxFuncGetPicture(AXFUNC_INFO* info, IMediaPicture** picture);
 HRESULT AxFuncGetNumSamples(AXFUNC_INFO* info, LONGLONG* count);
 HRESULT AxFuncGetStreamLength(AXFUNC_INFO* info, double* seconds);
 HRESULT AxFuncGetFormatInfo(AXFUNC_INFO* info, DWORD* flags);

@@ -12,120 +12,12 @@
 
 namespace {
 
-constexpr LONGLONG WholePass = 100;
 constexpr LONGLONG UnitsPerSecond = 10'000'000;
 
 int WriteData(const void* data, DWORD bytes, HANDLE file) {
     DWORD written = 0;
     return WriteFile(file, data, bytes, &written, nullptr) && written == bytes ? 0 : -1;
 }
-
-/// The pictures, repeated or left out so that they keep their time at the output's rate.
-class PictureSource {
-public:
-    HRESULT Open(ComPtr<IQvVideoStream> stream, FrameRate rate) {
-        stream_ = std::move(stream);
-        rate_ = rate;
-        if (!stream_) return S_OK;
-        DWORD size = 0;
-        HRESULT hr = stream_->GetFormat(nullptr, 0, &size, nullptr, 0, nullptr);
-        if (FAILED(hr)) return hr;
-        format_.resize(std::max<std::size_t>(size, sizeof(BITMAPINFOHEADER)));
-        hr = stream_->GetFormat(reinterpret_cast<BITMAPINFO*>(format_.data()), size, &size, nullptr, 0, nullptr);
-        if (SUCCEEDED(hr)) hr = stream_->GetFrameRate(&sourceRate_);
-        if (SUCCEEDED(hr)) hr = stream_->GetFrameCount(&sourceFrames_);
-        return FAILED(hr) ? hr : sourceRate_ > 0 ? S_OK : E_INVALIDARG;
-    }
-
-    explicit operator bool() const { return static_cast<bool>(stream_); }
-    const BITMAPINFOHEADER* Format() const {
-        return stream_ ? reinterpret_cast<const BITMAPINFOHEADER*>(format_.data()) : nullptr;
-    }
-    LONGLONG FrameCount() const {
-        return static_cast<LONGLONG>(std::llround(static_cast<double>(sourceFrames_) / sourceRate_ * rate_.Value()));
-    }
-
-    /// Calls `use` with the bottom-up picture that shows at an output frame. S_FALSE behind the last one.
-    template <typename Use>
-    HRESULT WithFrame(LONGLONG frame, Use use) {
-        const double time = static_cast<double>(frame) * rate_.denominator / rate_.numerator;
-        const auto sourceFrame = static_cast<LONGLONG>(time * sourceRate_ + 0.001);
-        void* bits = nullptr;
-        LONG pitch = 0;
-        HRESULT hr = stream_->ReadFrame(sourceFrame, &bits, &pitch, nullptr, nullptr, nullptr, 0, nullptr);
-        if (hr != S_OK) return hr;
-        hr = use(pitch < 0 ? TurnOver(static_cast<const BYTE*>(bits), -pitch) : bits);
-        stream_->UnlockFrame(1);
-        return hr;
-    }
-
-private:
-    const void* TurnOver(const BYTE* bits, LONG pitch) {
-        const LONG rows = std::abs(Format()->biHeight), rowBytes = PaddedRowSize(Format());
-        turned_.resize(static_cast<std::size_t>(rows) * static_cast<std::size_t>(rowBytes));
-        for (LONG row = 0; row < rows; ++row)
-            std::memcpy(turned_.data() + static_cast<LONGLONG>(rows - 1 - row) * rowBytes,
-                        bits + static_cast<LONGLONG>(row) * pitch, static_cast<std::size_t>(std::min(rowBytes, pitch)));
-        return turned_.data();
-    }
-
-    ComPtr<IQvVideoStream> stream_;
-    FrameRate rate_{0, 1};
-    double sourceRate_ = 0;
-    LONGLONG sourceFrames_ = 0;
-    std::vector<BYTE> format_;
-    std::vector<BYTE> turned_;
-};
-
-/// The sound, cut exactly where the frames of the output end.
-class SoundSource {
-public:
-    HRESULT Open(ComPtr<IQvAudioStream> stream, FrameRate rate) {
-        stream_ = std::move(stream);
-        rate_ = rate;
-        if (!stream_) return S_OK;
-        DWORD size = 0;
-        HRESULT hr = stream_->GetFormat(&format_, sizeof format_, &size, nullptr, 0, nullptr);
-        if (SUCCEEDED(hr)) hr = stream_->GetSampleCount(&samples_);
-        return FAILED(hr) ? hr : format_.nBlockAlign && format_.nSamplesPerSec ? S_OK : E_INVALIDARG;
-    }
-
-    explicit operator bool() const { return static_cast<bool>(stream_); }
-    const WAVEFORMATEX* Format() const { return stream_ ? &format_ : nullptr; }
-    bool HasEnded() const { return hasEnded_; }
-    LONGLONG FrameCount() const {
-        return static_cast<LONGLONG>(
-            std::llround(static_cast<double>(samples_) / format_.nSamplesPerSec * rate_.Value()));
-    }
-
-    /// Fills `buffer` up to the end of an output frame. What the source lacks while pictures go on is silence.
-    HRESULT ReadFrame(LONGLONG frame, bool isFilled, std::vector<BYTE>* buffer) {
-        const double end =
-            static_cast<double>(frame + 1) * format_.nSamplesPerSec * rate_.denominator / rate_.numerator;
-        const auto wanted = static_cast<DWORD>(std::max<LONGLONG>(std::llround(end) - position_, 0));
-        buffer->assign(std::size_t{wanted} * format_.nBlockAlign, format_.wBitsPerSample == 8 ? 128 : 0);
-        DWORD got = 0;
-        while (got < wanted && !hasEnded_) {
-            DWORD read = 0;
-            const HRESULT hr = stream_->ReadSamples(
-                position_ + got, buffer->data() + std::size_t{got} * format_.nBlockAlign, wanted - got, &read);
-            if (FAILED(hr)) return hr;
-            got += read;
-            hasEnded_ = hr == S_FALSE || read == 0;
-        }
-        if (!isFilled) buffer->resize(std::size_t{got} * format_.nBlockAlign);
-        position_ += isFilled ? wanted : got;
-        return S_OK;
-    }
-
-private:
-    ComPtr<IQvAudioStream> stream_;
-    FrameRate rate_{0, 1};
-    WAVEFORMATEX format_{};
-    LONGLONG samples_ = 0;
-    LONGLONG position_ = 0;
-    bool hasEnded_ = false;
-};
 
 std::string WithExtension(const std::string& path, const char* extension) {
     return path.substr(0, ExtensionStart(path)) + extension;
@@ -188,34 +80,6 @@ void AdjustForSize(const BITMAPINFOHEADER& format, GOMOTION_VIDEO_BLOCK& video) 
         video.nSequenceHeaderPeriod = 1;
 }
 
-/// Feeds frame after frame until pictures and sound are used up. A film without any of them is a failure.
-HRESULT Feed(int context, PictureSource& pictures, SoundSource& sound, LONGLONG frames, IQvRenderSink* sink) {
-    std::vector<BYTE> buffer;
-    bool hasPictures = static_cast<bool>(pictures), isEmpty = true;
-    HRESULT hr = sink->BeginPass(u"Writing MPEG File", WholePass);
-    for (LONGLONG frame = 0; SUCCEEDED(hr) && (hasPictures || (sound && !sound.HasEnded())); ++frame) {
-        int status = 0;
-        if (hasPictures) {
-            hr = pictures.WithFrame(frame, [&](const void* bits) {
-                return CompressVideoFrame(context, bits, 0, &status) == 0 ? S_OK : E_FAIL;
-            });
-            if (FAILED(hr)) return hr;
-            hasPictures = hr == S_OK;
-            isEmpty &= !hasPictures;
-            if (!hasPictures && (!sound || sound.HasEnded())) break;
-        }
-        if (sound && status >= 0) {
-            if (hr = sound.ReadFrame(frame, hasPictures, &buffer); FAILED(hr)) return hr;
-            const GoMotionAudioFrame data{buffer.data(), static_cast<DWORD>(buffer.size())};
-            isEmpty &= buffer.empty();
-            if (!buffer.empty() && CompressAudioFrame(context, &data, &status) != 0) return E_FAIL;
-        }
-        hr = sink->Progress(frames > 0 ? std::min(frame * WholePass / frames, WholePass) : 0);
-    }
-    if (FAILED(hr)) return hr;
-    return isEmpty ? QV_E_READ : S_OK;
-}
-
 }  // namespace
 
 HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
@@ -231,7 +95,7 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
     HRESULT hr = pictures.Open(FirstSource<IQvVideoStream>(), rate);
     if (SUCCEEDED(hr)) hr = sound.Open(FirstSource<IQvAudioStream>(), rate);
     if (FAILED(hr)) return hr;
-    const LONGLONG frames = pictures ? pictures.FrameCount() : sound ? sound.FrameCount() : 0;
+    const LONGLONG frames = FrameCount(pictures, sound);
 
     std::fill(std::begin(streams.pointers), std::end(streams.pointers), 0);
     streams.bHasVideo = static_cast<bool>(pictures);
@@ -246,10 +110,20 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
     {
         const Encoder encoder;
         if (!encoder) return E_FAIL;
-        hr = OpenGoMotionEncoder(encoder.Context(), &output, &streams, &video) == 0
-                 ? Feed(encoder.Context(), pictures, sound, frames, sink)
+        const int context = encoder.Context();
+        const auto takePicture = [&](IMediaPicture* picture, const void* bits) {
+            const int result =
+                picture ? CompressPicture(context, picture, nullptr) : CompressVideoFrame(context, bits, 0, nullptr);
+            return result == 0 ? S_OK : E_FAIL;
+        };
+        const auto takeSound = [&](const void* samples, DWORD bytes) {
+            const GoMotionAudioFrame frame{samples, bytes};
+            return CompressAudioFrame(context, &frame, nullptr) == 0 ? S_OK : E_FAIL;
+        };
+        hr = OpenGoMotionEncoder(context, &output, &streams, &video) == 0
+                 ? FeedFilm(pictures, sound, *sink, u"Writing MPEG File", takePicture, takeSound)
                  : E_FAIL;
-        if (CloseGoMotionEncoder(encoder.Context()) != 0 && SUCCEEDED(hr)) hr = QV_E_WRITE;
+        if (CloseGoMotionEncoder(context) != 0 && SUCCEEDED(hr)) hr = QV_E_WRITE;
     }
     return SUCCEEDED(hr) ? WriteSideFile(files.first, 0) : hr;
 }

@@ -92,7 +92,7 @@ HRESULT CAxGrabber::DoRender(IMediaSample& sample) {
     HRESULT hr = E_FAIL;
     if (!pending_.sample && !isStopped_) {
         pending_.sample = ComPtr(&sample);
-        sample.GetPointer(&pending_.data);
+        if (!arePicturesTaken_) sample.GetPointer(&pending_.data);
         pending_.bytesLeft = static_cast<DWORD>(sample.GetActualDataLength());
         SetEvent(dataReady_.get());
         DenySample();  // it may have been wanted twice while it was on its way
@@ -176,13 +176,27 @@ HRESULT CAxGrabber::ReadBytes(void* buffer, DWORD bytes, DWORD* read) {
     return S_OK;
 }
 
-HRESULT CAxGrabber::ReadFrame(void** bits, DWORD* size, REFERENCE_TIME* start, REFERENCE_TIME* stop) {
+HRESULT CAxGrabber::ReadNext(bool asPicture) {
     current_ = {};
+    arePicturesTaken_ = asPicture;
     const HRESULT hr = AwaitSample();
     if (hr != S_OK) return hr;
     const MutexHold hold(mutex_);
     if (!pending_.sample) return E_FAIL;  // flushed meanwhile
     current_ = TakePending();
+    return S_OK;
+}
+
+HRESULT CAxGrabber::ReadPicture(IMediaPicture** picture) {
+    const HRESULT hr = ReadNext(true);
+    return hr == S_OK ? current_.sample->QueryInterface(InterfaceId<IMediaPicture>, reinterpret_cast<void**>(picture))
+                      : hr;
+}
+
+HRESULT CAxGrabber::ReadFrame(void** bits, DWORD* size, REFERENCE_TIME* start, REFERENCE_TIME* stop) {
+    HRESULT hr = ReadNext(false);
+    if (hr == S_OK && !current_.data) hr = current_.sample->GetPointer(&current_.data);
+    if (hr != S_OK) return hr;
     *bits = current_.data;
     if (size) *size = current_.bytesLeft;
     if (start || stop) return current_.sample->GetTime(start, stop);

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <atomic>
+
 #include "platform/filters/renderer.h"
+#include "platform/media/picture.h"
 
 /// Takes decoded samples out of a graph, one at a time on the caller's thread.
 struct IAxGrabber : IUnknown {
@@ -10,6 +13,8 @@ struct IAxGrabber : IUnknown {
     virtual HRESULT ReadBytes(void* buffer, DWORD bytes, DWORD* read) = 0;
     /// The frame stays until the next call. S_FALSE behind the last one.
     virtual HRESULT ReadFrame(void** bits, DWORD* size, REFERENCE_TIME* start, REFERENCE_TIME* stop) = 0;
+    /// The same without making a bitmap of it.
+    virtual HRESULT ReadPicture(IMediaPicture** picture) = 0;
 };
 template <>
 inline constexpr IID InterfaceId<IAxGrabber>{
@@ -26,6 +31,7 @@ public:
     HRESULT SetWanted(DWORD type, const AM_MEDIA_TYPE* format) override;
     HRESULT ReadBytes(void* buffer, DWORD bytes, DWORD* read) override;
     HRESULT ReadFrame(void** bits, DWORD* size, REFERENCE_TIME* start, REFERENCE_TIME* stop) override;
+    HRESULT ReadPicture(IMediaPicture** picture) override;
 
 private:
     struct Slot {
@@ -43,6 +49,7 @@ private:
     void OnFlush() override;
     void OnEndOfStream() override;
     HRESULT AwaitSample();
+    HRESULT ReadNext(bool asPicture);
     Slot TakePending();
 
     // The mutex guards everything below. Between the threads lies one sample.
@@ -53,6 +60,8 @@ private:
     MediaType wantedFormat_;
     Slot pending_;
     Slot current_;  ///< the frame that was read last
+    std::atomic<bool> arePicturesTaken_ =
+        false;  ///< bitmaps are made ahead, on the graph's thread, unless nobody wants them
     bool hasEnded_ = false;
     bool isStopped_ = true;
 };

@@ -2,7 +2,8 @@
 
 #include <span>
 
-#include "platform/media/gomotion.h"
+#include "platform/media/gomotion/gomotion.h"
+#include "plugins/framework/film_sources.h"
 #include "plugins/framework/render_class.h"
 
 // The MPEG settings of a render record: stored with every template.
@@ -25,11 +26,6 @@ constexpr CLSID CLSID_MpegRendererClass{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D,
 /// NULL when the record has none, or one that is too short.
 QVMPEG_PARAMS* MpegParamsOf(const QVRENDER_SETTINGS* settings);
 
-struct FrameRate {
-    int numerator;
-    int denominator;
-    constexpr double Value() const { return static_cast<double>(numerator) / denominator; }
-};
 /// The rate of a code from 1 to 5; 0/1 for others.
 FrameRate FrameRateOfCode(LONG code);
 /// The code of the lowest rate that isn't below the given one.

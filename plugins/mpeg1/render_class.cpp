@@ -135,6 +135,8 @@ HRESULT CMpegRenderClass::DeriveDefaults(HostSettings& defaults) {
     params.video.nVideoFormat = 5;
     params.video.nAudioBitrateIndex = 6;
     params.video.nQuantScale = 4;
+    const LONG order = video->extra.pictureProperty;
+    if (height == sourceHeight && (order == 1 || order == 2)) params.stream.nFieldOrder = static_cast<DWORD>(order);
     params.video.nMaxBitrate = 2400000;
     params.video.nMaxAvgBitrate = 2000000;
     params.video.nMinAvgBitrate = 1000000;

@@ -236,9 +236,12 @@ std::u16string CMpegVideoStream::Text(LONG kind) const {
 }
 
 HRESULT CMpegVideoStream::QueryInterface(REFIID iid, void** object) {
-    const bool isKnown = iid == IID_IUnknown || iid == InterfaceId<IQvFileStream> || iid == InterfaceId<IQvVideoStream>;
-    *object = isKnown ? this : nullptr;
-    if (!isKnown) return E_NOINTERFACE;
+    *object = nullptr;
+    if (iid == IID_IUnknown || iid == InterfaceId<IQvFileStream> || iid == InterfaceId<IQvVideoStream>)
+        *object = static_cast<IQvVideoStream*>(this);
+    else if (iid == InterfaceId<IQvPictureStream>)
+        *object = static_cast<IQvPictureStream*>(this);
+    if (!*object) return E_NOINTERFACE;
     AddRef();
     return S_OK;
 }
@@ -272,6 +275,7 @@ HRESULT CMpegVideoStream::Close() {
     if (!isOurs) return QV_E_BUSY;
     graph_.Close();
     lastFrame_ = -1;
+    lastPicture_.Reset();
     ReleaseMutex(mutex_.get());
     return S_OK;
 }
@@ -301,9 +305,8 @@ HRESULT CMpegVideoStream::MoveTo(LONGLONG frame) {
         return hr;
     }
     for (; nextFrame_ < frame; ++nextFrame_) {
-        void* bits = nullptr;
-        DWORD size = 0;
-        const HRESULT hr = AxFuncGetFrameBits(&graph_.Info(), &bits, &size);
+        ComPtr<IMediaPicture> skipped;
+        const HRESULT hr = AxFuncGetPicture(&graph_.Info(), skipped.Out());
         if (hr != S_OK) return hr;
     }
     return S_OK;
@@ -315,9 +318,10 @@ HRESULT CMpegVideoStream::ReadFrame(LONGLONG frame, void** bits, LONG* pitch, co
     if (flags & QVREADFRAME_COMPRESSED) return S_FALSE;
     WaitForSingleObject(mutex_.get(), INFINITE);
     HRESULT hr = graph_ ? S_OK : QV_E_OPEN;
-    if (SUCCEEDED(hr) && frame != lastFrame_) {
+    if (SUCCEEDED(hr) && (frame != lastFrame_ || !lastBits_)) {
         DWORD size = 0;
         lastFrame_ = -1;
+        lastPicture_.Reset();
         hr = MoveTo(frame);
         if (hr == S_OK) hr = AxFuncGetFrameBits(&graph_.Info(), &lastBits_, &size);
         if (hr == S_OK) {
@@ -335,6 +339,24 @@ HRESULT CMpegVideoStream::ReadFrame(LONGLONG frame, void** bits, LONG* pitch, co
     if (extra) *extra = &extra_;
     if (delivered) *delivered = frame;
     return S_OK;
+}
+
+HRESULT CMpegVideoStream::ReadPicture(LONGLONG frame, IMediaPicture** picture) {
+    WaitForSingleObject(mutex_.get(), INFINITE);
+    HRESULT hr = graph_ ? S_OK : QV_E_OPEN;
+    if (SUCCEEDED(hr) && (frame != lastFrame_ || !lastPicture_)) {
+        lastFrame_ = -1;
+        lastBits_ = nullptr;
+        hr = MoveTo(frame);
+        if (hr == S_OK) hr = AxFuncGetPicture(&graph_.Info(), lastPicture_.Out());
+        if (hr == S_OK) {
+            lastFrame_ = frame;
+            nextFrame_ = frame + 1;
+        }
+    }
+    if (hr == S_OK) *picture = ComPtr(lastPicture_).Detach();
+    ReleaseMutex(mutex_.get());
+    return hr;
 }
 
 HRESULT CMpegVideoStream::UnlockFrame(DWORD unlock) {

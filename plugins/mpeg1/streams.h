@@ -69,7 +69,7 @@ struct PictureFacts {
 };
 
 /// Decoded pictures, 24 bits a pixel from the bottom up.
-class CMpegVideoStream final : public OwnedStream<IQvVideoStream> {
+class CMpegVideoStream final : public OwnedStream<IQvVideoStream>, public IQvPictureStream {
 public:
     explicit CMpegVideoStream(IQvReadFile& file);
     ~CMpegVideoStream() override;
@@ -79,6 +79,8 @@ public:
     LONGLONG ByteRate() const { return compressed_.bitrate / 8; }
 
     HRESULT QueryInterface(REFIID iid, void** object) override;
+    ULONG AddRef() override { return file.AddRef(); }
+    ULONG Release() override { return file.Release(); }
 
     HRESULT GetFlags(DWORD* flags) override;
     HRESULT GetStreamId(DWORD* kind, LONG* numberInKind, LONG* number) override;
@@ -100,6 +102,7 @@ public:
     HRESULT GetCompressedFrameInfo(LONGLONG, void**) override { return E_NOTIMPL; }
     HRESULT ReadCompressed(DWORD_PTR, DWORD_PTR) override { return S_FALSE; }
     HRESULT GetAspect(double* aspect) override;
+    HRESULT ReadPicture(LONGLONG frame, IMediaPicture** picture) override;
 
 private:
     HRESULT MoveTo(LONGLONG frame);
@@ -113,7 +116,8 @@ private:
     LONGLONG duration_ = 0;
     LONGLONG nextFrame_ = 0;
     LONGLONG lastFrame_ = -1;
-    void* lastBits_ = nullptr;
+    void* lastBits_ = nullptr;  ///< NULL when the frame was read as a picture
+    ComPtr<IMediaPicture> lastPicture_;
     bool isMpeg2_ = false;
     std::vector<BYTE> format_;  ///< a BITMAPINFO
     QVVIDEO_FORMAT_EXTRA extra_{};

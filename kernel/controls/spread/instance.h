@@ -2,6 +2,7 @@
 
 #include <string_view>
 #include <vector>
+#include "platform/controls/control_record.h"
 
 #include "kernel/controls/spread/geometry.h"
 
@@ -38,6 +39,9 @@ struct SpreadPress {
 };
 
 struct Spread : SpreadSelection {
+    explicit Spread(HWND grid) : window(grid) {}
+    LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
+
     HWND window = nullptr;
     HWND notifyWindow = nullptr;
     SpreadState state = SpreadState::NoSource;
@@ -85,9 +89,7 @@ struct Spread : SpreadSelection {
     QVSPREADSOURCE source{};
     char sourceText[QVSPREAD_TEXTSIZE]{};
 
-    // A handler may destroy the window while its grid still works: the record lives until the outermost message ends.
-    int messagesRunning = 0;
-    bool isDestroyed = false;
+    bool isDestroyed = false;  ///< a handler has closed the window while the grid still works
 };
 
 bool AllowsSeveral(const Spread& spread);  ///< cells in one selection

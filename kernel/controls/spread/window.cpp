@@ -16,40 +16,13 @@ namespace {
 
 constexpr UINT FirstMessage = 1024, LastMessage = QVSPM_ENABLESCROLLBAR;
 
-/// A handler that the grid calls may destroy it, so the record stays until the outermost message is done.
-class MessageRuns {
-public:
-    explicit MessageRuns(Spread& spread) : spread_(spread) { ++spread.messagesRunning; }
-    ~MessageRuns() {
-        if (--spread_.messagesRunning == 0 && spread_.isDestroyed) delete &spread_;
-    }
-    MessageRuns(const MessageRuns&) = delete;
-    MessageRuns& operator=(const MessageRuns&) = delete;
-
-private:
-    Spread& spread_;
-};
-
-LRESULT OnCreate(HWND window, const CREATESTRUCT& create) {
-    auto* const spread = new (std::nothrow) Spread;
-    if (!spread) return -1;
-    const MessageRuns keep(*spread);
-    SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(spread));
-    spread->window = window;
-    spread->notifyWindow = create.hwndParent;
-    spread->style = LOWORD(static_cast<DWORD>(create.style));
-    spread->geometry.coversBorder = (static_cast<DWORD>(create.style) & WS_BORDER) != 0;
-    spread->font = QvGetUIFont(QVFONT_UI);
-    SetSource(*spread, nullptr);
-    if (!(spread->style & QVSPS_EDIT) || CreateEditBox(*spread)) return 0;
-    SetWindowLong(window, GWL_USERDATA, 0);
-    spread->isDestroyed = true;
-    return -1;
-}
-
-void OnDestroy(Spread& spread) {
-    SetWindowLong(spread.window, GWL_USERDATA, 0);
-    spread.isDestroyed = true;
+LRESULT OnCreate(Spread& spread, const CREATESTRUCT& create) {
+    spread.notifyWindow = create.hwndParent;
+    spread.style = LOWORD(static_cast<DWORD>(create.style));
+    spread.geometry.coversBorder = (static_cast<DWORD>(create.style) & WS_BORDER) != 0;
+    spread.font = QvGetUIFont(QVFONT_UI);
+    SetSource(spread, nullptr);
+    return !(spread.style & QVSPS_EDIT) || CreateEditBox(spread) ? 0 : -1;
 }
 
 void OnSize(Spread& spread, LPARAM size) {
@@ -84,15 +57,17 @@ bool NeedsLayout(UINT message) {
            (message >= WM_MOUSEFIRST && message <= WM_MOUSELAST);
 }
 
-LRESULT Handle(Spread& spread, UINT message, WPARAM wParam, LPARAM lParam) {
+LRESULT HandleMessage(Spread& spread, UINT message, WPARAM wParam, LPARAM lParam) {
     const HWND window = spread.window;
     const auto standard = [&] { return DefWindowProc(window, message, wParam, lParam); };
     if (NeedsLayout(message)) UpdateLayout(spread);
     if (message >= FirstMessage && message <= LastMessage)
         return Spread_MessageHandler(spread, message, wParam, lParam);
     switch (message) {
+        case WM_CREATE:
+            return OnCreate(spread, *reinterpret_cast<const CREATESTRUCT*>(lParam));
         case WM_DESTROY:
-            OnDestroy(spread);
+            spread.isDestroyed = true;
             return 0;
         case WM_SIZE:
             OnSize(spread, lParam);
@@ -211,14 +186,15 @@ LRESULT OnCalculateSize(HWND window, WPARAM wParam, LPARAM lParam) {
 
 LRESULT Spread_WndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_NCCALCSIZE) return OnCalculateSize(window, wParam, lParam);
-    if (message == WM_CREATE) return OnCreate(window, *reinterpret_cast<const CREATESTRUCT*>(lParam));
-    auto* const spread = reinterpret_cast<Spread*>(GetWindowLong(window, GWL_USERDATA));
-    if (!spread) return DefWindowProc(window, message, wParam, lParam);
-    const MessageRuns keep(*spread);
-    return Handle(*spread, message, wParam, lParam);
+    return ControlProcedure<Spread>(window, message, wParam, lParam);
 }
 
 }  // namespace
+
+LRESULT Spread::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
+    if (!isDestroyed) return HandleMessage(*this, message, wParam, lParam);
+    return DefWindowProc(window, message, wParam, lParam);
+}
 
 BOOL SpreadInitialize(HINSTANCE module, LPCSTR className) {
     if (!RegisterSpreadEdit(module)) return FALSE;
@@ -226,6 +202,7 @@ BOOL SpreadInitialize(HINSTANCE module, LPCSTR className) {
     if (GetClassInfo(module, className, &description)) return TRUE;
     description = {.style = CS_GLOBALCLASS | CS_DBLCLKS,
                    .lpfnWndProc = Spread_WndProc,
+                   .cbWndExtra = sizeof(void*),
                    .hInstance = module,
                    .hCursor = LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)),
                    .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_WINDOW + 1),

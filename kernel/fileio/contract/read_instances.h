@@ -2,6 +2,7 @@
 
 #include "kernel/fileio/contract/records.h"
 #include "platform/com/stream.h"
+#include "platform/media/picture.h"
 
 // A file being read, its streams and its metadata. Texts are UTF-16 with their room in characters; times are
 // counted in 100-ns units. S_FALSE from a read means that the stream has ended, and nothing else.
@@ -60,6 +61,13 @@ struct IQvVideoStream : IQvFileStream {
     virtual HRESULT GetCompressedFrameInfo(LONGLONG frame, void** information) = 0;
     virtual HRESULT ReadCompressed(DWORD_PTR, DWORD_PTR) = 0;
     virtual HRESULT GetAspect(double* aspect) = 0;
+};
+
+/// Optional, of video streams whose pictures come out of the media layer. Writers that code with it take them as they
+/// are; nobody else needs to know. Pictures keep the size they have in the file, whatever the stream's format says.
+struct IQvPictureStream : IUnknown {
+    /// S_FALSE behind the last one. Nothing stays locked: the picture lives as long as its references.
+    virtual HRESULT ReadPicture(LONGLONG frame, IMediaPicture** picture) = 0;
 };
 
 /// Each list is one stream that is handed out again without rewinding: seek to 0 first.
@@ -161,6 +169,9 @@ inline constexpr IID InterfaceId<IQvAudioStream>{
 template <>
 inline constexpr IID InterfaceId<IQvVideoStream>{
     0x60FD1C42, 0x7825, 0x11D3, {0xA4, 0x83, 0x00, 0x10, 0x5A, 0x24, 0xAA, 0x37}};
+template <>
+inline constexpr IID InterfaceId<IQvPictureStream>{
+    0xB4A8D0C2, 0x57E1, 0x4C36, {0x92, 0x0F, 0x1D, 0x6A, 0xE8, 0x40, 0x7B, 0x95}};
 template <>
 inline constexpr IID InterfaceId<IQvAudioStreamInfo>{
     0xCB3C619D, 0x7760, 0x4376, {0x83, 0xF2, 0xBE, 0x0D, 0x7B, 0xF5, 0xC8, 0x42}};

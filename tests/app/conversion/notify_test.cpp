@@ -1,5 +1,5 @@
 #include "app/conversion/engine.h"
-#include "app/conversion/pool_pane.h"
+#include "app/files/pool_pane.h"
 #include "app/program_texts.h"
 #include "platform/base/module.h"
 #include "tests/platform/window/window_test.h"

@@ -1,4 +1,4 @@
-#include "app/conversion/pool_list_view.h"
+#include "app/files/pool_list_view.h"
 
 #include "platform/controls/list_view.h"
 #include "tests/platform/window/window_test.h"

@@ -1,4 +1,4 @@
-#include "app/shell/background.h"
+#include "app/background.h"
 
 #include "app/conversion/add_files.h"
 #include "app/shell/frame.h"

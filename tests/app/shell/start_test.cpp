@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 
 #include "app/conversion/script_document.h"
+#include "app/preferences.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/command_line.h"
 #include "app/shell/frame.h"
 #include "app/shell/plugin_setup.h"
-#include "app/shell/preferences.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"

@@ -1,0 +1,116 @@
+#include "app/files/pool_columns.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "app/program_texts.h"
+
+namespace {
+
+constexpr LONG AllColumnsId = 3700;
+constexpr LONG VisibleCountId = 3701;
+constexpr LONG VisibleColumnsId = 3707;
+constexpr WORD NameFlags = QVSPCOL_IMAGESTRIP;
+
+/// As columns are stored.
+struct StoredColumn {
+    short width;
+    short pixelWidth;
+    WORD flags;
+    WORD title;
+    LONG column;
+    DWORD reserved;
+};
+static_assert(sizeof(StoredColumn) == 16);
+using StoredColumns = std::array<StoredColumn, POOLCOLUMN_COUNT>;
+
+bool ReadColumns(LONG id, StoredColumns* out) {
+    return QvGetMetricBinary(program.settings, id, out, sizeof *out) == sizeof *out;
+}
+
+bool IsColumn(LONG column) { return column >= 0 && column < POOLCOLUMN_COUNT; }
+
+}  // namespace
+
+PoolColumnSet::PoolColumnSet() { Reset(); }
+
+void PoolColumnSet::Reset() {
+    titles_.clear();
+    for (int column = 0; column < POOLCOLUMN_COUNT; ++column) {
+        const PoolColumnInfo& information = PoolColumns[static_cast<std::size_t>(column)];
+        const WORD flags =
+            (information.isLeft ? QVSPCOL_LEFT : QVSPCOL_RIGHT) | (column == COLUMN_NAME ? NameFlags : 0);
+        all_[static_cast<std::size_t>(column)] = {
+            information.width, 0, flags, static_cast<WORD>(titles_.size()), column, nullptr};
+        titles_.append(ProgramText(TEXT_FIRSTCOLUMN + static_cast<UINT>(column))).push_back('\0');
+    }
+    visible_.assign(all_.begin(), all_.end());
+    std::sort(visible_.begin(), visible_.end(), [](const _spreadcol& a, const _spreadcol& b) {
+        return PoolColumns[static_cast<std::size_t>(a.value)].place <
+               PoolColumns[static_cast<std::size_t>(b.value)].place;
+    });
+}
+
+/// Only widths and places are taken over: titles and alignments are the program's.
+void PoolColumnSet::Load() {
+    StoredColumns stored;
+    if (ReadColumns(AllColumnsId, &stored))
+        for (const StoredColumn& record : stored)
+            if (IsColumn(record.column) && record.width > 0)
+                all_[static_cast<std::size_t>(record.column)].width = record.width;
+    const LONG count = QvGetMetricEx(program.settings, VisibleCountId, 1, POOLCOLUMN_COUNT, POOLCOLUMN_COUNT);
+    if (!ReadColumns(VisibleColumnsId, &stored)) return;
+    visible_.clear();
+    for (LONG place = 0; place < count; ++place) {
+        const StoredColumn& record = stored[static_cast<std::size_t>(place)];
+        if (!IsColumn(record.column) || PlaceOf(record.column) != QVSPREAD_ALL) continue;
+        visible_.push_back(all_[static_cast<std::size_t>(record.column)]);
+        if (record.width > 0) visible_.back().width = record.width;
+    }
+    if (visible_.empty()) Reset();
+}
+
+void PoolColumnSet::Save() const {
+    const auto toStored = [](const _spreadcol& column) {
+        return StoredColumn{column.width, column.pixelWidth, column.flags, column.title, column.value, 0};
+    };
+    StoredColumns all{}, visible{};
+    std::transform(all_.begin(), all_.end(), all.begin(), toStored);
+    std::transform(visible_.begin(), visible_.end(), visible.begin(), toStored);
+    for (const _spreadcol& column : visible_) all[static_cast<std::size_t>(column.value)] = toStored(column);
+    QvSetMetric(program.settings, VisibleCountId, static_cast<DWORD>(visible_.size()));
+    QvSetMetricBinary(program.settings, AllColumnsId, &all, sizeof all);
+    QvSetMetricBinary(program.settings, VisibleColumnsId, &visible, sizeof visible);
+}
+
+int PoolColumnSet::ColumnAt(DWORD place) const {
+    return place < visible_.size() ? static_cast<int>(visible_[place].value) : int{POOLCOLUMN_NONE};
+}
+
+DWORD PoolColumnSet::PlaceOf(int column) const {
+    const auto found =
+        std::find_if(visible_.begin(), visible_.end(), [&](const _spreadcol& shown) { return shown.value == column; });
+    return found == visible_.end() ? QVSPREAD_ALL : static_cast<DWORD>(found - visible_.begin());
+}
+
+bool PoolColumnSet::CanHide() const {
+    return std::count_if(visible_.begin(), visible_.end(), [](const _spreadcol& c) { return c.pixelWidth > 0; }) >= 2;
+}
+
+void PoolColumnSet::Hide(DWORD place) {
+    const _spreadcol column = visible_[place];
+    all_[static_cast<std::size_t>(column.value)] = column;
+    visible_.erase(visible_.begin() + static_cast<std::ptrdiff_t>(place));
+}
+
+void PoolColumnSet::Show(int column) { visible_.push_back(all_[static_cast<std::size_t>(column)]); }
+
+void PoolColumnSet::SetWidth(DWORD place, int pixels, int digitWidth) {
+    visible_[place].pixelWidth = static_cast<short>(pixels);
+    visible_[place].width = static_cast<short>(MulDiv(pixels, 8, digitWidth));
+}
+
+QVSPREADLAYOUT PoolColumnSet::Layout() {
+    visible_.reserve(POOLCOLUMN_COUNT);
+    return {static_cast<DWORD>(visible_.size()), POOLCOLUMN_COUNT, 0, visible_.data(), titles_.data()};
+}

@@ -1,0 +1,193 @@
+#include "app/files/pool_list_view.h"
+
+#include <unordered_map>
+#include <utility>
+
+#include "app/conversion/open_list.h"
+#include "app/shell/command_ids.h"
+#include "kernel/ui/ui_resources.h"
+#include "platform/base/text.h"
+#include "platform/controls/list_view.h"
+#include "platform/shell/file_info.h"
+
+// Each row of the control keeps the cookie of its item: the items may be gone before their rows are.
+
+namespace {
+
+constexpr UINT NoCommand = 0;  ///< the pane only tells about the current file again
+
+DWORD CookieOf(HWND list, int row) {
+    LVITEM item{.mask = LVIF_PARAM, .iItem = row};
+    ListView_GetItem(list, &item);
+    return static_cast<DWORD>(item.lParam);
+}
+
+std::unordered_map<DWORD, ConversionItem*> ItemsByCookie() {
+    std::unordered_map<DWORD, ConversionItem*> items;
+    for (const auto& item : MediaPool_Items()) items[item->cookie] = item.get();
+    return items;
+}
+
+/// The rows are sorted by name. Behind those of the same name.
+int PlaceOf(HWND list, const std::string& name) {
+    int first = 0, last = ListView_GetItemCount(list);
+    while (first < last) {
+        const int middle = first + (last - first) / 2;
+        char other[MAX_PATH];
+        ListView_GetItemText(list, middle, 0, other, sizeof other);
+        if (lstrcmp(name.c_str(), other) < 0)
+            last = middle;
+        else
+            first = middle + 1;
+    }
+    return first;
+}
+
+int IconOf(const ConversionItem& item) {
+    return item.details && item.details->icon >= 0 ? item.details->icon : I_IMAGENONE;
+}
+
+void Insert(HWND list, const ConversionItem& item) {
+    std::string name = Item_GetColumnText(item, COLUMN_NAME);
+    const LVITEM row{.mask = LVIF_TEXT | LVIF_IMAGE | LVIF_PARAM,
+                     .iItem = PlaceOf(list, name),
+                     .pszText = name.data(),
+                     .iImage = IconOf(item),
+                     .lParam = static_cast<LPARAM>(item.cookie)};
+    ListView_InsertItem(list, &row);
+}
+
+void ShowIcon(HWND list, int row, int icon) {
+    LVITEM shown{.mask = LVIF_IMAGE, .iItem = row};
+    ListView_GetItem(list, &shown);
+    if (std::exchange(shown.iImage, icon) != icon) ListView_SetItem(list, &shown);
+}
+
+/// The control gives the focus to the next row; the selection goes along.
+void Delete(HWND list, int row) {
+    const bool hadFocus = ListView_GetItemState(list, row, LVIS_FOCUSED) != 0;
+    ListView_DeleteItem(list, row);
+    const int next = ListView_GetNextItem(list, -1, LVNI_FOCUSED);
+    if (hadFocus && next >= 0) ListView_SetItemState(list, next, LVIS_SELECTED, LVIS_SELECTED);
+}
+
+void OpenAgain(HWND list) {
+    OpenList files;
+    for (const ConversionItem* item : PoolList_Selection(list))
+        if (item->record && !item->record->isOffline) OpenList_AddPath(files, item->record->path);
+    if (!files.empty()) OpenList_OpenAll(files);
+}
+
+void ShowMenuAtFocus(HWND list, const std::function<void(POINT screen)>& showMenu) {
+    RECT icon{};
+    ListView_GetItemRect(list, ListView_GetNextItem(list, -1, LVNI_FOCUSED), &icon, LVIR_ICON);
+    POINT corner{icon.left, icon.bottom};
+    ClientToScreen(list, &corner);
+    showMenu(corner);
+}
+
+/// What an offline file is called is grey, unless its row is marked.
+LRESULT OnCustomDraw(NMLVCUSTOMDRAW& drawing) {
+    if (drawing.nmcd.dwDrawStage == CDDS_PREPAINT) return CDRF_NOTIFYITEMDRAW;
+    if (drawing.nmcd.uItemState & CDIS_SELECTED) return CDRF_DODEFAULT;
+    const ConversionItem* const item = MediaPool_FindItemByCookie(static_cast<DWORD>(drawing.nmcd.lItemlParam));
+    if (item && item->record && item->record->isOffline) drawing.clrText = GetSysColor(COLOR_GRAYTEXT);
+    return CDRF_DODEFAULT;
+}
+
+}  // namespace
+
+HWND PoolList_Create(HWND parent, int id) {
+    const HWND list = CreateWindow(
+        WC_LISTVIEW, "",
+        WS_CHILD | WS_BORDER | WS_TABSTOP | LVS_LIST | LVS_SHOWSELALWAYS | LVS_SHAREIMAGELISTS | LVS_AUTOARRANGE, 0, 0,
+        0, 0, parent, ChildId(id), program.instance, nullptr);
+    SendMessage(list, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_UI)), FALSE);
+    ListView_SetImageList(list, SystemImageList(), LVSIL_SMALL);
+    return list;
+}
+
+void PoolList_Fill(HWND list) {
+    auto missing = ItemsByCookie();
+    for (int row = ListView_GetItemCount(list) - 1; row >= 0; --row) {
+        const auto item = missing.extract(CookieOf(list, row));
+        if (item)
+            ShowIcon(list, row, IconOf(*item.mapped()));
+        else
+            Delete(list, row);
+    }
+    for (const auto& [cookie, item] : missing) Insert(list, *item);
+}
+
+std::vector<ConversionItem*> PoolList_Selection(HWND list) {
+    const auto items = ItemsByCookie();
+    std::vector<ConversionItem*> selected;
+    for (int row = -1; (row = ListView_GetNextItem(list, row, LVNI_SELECTED)) >= 0;)
+        if (const auto found = items.find(CookieOf(list, row)); found != items.end()) selected.push_back(found->second);
+    return selected;
+}
+
+void PoolList_Select(HWND list, const std::vector<ConversionItem*>& items) {
+    std::unordered_map<DWORD, ConversionItem*> wanted;
+    for (ConversionItem* item : items) wanted[item->cookie] = item;
+    for (int row = 0; row < ListView_GetItemCount(list); ++row)
+        ListView_SetItemState(list, row, wanted.contains(CookieOf(list, row)) ? LVIS_SELECTED : 0, LVIS_SELECTED);
+    const int first = ListView_GetNextItem(list, -1, LVNI_SELECTED);
+    if (first < 0) return;
+    ListView_SetItemState(list, first, LVIS_FOCUSED, LVIS_FOCUSED);
+    ListView_EnsureVisible(list, first, FALSE);
+}
+
+ConversionItem* PoolList_Focused(HWND list) {
+    const int row = ListView_GetNextItem(list, -1, LVNI_FOCUSED);
+    return row < 0 ? nullptr : MediaPool_FindItemByCookie(CookieOf(list, row));
+}
+
+LRESULT PoolList_OnNotify(const NMHDR* header, const std::function<void(UINT command)>& run,
+                          const std::function<void(POINT screen)>& showMenu,
+                          const std::function<bool(bool leftButton)>& beginDrag) {
+    const HWND list = header->hwndFrom;
+    switch (header->code) {
+        case NM_CUSTOMDRAW:
+            return OnCustomDraw(*reinterpret_cast<NMLVCUSTOMDRAW*>(const_cast<NMHDR*>(header)));
+        case NM_RETURN:
+        case NM_DBLCLK:
+            OpenAgain(list);
+            return 0;
+        case NM_RCLICK: {
+            POINT pointer;
+            GetCursorPos(&pointer);
+            showMenu(pointer);
+            return TRUE;
+        }
+        case LVN_ITEMCHANGED:
+            if (reinterpret_cast<const NMLISTVIEW*>(header)->uNewState & LVIS_FOCUSED) run(NoCommand);
+            return 0;
+        case LVN_BEGINDRAG:
+        case LVN_BEGINRDRAG:
+            beginDrag(header->code == LVN_BEGINDRAG);
+            return 0;
+        case LVN_KEYDOWN:
+            break;
+        default:
+            return 0;
+    }
+    switch (reinterpret_cast<const NMLVKEYDOWN*>(header)->wVKey) {
+        case VK_DELETE:
+            run(COMMAND_REMOVE);
+            break;
+        case 'A':
+            if (GetKeyState(VK_CONTROL) < 0) ListView_SetItemState(list, -1, LVIS_SELECTED, LVIS_SELECTED);
+            break;
+        case VK_ESCAPE:
+            // Losing the capture ends a drag.
+            if (GetCapture() == GetParent(list)) ReleaseCapture();
+            break;
+        case VK_APPS:
+            ShowMenuAtFocus(list, showMenu);
+            break;
+        default:
+            break;
+    }
+    return 0;
+}

@@ -1,0 +1,191 @@
+#include "app/preferences.h"
+
+#include <algorithm>
+#include <cstring>
+#include <variant>
+
+#include "app/conversion/open_list.h"
+#include "kernel/runtime/path.h"
+#include "platform/base/registry.h"
+#include "platform/base/text.h"
+#include "platform/window/window.h"
+
+Preferences preferences;
+
+namespace {
+
+constexpr DWORD RecordVersion = 100;
+constexpr LONG LargestBand = 16384;
+constexpr DWORD LongestRecentList = 9;
+constexpr LONG RunningMarkerId = 10017;
+
+using Member = std::variant<char (Preferences::*)[MAX_PATH], char (Preferences::*)[40], LONG Preferences::*,
+                            DWORD Preferences::*, double Preferences::*>;
+
+struct Field {
+    LONG id;
+    Member member;
+    const char* label = nullptr;  ///< NULL for what no page of the preferences shows
+    bool isHidden = false;        ///< always stored, and kept by a reset
+};
+
+const Field Fields[] = {
+    {10000, &Preferences::version, nullptr, true},
+    {10002, &Preferences::resetAll, "Reset all settings on startup"},
+    {10001, &Preferences::reserved, nullptr, true},
+    {RunningMarkerId, &Preferences::isRunning, nullptr, true},
+    {10003, &Preferences::hidesSplash},
+    {10004, &Preferences::splashTime, "Min Splash Time (ms)"},
+    {10013, &Preferences::usesMultiMonitor, "Use Multi Monitor API's"},
+    {10014, &Preferences::usesScrollWindowEx, "Use ScrollWindowEx"},
+    {10012, &Preferences::passesExceptions, "Pass on exceptions"},
+    {10015, &Preferences::alwaysUsesClipboard, "Always use windows clipboard"},
+    {10016, &Preferences::reopensLastScript},
+    {10018, &Preferences::lastScript, "Last open project"},
+    {10019, &Preferences::temporaryFolder, "Temporary folder"},
+    {10020, &Preferences::webSite, "Main Web Site"},
+    {10021, &Preferences::mediaFolder, "Media folder"},
+    {10025, &Preferences::showsMainToolbar},
+    {10026, &Preferences::showsStatusBar},
+    {10027, &Preferences::showsSecondToolbar},
+    {10028, &Preferences::listStyle, "Lists Style (0-2)"},
+    {10029, &Preferences::showsToolbarText},
+    {10030, &Preferences::scriptPaneWidth},
+    {10031, &Preferences::scriptPaneHeight},
+    {10022, &Preferences::showsRecentScripts, "Enable Recent Files Menu"},
+    {10023, &Preferences::showsFullRecentPaths, "Show Full Paths for Recent Files"},
+    {10024, &Preferences::recentScripts, "Maximum Recent Files in Menu"},
+    {10037, &Preferences::languageTag, "Language Identifier"},
+    {10038, &Preferences::languageIndex},
+    {10032, &Preferences::skin, "Skin ID (0 to 9)"},
+    {10033, &Preferences::skinOptions, "Skin Option Flags"},
+    {10009, &Preferences::bottomDockHeight, "Height of Bottom dock"},
+    {10006, &Preferences::leftDockWidth, "Width of left dock"},
+    {10046, &Preferences::lastMediaFolder, "Last Open Dir"},
+    {10047, &Preferences::lastMediaFilter, "Last Open Filter"},
+    {10054, &Preferences::outputFormat, "FILEIO Renderer"},
+    {10055, &Preferences::outputTemplate, "FILEIO Renderer Template"},
+    {10056, &Preferences::destinationFolder, "Default Output Directory"},
+    {10065, &Preferences::appendedText, "Appended to file"},
+    {10061, &Preferences::keepsFormat, "Pass Thru Processing"},
+    {10062, &Preferences::usesSourceFolder, "Same source folder"},
+    {10063, &Preferences::keepsNames, "No renaming files"},
+    {10064, &Preferences::keepsSubFolders, "Preserve subfolders"},
+    {10059, &Preferences::followsActivation},
+    {10067, &Preferences::removesConverted},
+    {10060, &Preferences::interleave, "Default Audio/Video Interleave"},
+    {10057, &Preferences::normalPriority, "Normal Priority"},
+    {10058, &Preferences::lowPriority, "Low Priority"},
+    {10066, &Preferences::maximumFiles, "Maximum files allowed"},
+};
+
+/// What the program stores besides the record, and a reset deletes.
+struct StoredRange {
+    LONG first, last;
+    DWORD type;
+};
+constexpr StoredRange ResetRanges[] = {
+    {100, 101, REG_BINARY}, {200, 201, REG_SZ}, {300, 399, REG_BINARY}, {1000, 1039, REG_SZ}, {1000, 1039, REG_BINARY},
+};
+
+template <typename T>
+constexpr bool IsText = std::is_array_v<T>;
+template <typename T>
+constexpr DWORD StoredType = IsText<T>                    ? REG_SZ
+                             : sizeof(T) == sizeof(DWORD) ? REG_DWORD
+                                                          : REG_BINARY;
+
+/// Calls `use` with the field's value in the record and its value in the defaults.
+template <typename Use>
+void WithField(const Field& field, Preferences& record, Use use) {
+    static const Preferences defaults;
+    std::visit([&](auto member) { use(record.*member, defaults.*member); }, field.member);
+}
+
+void LoadField(const Field& field, Preferences& record) {
+    WithField(field, record, [&](auto& value, const auto&) {
+        using Value = std::remove_reference_t<decltype(value)>;
+        if (QvDoesMetricExist(program.settings, field.id, StoredType<Value>) != S_OK) return;
+        if constexpr (IsText<Value>) {
+            QvGetMetricStringEx(program.settings, field.id, value, sizeof value, value, TRUE);
+        } else if constexpr (StoredType<Value> == REG_DWORD) {
+            value = static_cast<Value>(QvGetMetric(program.settings, field.id));
+        } else {
+            Value stored{};
+            LONG size = 0;
+            QvGetMetricBinaryEx(program.settings, field.id, &stored, sizeof stored, &size);
+            if (size == sizeof stored) value = stored;
+        }
+    });
+}
+
+void SaveField(const Field& field, Preferences& record) {
+    WithField(field, record, [&](const auto& value, const auto& standard) {
+        using Value = std::remove_cvref_t<decltype(value)>;
+        bool isStandard = false;
+        if constexpr (IsText<Value>)
+            isStandard = std::strcmp(value, standard) == 0;
+        else
+            isStandard = value == standard;
+        if (isStandard && !field.isHidden)
+            QvDeleteMetric(program.settings, field.id, StoredType<Value>);
+        else if constexpr (IsText<Value>)
+            QvSetMetricString(program.settings, field.id, value);
+        else if constexpr (StoredType<Value> == REG_DWORD)
+            QvSetMetric(program.settings, field.id, static_cast<DWORD>(value));
+        else
+            QvSetMetricBinary(program.settings, field.id, &value, sizeof value);
+    });
+}
+
+void Reset(Preferences& record) {
+    for (const Field& field : Fields) {
+        if (field.isHidden) continue;
+        WithField(field, record,
+                  [](auto& value, const auto& standard) { std::memcpy(&value, &standard, sizeof value); });
+    }
+    for (const StoredRange& range : ResetRanges)
+        for (LONG id = range.first; id <= range.last; ++id) QvDeleteMetric(program.settings, id, range.type);
+}
+
+/// Empty or unusable folders become one that can hold files.
+void MakeWritable(char (&folder)[MAX_PATH]) {
+    if (!*folder) QvGetModulePath(nullptr, folder, sizeof folder);
+    lstrcpyn(folder, TempDir_FindWritable(folder).c_str(), sizeof folder);
+}
+
+}  // namespace
+
+bool Prefs_IsResetWanted() { return GetAsyncKeyState(VK_SHIFT) < 0 && GetAsyncKeyState(VK_CONTROL) < 0; }
+
+void Prefs_Load(Preferences* record) {
+    *record = {};
+    record->version = 0;
+    for (const Field& field : Fields) LoadField(field, *record);
+    if (record->resetAll || Prefs_IsResetWanted() || record->version != RecordVersion) Reset(*record);
+    Prefs_Validate(record);
+    if (!program.IsWithoutWindow()) QvSetMetric(program.settings, RunningMarkerId, TRUE);
+}
+
+void Prefs_Validate(Preferences* record) {
+    MakeWritable(record->temporaryFolder);
+    MakeWritable(record->mediaFolder);
+    record->version = RecordVersion;
+    record->showsRecentScripts = record->showsRecentScripts != FALSE;
+    record->showsFullRecentPaths = record->showsFullRecentPaths != FALSE;
+    record->recentScripts = std::clamp<DWORD>(record->recentScripts, 1, LongestRecentList);
+    record->reopensLastScript = record->reopensLastScript != FALSE;
+    for (LONG* band : {&record->leftDockWidth, &record->secondBandSize, &record->bottomDockHeight})
+        *band = std::clamp<LONG>(*band, 0, LargestBand);
+    if (record->skin >= 100) record->skin = record->skin % 100 / 10;
+    record->skin = std::min<DWORD>(record->skin, 9);
+    // The last run ended without saving: its script may be what ended it.
+    if (record->isRunning) record->lastScript[0] = 0;
+    record->isRunning = FALSE;
+}
+
+void Prefs_Save(Preferences* record) {
+    record->isRunning = FALSE;
+    record->reserved = 0;
+    for (const Field& field : Fields) SaveField(field, *record);
+}

@@ -1,0 +1,243 @@
+#include "app/shell/pane.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "app/shell/frame.h"
+#include "app/shell/main_loop.h"
+#include "kernel/ui/ui_cursors.h"
+#include "kernel/ui/window_tools.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+constexpr char PaneClass[] = "Tarvex.Class.Doc";
+
+struct ModeStyles {
+    DWORD style;
+    DWORD exStyle;
+};
+ModeStyles StylesOf(DWORD mode) {
+    if (mode == PANE_FLOATING)
+        return {WS_POPUP | WS_CLIPCHILDREN | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME,
+                WS_EX_CONTROLPARENT | WS_EX_WINDOWEDGE | WS_EX_TOOLWINDOW};
+    return {WS_CHILD | WS_CLIPSIBLINGS | WS_CLIPCHILDREN, WS_EX_CONTROLPARENT};
+}
+
+/// Without a record the pane hears nothing of the new window yet.
+HWND MakeWindow(const FrameState& frame, DWORD mode, LPCSTR title, Pane* record) {
+    const auto [style, exStyle] = StylesOf(mode);
+    return CreateWindowEx(exStyle, PaneClass, title, style, 0, 0, 0, 0, frame.window, nullptr, program.instance,
+                          record);
+}
+
+/// Comes when the pane has its controls: it lays them out on what it hears.
+void Place(HWND window, const RECT& place) {
+    MoveWindow(window, place.left, place.top, place.right - place.left, place.bottom - place.top, TRUE);
+}
+
+Pane* PaneOf(HWND window) { return reinterpret_cast<Pane*>(GetWindowLong(window, GWL_USERDATA)); }
+
+void Bind(Pane& pane, HWND window) {
+    pane.window = window;
+    SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(&pane));
+}
+
+void Forget(FrameState& frame, const Pane* pane) {
+    if (frame.hoverPane == pane) frame.hoverPane = nullptr;
+    const auto found = std::ranges::find(frame.panes, pane, [](const auto& each) { return each.get(); });
+    if (found == frame.panes.end()) return;
+    const std::unique_ptr<Pane> last = std::move(*found);
+    frame.panes.erase(found);
+    if (frame.activePane != pane) return;
+    Frame_SetActivePane(&frame, nullptr);
+    // Another one takes over, or the keyboard would be dead.
+    const auto next = std::ranges::find(frame.panes, PANE_CHILD, [](const auto& each) { return each->mode; });
+    if (next != frame.panes.end()) Pane_BringToFront(**next);
+}
+
+LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_NCCREATE)
+        if (const auto* creation = reinterpret_cast<const CREATESTRUCT*>(lParam); creation->lpCreateParams)
+            Bind(*static_cast<Pane*>(creation->lpCreateParams), window);
+    Pane* const pane = PaneOf(window);
+    if (!pane) return DefWindowProc(window, message, wParam, lParam);
+    FrameState* const frame = pane->frame;
+    switch (message) {
+        case WM_MENUSELECT:
+        case WM_ENTERIDLE:
+            return SendMessage(frame->window, message, wParam, lParam);
+        case WM_SYSCOMMAND:
+            // Alt and a letter open the frame's menu from a floating pane, too.
+            if ((wParam & 0xFFF0) == SC_KEYMENU && lParam != ' ' && IsWindowEnabled(frame->window))
+                return SendMessage(frame->window, message, wParam, lParam);
+            break;
+        case WM_NCDESTROY: {
+            const LRESULT result = Pane_Default(*pane, message, wParam, lParam);
+            Forget(*frame, pane);
+            return result;
+        }
+        default:
+            break;
+    }
+    return pane->descriptor.message(*pane, message, wParam, lParam);
+}
+
+struct ModalRun {
+    Pane& pane;
+    LPCSTR title;
+    RECT place;
+    bool hasDisabledFrame = false;
+};
+
+/// From its first message on the dialog is a pane's window like any other.
+INT_PTR ModalDialogProc(HWND dialog, UINT message, WPARAM, LPARAM lParam) {
+    if (message != WM_INITDIALOG) return FALSE;
+    auto& [pane, title, place, hasDisabledFrame] = *reinterpret_cast<ModalRun*>(lParam);
+    // Not before: what the dialog itself has disabled as its owner gets the keyboard back when it ends.
+    hasDisabledFrame = !EnableWindow(pane.frame->window, FALSE);
+    SetWindowText(dialog, title);
+    pane.defaultProcedure =
+        reinterpret_cast<WNDPROC>(SetWindowLong(dialog, GWL_WNDPROC, reinterpret_cast<LONG_PTR>(PaneWndProc)));
+    Bind(pane, dialog);
+    if (SendMessage(dialog, WM_CREATE, 0, 0) == -1)
+        EndDialog(dialog, -1);
+    else
+        Place(dialog, place);
+    return FALSE;
+}
+
+/// A template without controls.
+struct EmptyDialog {
+    DWORD style = WS_POPUP | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME | DS_CONTEXTHELP | DS_MODALFRAME | DS_ABSALIGN;
+    DWORD exStyle = 0;
+    WORD controls = 0;
+    short place[4]{};
+    WORD menu = 0, windowClass = 0, title = 0;
+};
+
+}  // namespace
+
+BOOL Pane_RegisterClass(HINSTANCE instance) {
+    const WNDCLASS description{.style = CS_DBLCLKS,
+                               .lpfnWndProc = PaneWndProc,
+                               .hInstance = instance,
+                               .hCursor = QvGetUICursor(IDC_ARROW),
+                               .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1),
+                               .lpszClassName = PaneClass};
+    return QvRegisterClass(&description) != 0;
+}
+
+BOOL Pane_UnregisterClass(HINSTANCE instance) { return QvUnregisterClass(PaneClass, instance); }
+
+Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title) {
+    Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
+    pane->frame = frame;
+    if (!MakeWindow(*frame, pane->mode, title, pane)) {
+        Forget(*frame, pane);
+        return nullptr;
+    }
+    Place(pane->window, Frame_PanePlace(frame));
+    ShowWindow(pane->window, SW_SHOWNA);
+    Pane_BringToFront(*pane);
+    return pane;
+}
+
+INT_PTR Pane_RunModal(FrameState* frame, HWND owner, std::unique_ptr<Pane> record, LPCSTR title, const RECT& place) {
+    Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
+    pane->frame = frame;
+    pane->mode = PANE_FLOATING;
+    const HWND focus = GetFocus();
+    ModalRun run{*pane, title, place};
+    const EmptyDialog empty;
+    const INT_PTR result = DialogBoxIndirectParam(program.instance, reinterpret_cast<const DLGTEMPLATE*>(&empty), owner,
+                                                  ModalDialogProc, reinterpret_cast<LPARAM>(&run));
+    if (run.hasDisabledFrame) EnableWindow(frame->window, TRUE);
+    if (IsWindow(focus)) SetFocus(focus);
+    Forget(*frame, pane);
+    return result;
+}
+
+LRESULT Pane_Default(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
+    return CallWindowProc(pane.defaultProcedure, pane.window, message, wParam, lParam);
+}
+
+bool Pane_ChangeMode(Pane& pane, DWORD mode) {
+    if (mode == pane.mode) return false;
+    const HWND old = pane.window, focus = GetFocus();
+    const bool hadFocus = Pane_HasFocus(pane);
+    char title[512];
+    GetWindowText(old, title, sizeof title);
+    RECT place;
+    GetWindowRect(old, &place);
+    if (mode == PANE_CHILD) place = Frame_PanePlace(pane.frame);
+    const HWND window = MakeWindow(*pane.frame, mode, title, nullptr);
+    if (!window) return false;
+    SetWindowLong(old, GWL_USERDATA, 0);
+    Bind(pane, window);
+    pane.mode = mode;
+    if (pane.descriptor.attach) pane.descriptor.attach(pane, window);
+    DestroyWindow(old);
+    Place(window, place);
+    ShowWindow(window, SW_SHOWNA);
+    if (hadFocus) SetFocus(focus == old ? window : focus);
+    return true;
+}
+
+void Pane_BringToFront(Pane& pane) {
+    BringWindowToTop(pane.window);
+    Frame_SetActivePane(pane.frame, &pane);
+    if (program.flags & APP_FRAMEACTIVE) SetFocus(pane.window);
+}
+
+bool Pane_HasFocus(const Pane& pane) {
+    const HWND focus = GetFocus();
+    return focus && (focus == pane.window || IsChild(pane.window, focus));
+}
+
+Pane* Frame_FindPaneById(const FrameState* frame, UINT id) {
+    const auto found = std::ranges::find(frame->panes, id, [](const auto& pane) { return pane->id; });
+    return found == frame->panes.end() ? nullptr : found->get();
+}
+
+Pane* Frame_PaneFromWindow(const FrameState* frame, HWND window) {
+    // From the inside out: panes can lie in a pane.
+    for (; window && window != frame->window; window = GetParent(window)) {
+        const auto found = std::ranges::find(frame->panes, window, [](const auto& pane) { return pane->window; });
+        if (found != frame->panes.end()) return found->get();
+    }
+    return nullptr;
+}
+
+void Frame_SetActivePane(FrameState* frame, Pane* pane) {
+    frame->activePane = pane;
+    App_SetDialogWindow(pane ? pane->window : nullptr);
+    NoteChange(CHANGE_COMMANDS);
+}
+
+void Frame_FollowFocus(FrameState* frame) {
+    const HWND focus = GetFocus();
+    Pane* const pane = Frame_PaneFromWindow(frame, focus);
+    if (!pane) return;
+    if (IsChild(frame->window, focus)) frame->lastFocus = focus;
+    if (pane != frame->activePane) Frame_SetActivePane(frame, pane);
+}
+
+LRESULT Frame_SendToFocusedPane(const FrameState* frame, UINT message) {
+    const Pane* const pane = frame ? frame->activePane : nullptr;
+    return pane && pane->id < PANE_SLOTS ? SendMessage(pane->window, message, 0, 0) : 0;
+}
+
+void Frame_EnablePanes(FrameState* frame, bool enable) {
+    program.flags = enable ? program.flags & ~APP_FRAMEDISABLED : program.flags | APP_FRAMEDISABLED;
+    // Those inside the frame hear nothing while it is disabled, and would lose the focus.
+    for (const auto& pane : frame->panes)
+        if (pane->window && pane->mode == PANE_FLOATING) EnableWindow(pane->window, enable);
+}
+
+void Frame_TellPanes(const FrameState* frame, DWORD wordA, DWORD wordB) {
+    std::vector<HWND> windows;  // a pane may close itself or others on what it hears
+    for (const auto& pane : frame->panes) windows.push_back(pane->window);
+    for (const HWND window : windows)
+        if (IsWindow(window)) SendMessage(window, PANE_CHANGED, wordA, static_cast<LPARAM>(wordB));
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <memory>
+
+#include "app/conversion/open_list.h"
+#include "platform/window/window.h"
+
+// Every tool window of the frame is a pane: a record of its kind, and a window that can be made anew.
+
+struct FrameState;
+struct Pane;
+
+/// What a kind of panes does. Only the first entry must be there.
+struct PaneDescriptor {
+    /// Everything that the pane's window hears, in all modes alike. The rest goes on to Pane_Default.
+    LRESULT (*message)(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam);
+    /// The pane gets another window: its children move there.
+    void (*attach)(Pane& pane, HWND window) = nullptr;
+    /// In hover mode it answers the cursor's id, else whether it took the files.
+    LRESULT (*drop)(Pane& pane, OpenList* files, POINT screen, int mode) = nullptr;
+};
+
+// Modes of a drop.
+constexpr int DROP_HOVER = 0;
+constexpr int DROP_LEAVE = 1;
+constexpr int DROP_RIGHTBUTTON = 2;
+constexpr int DROP_LEFTBUTTON = 3;
+constexpr int DROP_INTERNAL = 4;
+
+// Questions to the pane that has the focus: nonzero when the command applies.
+constexpr UINT PANE_CANREMOVE = 1589;
+constexpr UINT PANE_CANRESET = 1590;
+constexpr UINT PANE_CANRESETALL = 1591;
+constexpr UINT PANE_CANPREVIEW = 1592;
+/// Something has changed: the parameters are the two words of change bits.
+constexpr UINT PANE_CHANGED = 1593;
+
+// Panes with these ids are opened by the command COMMAND_FIRSTPANE + id, at the start too.
+constexpr UINT COMMAND_FIRSTPANE = 1098;
+constexpr UINT PANE_SCRIPT = 1;
+constexpr UINT PANE_FILES = 2;
+constexpr UINT PANE_SLOTS = 7;
+
+// Modes
+constexpr DWORD PANE_FLOATING = 1;
+constexpr DWORD PANE_CHILD = 2;
+
+/// Kinds derive their records from it.
+struct Pane {
+    Pane(const PaneDescriptor& kind, UINT number) : descriptor(kind), id(number) {}
+    virtual ~Pane() = default;
+
+    const PaneDescriptor& descriptor;
+    const UINT id;
+    FrameState* frame = nullptr;
+    HWND window = nullptr;
+    DWORD mode = PANE_CHILD;
+    WNDPROC defaultProcedure = DefWindowProc;  ///< that of a dialog while the pane runs as one
+};
+
+BOOL Pane_RegisterClass(HINSTANCE instance);
+BOOL Pane_UnregisterClass(HINSTANCE instance);
+
+/// The record lives as long as its window. NULL when there is no window.
+Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title);
+/// The pane as a dialog, until EndDialog gets its window. -1 when the dialog can't be made.
+INT_PTR Pane_RunModal(FrameState* frame, HWND owner, std::unique_ptr<Pane> record, LPCSTR title, const RECT& place);
+LRESULT Pane_Default(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam);
+/// Gives the pane a window of another mode, with everything in it. False when it stays as it was.
+bool Pane_ChangeMode(Pane& pane, DWORD mode);
+void Pane_BringToFront(Pane& pane);
+bool Pane_HasFocus(const Pane& pane);
+
+Pane* Frame_FindPaneById(const FrameState* frame, UINT id);
+Pane* Frame_PaneFromWindow(const FrameState* frame, HWND window);
+/// The active pane is the one that had the focus last: under a dialog, or while another program is in front, the
+/// commands stay as they are.
+void Frame_SetActivePane(FrameState* frame, Pane* pane);
+void Frame_FollowFocus(FrameState* frame);  ///< before each message: a key must find the right pane
+/// The active pane's answer; 0 without one.
+LRESULT Frame_SendToFocusedPane(const FrameState* frame, UINT message);
+void Frame_EnablePanes(FrameState* frame, bool enable);  ///< as the frame itself has just been
+void Frame_TellPanes(const FrameState* frame, DWORD wordA, DWORD wordB);

@@ -1,0 +1,43 @@
+#include "platform/media/ffmpeg/ffmpeg.h"
+
+namespace {
+
+constexpr int HighestStandardLines = 576;
+
+// The libraries would write about every damaged picture to the terminal.
+[[maybe_unused]] const bool isQuiet = (av_log_set_level(AV_LOG_QUIET), true);
+
+CodecPtr NewDecoder(AVCodecID id, int threads) {
+    const AVCodec* found = avcodec_find_decoder(id);
+    if (!found) throw MediaFailure{AVERROR_DECODER_NOT_FOUND};
+    CodecPtr codec(CheckMedia(avcodec_alloc_context3(found)));
+    codec->thread_count = threads;
+    return codec;
+}
+
+CodecPtr Opened(CodecPtr codec, const char* options) {
+    CheckMedia(av_set_options_string(codec->priv_data, options, "=", ":"));
+    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    return codec;
+}
+
+}  // namespace
+
+HRESULT ResultOf(const MediaFailure& failure) { return failure.code == AVERROR(ENOMEM) ? E_OUTOFMEMORY : E_FAIL; }
+
+int DecoderThreads(AVCodecID id, int lines) {
+    if (id == AV_CODEC_ID_H264 || id == AV_CODEC_ID_HEVC) return 8;
+    return lines > HighestStandardLines ? 4 : 2;
+}
+
+CodecPtr OpenDecoder(AVCodecID id, const char* options, int threads) {
+    return Opened(NewDecoder(id, threads), options);
+}
+
+CodecPtr OpenDecoder(const AVStream& stream, const char* options) {
+    const AVCodecParameters& facts = *stream.codecpar;
+    CodecPtr codec = NewDecoder(facts.codec_id, DecoderThreads(facts.codec_id, facts.height));
+    CheckMedia(avcodec_parameters_to_context(codec.get(), &facts));
+    codec->pkt_timebase = stream.time_base;
+    return Opened(std::move(codec), options);
+}

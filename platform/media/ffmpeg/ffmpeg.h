@@ -1,0 +1,66 @@
+#pragma once
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libavutil/audio_fifo.h>
+#include <libavutil/imgutils.h>
+#include <libavutil/opt.h>
+#include <libswresample/swresample.h>
+#include <libswscale/swscale.h>
+}
+
+#include <memory>
+
+#include "platform/base/types.h"
+
+// Internal to the media layer: owners of what FFmpeg's libraries hand out, and their results as exceptions.
+
+/// What a call to the libraries couldn't do. It never leaves the layer.
+struct MediaFailure {
+    int code;
+};
+
+/// The same for those outside.
+HRESULT ResultOf(const MediaFailure& failure);
+
+inline int CheckMedia(int result) {
+    if (result < 0) throw MediaFailure{result};
+    return result;
+}
+
+template <typename T>
+T* CheckMedia(T* made) {
+    if (!made) throw MediaFailure{AVERROR(ENOMEM)};
+    return made;
+}
+
+template <auto Free>
+struct MediaDeleter {
+    template <typename T>
+    void operator()(T* object) const {
+        if constexpr (std::is_invocable_v<decltype(Free), T**>)
+            Free(&object);
+        else
+            Free(object);
+    }
+};
+using CodecPtr = std::unique_ptr<AVCodecContext, MediaDeleter<avcodec_free_context>>;
+using ParserPtr = std::unique_ptr<AVCodecParserContext, MediaDeleter<av_parser_close>>;
+using FramePtr = std::unique_ptr<AVFrame, MediaDeleter<av_frame_free>>;
+using PacketPtr = std::unique_ptr<AVPacket, MediaDeleter<av_packet_free>>;
+using ScalerPtr = std::unique_ptr<SwsContext, MediaDeleter<sws_freeContext>>;
+using ResamplerPtr = std::unique_ptr<SwrContext, MediaDeleter<swr_free>>;
+using AudioFifoPtr = std::unique_ptr<AVAudioFifo, MediaDeleter<av_audio_fifo_free>>;
+using BufferPoolPtr = std::unique_ptr<AVBufferPool, MediaDeleter<av_buffer_pool_uninit>>;
+
+/// How many threads are worth it for pictures of that height. Where there is little to do, they only wait for each
+/// other.
+int DecoderThreads(AVCodecID id, int lines);
+/// Options are "name=value" texts with ':' between them.
+CodecPtr OpenDecoder(AVCodecID id, const char* options = "", int threads = 2);
+/// For a stream of a container, which knows what its codec needs.
+CodecPtr OpenDecoder(const AVStream& stream, const char* options = "");
+
+inline FramePtr NewFrame() { return FramePtr(CheckMedia(av_frame_alloc())); }
+inline PacketPtr NewPacket() { return PacketPtr(CheckMedia(av_packet_alloc())); }

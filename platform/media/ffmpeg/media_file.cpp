@@ -1,0 +1,88 @@
+#include "platform/media/ffmpeg/media_file.h"
+
+namespace {
+
+constexpr int BufferBytes = 1 << 16;
+
+int Read(void* file, std::uint8_t* data, int bytes) {
+    DWORD read = 0;
+    if (!ReadFile(file, data, static_cast<DWORD>(bytes), &read, nullptr)) return AVERROR(EIO);
+    return read ? static_cast<int>(read) : AVERROR_EOF;
+}
+
+int Write(void* file, std::uint8_t* data, int bytes) {
+    DWORD written = 0;
+    return WriteFile(file, data, static_cast<DWORD>(bytes), &written, nullptr) ? bytes : AVERROR(EIO);
+}
+
+std::int64_t Seek(void* file, std::int64_t offset, int whence) {
+    if (whence & AVSEEK_SIZE) return GetFileSize64(file);
+    constexpr DWORD methods[] = {FILE_BEGIN, FILE_CURRENT, FILE_END};
+    const LONGLONG position = SeekFile(file, offset, methods[whence & 3]);
+    return position < 0 ? AVERROR(EIO) : position;
+}
+
+}  // namespace
+
+MediaFile::MediaFile(HANDLE file, Use use) {
+    std::unique_ptr<std::uint8_t, MediaDeleter<av_free>> buffer(
+        CheckMedia(static_cast<std::uint8_t*>(av_malloc(BufferBytes))));
+    context_ = CheckMedia(avio_alloc_context(buffer.get(), BufferBytes, use == Use::Write, file, Read,
+                                             use == Use::Write ? Write : nullptr, Seek));
+    buffer.release();
+}
+
+MediaFile::~MediaFile() {
+    av_freep(&context_->buffer);
+    avio_context_free(&context_);
+}
+
+MediaContainer::MediaContainer(LPCSTR path, const char* readers)
+    : file_(CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
+                       OPEN_EXISTING, 0, nullptr)),
+      io_(file_.get(), MediaFile::Use::Read) {
+    if (!file_) throw MediaFailure{AVERROR(ENOENT)};
+    format_ = CheckMedia(avformat_alloc_context());
+    format_->pb = io_.Context();
+    format_->flags |= AVFMT_FLAG_CUSTOM_IO;
+    format_->format_whitelist = av_strdup(readers);
+    CheckMedia(avformat_open_input(&format_, "", nullptr, nullptr));  // frees it when it fails
+    if (const int result = avformat_find_stream_info(format_, nullptr); result < 0) {
+        avformat_close_input(&format_);
+        throw MediaFailure{result};
+    }
+}
+
+MediaContainer::~MediaContainer() { avformat_close_input(&format_); }
+
+MediaOutput::MediaOutput(HANDLE file, const char* writer, Order order)
+    : io_(file, MediaFile::Use::Write), order_(order) {
+    CheckMedia(avformat_alloc_output_context2(&format_, nullptr, writer, nullptr));
+    format_->pb = io_.Context();
+}
+
+MediaOutput::~MediaOutput() { avformat_free_context(format_); }
+
+void MediaOutput::AddTrack(const TrackCoder& coder) {
+    coder.Describe(*CheckMedia(avformat_new_stream(format_, nullptr)));
+}
+
+void MediaOutput::WriteHeader(const char* options) {
+    AVDictionary* settings = nullptr;
+    int result = av_dict_parse_string(&settings, options, "=", ":", 0);
+    if (result >= 0) result = avformat_write_header(format_, &settings);
+    av_dict_free(&settings);
+    CheckMedia(result);
+}
+
+void MediaOutput::Write(std::size_t track, PacketPtr packet) {
+    packet->stream_index = static_cast<int>(track);
+    av_packet_rescale_ts(packet.get(), packet->time_base, format_->streams[track]->time_base);
+    CheckMedia((order_ == Order::ByTime ? av_interleaved_write_frame : av_write_frame)(format_, packet.get()));
+}
+
+void MediaOutput::Finish() {
+    CheckMedia(av_write_trailer(format_));
+    avio_flush(format_->pb);
+    CheckMedia(format_->pb->error);
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "platform/base/file.h"
+#include "platform/media/ffmpeg/track_coder.h"
+
+/// A file of our layer, for FFmpeg's readers and writers. The handle belongs to somebody else.
+class MediaFile {
+public:
+    enum class Use { Read, Write };
+    MediaFile(HANDLE file, Use use);
+    ~MediaFile();
+    MediaFile(const MediaFile&) = delete;
+    MediaFile& operator=(const MediaFile&) = delete;
+    AVIOContext* Context() const { return context_; }
+
+private:
+    AVIOContext* context_ = nullptr;
+};
+
+/// A container that is read, with its own view of the file. `readers` names FFmpeg's readers that may open it: others
+/// would follow whatever a play list names.
+class MediaContainer {
+public:
+    MediaContainer(LPCSTR path, const char* readers);
+    ~MediaContainer();
+    MediaContainer(const MediaContainer&) = delete;
+    MediaContainer& operator=(const MediaContainer&) = delete;
+    AVFormatContext* operator->() const { return format_; }
+    AVFormatContext* get() const { return format_; }
+
+private:
+    UniqueFile file_;
+    MediaFile io_;
+    AVFormatContext* format_ = nullptr;
+};
+
+/// A container that is written into a file of somebody else, by the writer of FFmpeg that is named.
+class MediaOutput {
+public:
+    /// Packets are written as they come, or in the order of their times: then they wait for those of the other tracks.
+    enum class Order { AsTheyCome, ByTime };
+    MediaOutput(HANDLE file, const char* writer, Order order);
+    ~MediaOutput();
+    MediaOutput(const MediaOutput&) = delete;
+    MediaOutput& operator=(const MediaOutput&) = delete;
+    AVFormatContext* operator->() const { return format_; }
+    AVFormatContext* get() const { return format_; }
+
+    /// All tracks come first, then the header.
+    void AddTrack(const TrackCoder& coder);
+    /// Options are "name=value" texts with ':' between them.
+    void WriteHeader(const char* options = "");
+    /// Its time counts in the unit of its coder.
+    void Write(std::size_t track, PacketPtr packet);
+    void Finish();
+
+private:
+    MediaFile io_;
+    Order order_;
+    AVFormatContext* format_ = nullptr;
+};

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "platform/media/ffmpeg/decoded_picture.h"
+#include "platform/media/ffmpeg/picture_scaler.h"
+#include "platform/screen/dib_format.h"
+
+/// The frames that an encoder wants.
+struct PictureForm {
+    int width;
+    int height;
+    AVPixelFormat format = AV_PIX_FMT_YUV420P;
+    ColourCode colours;
+    DWORD fieldOrder = 0;  ///< 0 progressive, 1 upper field first, 2 lower field first
+};
+PictureForm FormFor(const AVCodecContext& encoder, DWORD fieldOrder = 0);
+
+/// Makes frames for one encoder out of bitmaps, which may have any depth, and of decoded pictures. Both can have any
+/// size. Where an odd one was rounded up for the encoder, the last column or line comes twice.
+class PictureFeed {
+public:
+    PictureFeed(const BITMAPINFOHEADER& header, const PictureForm& form);
+    /// Times are in the encoder's unit.
+    FramePtr NextFrame(const void* bits, std::int64_t time);
+    FramePtr NextFrame(ComPtr<DecodedPicture> picture, std::int64_t time);
+
+private:
+    struct Pixels {
+        PackedPicture<const BYTE> packed;
+        int width;
+        int height;
+    };
+
+    FramePtr NewPicture(AVPixelFormat format, int width, int height);
+    FramePtr Finished(const AVFrame& samples, std::int64_t time) const;
+    Pixels Read(const BYTE* bits);
+    FramePtr FitPixels(const Pixels& pixels);
+    FramePtr Fit(const AVFrame& picture, ColourCode code);
+    void RepeatEdges(const PlanarPicture& picture) const;
+
+    DibFormat bitmaps_;
+    PictureForm form_;
+    bool codesPlanes_;                   ///< with no more colour samples than most films have
+    std::vector<std::uint32_t> pixels_;  ///< of bitmaps that nobody can read as they are
+    BufferPoolPtr buffers_;
+    PictureScaler toPlanes_;
+    PictureScaler toForm_;
+    ComPtr<DecodedPicture> source_;  ///< the last one, which may come again
+    FramePtr fitted_;                ///< made of it
+};

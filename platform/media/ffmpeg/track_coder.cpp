@@ -1,0 +1,20 @@
+#include "platform/media/ffmpeg/track_coder.h"
+
+void CodecCoder::Describe(AVStream& stream) const {
+    CheckMedia(avcodec_parameters_from_context(stream.codecpar, codec_.get()));
+    stream.time_base = codec_->time_base;
+    if (codec_->framerate.num) stream.avg_frame_rate = codec_->framerate;
+    stream.sample_aspect_ratio = codec_->sample_aspect_ratio;
+}
+
+void CodecCoder::Encode(FramePtr frame, const TakePacket& take) {
+    CheckMedia(avcodec_send_frame(codec_.get(), frame.get()));
+    for (;;) {
+        PacketPtr packet = NewPacket();
+        const int result = avcodec_receive_packet(codec_.get(), packet.get());
+        if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
+        CheckMedia(result);
+        packet->time_base = codec_->time_base;
+        take(std::move(packet));
+    }
+}

@@ -1,0 +1,162 @@
+#include "platform/media/gomotion/mpeg_encoders.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int Mpeg1BufferBits = 20 * 16384;  ///< what every MPEG-1 player has
+constexpr int Mpeg1HighestRate = 1856000;
+constexpr int HighestDefinedLines = 576;
+
+enum BitrateType { Constant = 1, Variable = 2 };
+enum VbrMode { AverageWithBuffer = 1, Average = 2, FixedScale = 3, FixedScaleWithBuffer = 4, Optimized = 5 };
+
+/// Of the table in the MPEG-2 standard.
+StreamLimits LevelLimits(int level) {
+    switch (level) {
+        case 4:
+            return {9781248, 80000000};
+        case 6:
+            return {7340032, 60000000};
+        case 10:
+            return {475136, 4000000};
+        default:
+            return {1835008, 15000000};
+    }
+}
+
+AVRational FrameRate(int code) {
+    switch (code) {
+        case 1:
+            return {24000, 1001};
+        case 2:
+            return {24, 1};
+        case 3:
+            return {25, 1};
+        case 4:
+            return {30000, 1001};
+        case 5:
+            return {30, 1};
+        default:
+            throw MediaFailure{AVERROR(EINVAL)};
+    }
+}
+
+void SetRate(AVCodecContext& codec, const GOMOTION_VIDEO_BLOCK& settings) {
+    const StreamLimits limits = LimitsOf(settings);
+    const auto setBuffer = [&](LONG highestRate) {
+        codec.rc_max_rate = std::max<LONG>(highestRate, static_cast<LONG>(codec.bit_rate));
+        codec.rc_buffer_size = limits.bufferBits;
+    };
+    if (settings.nBitrateType != Variable) {
+        codec.bit_rate = codec.rc_min_rate = codec.rc_max_rate = settings.nVideoBitrate;
+        // Each picture says how long the buffer has been filling, and has room for 0.728 seconds.
+        codec.rc_buffer_size = std::min(limits.bufferBits, static_cast<int>(settings.nVideoBitrate * 0.7));
+        return;
+    }
+    switch (settings.nVbrMode) {
+        case FixedScale:
+            codec.flags |= AV_CODEC_FLAG_QSCALE;
+            codec.global_quality = FF_QP2LAMBDA * std::clamp<int>(settings.nQuantScale, 1, 31);
+            return;
+        case FixedScaleWithBuffer:
+            // The rate control only ever asks for a coarser scale: when the buffer would run empty.
+            codec.qmin = std::clamp<int>(settings.nQuantScale, 1, 31);
+            codec.bit_rate = settings.nMaxBitrate > 0 ? settings.nMaxBitrate : limits.highestRate;
+            setBuffer(settings.nMaxBitrate);
+            return;
+        case Optimized:
+            codec.bit_rate = settings.nMinAvgBitrate < settings.nMaxAvgBitrate
+                                 ? std::clamp(settings.nAvgBitrate, settings.nMinAvgBitrate, settings.nMaxAvgBitrate)
+                                 : settings.nAvgBitrate;
+            setBuffer(settings.nMaxBitrate);
+            return;
+        case Average:
+            codec.bit_rate = settings.nAvgBitrate;
+            return;
+        default:
+            codec.bit_rate = settings.nAvgBitrate;
+            setBuffer(settings.nMaxBitrate);
+    }
+}
+
+CodecPtr NewEncoder(const char* name) {
+    const AVCodec* codec = avcodec_find_encoder_by_name(name);
+    if (!codec) throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
+    return CodecPtr(CheckMedia(avcodec_alloc_context3(codec)));
+}
+
+int SoundRate(const GOMOTION_VIDEO_BLOCK& settings) {
+    constexpr int mono[] = {32, 48, 56, 64, 80, 96, 112, 128, 160, 192};
+    constexpr int others[] = {64, 96, 112, 128, 160, 192, 224, 256, 320, 384};
+    const int index = settings.nAudioBitrateIndex;
+    if (index < 0) throw MediaFailure{AVERROR(EINVAL)};
+    return 1000 * (index > 9 ? index : settings.nAudioMode == 0 ? mono[index] : others[index]);
+}
+
+}  // namespace
+
+bool IsMpeg2(const GOMOTION_VIDEO_BLOCK& settings) { return settings.nStreamType == 0; }
+
+StreamLimits LimitsOf(const GOMOTION_VIDEO_BLOCK& settings) {
+    if (IsMpeg2(settings)) return LevelLimits(settings.nLevel);
+    // Beyond the common rates a buffer of that size would hold no more than a picture.
+    const LONG rate = std::max(settings.nVideoBitrate, settings.nMaxBitrate);
+    return rate <= Mpeg1HighestRate ? StreamLimits{Mpeg1BufferBits, Mpeg1HighestRate} : LevelLimits(8);
+}
+
+CodecPtr OpenPictureEncoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrder, int width, int height) {
+    CodecPtr codec = NewEncoder(IsMpeg2(settings) ? "mpeg2video" : "mpeg1video");
+    const AVRational rate = FrameRate(settings.nFrameRateCode);
+    codec->width = width;
+    codec->height = height;
+    codec->pix_fmt = AV_PIX_FMT_YUV420P;
+    codec->time_base = av_inv_q(rate);
+    codec->framerate = rate;
+    codec->thread_count = 0;
+    codec->gop_size = std::max<int>(settings.nGopSize, 1);
+    const bool isSimpleProfile = IsMpeg2(settings) && settings.nProfile == FF_PROFILE_MPEG2_SIMPLE;
+    codec->max_b_frames = isSimpleProfile ? 0 : std::clamp<int>(settings.nAnchorDistance - 1, 0, codec->gop_size - 1);
+    if (settings.nClosedGop != 0) {
+        codec->flags |= AV_CODEC_FLAG_CLOSED_GOP;
+        CheckMedia(av_opt_set_int(codec.get(), "sc_threshold", 1000000000, AV_OPT_SEARCH_CHILDREN));
+    }
+    // The search for motion is quick at its best, so nMotionQuality changes nothing. Only the last refinement of
+    // B-pictures would take half as long again, for a twentieth of a decibel.
+    codec->bidir_refine = 0;
+    const bool isHighDefinition = height > HighestDefinedLines;
+    codec->color_primaries = isHighDefinition ? AVCOL_PRI_BT709 : AVCOL_PRI_SMPTE170M;
+    codec->color_trc = isHighDefinition ? AVCOL_TRC_BT709 : AVCOL_TRC_SMPTE170M;
+    codec->colorspace = isHighDefinition ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
+    if (IsMpeg2(settings)) {
+        codec->profile = settings.nProfile;
+        codec->level = settings.nLevel;
+        if (fieldOrder != 0) codec->flags |= AV_CODEC_FLAG_INTERLACED_DCT | AV_CODEC_FLAG_INTERLACED_ME;
+        CheckMedia(av_opt_set_int(codec->priv_data, "seq_disp_ext", 1, 0));
+        CheckMedia(av_opt_set_int(codec->priv_data, "video_format", settings.nVideoFormat, 0));
+    }
+    SetRate(*codec, settings);
+    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    return codec;
+}
+
+CodecPtr OpenSoundEncoder(const GOMOTION_VIDEO_BLOCK& settings) {
+    CodecPtr codec = NewEncoder("libtwolame");
+    codec->sample_fmt = AV_SAMPLE_FMT_S16;
+    codec->sample_rate = settings.nAudioRate;
+    codec->time_base = {1, settings.nAudioRate};
+    codec->bit_rate = SoundRate(settings);
+    av_channel_layout_default(&codec->ch_layout, settings.nAudioMode == 0 ? 1 : 2);
+    constexpr const char* modes[] = {"mono", "stereo", "dual_channel", "joint_stereo"};
+    if (settings.nAudioMode < 0 || settings.nAudioMode > 3) throw MediaFailure{AVERROR(EINVAL)};
+    CheckMedia(av_opt_set(codec->priv_data, "mode", modes[settings.nAudioMode], 0));
+    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    return codec;
+}
+
+void SetAspectCode(std::span<BYTE> picture, LONG code) {
+    constexpr BYTE sequenceHeader[] = {0x00, 0x00, 0x01, 0xB3};
+    if (picture.size() < 8 || !std::equal(std::begin(sequenceHeader), std::end(sequenceHeader), picture.begin()))
+        return;
+    if (code >= 1 && code <= 14) picture[7] = static_cast<BYTE>(code << 4 | (picture[7] & 0x0F));
+}

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/base/file.h"
+#include "platform/media/mpeg/mpeg_headers.h"
+
+class FileWindow;
+class MpegIndex;
+
+/// What is the same for everybody who reads a film. Frame n is what shows at n / rate, sample k what sounds at
+/// k / rate, both from the first whole picture on.
+class MpegFilm {
+public:
+    struct Stream {
+        bool isPictures = false;
+        Fraction rate;      ///< frames or samples a second
+        DWORD bitRate = 0;  ///< of the coded stream
+        int width = 0;
+        int height = 0;
+        bool isMpeg2 = false;
+        DWORD profile = 0;
+        DWORD level = 0;
+        int channels = 0;
+        int number = 0;  ///< in the file
+    };
+
+    /// S_OK, or why there is no film: the file can't be read, or isn't MPEG. Films whose files haven't changed are
+    /// remembered with all that was found out about them.
+    static HRESULT Open(LPCSTR path, std::shared_ptr<MpegFilm>& film);
+    ~MpegFilm();
+
+    const std::vector<Stream>& Streams() const { return streams_; }
+    /// Frames or samples. It comes from the time stamps at both ends until the film was read whole, and can be wrong.
+    std::int64_t Length(std::size_t stream);
+
+    // For the readers of this folder
+    MpegIndex& Index() { return *index_; }
+    /// The film's file, if it is still the same one. Throws a MediaFailure.
+    UniqueFile OpenFile() const;
+
+private:
+    /// What tells that a file is still the same.
+    struct Key {
+        FileIdentity identity;
+        std::int64_t size = 0;
+        ULONGLONG written = 0;
+        bool operator==(const Key&) const = default;
+    };
+    friend class FilmShelf;
+
+    MpegFilm(std::string path, const Key& key);
+    static UniqueFile OpenFile(const std::string& path, Key& key);
+    bool ReadStreams(FileWindow& file);
+    std::int64_t FindLength(std::size_t stream, FileWindow& file);
+    MpegIndex& Ending(std::int64_t bytes, FileWindow& file);
+    std::optional<std::int64_t> StampsBetweenEnds(std::size_t stream, FileWindow& file);
+    std::optional<std::int64_t> LengthFromNumbers(FileWindow& file);
+    std::int64_t StampsAcrossJoints(std::int64_t stamps, std::int64_t expected, FileWindow& file) const;
+
+    std::string path_;
+    Key key_;
+    std::unique_ptr<MpegIndex> index_;
+    std::vector<Stream> streams_;
+    Lock lengthsLock_;
+    std::unique_ptr<MpegIndex> ending_;  ///< of the last part of the file only
+    std::vector<std::optional<std::int64_t>> lengths_;
+};

@@ -1,0 +1,290 @@
+#include "platform/media/mpeg/mpeg_index.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "platform/media/ffmpeg/ffmpeg.h"
+
+namespace {
+
+constexpr std::int64_t StepBytes = 1 << 17;
+constexpr std::size_t ElementaryBytes = 1 << 16;
+
+// How far streams are looked for: when some were found, and when none was.
+constexpr std::int64_t UsualHeadBytes = 1 << 20;
+constexpr std::int64_t LongestHeadBytes = 1 << 24;
+
+/// So much sound may lie in front of the first whole picture.
+constexpr std::int64_t LongestWaitBytes = 1 << 23;
+
+/// 300 hours of film; only damaged or hostile files have more.
+constexpr std::size_t MostUnits = std::size_t{1} << 25;
+
+constexpr std::int64_t StampCycle = std::int64_t{1} << 33;
+
+std::int64_t StampDistance(std::int64_t from, std::int64_t to) {
+    const std::int64_t distance = (to - from) & (StampCycle - 1);
+    return distance >= StampCycle / 2 ? distance - StampCycle : distance;
+}
+
+}  // namespace
+
+MpegIndex::MpegIndex(Kind kind, std::int64_t begin) : kind_(kind), position_(begin), filmPosition_(begin) {
+    if (kind == Kind::Pictures) AddTrack(FirstPictureStream);
+    if (kind == Kind::Sound) AddTrack(FirstSoundStream);
+}
+
+template <typename Ready>
+void MpegIndex::ReadUntil(FileWindow& file, Ready isReady) {
+    const auto isDone = [&] {
+        std::lock_guard guard(data_);
+        return isComplete_ || isReady();
+    };
+    while (!isDone()) {
+        std::lock_guard guard(scanning_);
+        // Another reader may have been here meanwhile.
+        if (!isDone()) Extend(file);
+    }
+}
+
+void MpegIndex::Extend(FileWindow& file) {
+    const std::int64_t end = position_ + StepBytes;
+    while (position_ < end) {
+        if (kind_ != Kind::Program) {
+            const std::span<const BYTE> data = file.At(position_, ElementaryBytes);
+            std::lock_guard guard(data_);
+            if (data.empty()) return End();
+            Track& track = *tracks_.front();
+            track.pictures ? track.pictures->Add(data, position_, NoStamp) : track.sound->Add(data, position_, NoStamp);
+            position_ += static_cast<std::int64_t>(data.size());
+            continue;
+        }
+        const ProgramItem item = ReadProgramItem(file, position_);
+        const std::span<const BYTE> payload =
+            item.size > 0 ? file.At(item.payload, item.size) : std::span<const BYTE>();
+        std::lock_guard guard(data_);
+        if (item.kind == ProgramItem::Kind::End) return End();
+        AddProgramItem(item, payload.first(std::min<std::size_t>(payload.size(), item.size)));
+        position_ = item.next;
+    }
+    std::lock_guard guard(data_);
+    Settle();
+}
+
+void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload) {
+    if (item.kind == ProgramItem::Kind::Pack) return AddClock(item.clock);
+    if (item.kind == ProgramItem::Kind::SystemHeader) return AddSystemHeader(payload);
+    if (item.kind != ProgramItem::Kind::Packet) return;
+    Track* track = FindTrack(item.stream);
+    if (!track) {
+        if (areStreamsKnown_) return;
+        track = &AddTrack(item.stream);
+    }
+    if (track->table.units.size() > MostUnits) throw MediaFailure{AVERROR(ENOMEM)};
+    track->pictures ? track->pictures->Add(payload, item.position, item.stamp)
+                    : track->sound->Add(payload, item.position, item.stamp);
+}
+
+/// A clock that goes back or leaps belongs to another film.
+void MpegIndex::AddClock(std::int64_t clock) {
+    constexpr std::int64_t slack = 90000 / 20;
+    const std::int64_t distance = lastClock_ == NoStamp ? 0 : StampDistance(lastClock_, clock);
+    if (distance < -slack || distance * TicksPerStamp > LongestGap) BeginFilm();
+    lastClock_ = clock;
+    axis_.SetClock(clock);
+}
+
+void MpegIndex::AddSystemHeader(std::span<const BYTE> data) {
+    // Six bytes of bounds, then three for each stream.
+    for (std::size_t at = 6; at + 3 <= data.size() && (data[at] & 0x80) != 0; at += 3) {
+        const int number = data[at];
+        if (!IsSoundStream(number) && !IsPictureStream(number)) continue;
+        if (std::find(announced_.begin(), announced_.end(), number) == announced_.end()) announced_.push_back(number);
+    }
+}
+
+void MpegIndex::BeginFilm() {
+    for (const auto& track : tracks_) {
+        if (track->pictures) track->pictures->BeginFilm();
+        if (track->sound) track->sound->BeginFilm();
+    }
+    for (const auto& track : tracks_)
+        if (track->sound) {
+            track->sound->PlaceWaiting(false);
+            if (!HasPictures()) axis_.MoveTo(std::max(axis_.Now(), track->sound->EndTicks()));
+        }
+    Settle();
+    axis_.BeginFilm();
+    for (const auto& track : tracks_) track->ownAxis.BeginFilm();
+    filmPosition_ = position_;
+}
+
+void MpegIndex::End() {
+    for (const auto& track : tracks_) {
+        if (track->pictures) track->pictures->End();
+        if (track->sound) track->sound->End();
+    }
+    isComplete_ = true;
+    Settle();
+    for (const auto& track : tracks_) track->table.units.shrink_to_fit();
+}
+
+void MpegIndex::Settle() {
+    const bool waits =
+        !isComplete_ && position_ - filmPosition_ < LongestWaitBytes && (HasPictures() || !areStreamsKnown_);
+    const std::int64_t settled = isComplete_ || (areStreamsKnown_ && !HasPictures()) ? NoStart : axis_.Now();
+    for (const auto& track : tracks_) {
+        if (!track->sound || !track->sound->Format()) continue;
+        track->sound->PlaceWaiting(waits);
+        track->sound->SettleBefore(settled);
+    }
+    if (!beginStamp_ && axis_.IsPlaced() && axis_.FilmNumber() == 0 && lastClock_ != NoStamp)
+        beginStamp_ = axis_.StampOf(0);
+}
+
+MpegIndex::Track* MpegIndex::FindTrack(int number) {
+    const auto found =
+        std::find_if(tracks_.begin(), tracks_.end(), [&](const auto& track) { return track->number == number; });
+    return found == tracks_.end() ? nullptr : found->get();
+}
+
+MpegIndex::Track& MpegIndex::AddTrack(int number) {
+    const bool isFurther =
+        std::any_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->pictures.has_value(); });
+    Track& track = *tracks_.emplace_back(std::make_unique<Track>());
+    track.number = number;
+    if (IsPictureStream(number))
+        track.pictures.emplace(track.table, isFurther ? track.ownAxis : axis_);
+    else
+        track.sound.emplace(track.table, axis_, IsAc3Stream(number) ? ReadAc3Header : ReadMpegSoundHeader);
+    return track;
+}
+
+bool MpegIndex::HasPictures() const {
+    return std::any_of(tracks_.begin(), tracks_.end(),
+                       [](const auto& track) { return track->pictures && track->IsKnown(); });
+}
+
+bool MpegIndex::AreStreamsFound() const {
+    const bool hasKnown =
+        std::any_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->IsKnown(); });
+    if (position_ >= (hasKnown ? UsualHeadBytes : LongestHeadBytes)) return true;
+    if (kind_ != Kind::Program) return hasKnown;
+    // Some films announce each stream only where it begins.
+    const bool hasSound =
+        std::any_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->sound.has_value(); });
+    return hasSound && HasPictures() && !announced_.empty() &&
+           std::all_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->IsKnown(); }) &&
+           std::all_of(announced_.begin(), announced_.end(), [this](int number) {
+               return std::any_of(tracks_.begin(), tracks_.end(),
+                                  [&](const auto& track) { return track->number == number; });
+           });
+}
+
+std::vector<MpegIndex::Stream> MpegIndex::ReadStreams(FileWindow& file) {
+    ReadUntil(file, [this] { return areStreamsKnown_ || AreStreamsFound(); });
+    std::lock_guard guard(data_);
+    if (!areStreamsKnown_) {
+        std::erase_if(tracks_, [](const auto& track) { return !track->IsKnown(); });
+        std::sort(tracks_.begin(), tracks_.end(), [](const auto& a, const auto& b) {
+            return std::pair(a->sound.has_value(), a->number) < std::pair(b->sound.has_value(), b->number);
+        });
+        areStreamsKnown_ = true;
+        Settle();
+    }
+    std::vector<Stream> streams;
+    for (const auto& track : tracks_)
+        streams.push_back({track->number, track->pictures ? track->pictures->Format() : SequenceHeader{},
+                           track->sound ? track->sound->Format() : std::nullopt});
+    return streams;
+}
+
+std::optional<Unit> MpegIndex::UnitAt(std::size_t stream, std::uint32_t unit, FileWindow& file) {
+    const UnitTable& table = tracks_[stream]->table;
+    ReadUntil(file, [&] { return unit < table.settled; });
+    std::lock_guard guard(data_);
+    if (unit >= table.units.size()) return std::nullopt;
+    return table.units[unit];
+}
+
+std::optional<UnitEntry> MpegIndex::EntryFor(std::size_t stream, std::int64_t position, FileWindow& file) {
+    const Track& track = *tracks_[stream];
+    const UnitTable& table = track.table;
+    ReadUntil(file, [&] {
+        if (track.pictures) return table.length > position;
+        return table.settled > 0 && table.units[table.settled - 1].start > position;
+    });
+    std::lock_guard guard(data_);
+    if (table.entries.empty() || position >= table.length) return std::nullopt;
+    const auto behind =
+        std::upper_bound(table.entries.begin(), table.entries.end(), position,
+                         [](std::int64_t wanted, const UnitEntry& entry) { return wanted < entry.start; });
+    return behind == table.entries.begin() ? *behind : *std::prev(behind);
+}
+
+UnitEntry MpegIndex::EntryBefore(std::size_t stream, std::uint32_t unit) {
+    std::lock_guard guard(data_);
+    const std::vector<UnitEntry>& entries = tracks_[stream]->table.entries;
+    const auto behind =
+        std::upper_bound(entries.begin(), entries.end(), unit,
+                         [](std::uint32_t wanted, const UnitEntry& entry) { return wanted < entry.unit; });
+    return behind == entries.begin() ? *behind : *std::prev(behind);
+}
+
+std::vector<BYTE> MpegIndex::Sequence(std::size_t stream, std::int32_t number) {
+    std::lock_guard guard(data_);
+    return number < 0 ? std::vector<BYTE>() : tracks_[stream]->table.sequences[static_cast<std::size_t>(number)];
+}
+
+void MpegIndex::ReadSample(FileWindow& file) {
+    ReadUntil(file, [this] { return position_ >= UsualHeadBytes; });
+}
+
+void MpegIndex::ReadWhole(FileWindow& file) {
+    ReadUntil(file, [] { return false; });
+}
+
+std::int64_t MpegIndex::Length(std::size_t stream) {
+    std::lock_guard guard(data_);
+    return tracks_[stream]->table.length;
+}
+
+bool MpegIndex::IsComplete() {
+    std::lock_guard guard(data_);
+    return isComplete_;
+}
+
+std::int64_t MpegIndex::BytesRead() {
+    std::lock_guard guard(data_);
+    return position_;
+}
+
+std::optional<std::int64_t> MpegIndex::BeginStamp(FileWindow& file) {
+    ReadUntil(file, [this] { return beginStamp_ || position_ > LongestWaitBytes || kind_ != Kind::Program; });
+    std::lock_guard guard(data_);
+    return beginStamp_;
+}
+
+std::optional<std::int64_t> MpegIndex::EndStamp(int number) {
+    std::lock_guard guard(data_);
+    const Track* track = FindTrack(number);
+    if (!track || !track->IsKnown() || !axis_.IsPlaced() || track->table.length == 0) return std::nullopt;
+    if (track->pictures) return axis_.StampOf(axis_.Now());
+    return axis_.StampOf(track->table.length * TicksPerSecond / track->sound->Format()->rate);
+}
+
+std::optional<std::int64_t> MpegIndex::FirstNumber() {
+    std::lock_guard guard(data_);
+    return tracks_.empty() || !tracks_.front()->pictures ? std::nullopt : tracks_.front()->pictures->FirstNumber();
+}
+
+std::size_t MpegIndex::MemoryBytes() {
+    std::lock_guard guard(data_);
+    std::size_t bytes = sizeof(*this);
+    for (const auto& track : tracks_) {
+        bytes += sizeof(*track) + track->table.units.capacity() * sizeof(Unit) +
+                 track->table.entries.capacity() * sizeof(UnitEntry);
+        for (const std::vector<BYTE>& sequence : track->table.sequences) bytes += sequence.capacity();
+    }
+    return bytes;
+}

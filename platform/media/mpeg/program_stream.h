@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+
+#include "platform/media/mpeg/file_window.h"
+
+// The layer of program streams that mixes pictures and sound: packs with clock values, and packets.
+
+constexpr std::int64_t NoStamp = -1;
+
+// Numbers of streams. Those of sound and pictures are the codes of their packets.
+constexpr int FirstSoundStream = 0xC0;
+constexpr int FirstPictureStream = 0xE0;
+constexpr int PrivateStream = 0xBD;
+constexpr int FirstAc3Stream = 0x180;  ///< inside of private packets
+
+constexpr bool IsSoundStream(int stream) { return (stream & ~0x1F) == FirstSoundStream; }
+constexpr bool IsPictureStream(int stream) { return (stream & ~0x0F) == FirstPictureStream; }
+constexpr bool IsAc3Stream(int stream) { return (stream & ~0x07) == FirstAc3Stream; }
+
+/// What stands at one place of the file.
+struct ProgramItem {
+    enum class Kind { End, Pack, SystemHeader, Packet, Other };
+    Kind kind = Kind::End;
+    std::int64_t position = 0;
+    std::int64_t next = 0;
+
+    std::int64_t clock = 0;           ///< of a pack, 90 kHz
+    std::int64_t bytesPerSecond = 0;  ///< which the stream never exceeds
+
+    int stream = 0;            ///< of a packet
+    std::int64_t payload = 0;  ///< where its bytes of the stream begin
+    std::uint32_t size = 0;
+    std::int64_t stamp = NoStamp;  ///< when what begins in it shows or sounds, 90 kHz with 33 bits
+};
+
+/// Goes on behind damage at the next place that looks like a pack or packet. Packets of which a piece is missing end
+/// where the next item begins.
+ProgramItem ReadProgramItem(FileWindow& file, std::int64_t position);

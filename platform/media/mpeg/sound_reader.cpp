@@ -1,0 +1,220 @@
+#include "platform/media/mpeg/sound_reader.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/media/mpeg/unit_reader.h"
+
+namespace {
+
+/// A frame is right only when those before it were decoded: they overlap, and those of layer III share their bytes.
+constexpr std::uint32_t RunUpUnits = 16;
+
+/// What a rate converter holds back at most, in samples.
+constexpr std::size_t ConverterDelay = 64;
+
+std::int16_t Rounded(float value) {
+    return static_cast<std::int16_t>(std::lrint(std::clamp(value * 32768.0f, -32768.0f, 32767.0f)));
+}
+
+CodecPtr OpenSoundDecoder(int stream) {
+    if (IsAc3Stream(stream)) return OpenDecoder(AV_CODEC_ID_AC3, "downmix=stereo");
+    return OpenDecoder(AV_CODEC_ID_MP3);  // knows the other layers, too
+}
+
+}  // namespace
+
+class SoundReader::Decoder {
+public:
+    Decoder(std::shared_ptr<MpegFilm> film, std::size_t stream)
+        : rate_(film->Streams()[stream].rate.numerator),
+          channels_(film->Streams()[stream].channels),
+          codec_(OpenSoundDecoder(film->Streams()[stream].number)),
+          units_(std::move(film), stream) {}
+
+    /// How many there were.
+    int Read(std::int64_t position, std::int16_t* samples, int count);
+
+private:
+    bool SeekTo(std::int64_t position);
+    void Enter(std::uint32_t unit);
+    void Decode(const Unit& unit);
+    void Append(const AVFrame& frame);
+    void Convert(const std::vector<std::int16_t>& samples, int rate);
+    void TakeConverted(std::int64_t count);
+
+    std::int64_t rate_;
+    int channels_;
+    CodecPtr codec_;
+    UnitReader units_;
+
+    // The unit that sounds: until the next one begins, with silence behind its own samples.
+    std::int64_t start_ = 0;
+    std::int64_t end_ = 0;
+    std::vector<std::int16_t> samples_;
+    std::optional<std::uint32_t> following_;
+
+    // Joined films can differ in their rates.
+    ResamplerPtr converter_;
+    int converterRate_ = 0;
+    std::vector<std::int16_t> converted_;
+    std::int64_t convertedCount_ = 0;  ///< whole samples of the last unit in it
+};
+
+int SoundReader::Decoder::Read(std::int64_t position, std::int16_t* samples, int count) {
+    int done = 0;
+    while (done < count) {
+        const std::int64_t at = position + done;
+        if (at < start_ || at >= end_) {
+            if (at == end_ && following_)
+                Enter(*following_);
+            else if (!SeekTo(at))
+                break;
+            continue;
+        }
+        const std::int64_t ready = start_ + static_cast<std::int64_t>(samples_.size()) / channels_;
+        const std::int64_t until = std::min<std::int64_t>(at < ready ? std::min(ready, end_) : end_, position + count);
+        const auto part = static_cast<int>(until - at);
+        std::int16_t* out = samples + static_cast<std::ptrdiff_t>(done) * channels_;
+        if (at < ready)
+            std::copy_n(samples_.begin() + (at - start_) * channels_, part * channels_, out);
+        else
+            std::fill_n(out, part * channels_, std::int16_t{0});
+        done += part;
+    }
+    return done;
+}
+
+/// False behind the end.
+bool SoundReader::Decoder::SeekTo(std::int64_t position) {
+    const std::optional<UnitEntry> entry = units_.EntryFor(position);
+    if (!entry) return false;
+    std::optional<std::uint32_t> wanted;
+    std::optional<Unit> unit;
+    std::uint32_t number = entry->unit;
+    for (; (unit = units_.Look(number)); ++number) {
+        if (!unit->IsShown()) continue;
+        if (unit->start > position) break;
+        wanted = number;
+    }
+    avcodec_flush_buffers(codec_.get());
+    converter_.reset();
+    convertedCount_ = 0;
+    const std::uint32_t target = wanted.value_or(number);
+    const std::uint32_t first = target - std::min(target, RunUpUnits);
+    units_.SeekTo(units_.EntryBefore(first));
+    while (units_.NextNumber() < first) units_.Skip(*units_.Look(units_.NextNumber()));
+    if (wanted) {
+        Enter(*wanted);
+        return position < end_;
+    }
+    // The film begins with silence.
+    if (!unit) return false;
+    following_ = number;
+    samples_.clear();
+    start_ = position;
+    end_ = unit->start;
+    return true;
+}
+
+/// Decodes up to the unit, which then sounds.
+void SoundReader::Decoder::Enter(std::uint32_t number) {
+    std::optional<Unit> unit;
+    while (units_.NextNumber() <= number) {
+        unit = units_.Look(units_.NextNumber());
+        if (!unit) throw MediaFailure{AVERROR_BUG};
+        if (convertedCount_ > 0) TakeConverted(convertedCount_);
+        samples_.clear();
+        Decode(*unit);
+    }
+    start_ = unit->start;
+    end_ = start_ + static_cast<std::int64_t>(samples_.size()) / channels_ + convertedCount_;
+    following_.reset();
+    for (std::uint32_t next = number + 1; (unit = units_.Look(next)); ++next) {
+        if (!unit->IsShown()) continue;
+        following_ = next;
+        end_ = unit->start;
+        break;
+    }
+    if (convertedCount_ > 0) TakeConverted(std::min(end_ - start_, convertedCount_ + 1));
+}
+
+void SoundReader::Decoder::Decode(const Unit& unit) {
+    const PacketPtr packet = units_.Read(unit);
+    if (!packet) return;
+    // What can't be decoded is silent.
+    if (avcodec_send_packet(codec_.get(), packet.get()) == AVERROR(ENOMEM)) throw MediaFailure{AVERROR(ENOMEM)};
+    const FramePtr frame = NewFrame();
+    while (avcodec_receive_frame(codec_.get(), frame.get()) == 0) Append(*frame);
+}
+
+void SoundReader::Decoder::Append(const AVFrame& frame) {
+    if (frame.format != AV_SAMPLE_FMT_FLTP || frame.ch_layout.nb_channels == 0) return;
+    const int channels = frame.ch_layout.nb_channels;
+    std::vector<std::int16_t> samples(static_cast<std::size_t>(frame.nb_samples) * channels_);
+    const auto channel = [&](int number) { return reinterpret_cast<const float*>(frame.extended_data[number]); };
+    for (int c = 0; c < channels_; ++c) {
+        const float* left = channel(std::min(c, channels - 1));
+        const float* right = channel(channels_ == 1 ? channels - 1 : std::min(c, channels - 1));
+        for (int i = 0; i < frame.nb_samples; ++i)
+            samples[static_cast<std::size_t>(i) * channels_ + c] = Rounded((left[i] + right[i]) / 2);
+    }
+    if (frame.sample_rate != rate_) return Convert(samples, frame.sample_rate);
+    converter_.reset();
+    samples_.insert(samples_.end(), samples.begin(), samples.end());
+}
+
+void SoundReader::Decoder::Convert(const std::vector<std::int16_t>& samples, int rate) {
+    if (!converter_ || converterRate_ != rate) {
+        AVChannelLayout layout;
+        av_channel_layout_default(&layout, channels_);
+        SwrContext* converter = nullptr;
+        CheckMedia(swr_alloc_set_opts2(&converter, &layout, AV_SAMPLE_FMT_S16, static_cast<int>(rate_), &layout,
+                                       AV_SAMPLE_FMT_S16, rate, 0, nullptr));
+        converter_.reset(converter);
+        CheckMedia(swr_init(converter));
+        converterRate_ = rate;
+        converted_.assign(ConverterDelay * channels_, 0);
+    }
+    const int count = static_cast<int>(samples.size()) / channels_;
+    const std::size_t before = converted_.size();
+    const int room = CheckMedia(swr_get_out_samples(converter_.get(), count));
+    converted_.resize(before + static_cast<std::size_t>(room) * channels_);
+    auto* out = reinterpret_cast<std::uint8_t*>(converted_.data() + before);
+    const auto* in = reinterpret_cast<const std::uint8_t*>(samples.data());
+    const int made = CheckMedia(swr_convert(converter_.get(), &out, room, &in, count));
+    converted_.resize(before + static_cast<std::size_t>(made) * channels_);
+
+    convertedCount_ = count * rate_ / rate;
+}
+
+/// Units of another rate have a broken number of samples. What is left over waits for the next.
+void SoundReader::Decoder::TakeConverted(std::int64_t count) {
+    const auto end = converted_.begin() +
+                     std::min<std::ptrdiff_t>(count * channels_, static_cast<std::ptrdiff_t>(converted_.size()));
+    samples_.assign(converted_.begin(), end);
+    converted_.erase(converted_.begin(), end);
+    convertedCount_ = 0;
+}
+
+SoundReader::SoundReader(std::unique_ptr<Decoder> decoder) : decoder_(std::move(decoder)) {}
+SoundReader::~SoundReader() = default;
+
+HRESULT SoundReader::Open(std::shared_ptr<MpegFilm> film, std::size_t stream, std::unique_ptr<SoundReader>& reader) {
+    try {
+        reader.reset(new SoundReader(std::make_unique<Decoder>(std::move(film), stream)));
+        return S_OK;
+    } catch (const MediaFailure& failure) {
+        return ResultOf(failure);
+    }
+}
+
+HRESULT SoundReader::Read(std::int64_t position, std::int16_t* samples, int count, int* read) {
+    *read = 0;
+    try {
+        *read = decoder_->Read(position, samples, count);
+        return *read > 0 ? S_OK : S_FALSE;
+    } catch (const MediaFailure& failure) {
+        return ResultOf(failure);
+    }
+}

@@ -1,0 +1,167 @@
+#include "platform/media/mpeg/sound_track.h"
+
+#include <algorithm>
+
+namespace {
+constexpr std::uint32_t UnitsBetweenEntries = 64;
+}
+
+void SoundTrack::Add(std::span<const BYTE> data, std::int64_t packet, std::int64_t stamp) {
+    trail_.Add(offset_ + static_cast<std::int64_t>(bytes_.size()), packet, stamp);
+    bytes_.insert(bytes_.end(), data.begin(), data.end());
+    TakeFrames(false);
+}
+
+void SoundTrack::TakeFrames(bool isLast) {
+    while (TakeFrame(std::span(bytes_).subspan(taken_), isLast)) {
+    }
+    bytes_.erase(bytes_.begin(), bytes_.begin() + static_cast<std::ptrdiff_t>(taken_));
+    taken_ = 0;
+    trail_.Forget(offset_);
+}
+
+/// Takes one frame, or what lies in front of the next. False when that needs more bytes.
+bool SoundTrack::TakeFrame(std::span<const BYTE> data, bool isLast) {
+    if (data.empty() || (data.size() < SoundHeaderBytes && !isLast)) return false;
+    const std::optional<SoundHeader> header = read_(data);
+    if (!header) {
+        const std::size_t found = FindHeader(data, std::nullopt);
+        // The last bytes may begin a header.
+        TakeWaste(found == data.size() && !isLast ? found - (SoundHeaderBytes - 1) : found);
+        return true;
+    }
+    const auto bytes = static_cast<std::size_t>(header->bytes);
+    if (data.size() < bytes + SoundHeaderBytes && !isLast) return false;
+    if (data.size() < bytes) {
+        TakeWaste(data.size());
+        return true;
+    }
+    const std::span<const BYTE> behind = data.subspan(bytes);
+    const std::optional<SoundHeader> next = read_(behind);
+    const bool isFollowed = behind.size() < 4 || (next && next->Matches(*header));
+    if (!isFollowed) {
+        // In a known stream a piece of the frame may be missing, and the next begins inside of it. Else this may be no
+        // frame at all.
+        const bool isKnown = last_ && last_->Matches(*header);
+        const std::size_t found = FindHeader(data.first(bytes), isKnown ? header : std::nullopt);
+        if (found < bytes || !isKnown) {
+            TakeWaste(found);
+            return true;
+        }
+    }
+    AddUnit(*header);
+    return true;
+}
+
+/// The next header behind the first byte, or the end of the data.
+std::size_t SoundTrack::FindHeader(std::span<const BYTE> data, const std::optional<SoundHeader>& like) const {
+    for (std::size_t i = 1; i + 4 <= data.size(); ++i) {
+        const std::optional<SoundHeader> header = read_(data.subspan(i));
+        if (header && (!like || header->Matches(*like))) return i;
+    }
+    return data.size();
+}
+
+void SoundTrack::Take(std::size_t bytes) {
+    taken_ += bytes;
+    offset_ += static_cast<std::int64_t>(bytes);
+}
+
+void SoundTrack::TakeWaste(std::size_t bytes) {
+    table_.AddWaste(bytes);
+    Take(bytes);
+    last_.reset();
+}
+
+void SoundTrack::AddUnit(const SoundHeader& header) {
+    if (!format_) format_ = header;
+    last_ = header;
+    const auto unit = static_cast<std::uint32_t>(table_.units.size());
+    if (table_.entries.empty() || ++sinceEntry_ >= UnitsBetweenEntries) {
+        UnitEntry entry{NoStart, 0, 0, unit, -1};
+        if (trail_.Locate(offset_, entry)) table_.entries.push_back(entry);
+        sinceEntry_ = 0;
+    }
+    const Frame frame{unit, header.samples, header.rate, trail_.TakeStamp(offset_)};
+    table_.units.emplace_back(0, UnitUse::Hidden, static_cast<std::uint64_t>(header.bytes));
+    Take(static_cast<std::size_t>(header.bytes));
+    if (axis_.IsPlaced() && waiting_.empty())
+        Place(frame);
+    else
+        waiting_.push_back(frame);
+}
+
+void SoundTrack::PlaceWaiting(bool hasPictures) {
+    if (waiting_.empty()) return;
+    if (!axis_.IsPlaced()) {
+        if (hasPictures) return;
+        const auto stamped =
+            std::find_if(waiting_.begin(), waiting_.end(), [](const Frame& f) { return f.stamp != NoStamp; });
+        axis_.Place(stamped == waiting_.end() ? 0 : stamped->stamp, axis_.FilmBegin());
+    }
+    for (const Frame& frame : std::exchange(waiting_, {})) Place(frame);
+}
+
+void SoundTrack::Place(const Frame& frame) {
+    const std::int64_t rate = format_->rate;
+    const std::int64_t begin = SampleAt(axis_.FilmBegin());
+    std::vector<Unit>& units = table_.units;
+    if (filmNumber_ != axis_.FilmNumber()) {
+        // The last film's sound ends where this one begins.
+        filmNumber_ = axis_.FilmNumber();
+        hasBegun_ = false;
+        for (std::uint32_t i = frame.unit; i-- > table_.settled && (!units[i].IsShown() || units[i].start >= begin);)
+            if (units[i].IsShown()) units[i].use = UnitUse::Hidden;
+        lastStart_ = std::min(lastStart_, begin - 1);
+        next_ = begin;
+    }
+    if (frame.stamp != NoStamp) {
+        const std::int64_t stamped = SampleAt(axis_.TimeOf(frame.stamp));
+        const std::int64_t distance = stamped - next_;
+        const bool isOtherCount = std::abs(distance) > SampleAt(LongestGap) && !axis_.Agrees(frame.stamp);
+        // Stamps are never exact. Lost frames leave a gap of a whole one at least.
+        const bool isGap = std::abs(distance) * 2 >= frame.samples * rate / frame.rate;
+        if (!hasBegun_ || (isGap && !isOtherCount)) {
+            next_ = stamped;
+            remainder_ = 0;
+        }
+    }
+    hasBegun_ = true;
+    Unit& unit = units[frame.unit];
+    unit.start = next_;
+    const std::int64_t parts = frame.samples * rate + remainder_;
+    next_ += parts / frame.rate;
+    remainder_ = parts % frame.rate;
+    if (next_ > begin && unit.start > lastStart_) {
+        unit.use = UnitUse::Shown;
+        lastStart_ = unit.start;
+    }
+    table_.length = std::max(table_.length, next_);
+    for (auto entry = table_.entries.rbegin(); entry != table_.entries.rend() && entry->start == NoStart; ++entry)
+        if (entry->unit == frame.unit) entry->start = std::max<std::int64_t>(unit.start, begin);
+}
+
+std::int64_t SoundTrack::SampleAt(std::int64_t ticks) const {
+    const std::int64_t rate = format_->rate;
+    const std::int64_t seconds = ticks / TicksPerSecond, rest = ticks % TicksPerSecond;
+    return seconds * rate + (rest * rate + (rest < 0 ? -1 : 1) * TicksPerSecond / 2) / TicksPerSecond;
+}
+
+std::int64_t SoundTrack::EndTicks() const {
+    const std::int64_t rate = format_ ? format_->rate : 1;
+    return next_ / rate * TicksPerSecond + next_ % rate * TicksPerSecond / rate;
+}
+
+void SoundTrack::BeginFilm() {
+    End();
+    last_.reset();
+}
+
+void SoundTrack::End() { TakeFrames(true); }
+
+void SoundTrack::SettleBefore(std::int64_t ticks) {
+    const std::uint32_t placed =
+        waiting_.empty() ? static_cast<std::uint32_t>(table_.units.size()) : waiting_.front().unit;
+    const std::int64_t limit = ticks == NoStart ? NoStart : format_ ? SampleAt(ticks) : 0;
+    while (table_.settled < placed && table_.units[table_.settled].start < limit) ++table_.settled;
+}

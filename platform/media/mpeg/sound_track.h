@@ -1,0 +1,65 @@
+#pragma once
+
+#include "platform/media/mpeg/mpeg_headers.h"
+#include "platform/media/mpeg/time_axis.h"
+#include "platform/media/mpeg/unit_table.h"
+
+/// Finds the frames of sound in a stream and gives each its place in time, without decoding any.
+class SoundTrack {
+public:
+    using HeaderReader = std::optional<SoundHeader> (*)(std::span<const BYTE> data);
+    SoundTrack(UnitTable& table, TimeAxis& axis, HeaderReader reader) : table_(table), axis_(axis), read_(reader) {}
+
+    /// The next bytes of the stream, and the packet that they come from.
+    void Add(std::span<const BYTE> data, std::int64_t packet, std::int64_t stamp);
+    /// What comes next doesn't continue what came before.
+    void BeginFilm();
+    void End();
+
+    /// Gives the frames their places that came before the time axis was placed. When no picture will do that, the first
+    /// of them begins the film.
+    void PlaceWaiting(bool hasPictures);
+    /// Frames in front of this time can't change any more.
+    void SettleBefore(std::int64_t ticks);
+
+    /// Behind the last frame that has its place.
+    std::int64_t EndTicks() const;
+    /// Of the first frame; nothing until there was one.
+    const std::optional<SoundHeader>& Format() const { return format_; }
+
+private:
+    struct Frame {
+        std::uint32_t unit;
+        int samples;
+        int rate;
+        std::int64_t stamp;
+    };
+
+    void TakeFrames(bool isLast);
+    bool TakeFrame(std::span<const BYTE> data, bool isLast);
+    void Take(std::size_t bytes);
+    void TakeWaste(std::size_t bytes);
+    void AddUnit(const SoundHeader& header);
+    void Place(const Frame& frame);
+    std::size_t FindHeader(std::span<const BYTE> data, const std::optional<SoundHeader>& like) const;
+    std::int64_t SampleAt(std::int64_t ticks) const;
+
+    UnitTable& table_;
+    TimeAxis& axis_;
+    HeaderReader read_;
+    PacketTrail trail_;
+    std::optional<SoundHeader> format_;
+
+    std::vector<BYTE> bytes_;  ///< of the stream that aren't in a unit yet
+    std::size_t taken_ = 0;    ///< of these bytes
+    std::int64_t offset_ = 0;  ///< of the first that isn't taken
+    std::optional<SoundHeader> last_;
+
+    std::vector<Frame> waiting_;
+    int filmNumber_ = 0;
+    bool hasBegun_ = false;
+    std::int64_t next_ = 0;                                              ///< the sample behind the last frame
+    std::int64_t remainder_ = 0;                                         ///< of its exact place, in parts of a sample
+    std::int64_t lastStart_ = std::numeric_limits<std::int64_t>::min();  ///< of what sounds
+    std::uint32_t sinceEntry_ = 0;
+};

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdlib>
+
+#include "platform/media/mpeg/mpeg_headers.h"
+#include "platform/media/mpeg/program_stream.h"
+
+/// Fine enough for the fields of every frame rate.
+constexpr std::int64_t TicksPerSecond = 54000000;
+constexpr std::int64_t TicksPerStamp = TicksPerSecond / 90000;
+
+/// Time stamps further off are no loss of data but another count.
+constexpr std::int64_t LongestGap = 10 * TicksPerSecond;
+
+/// The one time of a film. It begins with the first whole picture and runs on where the time stamps start anew, as they
+/// do where films were joined.
+class TimeAxis {
+public:
+    bool IsPlaced() const { return isPlaced_; }
+    std::int64_t Now() const { return now_; }
+    std::int64_t FilmBegin() const { return filmBegin_; }
+    int FilmNumber() const { return filmNumber_; }
+
+    /// What comes next has another count of time stamps.
+    void BeginFilm() {
+        isPlaced_ = false;
+        filmBegin_ = now_;
+        ++filmNumber_;
+    }
+    /// From now on this stamp means this time.
+    void Place(std::int64_t stamp, std::int64_t ticks) {
+        shift_ = ticks - stamp * TicksPerStamp;
+        isPlaced_ = true;
+    }
+    void MoveTo(std::int64_t ticks) { now_ = ticks; }
+    void SetClock(std::int64_t stamp) { clock_ = stamp; }
+    /// Whether a stamp can belong to a packet that comes now. A long way from the last one then means a long gap.
+    bool Agrees(std::int64_t stamp) const {
+        return clock_ != NoStamp && std::abs(stamp - clock_) * TicksPerStamp < LongestGap;
+    }
+
+    /// Stamps have 33 bits, and films go on when those are used up.
+    std::int64_t TimeOf(std::int64_t stamp) const {
+        constexpr std::int64_t cycle = (std::int64_t{1} << 33) * TicksPerStamp;
+        std::int64_t time = stamp * TicksPerStamp + shift_;
+        while (time < now_ - cycle / 2) time += cycle;
+        while (time > now_ + cycle / 2) time -= cycle;
+        return time;
+    }
+    /// The stamp of a time, which may have more than 33 bits or be negative.
+    std::int64_t StampOf(std::int64_t ticks) const { return (ticks - shift_) / TicksPerStamp; }
+
+private:
+    bool isPlaced_ = false;
+    std::int64_t shift_ = 0;
+    std::int64_t clock_ = NoStamp;  ///< of the last pack
+    std::int64_t now_ = 0;          ///< the end of what was shown last
+    std::int64_t filmBegin_ = 0;
+    int filmNumber_ = 0;
+};

@@ -1,0 +1,115 @@
+#include "plugins/framework/film_sources.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "kernel/image/pixeltype.h"
+#include "kernel/runtime/results.h"
+
+HRESULT PictureSource::Open(ComPtr<IQvVideoStream> stream, FrameRate rate, bool wantsBitmaps) {
+    stream_ = std::move(stream);
+    if (!wantsBitmaps) pictures_ = stream_.As<IQvPictureStream>();
+    rate_ = rate;
+    if (!stream_) return S_OK;
+    DWORD size = 0;
+    HRESULT hr = stream_->GetFormat(nullptr, 0, &size, nullptr, 0, nullptr);
+    if (FAILED(hr)) return hr;
+    format_.resize(std::max<std::size_t>(size, sizeof(BITMAPINFOHEADER)));
+    hr = stream_->GetFormat(reinterpret_cast<BITMAPINFO*>(format_.data()), size, &size, nullptr, 0, nullptr);
+    if (SUCCEEDED(hr)) hr = stream_->GetFrameRate(&sourceRate_);
+    if (SUCCEEDED(hr)) hr = stream_->GetFrameCount(&sourceFrames_);
+    return FAILED(hr) ? hr : sourceRate_ > 0 ? S_OK : E_INVALIDARG;
+}
+
+LONGLONG PictureSource::FrameCount() const {
+    return static_cast<LONGLONG>(std::llround(static_cast<double>(sourceFrames_) / sourceRate_ * rate_.Value()));
+}
+
+HRESULT PictureSource::WithFrame(LONGLONG frame, const Take& take) {
+    const double time = static_cast<double>(frame) * rate_.denominator / rate_.numerator;
+    const auto sourceFrame = static_cast<LONGLONG>(time * sourceRate_ + 0.001);
+    if (pictures_) {
+        ComPtr<IMediaPicture> picture;
+        const HRESULT hr = pictures_->ReadPicture(sourceFrame, picture.Out());
+        return hr == S_OK ? take(picture.Get(), nullptr) : hr;
+    }
+    void* bits = nullptr;
+    LONG pitch = 0;
+    HRESULT hr = stream_->ReadFrame(sourceFrame, &bits, &pitch, nullptr, nullptr, nullptr, 0, nullptr);
+    if (hr != S_OK) return hr;
+    hr = take(nullptr, pitch < 0 ? TurnOver(static_cast<const BYTE*>(bits), -pitch) : bits);
+    stream_->UnlockFrame(1);
+    return hr;
+}
+
+const void* PictureSource::TurnOver(const BYTE* bits, LONG pitch) {
+    const LONG rows = std::abs(Format()->biHeight), rowBytes = PaddedRowSize(Format());
+    turned_.resize(static_cast<std::size_t>(rows) * static_cast<std::size_t>(rowBytes));
+    for (LONG row = 0; row < rows; ++row)
+        std::memcpy(turned_.data() + static_cast<LONGLONG>(rows - 1 - row) * rowBytes,
+                    bits + static_cast<LONGLONG>(row) * pitch, static_cast<std::size_t>(std::min(rowBytes, pitch)));
+    return turned_.data();
+}
+
+HRESULT SoundSource::Open(ComPtr<IQvAudioStream> stream, FrameRate rate) {
+    stream_ = std::move(stream);
+    rate_ = rate;
+    if (!stream_) return S_OK;
+    DWORD size = 0;
+    HRESULT hr = stream_->GetFormat(&format_, sizeof format_, &size, nullptr, 0, nullptr);
+    if (SUCCEEDED(hr)) hr = stream_->GetSampleCount(&samples_);
+    return FAILED(hr) ? hr : format_.nBlockAlign && format_.nSamplesPerSec ? S_OK : E_INVALIDARG;
+}
+
+LONGLONG SoundSource::FrameCount() const {
+    return static_cast<LONGLONG>(std::llround(static_cast<double>(samples_) / format_.nSamplesPerSec * rate_.Value()));
+}
+
+HRESULT SoundSource::ReadFrame(LONGLONG frame, bool isFilled, std::vector<BYTE>* buffer) {
+    const double end = static_cast<double>(frame + 1) * format_.nSamplesPerSec * rate_.denominator / rate_.numerator;
+    const auto wanted = static_cast<DWORD>(std::max<LONGLONG>(std::llround(end) - position_, 0));
+    buffer->assign(std::size_t{wanted} * format_.nBlockAlign, format_.wBitsPerSample == 8 ? 128 : 0);
+    DWORD got = 0;
+    while (got < wanted && !hasEnded_) {
+        DWORD read = 0;
+        const HRESULT hr = stream_->ReadSamples(
+            position_ + got, buffer->data() + std::size_t{got} * format_.nBlockAlign, wanted - got, &read);
+        if (FAILED(hr)) return hr;
+        got += read;
+        hasEnded_ = hr == S_FALSE || read == 0;
+    }
+    if (!isFilled) buffer->resize(std::size_t{got} * format_.nBlockAlign);
+    position_ += isFilled ? wanted : got;
+    return S_OK;
+}
+
+LONGLONG FrameCount(const PictureSource& pictures, const SoundSource& sound) {
+    return pictures ? pictures.FrameCount() : sound ? sound.FrameCount() : 0;
+}
+
+HRESULT FeedFilm(PictureSource& pictures, SoundSource& sound, IQvRenderSink& sink, LPCWSTR text,
+                 const PictureSource::Take& takePicture, const SoundSource::Take& takeSound) {
+    constexpr LONGLONG wholePass = 100;
+    const LONGLONG frames = FrameCount(pictures, sound);
+    std::vector<BYTE> buffer;
+    bool hasPictures = static_cast<bool>(pictures), isEmpty = true;
+    HRESULT hr = sink.BeginPass(text, wholePass);
+    for (LONGLONG frame = 0; SUCCEEDED(hr) && (hasPictures || (sound && !sound.HasEnded())); ++frame) {
+        if (hasPictures) {
+            if (hr = pictures.WithFrame(frame, takePicture); FAILED(hr)) return hr;
+            hasPictures = hr == S_OK;
+            isEmpty &= !hasPictures;
+            if (!hasPictures && (!sound || sound.HasEnded())) break;
+        }
+        if (sound) {
+            if (hr = sound.ReadFrame(frame, hasPictures, &buffer); FAILED(hr)) return hr;
+            isEmpty &= buffer.empty();
+            if (!buffer.empty())
+                if (hr = takeSound(buffer.data(), static_cast<DWORD>(buffer.size())); FAILED(hr)) return hr;
+        }
+        hr = sink.Progress(frames > 0 ? std::min(frame * wholePass / frames, wholePass) : 0);
+    }
+    if (FAILED(hr)) return hr;
+    return isEmpty ? QV_E_READ : S_OK;
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "kernel/fileio/contract/read_instances.h"
+#include "kernel/fileio/contract/render_instances.h"
+
+// What a film is written from: pictures and sound of any source, at the pace of the film.
+
+struct FrameRate {
+    int numerator;
+    int denominator;
+    constexpr double Value() const { return static_cast<double>(numerator) / denominator; }
+};
+
+/// The pictures, repeated or left out so that they keep their time at the output's rate.
+class PictureSource {
+public:
+    /// Writers whose codec codes pixels want bitmaps alone.
+    HRESULT Open(ComPtr<IQvVideoStream> stream, FrameRate rate, bool wantsBitmaps = false);
+
+    explicit operator bool() const { return static_cast<bool>(stream_); }
+    const BITMAPINFOHEADER* Format() const {
+        return stream_ ? reinterpret_cast<const BITMAPINFOHEADER*>(format_.data()) : nullptr;
+    }
+    LONGLONG FrameCount() const;
+
+    /// Gets a picture as its source has it, or else its bottom-up bits.
+    using Take = std::function<HRESULT(IMediaPicture* picture, const void* bits)>;
+    /// Hands out what shows at an output frame. S_FALSE behind the last one.
+    HRESULT WithFrame(LONGLONG frame, const Take& take);
+
+private:
+    const void* TurnOver(const BYTE* bits, LONG pitch);
+
+    ComPtr<IQvVideoStream> stream_;
+    ComPtr<IQvPictureStream> pictures_;
+    FrameRate rate_{0, 1};
+    double sourceRate_ = 0;
+    LONGLONG sourceFrames_ = 0;
+    std::vector<BYTE> format_;
+    std::vector<BYTE> turned_;
+};
+
+/// The sound, cut exactly where the frames of the output end.
+class SoundSource {
+public:
+    HRESULT Open(ComPtr<IQvAudioStream> stream, FrameRate rate);
+
+    explicit operator bool() const { return static_cast<bool>(stream_); }
+    const WAVEFORMATEX* Format() const { return stream_ ? &format_ : nullptr; }
+    bool HasEnded() const { return hasEnded_; }
+    LONGLONG FrameCount() const;
+
+    using Take = std::function<HRESULT(const void* samples, DWORD bytes)>;
+    /// Fills `buffer` up to the end of an output frame. What the source lacks while pictures go on is silence.
+    HRESULT ReadFrame(LONGLONG frame, bool isFilled, std::vector<BYTE>* buffer);
+
+private:
+    ComPtr<IQvAudioStream> stream_;
+    FrameRate rate_{0, 1};
+    WAVEFORMATEX format_{};
+    LONGLONG samples_ = 0;
+    LONGLONG position_ = 0;
+    bool hasEnded_ = false;
+};
+
+/// Of the whole film.
+LONGLONG FrameCount(const PictureSource& pictures, const SoundSource& sound);
+/// Hands out frame after frame until pictures and sound are used up. A failure of the taker ends it and is the answer;
+/// a film without any of them is a failure, too.
+HRESULT FeedFilm(PictureSource& pictures, SoundSource& sound, IQvRenderSink& sink, LPCWSTR text,
+                 const PictureSource::Take& takePicture, const SoundSource::Take& takeSound);

@@ -1,0 +1,306 @@
+#include <gmock/gmock.h>
+
+#include "app/program_texts.h"
+#include "app/shell/command_ids.h"
+#include "app/shell/command_table.h"
+#include "app/shell/keyboard_map.h"
+#include "app/shell/main_loop.h"
+#include "platform/base/module.h"
+#include "platform/base/thread.h"
+#include "platform/window/dialog.h"
+#include "platform/window/headless.h"
+#include "tests/support/test_folder.h"
+
+namespace {
+
+constexpr UINT NotesCommand = 5000;
+constexpr UINT NotesPane = 3;
+constexpr UINT OpenAnother = 900;
+
+/// A pane of the test's own: a text field and a button.
+struct Notes : Pane {
+    explicit Notes(UINT number = NotesPane) : Pane(Kind, number) {}
+    ~Notes() override { ++ended; }
+
+    static LRESULT OnMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
+        auto& notes = static_cast<Notes&>(pane);
+        switch (message) {
+            case WM_CREATE:
+                notes.field = CreateWindowEx(0, "Edit", "", WS_CHILD | WS_VISIBLE | WS_TABSTOP, 10, 10, 100, 20,
+                                             pane.window, nullptr, nullptr, nullptr);
+                notes.button = CreateWindowEx(0, "Button", "OK", WS_CHILD | WS_VISIBLE | WS_TABSTOP, 10, 40, 60, 20,
+                                              pane.window, reinterpret_cast<HMENU>(IDOK), nullptr, nullptr);
+                return notes.refuses ? -1 : 0;
+            case WM_SIZE:
+                notes.width = LOWORD(lParam);
+                return 0;
+            case WM_SETFOCUS:
+                SetFocus(notes.field);
+                return 0;
+            case WM_COMMAND:
+                if (LOWORD(wParam) == OpenAnother)
+                    notes.answer = Pane_RunModal(pane.frame, pane.window, std::make_unique<Notes>(301), "More", Place);
+                else if (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL)
+                    EndDialog(pane.window, LOWORD(wParam) + 40);
+                return 0;
+            case PANE_CHANGED:
+                notes.changes |= static_cast<DWORD>(wParam);
+                if (wParam & CHANGE_COMMANDS) notes.showsRemove = Command_IsPossible(COMMAND_REMOVE);
+                return 0;
+            case PANE_CANREMOVE:
+                return notes.canRemove;
+            default:
+                return Pane_Default(pane, message, wParam, lParam);
+        }
+    }
+    static void OnAttach(Pane& pane, HWND window) {
+        SetParent(static_cast<Notes&>(pane).field, window);
+        SetParent(static_cast<Notes&>(pane).button, window);
+    }
+    static LRESULT OnDrop(Pane& pane, OpenList* files, POINT, int mode) {
+        if (mode == DROP_HOVER) return IDC_ARROW;
+        if (mode == DROP_LEFTBUTTON) static_cast<Notes&>(pane).dropped += files->size();
+        return TRUE;
+    }
+    static constexpr PaneDescriptor Kind{.message = OnMessage, .attach = OnAttach, .drop = OnDrop};
+
+    static constexpr RECT Place{100, 100, 400, 300};
+    HWND field = nullptr, button = nullptr;
+    INT_PTR answer = 0;
+    int width = 0;  ///< that it has heard of
+    DWORD changes = 0;
+    std::size_t dropped = 0;
+    bool canRemove = false, refuses = false;
+    bool showsRemove = false;  ///< as a toolbar does
+    static inline int ended = 0;
+};
+
+struct Panes : testing::Test {
+    void SetUp() override {
+        user::StartHeadless();
+        program = {};
+        program.instance = GetModuleHandle(nullptr);
+        program.mainThread = GetCurrentThreadId();
+        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+        ASSERT_EQ(QvLang_Open(&program.language, program.instance, 0x409, 0), S_OK);
+        QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
+        rows = CommandTable().size();
+        CommandTable().push_back({.id = NotesCommand,
+                                  .name = "Notes",
+                                  .standard = {FVIRTKEY | FCONTROL, 'J'},
+                                  .run =
+                                      [](const CommandCall& call) {
+                                          last = call.command;
+                                          return S_OK;
+                                      },
+                                  .isPossible = [] { return isPossible; },
+                                  .isTicked = [] { return last != 0; },
+                                  .last = NotesCommand + 9});
+        last = 0;
+        isPossible = true;
+        ASSERT_NE(Frame_Create(program.instance), nullptr);
+        frame = program.frameState;
+        MoveWindow(program.frame, 0, 0, 800, 600, FALSE);
+        ShowWindow(program.frame, SW_SHOW);
+        Serve();
+    }
+    void TearDown() override {
+        DestroyWindow(program.frame);
+        App_MessageLoop();
+        Frame_Destroy(program.instance);
+        CommandTable().resize(rows);
+        QvLang_DestroyStringTables(program.language);
+        QvLang_Close(program.language);
+        QvMetric_CloseAndDeleteKey(program.settings);
+        program = {};
+        user::StartHeadless();
+    }
+
+    /// The program's own loop, until all acts are through.
+    static void Serve() {
+        user::Then([] { PostQuitMessage(0); });
+        App_MessageLoop();
+    }
+    /// As an opening menu shows it.
+    static UINT StateOf(UINT command) {
+        const HMENU bar = GetMenu(program.frame);
+        for (int i = 0; i < GetMenuItemCount(bar); ++i)
+            SendMessage(program.frame, WM_INITMENUPOPUP, reinterpret_cast<WPARAM>(GetSubMenu(bar, i)), i);
+        return GetMenuState(bar, command, MF_BYCOMMAND);
+    }
+    static int WidthOf(HWND window) {
+        RECT client;
+        GetClientRect(window, &client);
+        return client.right;
+    }
+    Notes* Open() const { return static_cast<Notes*>(Pane_Create(frame, std::make_unique<Notes>(), "Notes")); }
+
+    FrameState* frame = nullptr;
+    std::size_t rows = 0;
+    static inline UINT last = 0;
+    static inline bool isPossible = true;
+};
+
+}  // namespace
+
+TEST_F(Panes, ACommandIsOneRowForMenusAndKeys) {
+    const HMENU file = GetSubMenu(GetMenu(program.frame), 0);
+    AppendMenu(file, MF_STRING, NotesCommand + 3, "Fourth note");
+    EXPECT_EQ(StateOf(NotesCommand + 3), MF_ENABLED);
+    SendMessage(program.frame, WM_COMMAND, NotesCommand + 3, 0);
+    EXPECT_EQ(last, NotesCommand + 3);
+    EXPECT_EQ(StateOf(NotesCommand + 3), MF_CHECKED);
+    user::Key('J', {VK_CONTROL});
+    Serve();
+    EXPECT_EQ(last, NotesCommand);
+
+    const WORD stored[5]{static_cast<WORD>(rows), FVIRTKEY | FCONTROL | 'K' << 8};
+    QvSetMetricBinary(program.settings, 1200, stored, sizeof stored);
+    Keys_BuildAccelerators(KEYS_DEFAULTS | KEYS_STORED | KEYS_BUILD);
+    last = 0;
+    user::Key('K', {VK_CONTROL});
+    Serve();
+    EXPECT_EQ(last, NotesCommand) << "the user's key";
+
+    isPossible = false;
+    last = 0;
+    ModifyMenu(file, NotesCommand + 3, MF_BYCOMMAND | MF_STRING, NotesCommand + 3, "Another text");
+    user::Key('K', {VK_CONTROL});
+    Serve();
+    SendMessage(program.frame, WM_COMMAND, NotesCommand + 3, 0);
+    EXPECT_EQ(last, 0u);
+    EXPECT_EQ(StateOf(NotesCommand + 3), MF_GRAYED);
+    EXPECT_EQ(StateOf(COMMAND_FIRSTPANE + PANE_SCRIPT), MF_GRAYED) << "has no action yet";
+}
+
+TEST_F(Panes, APaneGetsFocusKeysDropsAndChanges) {
+    EXPECT_EQ(StateOf(COMMAND_REMOVE), MF_ENABLED) << "the list of files has the focus";
+    Notes* const notes = Open();
+    ASSERT_NE(notes, nullptr);
+    user::Click(notes->field, 5, 5);
+    user::Type("abc");
+    Serve();
+    char text[10];
+    GetWindowText(notes->field, text, sizeof text);
+    EXPECT_STREQ(text, "abc");
+    user::Key(VK_TAB);
+    Serve();
+    EXPECT_EQ(GetFocus(), notes->button);
+    EXPECT_EQ(StateOf(COMMAND_REMOVE), MF_GRAYED);
+    EXPECT_FALSE(notes->showsRemove);
+
+    NoteChange(CHANGE_BATCH);
+    Serve();
+    EXPECT_TRUE(notes->changes & CHANGE_BATCH);
+
+    const TestFolder folder;
+    folder.Write("a.mpg", "film");
+    user::DropFiles(notes->window, 200, 200, {folder.Native("a.mpg")});
+    Serve();
+    EXPECT_EQ(notes->dropped, 1u);
+
+    user::Key('2', {VK_MENU});
+    Serve();
+    EXPECT_TRUE(Pane_HasFocus(*Frame_FindPaneById(frame, PANE_FILES)));
+    EXPECT_TRUE(notes->showsRemove);
+    user::Then([] { NoteChange(CHANGE_COMMANDS); });
+    user::Wait(10);
+    user::Key(VK_RETURN);
+    MessageBox(program.frame, "Done.", "Notes", MB_OK);
+    Serve();
+    EXPECT_TRUE(notes->showsRemove) << "a box changes nothing";
+    DestroyWindow(Frame_FindPaneById(frame, PANE_FILES)->window);
+    Serve();
+    EXPECT_EQ(Frame_FindPaneById(frame, PANE_FILES), nullptr);
+    EXPECT_FALSE(notes->showsRemove);
+    EXPECT_TRUE(Pane_HasFocus(*notes)) << "the one that is left";
+    user::Key('2', {VK_MENU});
+    Serve();
+    ASSERT_NE(Frame_FindPaneById(frame, PANE_FILES), nullptr);
+    EXPECT_TRUE(Pane_HasFocus(*Frame_FindPaneById(frame, PANE_FILES)));
+}
+
+TEST_F(Panes, APaneKeepsItsContentsInAnotherWindow) {
+    Notes* const notes = Open();
+    user::Click(notes->field, 5, 5);
+    user::Type("abc");
+    Serve();
+    for (const DWORD mode : {PANE_FLOATING, PANE_CHILD}) {
+        EXPECT_TRUE(Pane_ChangeMode(*notes, mode));
+        user::Type("d");
+        Serve();
+        EXPECT_EQ(GetFocus(), notes->field);
+        EXPECT_EQ(notes->width, WidthOf(notes->window));
+    }
+    EXPECT_GT(notes->width, 0);
+    SetParent(notes->window, Open()->window);
+    EXPECT_EQ(Frame_PaneFromWindow(frame, notes->field), notes) << "in another pane";
+    char text[10];
+    GetWindowText(notes->field, text, sizeof text);
+    EXPECT_STREQ(text, "abcdd");
+}
+
+TEST_F(Panes, APaneRunsAsADialogAlsoOverAnother) {
+    Notes::ended = 0;
+    const auto run = [&](std::unique_ptr<Notes> notes) {
+        return Pane_RunModal(frame, program.frame, std::move(notes), "Notes", Notes::Place);
+    };
+    auto record = std::make_unique<Notes>(300);
+    Notes* const notes = record.get();
+    Notes* const floating = Open();
+    Pane_ChangeMode(*floating, PANE_FLOATING);
+    const auto areOthersDisabled = [&] {
+        return !IsWindowEnabled(program.frame) && !IsWindowEnabled(floating->window);
+    };
+    user::Then([&] { EXPECT_TRUE(areOthersDisabled()); });
+    user::Key(VK_RETURN);
+    MessageBox(program.frame, "Done.", "Notes", MB_OK);
+    EXPECT_TRUE(IsWindowEnabled(floating->window));
+    SetFocus(floating->window);
+    const HWND focus = GetFocus();
+
+    user::Then([&] {
+        EXPECT_EQ(notes->width, WidthOf(notes->window));
+        EXPECT_GT(notes->width, 250);
+        notes->canRemove = true;
+        EXPECT_EQ(SendMessage(notes->window, PANE_CANREMOVE, 0, 0), TRUE);
+        PostMessage(notes->window, WM_COMMAND, OpenAnother, 0);
+    });
+    user::Then([&] {
+        EXPECT_NE(Frame_FindPaneById(frame, 301), nullptr);
+        EXPECT_FALSE(IsWindowEnabled(notes->window));
+        NoteChange(CHANGE_FILES);
+    });
+    user::Key(VK_RETURN);
+    user::Then([&] {
+        EXPECT_EQ(notes->answer, IDOK + 40);
+        EXPECT_TRUE(notes->changes & CHANGE_FILES) << "also under a dialog";
+        EXPECT_TRUE(IsWindowEnabled(notes->window));
+        EXPECT_TRUE(areOthersDisabled());
+    });
+    user::Then([&] { EXPECT_EQ(GetFocus(), notes->field); });
+    user::Key(VK_TAB);
+    user::Then([&] { EXPECT_EQ(GetFocus(), notes->button); });
+    user::Then([&] { user::CloseWindow(notes->window); });
+    EXPECT_EQ(run(std::move(record)), IDCANCEL + 40);
+    EXPECT_EQ(Notes::ended, 2);
+    EXPECT_TRUE(IsWindowEnabled(program.frame));
+    EXPECT_TRUE(IsWindowEnabled(floating->window));
+
+    auto refusing = std::make_unique<Notes>(300);
+    refusing->refuses = true;
+    EXPECT_EQ(run(std::move(refusing)), -1);
+    EXPECT_EQ(Notes::ended, 3);
+    EXPECT_EQ(frame->panes.size(), 2u);
+    EXPECT_EQ(GetFocus(), focus);
+
+    // Back in the frame without a click, the keys are the list's again.
+    user::ReturnTo(program.frame);
+    Serve();
+    EXPECT_EQ(StateOf(COMMAND_REMOVE), MF_ENABLED);
+    user::ReturnTo(floating->window);
+    user::Key(VK_TAB);
+    Serve();
+    EXPECT_EQ(GetFocus(), floating->button);
+    EXPECT_EQ(StateOf(COMMAND_REMOVE), MF_GRAYED);
+}
