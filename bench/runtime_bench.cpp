@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "bench/temporary_home.h"
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/list.h"
 #include "kernel/runtime/printf.h"
 #include "platform/base/module.h"

@@ -1,4 +1,4 @@
 #include "platform/base/module.h"
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 
 BOOL DllMain(HINSTANCE instance, DWORD reason, void* reserved) { return KernelMain(instance, reason, reserved); }

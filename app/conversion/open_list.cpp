@@ -5,10 +5,10 @@
 
 #include "app/conversion/add_files.h"
 #include "app/program_texts.h"
-#include "kernel/runtime/msgbox.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
+#include "kernel/ui/msgbox.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/window/dialog.h"

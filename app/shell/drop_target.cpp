@@ -6,7 +6,7 @@
 
 #include "app/program_texts.h"
 #include "kernel/runtime/errors.h"
-#include "kernel/runtime/msgbox.h"
+#include "kernel/ui/msgbox.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
 #include "platform/shell/drop.h"

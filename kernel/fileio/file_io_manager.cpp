@@ -6,7 +6,7 @@
 
 #include "kernel/fileio/file_type_list.h"
 #include "kernel/fileio/render_settings.h"
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/memory.h"

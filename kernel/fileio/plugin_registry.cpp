@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
 #include "platform/base/text.h"

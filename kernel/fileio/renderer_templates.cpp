@@ -4,7 +4,7 @@
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/fileio/render_settings.h"
 #include "kernel/fileio/template_store.h"
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/results.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/memory.h"

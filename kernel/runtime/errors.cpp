@@ -4,11 +4,11 @@
 #include <cstring>
 #include <string>
 
+#include "kernel/kernel.h"
 #include "kernel/runtime/errors_data.h"
-#include "kernel/runtime/kernel.h"
-#include "kernel/runtime/msgbox.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
+#include "kernel/ui/msgbox.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"

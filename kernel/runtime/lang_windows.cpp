@@ -1,6 +1,6 @@
 #include "kernel/runtime/lang_windows.h"
 
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/lang_record.h"
 
 namespace {

@@ -155,4 +155,3 @@ HGLOBAL GlobalHandle(const void* address) {
 HLOCAL LocalAlloc(UINT flags, std::size_t bytes) { return GlobalAlloc(flags, bytes); }
 
 HLOCAL LocalFree(HLOCAL block) { return GlobalFree(block); }
-

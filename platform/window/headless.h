@@ -48,7 +48,7 @@ void ServeMessages();
 /// Wait and ServeMessages.
 void PassTime(unsigned milliseconds);
 
-HWND FrontWindow();  ///< the one that the desktop was last asked to give the keyboard
+HWND FrontWindow();                                ///< the one that the desktop was last asked to give the keyboard
 std::uint32_t PixelAt(HWND window, int x, int y);  ///< 0xRRGGBB, client coordinates
 /// The window with its children as a PNG below the build folder: pictures/NAME.png.
 void SavePicture(HWND window, const std::string& name);

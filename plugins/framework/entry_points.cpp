@@ -3,7 +3,7 @@
 #include <new>
 
 #include "kernel/fileio/plugin_registration.h"
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "platform/base/module.h"
 #include "plugins/framework/server.h"
 

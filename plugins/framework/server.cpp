@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "platform/base/module.h"
 #include "platform/base/text.h"
 

@@ -1,4 +1,4 @@
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "platform/base/module.h"
 #include "platform/window/headless.h"
 

@@ -4,7 +4,7 @@
 
 #include "kernel/controls/done_bar.h"
 #include "kernel/controls/plexiglas.h"
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "platform/window/headless.h"
 
 TEST(ControlClasses, WindowsGoOnWhenTheirClassesHaveGone) {

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "kernel/runtime/msgbox.h"
+#include "kernel/ui/msgbox.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 

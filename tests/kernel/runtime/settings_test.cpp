@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
 

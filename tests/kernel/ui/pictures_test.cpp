@@ -1,4 +1,4 @@
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/ui/ui_cursors.h"
 #include "platform/screen/icon_image.h"
 #include "tests/platform/screen/canvas.h"

@@ -1,4 +1,4 @@
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/printf.h"
 
 // A plug-in with the kernel built in. Its calls show that kernel's state.

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "kernel/runtime/msgbox.h"
+#include "kernel/ui/msgbox.h"
 
 // The kernel's own message box: more buttons than the system's, a check box, and details on demand.
 

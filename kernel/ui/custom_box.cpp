@@ -1,10 +1,10 @@
-#include "kernel/runtime/custom_box.h"
+#include "kernel/ui/custom_box.h"
 
 #include <algorithm>
 #include <sstream>
 #include <vector>
 
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/strings.h"
 #include "kernel/ui/dialog_template.h"
 #include "kernel/ui/ui_resources.h"

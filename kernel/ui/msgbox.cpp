@@ -1,14 +1,14 @@
-#include "kernel/runtime/msgbox.h"
+#include "kernel/ui/msgbox.h"
 
 #include <cstdarg>
 #include <cstring>
 #include <string>
 
-#include "kernel/runtime/custom_box.h"
-#include "kernel/runtime/kernel.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/lang_record.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
+#include "kernel/ui/custom_box.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 #include "platform/controls/edit.h"
