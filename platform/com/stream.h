@@ -56,10 +56,20 @@ struct IPersistStream : IPersist {
     virtual HRESULT GetSizeMax(ULONGLONG* size) = 0;
 };
 
+/// The same with an empty beginning: no stream has to be loaded.
+struct IPersistStreamInit : IPersist {
+    virtual HRESULT IsDirty() = 0;
+    virtual HRESULT Load(IStream* stream) = 0;
+    virtual HRESULT Save(IStream* stream, BOOL clearDirty) = 0;
+    virtual HRESULT GetSizeMax(ULONGLONG* size) = 0;
+    virtual HRESULT InitNew() = 0;
+};
+
 constexpr IID IID_ISequentialStream{0x0C733A30, 0x2A1C, 0x11CE, {0xAD, 0xE5, 0x00, 0xAA, 0x00, 0x44, 0x77, 0x3D}};
 constexpr IID IID_IStream{0x0000000C, 0x0000, 0x0000, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 constexpr IID IID_IPersist{0x0000010C, 0x0000, 0x0000, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
 constexpr IID IID_IPersistStream{0x00000109, 0x0000, 0x0000, {0xC0, 0, 0, 0, 0, 0, 0, 0x46}};
+constexpr IID IID_IPersistStreamInit{0x7FD52380, 0x4E07, 0x101B, {0xAE, 0x2D, 0x08, 0x00, 0x2B, 0x2E, 0xC7, 0x13}};
 template <>
 inline constexpr IID InterfaceId<ISequentialStream> = IID_ISequentialStream;
 template <>
@@ -68,6 +78,8 @@ template <>
 inline constexpr IID InterfaceId<IPersist> = IID_IPersist;
 template <>
 inline constexpr IID InterfaceId<IPersistStream> = IID_IPersistStream;
+template <>
+inline constexpr IID InterfaceId<IPersistStreamInit> = IID_IPersistStreamInit;
 
 /// A new stream in memory of its own, which goes with it: callers pass NULL and TRUE. A short read answers S_FALSE
 /// with the true count; what a write leaves out behind the old end is zero.
