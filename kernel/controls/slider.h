@@ -1,0 +1,24 @@
+#pragma once
+
+#include "platform/window/window.h"
+
+// What the sliders of the kernel have in common: Fader, Spinner and Trackbar tell their owner of every movement by a
+// scroll code, and it decides about steps. All three also exist without a window, inside of somebody else's.
+
+// Beside the usual SB_ codes.
+constexpr int QVSB_TRACKINGBEGINS = 9;
+
+// Notices by WM_COMMAND, for those that were asked to give them.
+constexpr WORD QVSLIDERN_SETFOCUS = 1;
+constexpr WORD QVSLIDERN_KILLFOCUS = 2;
+constexpr WORD QVSLIDERN_BUTTONDOWN = 3;
+constexpr WORD QVSLIDERN_BUTTONUP = 4;
+
+/// By WM_NOTIFY: a key that means nothing to the slider.
+constexpr int QVSLIDERN_KEY = -102;
+struct QVSLIDERKEYNOTIFY {
+    NMHDR hdr;
+    int key;
+    int repeatCount;
+    int flags;
+};
