@@ -1,8 +1,8 @@
 #include "platform/media/mpeg/sound_reader.h"
 
 #include <algorithm>
-#include <cmath>
 
+#include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/mpeg/unit_reader.h"
 
 namespace {
@@ -12,10 +12,6 @@ constexpr std::uint32_t RunUpUnits = 16;
 
 /// What a rate converter holds back at most, in samples.
 constexpr std::size_t ConverterDelay = 64;
-
-std::int16_t Rounded(float value) {
-    return static_cast<std::int16_t>(std::lrint(std::clamp(value * 32768.0f, -32768.0f, 32767.0f)));
-}
 
 CodecPtr OpenSoundDecoder(int stream) {
     if (IsAc3Stream(stream)) return OpenDecoder(AV_CODEC_ID_AC3, "downmix=stereo");
@@ -149,16 +145,8 @@ void SoundReader::Decoder::Decode(const Unit& unit) {
 }
 
 void SoundReader::Decoder::Append(const AVFrame& frame) {
-    if (frame.format != AV_SAMPLE_FMT_FLTP || frame.ch_layout.nb_channels == 0) return;
-    const int channels = frame.ch_layout.nb_channels;
     std::vector<std::int16_t> samples(static_cast<std::size_t>(frame.nb_samples) * channels_);
-    const auto channel = [&](int number) { return reinterpret_cast<const float*>(frame.extended_data[number]); };
-    for (int c = 0; c < channels_; ++c) {
-        const float* left = channel(std::min(c, channels - 1));
-        const float* right = channel(channels_ == 1 ? channels - 1 : std::min(c, channels - 1));
-        for (int i = 0; i < frame.nb_samples; ++i)
-            samples[static_cast<std::size_t>(i) * channels_ + c] = Rounded((left[i] + right[i]) / 2);
-    }
+    CopySamples(frame, 0, frame.nb_samples, {channels_, 16}, samples.data());
     if (frame.sample_rate != rate_) return Convert(samples, frame.sample_rate);
     converter_.reset();
     samples_.insert(samples_.end(), samples.begin(), samples.end());
