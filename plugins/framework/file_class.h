@@ -2,7 +2,7 @@
 
 #include "plugins/framework/server.h"
 
-/// What the class objects of readers and editors share. `Interface` is IQvReadFileClass or IQvEditFileClass.
+/// What the class objects of readers and editors share.
 struct FileClassFacts {
     CLSID clsid;
     CLSID renderer;  ///< the class that writes this format
@@ -12,8 +12,9 @@ struct FileClassFacts {
     UINT typeName;
 };
 
-template <typename Interface>
-class FileClassBase : public ComObject<Interface> {
+/// `Interface` is IQvReadFileClass or IQvEditFileClass; `More` are those that only some formats have.
+template <typename Interface, typename... More>
+class FileClassBase : public ComObject<Interface, More...> {
 public:
     explicit FileClassBase(const FileClassFacts& facts) : facts_(facts) {}
 

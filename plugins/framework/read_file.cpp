@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 
+#include "kernel/runtime/printf.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/clock.h"
 #include "platform/base/file.h"
@@ -12,6 +14,26 @@
 namespace {
 
 constexpr LONGLONG UnitsPerSecond = 10'000'000;
+constexpr UINT ByteRateText = 70;
+
+template <typename... Arguments>
+std::u16string Formatted(UINT id, Arguments... arguments) {
+    char text[128];
+    FormatText(text, sizeof text, PlugInText(id).c_str(), arguments...);
+    return ToWide(text);
+}
+
+HRESULT PutFormat(AudioStreamBase& stream, QVSTREAM_FORMAT_ENTRY& entry) {
+    stream.GetSampleCount(&entry.count);
+    return stream.GetFormat(static_cast<WAVEFORMATEX*>(entry.format), entry.formatCapacity, &entry.formatBytes,
+                            static_cast<QVAUDIO_FORMAT_EXTRA*>(entry.extra), entry.extraCapacity, &entry.extraBytes);
+}
+
+HRESULT PutFormat(VideoStreamBase& stream, QVSTREAM_FORMAT_ENTRY& entry) {
+    stream.GetFrameCount(&entry.count);
+    return stream.GetFormat(static_cast<BITMAPINFO*>(entry.format), entry.formatCapacity, &entry.formatBytes,
+                            static_cast<QVVIDEO_FORMAT_EXTRA*>(entry.extra), entry.extraCapacity, &entry.extraBytes);
+}
 
 }  // namespace
 
@@ -37,10 +59,10 @@ HRESULT ReadFileBase::Gather() {
     if (!fits) return QV_E_FORMAT;
     duration_ = information.duration;
     rows_.resize(information.kinds.size());
-    LONG counts[3]{};
+    std::map<DWORD, LONG> counts;
     for (std::size_t i = 0; i < rows_.size(); ++i) {
         rows_[i].kind = information.kinds[i];
-        rows_[i].numberInKind = counts[std::min<DWORD>(rows_[i].kind, 2)]++;
+        rows_[i].numberInKind = counts[rows_[i].kind]++;
     }
     hasInformation_ = true;
     return S_OK;
@@ -50,7 +72,12 @@ HRESULT ReadFileBase::FindRow(LONG stream, StreamRow** row) {
     if (const HRESULT hr = Gather(); FAILED(hr)) return hr;
     if (stream < 0 || static_cast<std::size_t>(stream) >= rows_.size()) return E_INVALIDARG;
     *row = &rows_[static_cast<std::size_t>(stream)];
-    return (*row)->Stream() ? S_OK : MakeStream(**row, stream);
+    if ((*row)->Stream()) return S_OK;
+    if (!(*row)->CanHaveStream()) return E_UNEXPECTED;
+    MakeStream(**row);
+    const HRESULT hr = OpenStream(**row, stream);
+    if (FAILED(hr)) (*row)->DropStream();
+    return hr;
 }
 
 HRESULT ReadFileBase::GetClass(IQvReadFileClass** readerClass) {
@@ -61,8 +88,27 @@ HRESULT ReadFileBase::GetClass(IQvReadFileClass** readerClass) {
 }
 
 HRESULT ReadFileBase::GetInfoText(LPWSTR out, LONG size, LONG kind) {
-    PutText(kind == 1 ? FormatName() : std::u16string(), out, size);
-    return kind == 1 ? S_OK : S_FALSE;
+    std::u16string text;
+    if (kind == QVINFO_FORMATNAME) text = WidePlugInText(texts_.format);
+    if (kind == QVINFO_BYTERATE && texts_.averageRate) {
+        std::lock_guard guard(lock_);
+        if (const LONGLONG rate = AverageRate(); rate > 0) text = Formatted(texts_.averageRate, rate * 8 / 1024);
+    }
+    PutText(text, out, size);
+    return text.empty() ? S_FALSE : S_OK;
+}
+
+std::u16string ReadFileBase::StreamText(const StreamRow& row, LONG kind) {
+    if (kind == 1) return row.Facts().codec;
+    if (kind == 3) return Formatted(ByteRateText, row.Facts().byteRate);
+    if (kind != 2) return {};
+    if (row.audio) {
+        const WAVEFORMATEX& format = row.audio->Format();
+        const std::string channels = PlugInText(format.nChannels == 1 ? texts_.mono : texts_.stereo);
+        return Formatted(texts_.sound, format.nSamplesPerSec, channels.c_str());
+    }
+    const BITMAPINFOHEADER& format = row.video->Format();
+    return Formatted(texts_.pictures, format.biWidth, format.biHeight, LONG{format.biBitCount});
 }
 
 HRESULT ReadFileBase::GetStreamText(LPWSTR out, LONG size, LONG stream, LONG kind) {
@@ -74,11 +120,15 @@ HRESULT ReadFileBase::GetStreamText(LPWSTR out, LONG size, LONG stream, LONG kin
     return hr == E_INVALIDARG ? hr : text.empty() ? S_FALSE : S_OK;
 }
 
+LONGLONG ReadFileBase::AverageRate() {
+    if (FAILED(Gather()) || duration_ <= 0) return 0;
+    return static_cast<LONGLONG>(static_cast<double>(size_) * UnitsPerSecond / static_cast<double>(duration_));
+}
+
 HRESULT ReadFileBase::GetAverageRate(void* out, DWORD size, LONG kind) {
     std::lock_guard guard(lock_);
     if (kind != 1 || size < sizeof(LONGLONG) || FAILED(Gather()) || duration_ <= 0) return S_FALSE;
-    const auto rate =
-        static_cast<LONGLONG>(static_cast<double>(size_) * UnitsPerSecond / static_cast<double>(duration_));
+    const LONGLONG rate = AverageRate();
     std::memcpy(out, &rate, sizeof rate);
     return S_OK;
 }
@@ -89,7 +139,7 @@ HRESULT ReadFileBase::GetStreamInfo(void* out, DWORD size, LONG stream, LONG kin
     const HRESULT hr = FindRow(stream, &row);
     if (hr == E_INVALIDARG) return hr;
     if (FAILED(hr) || kind != QVINFO_BYTERATE || size < sizeof(LONGLONG)) return S_FALSE;
-    const LONGLONG rate = StreamByteRate(*row);
+    const LONGLONG rate = row->Facts().byteRate;
     std::memcpy(out, &rate, sizeof rate);
     return S_OK;
 }
@@ -97,7 +147,7 @@ HRESULT ReadFileBase::GetStreamInfo(void* out, DWORD size, LONG stream, LONG kin
 HRESULT ReadFileBase::Close() {
     std::lock_guard guard(lock_);
     for (StreamRow& row : rows_)
-        if (row.Stream()) CloseStream(row);
+        if (row.Stream()) row.Stream()->Close();
     isOpen_ = false;
     return S_OK;
 }
@@ -114,7 +164,7 @@ HRESULT ReadFileBase::Open(DWORD, DWORD) {
     isOpen_ = true;
     HRESULT hr = Gather();
     for (std::size_t i = 0; i < rows_.size() && SUCCEEDED(hr); ++i)
-        if (rows_[i].Stream()) hr = ReopenStream(rows_[i], static_cast<LONG>(i));
+        if (rows_[i].Stream()) hr = OpenStream(rows_[i], static_cast<LONG>(i));
     if (FAILED(hr)) isOpen_ = false;
     return hr;
 }
@@ -153,20 +203,11 @@ HRESULT ReadFileBase::GetStreamFormats(QVSTREAM_FORMAT_ENTRY* entries, LONG firs
     HRESULT result = S_OK;
     for (LONG i = 0; i < count; ++i) {
         QVSTREAM_FORMAT_ENTRY& entry = entries[i];
-        StreamRow* row = nullptr;
+        StreamRow* row = &rows_[static_cast<std::size_t>(first + i)];
+        entry.kind = row->kind;
+        if (!row->CanHaveStream()) continue;
         HRESULT hr = FindRow(first + i, &row);
-        if (SUCCEEDED(hr) && row->audio) {
-            hr = row->audio->GetFormat(static_cast<WAVEFORMATEX*>(entry.format), entry.formatCapacity,
-                                       &entry.formatBytes, static_cast<QVAUDIO_FORMAT_EXTRA*>(entry.extra),
-                                       entry.extraCapacity, &entry.extraBytes);
-            row->audio->GetSampleCount(&entry.count);
-        } else if (SUCCEEDED(hr)) {
-            hr = row->video->GetFormat(static_cast<BITMAPINFO*>(entry.format), entry.formatCapacity, &entry.formatBytes,
-                                       static_cast<QVVIDEO_FORMAT_EXTRA*>(entry.extra), entry.extraCapacity,
-                                       &entry.extraBytes);
-            row->video->GetFrameCount(&entry.count);
-        }
-        entry.kind = rows_[static_cast<std::size_t>(first + i)].kind;
+        if (SUCCEEDED(hr)) hr = row->audio ? PutFormat(*row->audio, entry) : PutFormat(*row->video, entry);
         if (FAILED(hr)) result = hr;
     }
     return result;
@@ -212,28 +253,4 @@ HRESULT ReadFileBase::SetStreamOutput(LONG stream, DWORD_PTR, DWORD_PTR, const Q
     if (!row->audio) return S_OK;
     const QVAUDIO_SETTINGS* audio = settings ? settings->audio : nullptr;
     return row->audio->SetOutputFormat(audio ? &audio->format : nullptr, audio ? &audio->extra : nullptr);
-}
-
-HRESULT PutAudioFormat(const WAVEFORMATEX& own, const QVAUDIO_FORMAT_EXTRA& ownExtra, WAVEFORMATEX* format,
-                       DWORD formatSize, DWORD* formatNeeded, QVAUDIO_FORMAT_EXTRA* extra, DWORD extraSize,
-                       DWORD* extraNeeded) {
-    if (formatNeeded) *formatNeeded = sizeof own;
-    if (extraNeeded) *extraNeeded = sizeof ownExtra;
-    if ((format && formatSize < sizeof own) || (extra && extraSize < sizeof ownExtra)) return E_OUTOFMEMORY;
-    if (format) *format = own;
-    if (extra) *extra = ownExtra;
-    return S_OK;
-}
-
-HRESULT PutVideoFormat(const BITMAPINFOHEADER* own, const QVVIDEO_FORMAT_EXTRA& ownExtra, BITMAPINFO* format,
-                       DWORD formatSize, DWORD* formatNeeded, QVVIDEO_FORMAT_EXTRA* extra, DWORD extraSize,
-                       DWORD* extraNeeded) {
-    const DWORD behind = own->biCompression == BI_BITFIELDS ? 12 : own->biClrUsed * DWORD{sizeof(RGBQUAD)};
-    const DWORD bytes = own->biSize + behind;
-    if (formatNeeded) *formatNeeded = bytes;
-    if (extraNeeded) *extraNeeded = sizeof ownExtra;
-    if ((format && formatSize < bytes) || (extra && extraSize < sizeof ownExtra)) return E_OUTOFMEMORY;
-    if (format) std::memcpy(format, own, bytes);
-    if (extra) *extra = ownExtra;
-    return S_OK;
 }

@@ -4,46 +4,35 @@
 #include <string>
 #include <vector>
 
-#include "kernel/fileio/contract/file_classes.h"
-#include "platform/base/sync.h"
+#include "plugins/framework/stream.h"
 
 // What the opened files of all formats share: what is known of the file, and its table of streams.
 
-/// A stream lives as long as its file, and references to it are counted there.
-template <typename Interface>
-struct OwnedStream : Interface {
-    explicit OwnedStream(IQvReadFile& file) : file(file) {}
-    virtual ~OwnedStream() = default;
-
-    ULONG AddRef() override { return file.AddRef(); }
-    ULONG Release() override { return file.Release(); }
-    HRESULT GetClass(IQvReadFileClass** readerClass) override { return file.GetClass(readerClass); }
-    IQvReadFile* GetReadFile() override {
-        file.AddRef();
-        return &file;
-    }
-
-    IQvReadFile& file;
+/// The ids of the plug-in's texts that describe a file and its streams.
+struct ReadFileTexts {
+    UINT format;
+    UINT sound;  ///< of a rate and one of the next two
+    UINT mono;
+    UINT stereo;
+    UINT pictures;     ///< of width, height and bits
+    UINT averageRate;  ///< 0 for formats that tell none
 };
 
-/// The facts by which a stream answers the common questions.
-struct StreamFacts {
-    DWORD kind = 0;
-    LONG number = 0;  ///< in the file
-    LONG numberInKind = 0;
-    LONGLONG duration = 0;  ///< in 100-ns units
-    DWORD byteRate = 0;
-    std::u16string codec;
-};
-
-/// One stream of the table. The object is made when somebody first needs it.
+/// One stream of the table. The object is made when somebody first needs it; other kinds than sound and pictures have
+/// none.
 struct StreamRow {
     DWORD kind = 0;
     LONG numberInKind = 0;
-    std::unique_ptr<OwnedStream<IQvAudioStream>> audio;
-    std::unique_ptr<OwnedStream<IQvVideoStream>> video;
+    std::unique_ptr<AudioStreamBase> audio;
+    std::unique_ptr<VideoStreamBase> video;
 
+    bool CanHaveStream() const { return kind == QVSTREAM_AUDIO || kind == QVSTREAM_VIDEO; }
     IQvFileStream* Stream() const;
+    const StreamFacts& Facts() const { return audio ? audio->Facts() : video->Facts(); }
+    void DropStream() {
+        audio.reset();
+        video.reset();
+    }
 };
 
 struct FileInformation {
@@ -53,7 +42,7 @@ struct FileInformation {
 
 class ReadFileBase : public ComObject<IQvReadFile> {
 public:
-    explicit ReadFileBase(IQvReadFileClass* readerClass) : class_(readerClass) {}
+    ReadFileBase(IQvReadFileClass* readerClass, const ReadFileTexts& texts) : class_(readerClass), texts_(texts) {}
 
     HRESULT GetClass(IQvReadFileClass** readerClass) override;
     HRESULT GetInfoText(LPWSTR out, LONG size, LONG kind) override;
@@ -78,22 +67,23 @@ public:
 protected:
     /// Opens the file as its format asks for it. The path is the program's own form.
     virtual HRESULT ReadInformation(FileInformation* information) = 0;
-    virtual std::u16string FormatName() = 0;
-    /// Makes and opens the stream object of a row.
-    virtual HRESULT MakeStream(StreamRow& row, LONG stream) = 0;
-    /// After the file was closed, or has changed.
-    virtual HRESULT ReopenStream(StreamRow& row, LONG stream) = 0;
-    virtual void CloseStream(StreamRow& row) = 0;
-    virtual std::u16string StreamText(const StreamRow& row, LONG kind) = 0;  ///< empty when it has none
-    virtual LONGLONG StreamByteRate(const StreamRow& row) = 0;
+    /// Makes the stream object of a row.
+    virtual void MakeStream(StreamRow& row) = 0;
+    /// Once it is made, and again after the file was closed or has changed.
+    virtual HRESULT OpenStream(StreamRow& row, LONG stream) = 0;
+    /// Empty when the stream has none of that kind.
+    virtual std::u16string StreamText(const StreamRow& row, LONG kind);
 
     const std::string& Path() const { return path_; }
+    /// Bytes a second of the whole file; 0 when nobody knows how long it is.
+    LONGLONG AverageRate();
 
 private:
     HRESULT Gather();
     HRESULT FindRow(LONG stream, StreamRow** row);
 
     IQvReadFileClass* class_;  ///< lives as long as the process
+    const ReadFileTexts& texts_;
     std::string path_;
     Lock lock_;  ///< the streams of one file may be asked for by several threads
     bool isOpen_ = false;
@@ -103,11 +93,3 @@ private:
     LONGLONG duration_ = 0;
     std::vector<StreamRow> rows_;
 };
-
-/// 18 bytes of a format without extra, and its 32 bytes more; the rules for short buffers are the contract's.
-HRESULT PutAudioFormat(const WAVEFORMATEX& own, const QVAUDIO_FORMAT_EXTRA& ownExtra, WAVEFORMATEX* format,
-                       DWORD formatSize, DWORD* formatNeeded, QVAUDIO_FORMAT_EXTRA* extra, DWORD extraSize,
-                       DWORD* extraNeeded);
-HRESULT PutVideoFormat(const BITMAPINFOHEADER* own, const QVVIDEO_FORMAT_EXTRA& ownExtra, BITMAPINFO* format,
-                       DWORD formatSize, DWORD* formatNeeded, QVVIDEO_FORMAT_EXTRA* extra, DWORD extraSize,
-                       DWORD* extraNeeded);

@@ -1,6 +1,16 @@
 #include "plugins/framework/render_class.h"
 
+#include <algorithm>
+#include <cstring>
+
+#include "kernel/image/pixeltype.h"
 #include "platform/base/text.h"
+
+namespace {
+
+constexpr DWORD LongestSummaryText = 1024;
+
+}  // namespace
 
 HostSettings HostSettings::Make(IUnknown* site) {
     HostSettings settings;
@@ -19,6 +29,24 @@ void HostSettings::Reset() {
     if (record_) host_->Free(std::exchange(record_, nullptr));
 }
 
+void* HostSettings::ResizeOwnBlock(std::size_t bytes) const {
+    QVAUDIO_SETTINGS* const audio = record_->audio;
+    void* const block = audio ? Alloc(bytes) : nullptr;
+    if (!block) return nullptr;
+    if (audio->own) {
+        std::memcpy(block, audio->own, std::min<std::size_t>(audio->ownSize, bytes));
+        Free(audio->own);
+    }
+    audio->own = block;
+    audio->ownSize = static_cast<DWORD>(bytes);
+    return block;
+}
+
+void* RenderClassBase::FindInterface(REFIID iid) {
+    return iid == InterfaceId<IQvSummaryFieldEnum> && facts_.summaryFields.empty() ? nullptr
+                                                                                   : ComObject::FindInterface(iid);
+}
+
 HRESULT RenderClassBase::SetIndex(LONG index) {
     index_ = index;
     return S_OK;
@@ -30,12 +58,10 @@ HRESULT RenderClassBase::SetSite(IQvFileIOManager* site) {
     if (!site || defaults_) return S_OK;
     HostSettings defaults = HostSettings::Make(site);
     if (!defaults) return E_OUTOFMEMORY;
-    const std::u16string name = WidePlugInText(facts_.templates[0]);
     defaults->version = facts_.settingsVersion;
-    PutText(name, defaults->name, MAX_PATH);
-    PutText(name, defaults->description, MAX_PATH);
     if (const HRESULT hr = InitDefaults(defaults); FAILED(hr)) return hr;
     defaults_ = std::move(defaults);
+    NameAfterTemplate(defaults_, 0);
     return S_OK;
 }
 
@@ -95,14 +121,26 @@ HRESULT RenderClassBase::TemplateCount(LONG* count) {
     return S_OK;
 }
 
+std::u16string RenderClassBase::Description(LONG index) {
+    return WidePlugInText(facts_.templates[static_cast<std::size_t>(index)].description);
+}
+
+void RenderClassBase::NameAfterTemplate(HostSettings& settings, LONG index) {
+    settings->ownValue = static_cast<DWORD>(index);
+    TemplateName(index, settings->name, MAX_PATH);
+    TemplateDescription(index, settings->description, MAX_PATH);
+}
+
 HRESULT RenderClassBase::TemplateName(LONG index, LPWSTR out, LONG size) {
     if (!IsTemplate(index)) return S_FALSE;
-    PutText(WidePlugInText(facts_.templates[static_cast<std::size_t>(index)]), out, size);
+    PutText(WidePlugInText(facts_.templates[static_cast<std::size_t>(index)].name), out, size);
     return S_OK;
 }
 
 HRESULT RenderClassBase::TemplateDescription(LONG index, LPWSTR out, LONG size) {
-    return TemplateName(index, out, size);
+    if (!IsTemplate(index)) return S_FALSE;
+    PutText(Description(index), out, size);
+    return S_OK;
 }
 
 HRESULT RenderClassBase::SelectTemplate(LONG index) {
@@ -120,14 +158,11 @@ HRESULT RenderClassBase::TemplateFlags(LONG index, DWORD* version) {
 
 HRESULT RenderClassBase::FillFromTemplate(QVRENDER_SETTINGS* settings, LONG index) {
     if (!settings) return E_OUTOFMEMORY;
-    if (!IsTemplate(index)) return S_FALSE;
+    if (!IsTemplate(index)) return facts_.wrongTemplate;
     HostSettings filled = HostSettings::CopyOf(defaults_);
     if (!filled) return E_OUTOFMEMORY;
-    if (index > 0)
-        if (const HRESULT hr = FillTemplate(filled, index); FAILED(hr)) return hr;
-    const std::u16string name = WidePlugInText(facts_.templates[static_cast<std::size_t>(index)]);
-    PutText(name, filled->name, MAX_PATH);
-    PutText(name, filled->description, MAX_PATH);
+    if (const HRESULT hr = FillTemplate(filled, index); FAILED(hr)) return hr;
+    NameAfterTemplate(filled, index);
     return filled.Host()->Copy(settings, filled.get());
 }
 
@@ -136,6 +171,15 @@ HRESULT RenderClassBase::SaveSettings(IStream* stream, BOOL clearDirty) {
     const HRESULT hr = current_.Host()->Save(current_.get(), stream);
     if (SUCCEEDED(hr) && clearDirty) isDirty_ = false;
     return hr;
+}
+
+HRESULT RenderClassBase::AfterLoad(HostSettings& settings) {
+    const QVVIDEO_SETTINGS* const video = settings->video;
+    const QVVIDEO_SETTINGS* const standard = defaults_ ? defaults_->video : nullptr;
+    if (!video || !video->format || video->format->biWidth || video->format->biHeight) return S_OK;
+    if (!standard || !standard->format) return S_OK;
+    return QvVideo_InitBitmapInfo(video->format, QvGetPixelType(standard->format), standard->format->biWidth,
+                                  standard->format->biHeight, nullptr, 0, nullptr);
 }
 
 HRESULT RenderClassBase::LoadSettings(IStream* stream) {
@@ -157,7 +201,9 @@ HRESULT RenderClassBase::SetDefaultSettings(const QVRENDER_SETTINGS* settings) {
         derived->version = facts_.settingsVersion;
         hr = DeriveDefaults(derived);
     }
-    if (SUCCEEDED(hr)) defaults_ = std::move(derived);
+    if (FAILED(hr)) return hr;
+    defaults_ = std::move(derived);
+    NameAfterTemplate(defaults_, 0);
     return hr;
 }
 
@@ -177,4 +223,23 @@ HRESULT RenderClassBase::SetSettings(const QVRENDER_SETTINGS* settings) {
 
 HRESULT RenderClassBase::FreeSettings(QVRENDER_SETTINGS* settings) {
     return defaults_ ? defaults_.Host()->Free(settings) : E_FAIL;
+}
+
+HRESULT RenderClassBase::CreatePage(LONG index, IPropertyPage** page) {
+    *page = nullptr;
+    if (index < 0 || static_cast<std::size_t>(index) >= facts_.pages.size()) return E_NOINTERFACE;
+    *page = facts_.pages[static_cast<std::size_t>(index)]();
+    return *page ? S_OK : E_OUTOFMEMORY;
+}
+
+HRESULT RenderClassBase::Reset() {
+    nextField_ = 0;
+    return S_OK;
+}
+
+HRESULT RenderClassBase::Next(DWORD* id, DWORD* longest) {
+    if (nextField_ >= facts_.summaryFields.size()) return S_FALSE;
+    *id = facts_.summaryFields[nextField_++];
+    *longest = LongestSummaryText;
+    return S_OK;
 }

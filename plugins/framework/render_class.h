@@ -1,10 +1,23 @@
 #pragma once
 
+#include <new>
 #include <span>
 
 #include "plugins/framework/server.h"
 
 // What the class objects of writers share: their settings, kept in records of the host, and built-in templates.
+
+struct RenderTemplate {
+    UINT name;
+    UINT description;
+};
+
+/// A row of the table of settings pages: NewPage<AudioPage>.
+using PageMaker = IPropertyPage* (*)();
+template <typename Page>
+IPropertyPage* NewPage() {
+    return new (std::nothrow) Page;
+}
 
 struct RenderClassFacts {
     CLSID clsid;
@@ -15,13 +28,18 @@ struct RenderClassFacts {
     UINT title;
     UINT extensions;
     UINT typeName;
-    std::span<const UINT> templates;  ///< their names, which are their descriptions, too
+    std::span<const RenderTemplate> templates;
+    std::span<const PageMaker> pages = {};
+    std::span<const DWORD> summaryFields = {};  ///< RIFF INFO codes of the texts that the writer stores
+    HRESULT wrongTemplate = E_FAIL;             ///< the answer to a template that there isn't
 };
 
 /// A record of the host's that knows its way back.
 class HostSettings {
 public:
     HostSettings() = default;
+    /// Takes the record over.
+    HostSettings(ComPtr<IQvRenderSettings> host, QVRENDER_SETTINGS* record) : host_(std::move(host)), record_(record) {}
     HostSettings(HostSettings&& other) noexcept
         : host_(std::move(other.host_)), record_(std::exchange(other.record_, nullptr)) {}
     HostSettings& operator=(HostSettings&& other) noexcept {
@@ -43,6 +61,9 @@ public:
     HRESULT Assign(const QVRENDER_SETTINGS* source) { return host_->Copy(record_, source); }
     void* Alloc(std::size_t bytes) const { return host_->MemAlloc(0x42, bytes); }
     void Free(void* block) const { host_->MemFree(block); }
+    /// Gives the renderer's own block of the audio part another size: what it held stays, the rest is 0. NULL without
+    /// memory or audio part; then nothing has changed.
+    void* ResizeOwnBlock(std::size_t bytes) const;
     IQvRenderSettings* Host() const { return host_.Get(); }
 
 private:
@@ -51,7 +72,8 @@ private:
     QVRENDER_SETTINGS* record_ = nullptr;
 };
 
-class RenderClassBase : public ComObject<IQvRenderFileClass, IQvRenderTemplateSelect, IQvRenderFormatText> {
+class RenderClassBase
+    : public ComObject<IQvRenderFileClass, IQvRenderTemplateSelect, IQvRenderFormatText, IQvSummaryFieldEnum> {
 public:
     explicit RenderClassBase(const RenderClassFacts& facts) : facts_(facts) {}
 
@@ -80,26 +102,31 @@ public:
     HRESULT GetSettings(QVRENDER_SETTINGS** settings) override;
     HRESULT SetSettings(const QVRENDER_SETTINGS* settings) override;
     HRESULT FreeSettings(QVRENDER_SETTINGS* settings) override;
-    LONG PageCount() override { return 0; }
-    HRESULT CreatePage(LONG, IPropertyPage** page) override {
-        *page = nullptr;
-        return E_NOINTERFACE;
-    }
+    LONG PageCount() override { return static_cast<LONG>(facts_.pages.size()); }
+    HRESULT CreatePage(LONG index, IPropertyPage** page) override;
     HRESULT ReservedRenderer2(DWORD_PTR, DWORD_PTR) override { return E_NOTIMPL; }
     HRESULT HasAbout() override { return S_OK; }
     HRESULT ShowAbout(HWND) override { return E_NOTIMPL; }
 
     HRESULT FillFromTemplate(QVRENDER_SETTINGS* settings, LONG index) override;
 
+    HRESULT Reset() override;
+    HRESULT Next(DWORD* id, DWORD* longest) override;
+
 protected:
+    void* FindInterface(REFIID iid) override;
+
     /// Fills a new default record. The host's source formats come later.
     virtual HRESULT InitDefaults(HostSettings& defaults) = 0;
     /// Makes the defaults fit the source that the record describes.
     virtual HRESULT DeriveDefaults(HostSettings& defaults) = 0;
-    virtual HRESULT FillTemplate(HostSettings& settings, LONG index) = 0;  ///< from 1
+    /// Turns a copy of the defaults into a template. Where the first one is the defaults, it stays as it is.
+    virtual HRESULT FillTemplate(HostSettings& settings, LONG index) = 0;
+    /// Of a template. That of the first one may be made from the defaults.
+    virtual std::u16string Description(LONG index);
     virtual IQvRenderFile* NewInstance(HostSettings settings) = 0;
-    /// Mends what the host has loaded.
-    virtual HRESULT AfterLoad(HostSettings&) { return S_OK; }
+    /// Mends what the host has loaded: templates for a size that follows the source are stored without one.
+    virtual HRESULT AfterLoad(HostSettings& settings);
 
     HostSettings& Defaults() { return defaults_; }
 
@@ -108,6 +135,7 @@ private:
         return index >= 0 && static_cast<std::size_t>(index) < facts_.templates.size();
     }
     HRESULT NeedCurrent();
+    void NameAfterTemplate(HostSettings& settings, LONG index);
 
     const RenderClassFacts& facts_;
     ComPtr<IQvFileIOManager> site_;
@@ -115,4 +143,5 @@ private:
     HostSettings defaults_;
     HostSettings current_;
     bool isDirty_ = false;
+    std::size_t nextField_ = 0;
 };

@@ -40,6 +40,8 @@ std::vector<BYTE> RowBytes(const TextRow& row) {
     return bytes;
 }
 
+std::vector<BYTE> RowBytes(const LoopData::Row& row) { return {row.begin(), row.end()}; }
+
 /// Read-only, and counted in rows: a seek answers the row that comes next.
 class RowStream final : public ComObject<IStream> {
 public:
@@ -112,6 +114,37 @@ std::vector<MarkerRow> ReadMarkerRows(IStream* rows) {
     return markers;
 }
 
+std::vector<CommandRow> ReadCommandRows(IStream* rows) {
+    RowReader reader(rows);
+    std::vector<CommandRow> commands;
+    QVCOMMAND_ITEM item{};
+    CommandRow row;
+    while (reader.rows-- && reader.ReadHeader(&item) && reader.ReadText(item.typeBytes, &row.type) &&
+           reader.ReadText(item.parameterBytes, &row.parameter)) {
+        row.time = item.time;
+        commands.push_back(row);
+    }
+    return commands;
+}
+
+std::optional<LoopData> ReadLoopData(IQvSummaryInfo* summary) {
+    const auto source = ComPtr(summary).As<IQvZolvMetadata>();
+    if (!source) return {};
+    LoopData loops;
+    if (source->GetChunk(loops.chunk.emplace().data()) != S_OK) loops.chunk.reset();
+    if (source->GetStretchChunk(loops.stretchChunk.emplace().data()) != S_OK) loops.stretchChunk.reset();
+    ComPtr<IStream> rows;
+    if (source->GetStretchList(rows.Out()) != S_OK) return loops;
+    RowReader reader(rows.Get());
+    LoopData::Row row;
+    while (reader.rows-- && reader.Read(row.data(), DWORD{sizeof row})) loops.stretches.push_back(row);
+    return loops;
+}
+
+void* SummaryRows::FindInterface(REFIID iid) {
+    return iid == InterfaceId<IQvZolvMetadata> && !loops ? nullptr : ComObject::FindInterface(iid);
+}
+
 HRESULT SummaryRows::GetMarkers(IStream** rows) { return HandOutRows(markerStream_, markers, rows); }
 HRESULT SummaryRows::GetCommands(IStream** rows) { return HandOutRows(commandStream_, commands, rows); }
 HRESULT SummaryRows::GetTextItems(IStream** rows) { return HandOutRows(textStream_, texts, rows); }
@@ -120,4 +153,22 @@ HRESULT SummaryRows::GetText(DWORD id, LPWSTR out, LONG size) {
     const auto row = std::find_if(texts.begin(), texts.end(), [&](const TextRow& text) { return text.id == id; });
     PutText(row == texts.end() ? std::u16string() : row->text, out, size);
     return S_OK;
+}
+
+HRESULT SummaryRows::GetChunk(void* chunk) {
+    if (!loops || !loops->chunk) return S_FALSE;
+    std::memcpy(chunk, loops->chunk->data(), loops->chunk->size());
+    return S_OK;
+}
+
+HRESULT SummaryRows::GetStretchChunk(void* chunk) {
+    if (!loops || !loops->stretchChunk) return S_FALSE;
+    std::memcpy(chunk, loops->stretchChunk->data(), loops->stretchChunk->size());
+    return S_OK;
+}
+
+HRESULT SummaryRows::GetStretchList(IStream** rows) {
+    if (!rows) return E_INVALIDARG;
+    *rows = nullptr;
+    return loops && loops->stretchChunk ? HandOutRows(stretchStream_, loops->stretches, rows) : S_FALSE;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,14 +22,27 @@ struct CommandRow {
     std::u16string parameter;
 };
 
-std::vector<MarkerRow> ReadMarkerRows(IStream* rows);
+/// What loop files carry, for programs that know it. It is passed on as it is.
+struct LoopData {
+    using Row = std::array<BYTE, 32>;
+    std::optional<std::array<BYTE, 24>> chunk;
+    std::optional<std::array<BYTE, 28>> stretchChunk;
+    std::vector<Row> stretches;  ///< count only beside their chunk
+};
 
-/// The metadata of one file for whoever reads it. Each list is one stream, which is handed out again without rewinding.
-class SummaryRows final : public ComObject<IQvSummaryInfo> {
+std::vector<MarkerRow> ReadMarkerRows(IStream* rows);
+std::vector<CommandRow> ReadCommandRows(IStream* rows);
+/// Nothing when the summary knows no loops.
+std::optional<LoopData> ReadLoopData(IQvSummaryInfo* summary);
+
+/// The metadata of one file for whoever reads it. Each list is one stream, which is handed out again without rewinding,
+/// so the rows are complete before anybody asks.
+class SummaryRows : public ComObject<IQvSummaryInfo, IQvZolvMetadata> {
 public:
     std::vector<MarkerRow> markers;
     std::vector<CommandRow> commands;
     std::vector<TextRow> texts;
+    std::optional<LoopData> loops;  ///< nothing for formats that can't hold any
 
     HRESULT GetMarkers(IStream** rows) override;
     HRESULT GetCommands(IStream** rows) override;
@@ -35,8 +50,16 @@ public:
     HRESULT GetText(DWORD id, LPWSTR out, LONG size) override;
     HRESULT GetTextItems(IStream** rows) override;
 
+    HRESULT GetChunk(void* chunk) override;
+    HRESULT GetStretchChunk(void* chunk) override;
+    HRESULT GetStretchList(IStream** rows) override;
+
+protected:
+    void* FindInterface(REFIID iid) override;
+
 private:
     ComPtr<IStream> markerStream_;
     ComPtr<IStream> commandStream_;
     ComPtr<IStream> textStream_;
+    ComPtr<IStream> stretchStream_;
 };

@@ -29,6 +29,10 @@ private:
 
 }  // namespace
 
+void* WriteFileBase::FindInterface(REFIID iid) {
+    return iid == InterfaceId<IQvRenderFileOptions> && !facts_.hasOptions ? nullptr : ComObject::FindInterface(iid);
+}
+
 HRESULT WriteFileBase::Reset() {
     sources_.clear();
     summary_.Reset();
@@ -98,6 +102,34 @@ HRESULT WriteFileBase::WriteSideFile(const std::string& path, DWORD sampleRate) 
 }
 
 HRESULT WriteFileBase::GetFormatTag(IUnknown** tag) {
-    *tag = new (std::nothrow) FormatTag(tag_);
-    return *tag ? S_OK : E_OUTOFMEMORY;
+    *tag = facts_.tag ? new (std::nothrow) FormatTag(facts_.tag) : nullptr;
+    return *tag ? S_OK : facts_.tag ? E_OUTOFMEMORY : E_NOTIMPL;
+}
+
+/// The record before it belongs to whoever asked for it.
+HRESULT WriteFileBase::SetSettingsRecord(QVRENDER_SETTINGS* settings) {
+    if (!settings) return E_INVALIDARG;
+    settings_.Release();
+    settings_ = HostSettings(ComPtr(settings_.Host()), settings);
+    return S_OK;
+}
+
+HRESULT WriteFileBase::GetSettingsRecord(QVRENDER_SETTINGS** settings) {
+    *settings = settings_.get();
+    return S_OK;
+}
+
+HRESULT WriteFileBase::SetUseDrm(BOOL use) {
+    usesDrm_ = use != FALSE;
+    return S_OK;
+}
+
+HRESULT WriteFileBase::GetUseDrm(BOOL* use) {
+    *use = usesDrm_;
+    return S_OK;
+}
+
+HRESULT WriteFileBase::SetDrmLevel(DWORD level) {
+    drmLevel_ = level;
+    return S_OK;
 }

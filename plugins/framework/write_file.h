@@ -13,12 +13,16 @@ template <>
 inline constexpr IID InterfaceId<IQvFormatTag>{
     0xCDE8D520, 0xEA39, 0x11D3, {0xBB, 0x40, 0x00, 0x50, 0xDA, 0x1A, 0x5B, 0x06}};
 
+struct WriteFileFacts {
+    const char* tag = nullptr;  ///< three letters of the format family; NULL for those without
+    bool hasOptions = false;    ///< whether the host may set IQvRenderFileOptions
+};
+
 /// What the files being written share whatever their format: path, settings, inputs and metadata.
-class WriteFileBase : public ComObject<IQvRenderFile, IQvRenderFileAutoFormat> {
+class WriteFileBase : public ComObject<IQvRenderFile, IQvRenderFileAutoFormat, IQvRenderFileOptions> {
 public:
-    /// `tag` are the three letters of the format family.
-    WriteFileBase(IQvRenderFileClass* rendererClass, HostSettings settings, const char* tag)
-        : class_(rendererClass), settings_(std::move(settings)), tag_(tag) {}
+    WriteFileBase(IQvRenderFileClass* rendererClass, HostSettings settings, const WriteFileFacts& facts)
+        : class_(rendererClass), settings_(std::move(settings)), facts_(facts) {}
 
     HRESULT QueryClass(IQvRenderFileClass** rendererClass) override { return GetClass(rendererClass); }
     HRESULT Reset() override;
@@ -37,7 +41,16 @@ public:
     HRESULT WriteSummary(DWORD sampleRate) override;
     HRESULT GetFormatTag(IUnknown** tag) override;
 
+    HRESULT SetSettingsRecord(QVRENDER_SETTINGS* settings) override;
+    HRESULT GetSettingsRecord(QVRENDER_SETTINGS** settings) override;
+    HRESULT SetUseDrm(BOOL use) override;
+    HRESULT GetUseDrm(BOOL* use) override;
+    HRESULT SetDrmLevel(DWORD level) override;
+    HRESULT ReservedOptions(DWORD_PTR, DWORD_PTR, DWORD_PTR) override { return E_NOTIMPL; }
+
 protected:
+    void* FindInterface(REFIID iid) override;
+
     template <typename Stream>
     ComPtr<Stream> FirstSource() const {
         for (const auto& source : sources_)
@@ -47,16 +60,21 @@ protected:
     const std::vector<ComPtr<IQvFileStream>>& Sources() const { return sources_; }
     HostSettings& Settings() { return settings_; }
     const std::string& Path() const { return path_; }
+    IQvSummaryInfo* Summary() const { return summary_.Get(); }  ///< or NULL
+    bool UsesDrm() const { return usesDrm_; }
+    DWORD DrmLevel() const { return drmLevel_; }
     /// The side file belongs to the first file written.
     HRESULT WriteSideFile(const std::string& path, DWORD sampleRate) const;
 
 private:
     ComPtr<IQvRenderFileClass> class_;
     HostSettings settings_;
-    const char* tag_;
+    const WriteFileFacts facts_;
     std::string path_;
     bool isBusy_ = false;
     std::vector<ComPtr<IQvFileStream>> sources_;
     std::vector<QVSTREAM_FORMAT_ENTRY> formats_;
     ComPtr<IQvSummaryInfo> summary_;
+    bool usesDrm_ = false;
+    DWORD drmLevel_ = 150;
 };

@@ -150,17 +150,7 @@ HRESULT CMpegRenderFile::EstimateSize(LONGLONG* bytes) {
 
 QVMPEG_PARAMS* CMpegRenderFile::NeedParams() {
     if (QVMPEG_PARAMS* params = MpegParamsOf(Settings().get())) return params;
-    QVAUDIO_SETTINGS* const audio = Settings()->audio;
-    void* const block = audio ? Settings().Alloc(sizeof(QVMPEG_PARAMS)) : nullptr;
-    if (!block) return nullptr;
-    std::memset(block, 0, sizeof(QVMPEG_PARAMS));
-    if (audio->own) {
-        std::memcpy(block, audio->own, std::min<std::size_t>(audio->ownSize, sizeof(QVMPEG_PARAMS)));
-        Settings().Free(audio->own);
-    }
-    audio->own = block;
-    audio->ownSize = sizeof(QVMPEG_PARAMS);
-    return static_cast<QVMPEG_PARAMS*>(block);
+    return static_cast<QVMPEG_PARAMS*>(Settings().ResizeOwnBlock(sizeof(QVMPEG_PARAMS)));
 }
 
 HRESULT CMpegRenderFile::DeriveAudio(IQvAudioStream* stream, IQvAudioStreamInfo* information) {

@@ -7,7 +7,7 @@
 class CMpegRenderFile final : public WriteFileBase {
 public:
     CMpegRenderFile(IQvRenderFileClass* rendererClass, HostSettings settings)
-        : WriteFileBase(rendererClass, std::move(settings), "LMP") {}
+        : WriteFileBase(rendererClass, std::move(settings), {.tag = "LMP"}) {}
 
     HRESULT Render(IQvRenderSink* sink) override;
     HRESULT EstimateSize(LONGLONG* bytes) override;

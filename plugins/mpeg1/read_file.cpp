@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr UINT FormatText = 414;
+constexpr ReadFileTexts Texts{.format = 414, .sound = 431, .mono = 432, .stereo = 433, .pictures = 435};
 
 double PixelAspect(const MpegScan& scan) {
     if (!scan.isMpeg2) {
@@ -39,17 +39,14 @@ class EmptySummary final : public ComObject<IQvSummaryInfo> {
     HRESULT GetTextItems(IStream**) override { return E_NOTIMPL; }
 };
 
-CMpegAudioStream& AudioOf(const StreamRow& row) { return static_cast<CMpegAudioStream&>(*row.audio); }
-CMpegVideoStream& VideoOf(const StreamRow& row) { return static_cast<CMpegVideoStream&>(*row.video); }
-
 }  // namespace
+
+CMpegReadFile::CMpegReadFile(IQvReadFileClass* readerClass) : ReadFileBase(readerClass, Texts) {}
 
 HRESULT CMpegReadFile::GetSummary(IQvSummaryInfo** summary) {
     *summary = new EmptySummary;
     return S_OK;
 }
-
-std::u16string CMpegReadFile::FormatName() { return WidePlugInText(FormatText); }
 
 HRESULT CMpegReadFile::ReadInformation(FileInformation* information) {
     const UniqueFile file(CreateFile(Path().c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
@@ -73,32 +70,20 @@ HRESULT CMpegReadFile::ReadInformation(FileInformation* information) {
     return hr;
 }
 
-HRESULT CMpegReadFile::MakeStream(StreamRow& row, LONG stream) {
+void CMpegReadFile::MakeStream(StreamRow& row) {
     if (row.kind == QVSTREAM_AUDIO)
         row.audio = std::make_unique<CMpegAudioStream>(*this);
-    else if (row.kind == QVSTREAM_VIDEO)
-        row.video = std::make_unique<CMpegVideoStream>(*this);
     else
-        return E_UNEXPECTED;
-    const HRESULT hr = ReopenStream(row, stream);
-    if (FAILED(hr)) {
-        row.audio.reset();
-        row.video.reset();
-    }
-    return hr;
+        row.video = std::make_unique<CMpegVideoStream>(*this);
 }
 
-HRESULT CMpegReadFile::ReopenStream(StreamRow& row, LONG stream) {
-    if (row.audio) return AudioOf(row).Open(Path(), stream, row.numberInKind);
-    return VideoOf(row).Open(Path(), stream, row.numberInKind, {scan_.isMpeg2, pixelAspect_, scan_.fieldOrder});
+HRESULT CMpegReadFile::OpenStream(StreamRow& row, LONG stream) {
+    if (row.audio) return static_cast<CMpegAudioStream&>(*row.audio).Open(Path(), stream, row.numberInKind);
+    return static_cast<CMpegVideoStream&>(*row.video)
+        .Open(Path(), stream, row.numberInKind, {scan_.isMpeg2, pixelAspect_, scan_.fieldOrder});
 }
 
-void CMpegReadFile::CloseStream(StreamRow& row) { row.Stream()->Close(); }
-
+/// The rate of pictures isn't told.
 std::u16string CMpegReadFile::StreamText(const StreamRow& row, LONG kind) {
-    return row.audio ? AudioOf(row).Text(kind) : VideoOf(row).Text(kind);
-}
-
-LONGLONG CMpegReadFile::StreamByteRate(const StreamRow& row) {
-    return row.audio ? AudioOf(row).ByteRate() : VideoOf(row).ByteRate();
+    return row.video && kind == 3 ? std::u16string() : ReadFileBase::StreamText(row, kind);
 }

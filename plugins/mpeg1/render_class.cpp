@@ -1,7 +1,6 @@
 #include "plugins/mpeg1/render_class.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -13,11 +12,18 @@
 
 namespace {
 
-constexpr UINT DefaultText = 482;
 constexpr UINT RateText = 71;
-constexpr std::array<UINT, 5> TemplateTexts{DefaultText, 481, 483, 484, 485};
-constexpr RenderClassFacts Facts{
-    CLSID_MpegRendererClass, CLSID_MpegReaderClass, 3, 0x127, MpegSettingsVersion, 413, 109, 414, TemplateTexts};
+constexpr RenderTemplate TemplateTexts[] = {{482, 482}, {481, 481}, {483, 483}, {484, 484}, {485, 485}};
+constexpr RenderClassFacts Facts{.clsid = CLSID_MpegRendererClass,
+                                 .reader = CLSID_MpegReaderClass,
+                                 .streamType = QVSTREAM_AUDIO | QVSTREAM_VIDEO,
+                                 .caps = 0x127,
+                                 .settingsVersion = MpegSettingsVersion,
+                                 .title = 413,
+                                 .extensions = 109,
+                                 .typeName = 414,
+                                 .templates = TemplateTexts,
+                                 .wrongTemplate = S_FALSE};
 
 constexpr LONG LargestWidth = 720;
 constexpr LONG LargestHeight = 576;
@@ -59,14 +65,9 @@ QVMPEG_PARAMS UsualParams() {
 }
 
 HRESULT HangParams(HostSettings& settings, const QVMPEG_PARAMS& params) {
-    QVAUDIO_SETTINGS* const audio = settings->audio;
-    if (!audio) return E_INVALIDARG;
-    void* const block = settings.Alloc(sizeof params);
+    void* const block = settings.ResizeOwnBlock(sizeof params);
     if (!block) return E_OUTOFMEMORY;
     std::memcpy(block, &params, sizeof params);
-    if (audio->own) settings.Free(audio->own);
-    audio->own = block;
-    audio->ownSize = sizeof params;
     return S_OK;
 }
 
@@ -150,7 +151,9 @@ HRESULT CMpegRenderClass::DeriveDefaults(HostSettings& defaults) {
     return HangParams(defaults, params);
 }
 
+/// The first one is the defaults.
 HRESULT CMpegRenderClass::FillTemplate(HostSettings& settings, LONG index) {
+    if (index == 0) return S_OK;
     const VideoTemplate& row = Templates[index - 1];
     QVMPEG_PARAMS params = UsualParams();
     params.stream.nFieldOrder = row.fieldOrder;
@@ -179,16 +182,6 @@ HRESULT CMpegRenderClass::FillTemplate(HostSettings& settings, LONG index) {
     audio->value = 1;
     audio->format = {WAVE_FORMAT_PCM, 2, AudioRate, AudioRate * 4, 4, 16, 0};
     return HangParams(settings, params);
-}
-
-/// Templates for a size that follows the source are stored without one.
-HRESULT CMpegRenderClass::AfterLoad(HostSettings& settings) {
-    const QVVIDEO_SETTINGS* const video = settings->video;
-    const QVVIDEO_SETTINGS* const standard = Defaults() ? Defaults()->video : nullptr;
-    if (!video || !video->format || video->format->biWidth || video->format->biHeight) return S_OK;
-    if (!standard || !standard->format) return S_OK;
-    return QvVideo_InitBitmapInfo(video->format, QvGetPixelType(standard->format), standard->format->biWidth,
-                                  standard->format->biHeight, nullptr, 0, nullptr);
 }
 
 IQvRenderFile* CMpegRenderClass::NewInstance(HostSettings settings) {

@@ -14,6 +14,5 @@ private:
     HRESULT InitDefaults(HostSettings& defaults) override;
     HRESULT DeriveDefaults(HostSettings& defaults) override;
     HRESULT FillTemplate(HostSettings& settings, LONG index) override;
-    HRESULT AfterLoad(HostSettings& settings) override;
     IQvRenderFile* NewInstance(HostSettings settings) override;
 };

@@ -46,11 +46,7 @@ public:
         return true;
     }
 
-    DWORD rows = 0;
-
-private:
-    static constexpr DWORD LongestHeader = 256;
-
+    /// For rows without a header.
     bool Read(void* out, DWORD bytes) {
         auto* position = static_cast<BYTE*>(out);
         while (bytes) {
@@ -61,6 +57,11 @@ private:
         }
         return true;
     }
+
+    DWORD rows = 0;
+
+private:
+    static constexpr DWORD LongestHeader = 256;
 
     IStream* stream_;
 };

@@ -1,0 +1,182 @@
+#include "plugins/framework/settings_page.h"
+
+#include <cstring>
+
+#include "kernel/runtime/lang_windows.h"
+#include "kernel/runtime/path.h"
+#include "kernel/ui/ui_cursors.h"
+#include "platform/base/text.h"
+#include "platform/com/com.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/edit.h"
+
+namespace {
+
+constexpr SIZE UsualSize{300, 150};
+
+LPWSTR TaskText(const std::u16string& text) {
+    const std::size_t bytes = (text.size() + 1) * sizeof(WCHAR);
+    auto* const copy = static_cast<LPWSTR>(CoTaskMemAlloc(bytes));
+    if (copy) std::memcpy(copy, text.c_str(), bytes);
+    return copy;
+}
+
+void SetControlParent(HWND window, bool isParent) {
+    const LONG_PTR style = GetWindowLong(window, GWL_EXSTYLE) & ~LONG_PTR{WS_EX_CONTROLPARENT};
+    SetWindowLong(window, GWL_EXSTYLE, isParent ? style | WS_EX_CONTROLPARENT : style);
+}
+
+/// Buttons that only do something leave the settings alone.
+bool IsEdit(WORD notice, HWND control) {
+    if (notice == BN_CLICKED) return (GetWindowLong(control, GWL_STYLE) & 0x0F) > BS_DEFPUSHBUTTON;
+    return notice == EN_CHANGE || notice == CBN_SELCHANGE || notice == CBN_EDITCHANGE;
+}
+
+}  // namespace
+
+SettingsPageBase::~SettingsPageBase() {
+    if (window_) DestroyWindow(window_);
+}
+
+void* SettingsPageBase::FindInterface(REFIID iid) {
+    return iid == IID_IPropertyPage ? static_cast<IPropertyPage*>(this) : ComObject::FindInterface(iid);
+}
+
+HRESULT SettingsPageBase::SetPageSite(IPropertyPageSite* site) {
+    if (static_cast<bool>(site_) == (site != nullptr)) return E_UNEXPECTED;
+    site_ = ComPtr(site);
+    return S_OK;
+}
+
+HRESULT SettingsPageBase::SetObjects(ULONG count, IUnknown** objects) {
+    if (count > 1) return E_UNEXPECTED;
+    if (count == 1 && (!objects || !objects[0])) return E_POINTER;
+    settings_ = {};
+    class_.Reset();
+    if (count == 0) return S_OK;
+    class_ = ComPtr(objects[0]).As<IQvRenderFileClass>();
+    return class_ ? Refresh() : E_NOINTERFACE;
+}
+
+HRESULT SettingsPageBase::SetPageValues(DWORD_PTR value1, DWORD_PTR value2, DWORD_PTR value3, DWORD_PTR value4,
+                                        DWORD_PTR value5) {
+    values_ = {value1, value2, value3, value4, value5};
+    return S_OK;
+}
+
+HRESULT SettingsPageBase::Refresh() {
+    if (!class_) return E_UNEXPECTED;
+    settings_ = {};
+    ComPtr<IUnknown> site;
+    class_->GetSite(site.Out());
+    auto host = site.As<IQvRenderSettings>();
+    if (!host) return E_NOINTERFACE;
+    QVRENDER_SETTINGS* record = nullptr;
+    HRESULT hr = class_->GetSettings(&record);
+    if (FAILED(hr)) return hr;
+    settings_ = HostSettings(std::move(host), record);
+    if (hr = OnReload(); FAILED(hr)) return hr;
+    if (window_) FillAnew();
+    return S_OK;
+}
+
+/// Controls tell of their new values as if the user had typed them.
+void SettingsPageBase::FillAnew() {
+    isFilling_ = true;
+    Fill();
+    isFilling_ = isChanged_ = false;
+}
+
+HRESULT SettingsPageBase::Activate(HWND parent, const RECT* rectangle, BOOL) {
+    if (!rectangle) return E_POINTER;
+    if (!class_ || window_) return E_UNEXPECTED;
+    window_ = QvCreateDialogParam(PlugInLanguage(), MAKEINTRESOURCE(dialog_), parent, DialogProcedure,
+                                  reinterpret_cast<LPARAM>(this));
+    if (!window_) return E_OUTOFMEMORY;
+    SetControlParent(window_, true);
+    HRESULT hr = OnActivate();
+    if (SUCCEEDED(hr)) hr = Refresh();
+    if (FAILED(hr)) {
+        DestroyWindow(window_);
+        return hr;
+    }
+    Move(rectangle);
+    return Show(SW_SHOWNORMAL);
+}
+
+HRESULT SettingsPageBase::Deactivate() {
+    if (!window_) return E_UNEXPECTED;
+    SetControlParent(window_, false);
+    const HRESULT hr = settings_ ? Read() : S_OK;
+    OnDeactivate();
+    DestroyWindow(window_);
+    return hr;
+}
+
+HRESULT SettingsPageBase::Show(UINT command) {
+    if (!window_) return E_UNEXPECTED;
+    if (command != SW_HIDE && command != SW_SHOWNORMAL && command != SW_SHOW) return E_INVALIDARG;
+    ShowWindow(window_, static_cast<int>(command));
+    InvalidateRect(window_, nullptr, TRUE);
+    return S_OK;
+}
+
+HRESULT SettingsPageBase::Move(const RECT* rectangle) {
+    if (!rectangle) return E_POINTER;
+    if (!window_) return E_UNEXPECTED;
+    MoveWindow(window_, rectangle->left, rectangle->top, rectangle->right - rectangle->left,
+               rectangle->bottom - rectangle->top, TRUE);
+    return S_OK;
+}
+
+HRESULT SettingsPageBase::GetPageInfo(PROPPAGEINFO* information) {
+    if (!information) return E_POINTER;
+    *information = {.cb = sizeof *information, .size = UsualSize};
+    const auto ignore = [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; };
+    if (!QvGetDialogSize(PlugInLanguage(), dialog_, ignore, 0, &information->size)) information->size = UsualSize;
+    char folder[MAX_PATH]{};
+    QvGetModulePath(PlugInModule(), folder, MAX_PATH);
+    information->pszTitle = TaskText(WidePlugInText(title_));
+    information->pszHelpFile = TaskText(ToWide(std::string(folder) + helpFile_));
+    if (information->pszTitle && information->pszHelpFile) return S_OK;
+    CoTaskMemFree(information->pszTitle);
+    CoTaskMemFree(information->pszHelpFile);
+    information->pszTitle = information->pszHelpFile = nullptr;
+    return E_OUTOFMEMORY;
+}
+
+HRESULT SettingsPageBase::Apply() {
+    if (!class_ || !settings_) return E_UNEXPECTED;
+    if (!isChanged_) return S_OK;
+    HRESULT hr = window_ ? Read() : S_OK;
+    if (SUCCEEDED(hr)) hr = OnApply();
+    if (SUCCEEDED(hr)) hr = class_->SetSettings(settings_.get());
+    if (SUCCEEDED(hr)) isChanged_ = false;
+    return hr;
+}
+
+void SettingsPageBase::TakeCommand(WORD id, WORD notice, HWND control) {
+    if (!settings_ || isFilling_) return;
+    if (IsEdit(notice, control)) isChanged_ = true;
+    OnCommand(id, notice);
+}
+
+INT_PTR SettingsPageBase::DialogProcedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_INITDIALOG) {
+        SetWindowLong(dialog, DWL_USER, lParam);
+        return FALSE;  // the focus stays with the host
+    }
+    auto* const self = reinterpret_cast<SettingsPageBase*>(GetWindowLong(dialog, DWL_USER));
+    if (!self) return FALSE;
+    switch (message) {
+        case WM_COMMAND:
+            self->TakeCommand(LOWORD(wParam), HIWORD(wParam), reinterpret_cast<HWND>(lParam));
+            return TRUE;
+        case WM_DESTROY:
+            self->window_ = nullptr;
+            return TRUE;
+        default:
+            return self->OnMessage(message, wParam, lParam);
+    }
+}
