@@ -21,19 +21,13 @@ namespace {
 
 constexpr char RunnerName[] = "RunDLL32.exe";
 
-struct KernelState {
-    HINSTANCE module = nullptr;
-    HINSTANCE application = nullptr;
-    HQVLANG language = nullptr;
-    HQVMETRIC settings = nullptr;
-    HWND splash = nullptr;
-    bool isRunner = false;
-};
-KernelState kernel;
+HWND splash = nullptr;
+bool isRunner = false;
 LONG attachedThreads = 0;
 
 bool Initialize(HINSTANCE module) {
     StartTimer();
+    KernelState& kernel = StateOfKernel();
     kernel.module = module;
     kernel.application = GetModuleHandle(nullptr);
     QvMonitor_Initialize();
@@ -49,12 +43,12 @@ bool Initialize(HINSTANCE module) {
 }
 
 void Terminate() {
-    QvLang_DestroyStringTables(kernel.language);
-    QvLang_Close(kernel.language);
+    QvLang_DestroyStringTables(KernelLanguage());
+    QvLang_Close(KernelLanguage());
     DestroyTokenList();
     QvUI_FreeGdiCache();
     QvUICursor_FreeCache();
-    kernel = {};
+    StateOfKernel() = {};
 }
 
 bool IsRunner() {
@@ -65,9 +59,9 @@ bool IsRunner() {
 BOOL Attach(HINSTANCE module) {
     const bool isReady = Initialize(module);
     if (isReady) {
-        kernel.isRunner = IsRunner();
-        if (!kernel.isRunner) {
-            QvMetric_Open(&kernel.settings, QVKERNEL_PRODUCT, QVKERNEL_VERSION, "Kernel");
+        isRunner = IsRunner();
+        if (!isRunner) {
+            QvMetric_Open(&StateOfKernel().settings, QVKERNEL_PRODUCT, QVKERNEL_VERSION, "Kernel");
             QvControls_Initialize(module);
         }
     }
@@ -79,8 +73,8 @@ BOOL Attach(HINSTANCE module) {
 void Detach() {
     InterlockedDecrement(&attachedThreads);
     DestroyScratchBuffers();
-    if (!kernel.isRunner) QvControls_Terminate(kernel.module);
-    QvMetric_Close(kernel.settings);
+    if (!isRunner) QvControls_Terminate(KernelModule());
+    QvMetric_Close(KernelSettings());
     Terminate();
 }
 
@@ -105,16 +99,12 @@ BOOL KernelMain(HINSTANCE instance, DWORD reason, void*) {
     }
 }
 
-HINSTANCE KernelModule() { return kernel.module; }
-HINSTANCE ApplicationModule() { return kernel.application; }
-HQVLANG KernelLanguage() { return kernel.language; }
-HQVMETRIC KernelSettings() { return kernel.settings; }
-HWND SplashWindow() { return kernel.splash; }
-bool IsRunnerProcess() { return kernel.isRunner; }
+HWND SplashWindow() { return splash; }
+bool IsRunnerProcess() { return isRunner; }
 
 DWORD QvKernel_GetVersion() { return QVKERNEL_VERSION; }
 LONG QvKernelGetThreadCount() { return attachedThreads; }
-HWND QvKernel_SetSplash(HWND window) { return kernel.splash = window; }
+HWND QvKernel_SetSplash(HWND window) { return splash = window; }
 
 HRESULT QvKernel_CheckVersion(HWND owner, LPCSTR client, DWORD version, LONG mode, DWORD) {
     char text[512];

@@ -1,13 +1,11 @@
 #pragma once
 
-#include "kernel/runtime/lang.h"
-#include "kernel/runtime/metric.h"
+#include "kernel/runtime/kernel_state.h"
 
 // The kernel's life in a module. Every module that builds the kernel in has a state of its own.
 
 constexpr DWORD QVKERNEL_VERSION = 0x5000075;  ///< 5.0 build 117
 inline constexpr char QVKERNEL_PRODUCT[] = "Tarvex";
-constexpr UINT QVKERNEL_FIRSTAPPCURSOR = 100;
 
 extern "C" {
 DWORD QvKernel_GetVersion();
@@ -20,10 +18,6 @@ LRESULT QvKernel_UserPrefChanges(HWND window, UINT message, WPARAM wParam, LPARA
 /// What a module's DllMain hands on when it builds the kernel in.
 BOOL KernelMain(HINSTANCE instance, DWORD reason, void* reserved);
 
-HINSTANCE KernelModule();
-HINSTANCE ApplicationModule();
-HQVLANG KernelLanguage();
-HQVMETRIC KernelSettings();
 HWND SplashWindow();
 /// The process only lists effects for its parent: no windows, no settings.
 bool IsRunnerProcess();

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "app/conversion/open_list.h"
-#include "kernel/runtime/errors.h"
+#include "kernel/ui/error_box.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"

@@ -1,6 +1,6 @@
 #include "app/shell/command_table.h"
-#include "kernel/runtime/errors.h"
 #include "kernel/runtime/lang_windows.h"
+#include "kernel/ui/error_box.h"
 
 void Frame_OnCommand(FrameState* frame, UINT id, HWND control, UINT code) {
     if (!Command_IsPossible(id)) return;

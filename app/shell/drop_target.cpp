@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "app/program_texts.h"
-#include "kernel/runtime/errors.h"
+#include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"

@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "kernel/audio/sample_types.h"
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/text.h"

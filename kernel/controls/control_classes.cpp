@@ -7,13 +7,13 @@
 
 namespace {
 
-struct Control {
+struct ControlClass {
     LPCSTR className;
     BOOL (*initialize)(HINSTANCE module, LPCSTR className);
     BOOL (*terminate)(HINSTANCE module, LPCSTR className);
 };
 
-constexpr Control Controls[] = {
+constexpr ControlClass Controls[] = {
     {QVDONEBAR_CLASS, DoneBarInitialize, DoneBarTerminate},
     {QVPLEXIGLAS_CLASS, PlexiglasInitialize, PlexiglasTerminate},
     {QVSPREAD_CLASS, SpreadInitialize, SpreadTerminate},
@@ -23,12 +23,12 @@ constexpr Control Controls[] = {
 
 /// Where another module has registered a class already, that one serves.
 BOOL QvControls_Initialize(HINSTANCE module) {
-    for (const Control& control : Controls) control.initialize(module, control.className);
+    for (const ControlClass& control : Controls) control.initialize(module, control.className);
     return TRUE;
 }
 
 BOOL QvControls_Terminate(HINSTANCE module) {
-    for (const Control& control : Controls) control.terminate(module, control.className);
+    for (const ControlClass& control : Controls) control.terminate(module, control.className);
     QvWheel_Terminate(0);
     return TRUE;
 }

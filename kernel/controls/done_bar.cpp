@@ -1,122 +1,92 @@
 #include "kernel/controls/done_bar.h"
 
 #include <algorithm>
-#include <new>
 #include <string>
 
-#include "kernel/runtime/lang_windows.h"
-#include "platform/base/text.h"
+#include "kernel/controls/register_control.h"
+#include "platform/controls/control.h"
 
 namespace {
 
-struct DoneBar {
-    HFONT font = nullptr;
-    bool showsPercentage = false;
-    LONG range = 100;
-    LONG position = 0;
+class DoneBar : public Control {
+public:
+    using Control::Control;
+    LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
+
+private:
+    std::string Caption() const;
+    void Paint();
+    LRESULT Store(LONG& value, LONG wanted, bool paints);
+
+    LONG range_ = 100;
+    LONG position_ = 0;
 };
 
-std::string Caption(HWND window, const DoneBar& bar) {
-    char text[245]{};
-    std::string caption(text, static_cast<std::size_t>(GetWindowText(window, text, sizeof text)));
-    if (caption.empty() || bar.showsPercentage)
-        caption += std::to_string(std::int64_t{bar.position} * 100 / bar.range) + " %";
+std::string DoneBar::Caption() const {
+    std::string caption = TextOf(window_);
+    if (caption.empty() || Style() & QVDBS_PERCENTAGE)
+        caption += std::to_string(std::int64_t{position_} * 100 / range_) + " %";
     return caption;
 }
 
-void Paint(HWND window, DoneBar& bar) {
+void DoneBar::Paint() {
     PAINTSTRUCT paint;
-    const HDC dc = BeginPaint(window, &paint);
-    bar.position = std::min(bar.position, bar.range);
-    RECT done, rest;
-    GetClientRect(window, &done);
-    rest = done;
-    done.right = rest.left = static_cast<LONG>(std::int64_t{bar.position} * rest.right / bar.range);
+    const HDC dc = BeginPaint(window_, &paint);
+    position_ = std::min(position_, range_);
+    RECT done = Client(), rest = done;
+    done.right = rest.left = static_cast<LONG>(std::int64_t{position_} * rest.right / range_);
 
-    const std::string caption = Caption(window, bar);
-    const int length = static_cast<int>(caption.size());
-    const HGDIOBJ font = bar.font ? SelectObject(dc, bar.font) : nullptr;
-    SIZE size{};
-    GetTextExtentPoint32(dc, caption.c_str(), length, &size);
-    const int x = std::max<int>((rest.right - size.cx) / 2, 3);
-    const int y = (rest.bottom - size.cy) / 2;
+    const std::string caption = Caption();
+    const HGDIOBJ font = SelectObject(dc, font_);
+    const int x = std::max<int>((rest.right - TextWidth(dc, caption)) / 2, 3);
+    const int y = (rest.bottom - TextHeight(dc)) / 2;
     const auto draw = [&](const RECT& part, int text, int background) {
         SetTextColor(dc, GetSysColor(text));
         SetBkColor(dc, GetSysColor(background));
-        ExtTextOut(dc, x, y, ETO_CLIPPED | ETO_OPAQUE, &part, caption.c_str(), static_cast<UINT>(length), nullptr);
+        ExtTextOut(dc, x, y, ETO_CLIPPED | ETO_OPAQUE, &part, caption.c_str(), static_cast<UINT>(caption.size()),
+                   nullptr);
     };
     draw(done, COLOR_HIGHLIGHTTEXT, COLOR_HIGHLIGHT);
     draw(rest, COLOR_WINDOWTEXT, COLOR_WINDOW);
-    if (font) SelectObject(dc, font);
-    EndPaint(window, &paint);
+    SelectObject(dc, font);
+    EndPaint(window_, &paint);
 }
 
-LRESULT Store(HWND window, LONG& value, LONG wanted, bool paints) {
+LRESULT DoneBar::Store(LONG& value, LONG wanted, bool paints) {
     value = wanted;
     if (paints) {
-        InvalidateRect(window, nullptr, TRUE);
-        UpdateWindow(window);
+        Redraw();
+        UpdateWindow(window_);
     }
     return value;
 }
 
-LRESULT DoneBarWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    auto* const bar = reinterpret_cast<DoneBar*>(GetWindowLong(window, GWL_USERDATA));
-    if (message == WM_CREATE) {
-        auto* const created = new (std::nothrow) DoneBar;
-        if (!created) return -1;
-        created->showsPercentage = (GetWindowLong(window, GWL_STYLE) & QVDBS_PERCENTAGE) != 0;
-        SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(created));
-        SetWindowText(window, reinterpret_cast<const CREATESTRUCT*>(lParam)->lpszName);
-        return 0;
-    }
-    if (!bar) return DefWindowProc(window, message, wParam, lParam);
+LRESULT DoneBar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
-        case WM_DESTROY:
-            SetWindowLong(window, GWL_USERDATA, 0);
-            delete bar;
-            break;
         case WM_PAINT:
-            Paint(window, *bar);
+            Paint();
             return 0;
-        case WM_ERASEBKGND:
-            return 0;
-        case WM_SETTEXT:
-            InvalidateRect(window, nullptr, TRUE);
-            break;
-        case WM_SETFONT:
-            bar->font = reinterpret_cast<HFONT>(wParam);
-            break;
-        case WM_GETFONT:
-            return reinterpret_cast<LRESULT>(bar->font);
         case WM_NCHITTEST:
             return HTTRANSPARENT;
         case WM_GETDLGCODE:
             return DLGC_STATIC;
         case QVDBM_GETPOSITION:
-            return bar->position;
+            return position_;
         case QVDBM_GETRANGE:
-            return bar->range;
+            return range_;
         case QVDBM_SETPOSITION:
-            return Store(window, bar->position, std::max<LONG>(static_cast<LONG>(lParam), 0), wParam != 0);
+            return Store(position_, std::max<LONG>(static_cast<LONG>(lParam), 0), wParam != 0);
         case QVDBM_SETRANGE:
-            return Store(window, bar->range, std::max<LONG>(static_cast<LONG>(lParam), 1), wParam != 0);
+            return Store(range_, std::max<LONG>(static_cast<LONG>(lParam), 1), wParam != 0);
         default:
-            break;
+            return HandleByDefault(message, wParam, lParam);
     }
-    return DefWindowProc(window, message, wParam, lParam);
 }
 
 }  // namespace
 
 BOOL DoneBarInitialize(HINSTANCE module, LPCSTR className) {
-    const WNDCLASS description{.style = CS_GLOBALCLASS | CS_HREDRAW | CS_VREDRAW,
-                               .lpfnWndProc = DoneBarWndProc,
-                               .hInstance = module,
-                               .hCursor = QvLoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)),
-                               .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_WINDOW + 1),
-                               .lpszClassName = className};
-    return RegisterClass(&description) != 0;
+    return RegisterControl<DoneBar>(module, className, CS_HREDRAW | CS_VREDRAW, COLOR_WINDOW);
 }
 
 BOOL DoneBarTerminate(HINSTANCE module, LPCSTR className) { return UnregisterClass(className, module); }

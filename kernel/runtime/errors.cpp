@@ -2,16 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
-#include <string>
+#include <utility>
 
-#include "kernel/kernel.h"
 #include "kernel/runtime/errors_data.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
-#include "kernel/ui/msgbox.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
-#include "platform/window/dialog.h"
 
 namespace {
 
@@ -78,16 +76,7 @@ LPCSTR QvErrorHandler_GetErrorMessage(LPCSTR operation, HRESULT hr, LPCSTR argum
     return message;
 }
 
-LONG QvErrorHandler_MsgBox(HWND owner, UINT style, LPCSTR operation, HRESULT hr, LPCSTR argument, BOOL warning) {
-    if (hr == QV_E_CANCELLED) return IDOK;
-    std::string message = warning ? "Warning: " : "";
-    message += QvErrorHandler_GetErrorMessage(operation, hr, argument);
-    const std::string lines = details.lines;
-    style &= ~QVMSGBOX_DETAILS;
-    if (!lines.empty()) style |= QVMSGBOX_DETAILS;
-    QvErrorHandler_DetailsInit();
-    return QvMsgBox_Custom(owner, style, lines.empty() ? nullptr : lines.c_str(), "%s", message.c_str());
-}
+std::string TakeErrorDetails() { return std::exchange(details, {}).lines; }
 
 HRESULT QvErrorHandler_DetailsInit() {
     details = {};

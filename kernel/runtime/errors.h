@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "kernel/runtime/results.h"
 #include "platform/base/fault.h"
 
@@ -17,7 +19,6 @@ extern "C" {
 HRESULT QvErrorHandler_AddErrorTable(const QVERRORROW* rows, LONG count);
 LPCSTR QvErrorHandler_GetHresultString(HRESULT hr);
 LPCSTR QvErrorHandler_GetErrorMessage(LPCSTR operation, HRESULT hr, LPCSTR argument);
-LONG QvErrorHandler_MsgBox(HWND owner, UINT style, LPCSTR operation, HRESULT hr, LPCSTR argument, BOOL warning);
 HRESULT QvErrorHandler_DetailsInit();
 HRESULT QvErrorHandler_DetailsAddString(HRESULT hr, LPCSTR format, ...);
 HRESULT QvErrorHandler_GetLastError();
@@ -31,3 +32,6 @@ LONG QvErrorHandler_DumpHex(LPSTR out, LONG size, const void* address, LONG coun
 LONG QvErrorHandler_DumpHexDWords(LPSTR out, LONG size, const void* address, LONG count);
 LONG QvErrorHandler_DumpStack(LPSTR out, LONG size, const void* address, LONG count, DWORD* flags, LONG* modules);
 }
+
+/// The lines that were collected, each with its end. They are told once.
+std::string TakeErrorDetails();

@@ -7,8 +7,8 @@
 #include <new>
 #include <string_view>
 
-#include "kernel/kernel.h"
 #include "kernel/runtime/file_version.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/lang_record.h"
 #include "kernel/runtime/numtext.h"
 #include "kernel/runtime/path.h"

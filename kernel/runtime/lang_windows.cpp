@@ -1,6 +1,6 @@
 #include "kernel/runtime/lang_windows.h"
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/lang_record.h"
 
 namespace {

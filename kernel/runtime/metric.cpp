@@ -8,7 +8,7 @@
 #include <new>
 #include <string>
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"

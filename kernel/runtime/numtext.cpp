@@ -8,7 +8,7 @@
 #include <limits>
 #include <string>
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/locale.h"

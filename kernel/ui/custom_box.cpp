@@ -4,7 +4,7 @@
 #include <sstream>
 #include <vector>
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
 #include "kernel/ui/dialog_template.h"
 #include "kernel/ui/ui_resources.h"

@@ -1,6 +1,6 @@
 #include "kernel/ui/file_dialogs.h"
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"

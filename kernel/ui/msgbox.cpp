@@ -4,7 +4,7 @@
 #include <cstring>
 #include <string>
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/lang_record.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"

@@ -6,7 +6,7 @@
 #include <memory>
 #include <utility>
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/lang_windows.h"
 #include "platform/window/window.h"
 

@@ -5,6 +5,8 @@
 
 // Cursors by number, and what several controls do with bitmaps.
 
+constexpr UINT QVKERNEL_FIRSTAPPCURSOR = 100;
+
 extern "C" {
 /// The kernel's (0 to 55), the program's (100 to 149) and the system's cursors. Never destroy one.
 HCURSOR QvGetUICursor(UINT id);

@@ -5,7 +5,7 @@
 #include <iterator>
 #include <utility>
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
 #include "platform/window/window.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/numtext.h"
 #include "kernel/runtime/path.h"

@@ -83,7 +83,7 @@ void Button::SetCheck(bool isChecked) {
 
 /// Tab goes to the chosen one of a group.
 void Button::TakeTabStop() const {
-    for (Window* sibling : GroupOf(Record())) {
+    for (Window* sibling : GroupOf(*FindWindowRecord(window_))) {
         if (sibling->handle == window_)
             sibling->style |= WS_TABSTOP;
         else if (SendMessage(sibling->handle, WM_GETDLGCODE, 0, 0) & DLGC_RADIOBUTTON)
@@ -95,9 +95,9 @@ void Button::TakeTabStop() const {
 void Button::Click() {
     if (Kind() == BS_AUTOCHECKBOX) SetCheck(!isChecked_);
     if (Kind() == BS_AUTORADIOBUTTON) {
-        for (const Window* sibling : GroupOf(Record()))
-            if (sibling->handle != window_ && sibling->type == Record().type &&
-                (sibling->style & KindMask) == BS_AUTORADIOBUTTON)
+        Window& record = *FindWindowRecord(window_);
+        for (const Window* sibling : GroupOf(record))
+            if (sibling != &record && sibling->type == record.type && (sibling->style & KindMask) == BS_AUTORADIOBUTTON)
                 SendMessage(sibling->handle, BM_SETCHECK, BST_UNCHECKED, 0);
         SetCheck(true);
     }
@@ -128,7 +128,7 @@ void Button::MovePointer(POINT point) {
     const bool isInside = PtInRect(&client, point);
     if (isHeld_ && GetCapture() == window_) SetPressed(isInside);
     if (std::exchange(isHot_, isInside) != isInside) Redraw();
-    TellWhenPointerLeaves(Record(), [](Window& window) {
+    TellWhenPointerLeaves(*FindWindowRecord(window_), [](Window& window) {
         if (const auto button = RecordOf<Button>(window.handle)) button->CoolDown();
     });
 }

@@ -9,6 +9,7 @@
 #include "platform/controls/edit.h"
 #include "platform/controls/typed_search.h"
 #include "platform/screen/control_faces.h"
+#include "platform/window/core.h"
 
 // A field with a list that opens. In a drop-down box the field is an edit, else it shows the selected item.
 
@@ -342,11 +343,13 @@ void ComboBox::Paint() const {
 LRESULT ComboBox::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     const int item = static_cast<int>(wParam);
     switch (message) {
-        case WM_NCCREATE:
+        case WM_NCCREATE: {
             // The scroll bar is the list's, and the edge is drawn with the field.
-            Record().style &= ~(WS_VSCROLL | WS_HSCROLL | WS_BORDER);
-            Record().exStyle &= ~(WS_EX_CLIENTEDGE | WS_EX_STATICEDGE);
+            Window& record = *FindWindowRecord(window_);
+            record.style &= ~(WS_VSCROLL | WS_HSCROLL | WS_BORDER);
+            record.exStyle &= ~(WS_EX_CLIENTEDGE | WS_EX_STATICEDGE);
             break;
+        }
         case WM_CREATE:
             Create(*reinterpret_cast<const CREATESTRUCT*>(lParam));
             return 0;
@@ -359,12 +362,15 @@ LRESULT ComboBox::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SIZE:
             PlaceEdit();
             break;
-        case WM_SETFONT:
+        case WM_SETFONT: {
             HandleByDefault(message, wParam, lParam);
             if (edit_) SendMessage(edit_, message, wParam, lParam);
-            SetWindowPos(window_, nullptr, 0, 0, Record().frame.right - Record().frame.left, ClosedHeight(),
+            RECT frame{};
+            GetWindowRect(window_, &frame);
+            SetWindowPos(window_, nullptr, 0, 0, frame.right - frame.left, ClosedHeight(),
                          SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
             return 0;
+        }
         case WM_ENABLE:
             Close(-1);
             if (edit_) EnableWindow(edit_, wParam != 0);

@@ -4,9 +4,8 @@
 #include <string_view>
 
 #include "platform/controls/control_record.h"
-#include "platform/window/core.h"
 
-// Internal to the controls: what the standard controls have in common.
+// What controls have in common, the standard ones and those of modules alike.
 
 /// A device context with a font, for measuring.
 class FontContext {
@@ -52,7 +51,6 @@ protected:
     void DrawLabel(HDC dc, RECT place, UINT format) const;
     int LineHeight() const;
 
-    Window& Record() const { return *FindWindowRecord(window_); }
     DWORD Style() const { return static_cast<DWORD>(GetWindowLong(window_, GWL_STYLE)); }
     bool IsEnabled() const { return IsWindowEnabled(window_) != FALSE; }
     bool HasFocus() const { return GetFocus() == window_; }

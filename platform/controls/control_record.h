@@ -4,9 +4,10 @@
 
 #include "platform/window/window.h"
 
-// Internal to the controls: the record that a control's window keeps in its first word, from its first message to its
-// last. Whatever a control tells its parent may end the window before the call returns, so each message holds on to
-// the record.
+// The record that a control's window keeps in its first word, from its first message to its last. Whatever a control
+// tells others may end the window before the call returns. So each message holds on to the record, and what belongs to
+// the client (a source of data, a callback) is called after a notice only when IsWindow says that the window is still
+// there. Of a control that can also do without a window, that form is a plain record inside of this one.
 
 template <typename Record>
 std::shared_ptr<Record> RecordOf(HWND window) {
@@ -14,6 +15,8 @@ std::shared_ptr<Record> RecordOf(HWND window) {
     return kept ? *kept : nullptr;
 }
 
+/// The window procedure of a class with room for one pointer. It makes a Record of the window, and sends each message
+/// to its Handle.
 template <typename Record>
 LRESULT ControlProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_NCCREATE) {

@@ -3,6 +3,7 @@
 #include "platform/base/text.h"
 #include "platform/controls/edit_window.h"
 #include "platform/shell/clipboard.h"
+#include "platform/window/core.h"
 #include "platform/window/menu.h"
 #include "platform/window/system_texts.h"
 
@@ -175,7 +176,7 @@ void Edit::BeginDrag(std::pair<std::size_t, std::size_t> pressed) {
 
 void Edit::EndDrag() {
     isDragging_ = false;
-    StopLayerTimer(Record(), DragOn);
+    StopLayerTimer(*FindWindowRecord(window_), DragOn);
 }
 
 /// What was pressed, be it a word, stays selected.
@@ -187,9 +188,9 @@ void Edit::Drag(POINT point) {
     Redraw();
     const RECT client = Client();
     if (PtInRect(&client, point))
-        StopLayerTimer(Record(), DragOn);
+        StopLayerTimer(*FindWindowRecord(window_), DragOn);
     else
-        StartLayerTimer(Record(), DragOn, DragScrollMilliseconds);
+        StartLayerTimer(*FindWindowRecord(window_), DragOn, DragScrollMilliseconds);
 }
 
 void Edit::FollowPointerOutside() {

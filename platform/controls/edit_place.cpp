@@ -3,6 +3,7 @@
 
 #include "platform/controls/edit_window.h"
 #include "platform/screen/control_faces.h"
+#include "platform/window/core.h"
 #include "platform/window/frame.h"
 
 // Where the edit's text lies, and how it is painted.
@@ -180,7 +181,7 @@ void Edit::PaintLine(HDC dc, const LineRuler& ruler, const EditLine& line, int y
 
 /// The soft edge of a field. An edit over a cell or a name has a plain one.
 void Edit::PaintFrame(HRGN region) const {
-    const Window& record = Record();
+    const Window& record = *FindWindowRecord(window_);
     const RECT frame{0, 0, record.frame.right - record.frame.left, record.frame.bottom - record.frame.top};
     RECT inside = LayOutFrame(record).edge;
     InflateRect(&inside, -EdgeWidth(record.exStyle), -EdgeWidth(record.exStyle));

@@ -5,6 +5,7 @@
 #include "platform/controls/control.h"
 #include "platform/controls/control_classes.h"
 #include "platform/screen/painter.h"
+#include "platform/window/core.h"
 #include "platform/window/scroll_bar.h"
 
 namespace {
@@ -18,7 +19,7 @@ public:
 private:
     bool IsVertical() const { return (Style() & SBS_VERT) != 0; }
     bool IsGrip() const { return (Style() & SBS_SIZEGRIP) != 0; }
-    ScrollBarState& State() const { return Record().scrollBars[SB_HORZ]; }
+    ScrollBarState& State() const { return FindWindowRecord(window_)->scrollBars[SB_HORZ]; }
     void Press(POINT client) const;
     void Hover(POINT point) const;
     void Paint() const;
@@ -57,7 +58,7 @@ void ScrollBar::Press(POINT client) const {
         SendMessage(GetAncestor(window_, GA_ROOT), WM_NCLBUTTONDOWN, HTBOTTOMRIGHT, words);
         return;
     }
-    TrackScrollBar({.window = Record(),
+    TrackScrollBar({.window = *FindWindowRecord(window_),
                     .area = Client(),
                     .isVertical = IsVertical(),
                     .state = State(),
@@ -70,7 +71,7 @@ void ScrollBar::Hover(POINT point) const {
     const ScrollBarLayout layout = LayOutScrollBar(Client(), IsVertical(), State());
     const ScrollPart part = HitTestScrollBar(layout, IsVertical(), point);
     if (std::exchange(State().hot, part) != part) Redraw();
-    TellWhenPointerLeaves(Record(), [](Window& window) {
+    TellWhenPointerLeaves(*FindWindowRecord(window_), [](Window& window) {
         if (const auto bar = RecordOf<ScrollBar>(window.handle)) bar->CoolDown();
     });
 }

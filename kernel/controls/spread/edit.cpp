@@ -45,7 +45,7 @@ LRESULT SpreadEdit_SubclassProc(HWND window, UINT message, WPARAM wParam, LPARAM
         case WM_SETFOCUS:
         case WM_KILLFOCUS: {
             const LRESULT answer = edit();
-            if (const auto spread = RecordOf<Spread>(grid); spread && !spread->isDestroyed)
+            if (const auto spread = RecordOf<Spread>(grid))
                 OnFocusMoved(*spread, message == WM_SETFOCUS ? window : reinterpret_cast<HWND>(wParam));
             return answer;
         }
@@ -175,7 +175,7 @@ void OnFocusMoved(Spread& spread, HWND window) {
     InvalidateRange(spread, {spread.currentRow, spread.currentColumn, spread.currentRow, spread.currentColumn});
     Notify(spread, hasFocus ? QVSPN_SETFOCUS : QVSPN_KILLFOCUS);
     // Who turns to another window of the program has finished; who turns to another program comes back.
-    if (!hasFocus && window && !spread.isDestroyed) EndEdit(spread);
+    if (!hasFocus && window) EndEdit(spread);
 }
 
 bool SetCellText(Spread& spread, DWORD row, DWORD column, LPCSTR text, DWORD flags) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <iterator>
 #include <utility>
 
 #include "kernel/controls/spread/scrolling.h"
@@ -136,6 +137,17 @@ void SetSource(Spread& spread, const QVSPREADSOURCE* source) {
         own.GetRedrawFlags, +[](QVSPREADSOURCE*, DWORD, DWORD) -> DWORD { return QVSPREDRAW_ROW; });
     FillIn(
         own.GetColumnWidth, +[](QVSPREADSOURCE*, DWORD) -> LONG { return 0; });
+}
+
+void ForgetClient(Spread& spread) {
+    QVSPREADSOURCE none{};
+    std::copy(std::begin(spread.source.client), std::end(spread.source.client), none.client);  // for the one that runs
+    SetSource(spread, &none);
+    spread.state = SpreadState::NoSource;
+    spread.notifyWindow = nullptr;
+    spread.titles = "";
+    spread.geometry.columns = nullptr;
+    spread.geometry.columnCount = spread.geometry.frozen = spread.geometry.rowCount = 0;
 }
 
 std::string_view TextOf(const QVSPREADCELL& cell) {

@@ -2,9 +2,9 @@
 
 #include <string_view>
 #include <vector>
-#include "platform/controls/control_record.h"
 
 #include "kernel/controls/spread/geometry.h"
+#include "platform/controls/control_record.h"
 
 // The record behind a grid's window, its data source, and what has to be laid out or painted anew.
 
@@ -47,7 +47,7 @@ struct Spread : SpreadSelection {
     SpreadState state = SpreadState::NoSource;
     DWORD style = 0;    ///< QVSPS_
     DWORD options = 0;  ///< QVSPO_
-    DWORD dialogCode = 0;
+    DWORD dialogCode = DLGC_WANTARROWS | DLGC_WANTCHARS;
     bool hasFocus = false;
     bool clientFlag = false;
 
@@ -88,8 +88,6 @@ struct Spread : SpreadSelection {
 
     QVSPREADSOURCE source{};
     char sourceText[QVSPREAD_TEXTSIZE]{};
-
-    bool isDestroyed = false;  ///< a handler has closed the window while the grid still works
 };
 
 bool AllowsSeveral(const Spread& spread);  ///< cells in one selection
@@ -102,6 +100,8 @@ bool LooksLikeList(const Spread& spread);
 
 /// NULL stands for a source without rows.
 void SetSource(Spread& spread, const QVSPREADSOURCE* source);
+/// A handler may close the window while the grid still works. From then on there is nobody to ask and nobody to tell.
+void ForgetClient(Spread& spread);
 std::string_view TextOf(const QVSPREADCELL& cell);
 
 /// The notify window's answer. Without a point it is about the current cell.

@@ -292,15 +292,6 @@ void ReleaseDivider(Spread& spread, POINT point) {
     RequireLayout(spread);
 }
 
-void FitColumn(Spread& spread) {
-    LONG width = spread.source.GetColumnWidth(&spread.source, spread.hotColumn);
-    if (width == 0) width = MeasureColumn(spread, spread.hotColumn);
-    if (width == 0) return;
-    ResizeColumn(spread.geometry.columns[spread.hotColumn], std::max(width, LeastMeasuredWidth),
-                 spread.geometry.digit.cx);
-    RequireLayout(spread);
-}
-
 // ---- What the areas do with each act
 
 void Press(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
@@ -369,7 +360,7 @@ void DoubleClick(Spread& spread, POINT point, WPARAM keys) {
             Press(spread, point, keys, true);  // the second click sorts, too
             break;
         case SpreadArea::Divider:
-            FitColumn(spread);
+            FitColumn(spread, spread.hotColumn);
             break;
     }
 }
@@ -400,6 +391,14 @@ void ChooseArea(Spread& spread, POINT point) {
 
 HCURSOR AreaCursor(const Spread& spread) {
     return QvGetUICursor(spread.area == SpreadArea::Divider ? ResizeCursor : IDC_ARROW);
+}
+
+void FitColumn(Spread& spread, DWORD column) {
+    LONG width = spread.source.GetColumnWidth(&spread.source, column);
+    if (width == 0) width = MeasureColumn(spread, column);
+    if (width == 0) return;
+    ResizeColumn(spread.geometry.columns[column], std::max(width, LeastMeasuredWidth), spread.geometry.digit.cx);
+    RequireLayout(spread);
 }
 
 void OnMouse(Spread& spread, UINT message, WPARAM keys, POINT point) {

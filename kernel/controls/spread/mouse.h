@@ -7,6 +7,8 @@
 
 void ChooseArea(Spread& spread, POINT point);
 HCURSOR AreaCursor(const Spread& spread);
+/// As wide as its title and its widest text. What is hidden stays hidden.
+void FitColumn(Spread& spread, DWORD column);
 void OnMouse(Spread& spread, UINT message, WPARAM keys, POINT point);
 /// Ends a press, drag or resize without its effect.
 void CancelMouse(Spread& spread);

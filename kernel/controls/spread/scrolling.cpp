@@ -5,7 +5,7 @@
 
 #include "kernel/controls/spread/edit.h"
 #include "kernel/controls/spread/selection.h"
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/ui/wheel.h"
 
 namespace {

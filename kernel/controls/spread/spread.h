@@ -278,6 +278,9 @@ constexpr UINT QVSPM_GETIDEALSIZE = 1090;
 constexpr UINT QVSPM_SETSCROLLING = 1091;
 constexpr UINT QVSPM_FREECELLCONTROLS = 1092;
 constexpr UINT QVSPM_ENABLESCROLLBAR = 2024;
+/// wParam: a column, or QVSPREAD_ALL for all that are shown. Each gets as wide as a double click on its divider makes
+/// it.
+constexpr UINT QVSPM_FITCOLUMNS = 2026;
 
 constexpr DWORD QVSPHEADER_NOAPPENDROW = 0x1;
 constexpr DWORD QVSPHEADER_APPENDROW = 0x2;

@@ -37,6 +37,13 @@ void OnSetFont(Spread& spread, HFONT font) {
     RequireLayout(spread);
 }
 
+void FitColumns(Spread& spread, DWORD wanted) {
+    UpdateLayout(spread);
+    for (const ShownColumn& column : ShownColumns(spread.geometry))
+        if (wanted == QVSPREAD_ALL || wanted == column.index) FitColumn(spread, column.index);
+    UpdateLayout(spread);
+}
+
 LRESULT OnHitTest(Spread& spread, LRESULT hit, LPARAM lParam) {
     if (hit != HTCLIENT || GetCapture() == spread.window) return hit;
     POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
@@ -67,7 +74,7 @@ LRESULT HandleMessage(Spread& spread, UINT message, WPARAM wParam, LPARAM lParam
         case WM_CREATE:
             return OnCreate(spread, *reinterpret_cast<const CREATESTRUCT*>(lParam));
         case WM_DESTROY:
-            spread.isDestroyed = true;
+            ForgetClient(spread);
             return 0;
         case WM_SIZE:
             OnSize(spread, lParam);
@@ -154,6 +161,10 @@ LRESULT HandleMessage(Spread& spread, UINT message, WPARAM wParam, LPARAM lParam
             if (wParam == SpreadScrollTimer || wParam == SpreadExtendTimer) Spread_AutoScrollStep(spread, wParam);
             return 0;
 
+        case QVSPM_FITCOLUMNS:
+            FitColumns(spread, static_cast<DWORD>(wParam));
+            return 0;
+
         case WM_DROPFILES:
             PostMessage(GetParent(window), message, wParam, lParam);
             return 0;
@@ -192,8 +203,7 @@ LRESULT Spread_WndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) 
 }  // namespace
 
 LRESULT Spread::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
-    if (!isDestroyed) return HandleMessage(*this, message, wParam, lParam);
-    return DefWindowProc(window, message, wParam, lParam);
+    return HandleMessage(*this, message, wParam, lParam);
 }
 
 BOOL SpreadInitialize(HINSTANCE module, LPCSTR className) {

@@ -151,6 +151,7 @@ protected:
     QVSPREADNMDRAG lastDrop{};
     std::vector<DWORD> painted;          ///< the rows whose names were asked for
     std::function<void()> whenNotified;  ///< the next time
+    UINT closesAt = 0;                   ///< the notice at which the grid is closed and its data goes
     LRESULT dragAnswer = 0;
     LRESULT editAnswer = 0;
     HWND parent = nullptr;
@@ -197,6 +198,12 @@ private:
         const auto& notice = *reinterpret_cast<const QVSPREADNMHDR*>(header);
         notices.push_back({header->code, notice.row, notice.column});
         if (whenNotified) std::exchange(whenNotified, nullptr)();
+        if (header->code == closesAt) {
+            DestroyWindow(grid);
+            files = {};
+            columns = {};
+            return 0;
+        }
         switch (header->code) {
             case QVSPN_COLUMNDROPPED:
                 lastDrop = *reinterpret_cast<const QVSPREADNMDRAG*>(header);

@@ -291,6 +291,39 @@ TEST_F(Sheet, IsEditedFromTheFirstCharacterOn) {
     EXPECT_FALSE(IsWindowVisible(Box()));
 }
 
+TEST_F(Sheet, ClosesWheneverItsOwnerWants) {
+    const auto layout = columns;
+    const POINT cell = At(2, Name), below = At(3, Name), title = TitleAt(Name), box = At(2, Mark);
+    const HWND other = CreateWindow("BUTTON", "", WS_CHILD | WS_VISIBLE, 0, 0, 5, 5, parent, nullptr, nullptr, nullptr);
+    const struct {
+        UINT notice;
+        std::function<void()> act;
+    } cases[] = {
+        {QVSPN_KILLFOCUS, [&] { SetFocus(other); }},
+        {QVSPN_CELLEDITED, [&] { Click(below); }},
+        {QVSPN_CURRENTCELL, [&] { user::Key(VK_DOWN); }},
+        {QVSPN_SELCHANGE, [&] { user::Key(VK_DOWN, {VK_SHIFT}); }},
+        {QVSPN_COLUMNHEADERDBLCLK, [&] { user::DoubleClick(grid, title.x, title.y); }},
+        {QVSPN_BUTTONDOWN, [&] { Click(box); }},
+        {QVSPN_BUTTONCLICK, [&] { Click(box); }},
+    };
+    for (const auto& [notice, act] : cases) {
+        DestroyWindow(grid);
+        columns = layout;
+        AddFiles(40);
+        CreateGrid(SheetStyle | QVSPS_TOOLTIPS, 0);
+        Click(cell);
+        user::Type("Winter");
+        user::ServeMessages();
+        ASSERT_TRUE(IsWindowVisible(Box()));
+        closesAt = notice;
+        act();
+        user::ServeMessages();
+        EXPECT_FALSE(IsWindow(grid)) << notice;
+        closesAt = 0;
+    }
+}
+
 TEST_F(Sheet, ExtendsItsSelectionUnderTheMouseUntilEsc) {
     Click(At(1, Name));
     const POINT from = At(3, Name), to = At(6, Length);

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "kernel/kernel.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
 

@@ -3,8 +3,8 @@
 #include <memory>
 #include <string>
 
-#include "kernel/kernel.h"
 #include "kernel/runtime/errors.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/numtext.h"
 #include "kernel/runtime/postext.h"
 #include "kernel/runtime/printf.h"
