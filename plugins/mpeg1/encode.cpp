@@ -112,18 +112,17 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
         if (!encoder) return E_FAIL;
         const int context = encoder.Context();
         const auto takePicture = [&](IMediaPicture* picture, const void* bits) {
-            const int result =
-                picture ? CompressPicture(context, picture, nullptr) : CompressVideoFrame(context, bits, 0, nullptr);
-            return result == 0 ? S_OK : E_FAIL;
+            return picture ? CompressPicture(context, picture, nullptr)
+                           : CompressVideoFrame(context, bits, 0, nullptr);
         };
         const auto takeSound = [&](const void* samples, DWORD bytes) {
             const GoMotionAudioFrame frame{samples, bytes};
-            return CompressAudioFrame(context, &frame, nullptr) == 0 ? S_OK : E_FAIL;
+            return CompressAudioFrame(context, &frame, nullptr);
         };
-        hr = OpenGoMotionEncoder(context, &output, &streams, &video) == 0
-                 ? FeedFilm(pictures, sound, *sink, u"Writing MPEG File", takePicture, takeSound)
-                 : E_FAIL;
-        if (CloseGoMotionEncoder(context) != 0 && SUCCEEDED(hr)) hr = QV_E_WRITE;
+        hr = OpenGoMotionEncoder(context, &output, &streams, &video);
+        if (SUCCEEDED(hr)) hr = FeedFilm(pictures, sound, *sink, u"Writing MPEG File", takePicture, takeSound);
+        const HRESULT closed = CloseGoMotionEncoder(context);
+        if (SUCCEEDED(hr) && FAILED(closed)) hr = closed == E_FAIL ? QV_E_WRITE : closed;
     }
     return SUCCEEDED(hr) ? WriteSideFile(files.first, 0) : hr;
 }

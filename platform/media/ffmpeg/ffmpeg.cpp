@@ -23,7 +23,10 @@ CodecPtr Opened(CodecPtr codec, const char* options) {
 
 }  // namespace
 
-HRESULT ResultOf(const MediaFailure& failure) { return failure.code == AVERROR(ENOMEM) ? E_OUTOFMEMORY : E_FAIL; }
+HRESULT ResultOf(const MediaFailure& failure) {
+    if (failure.code == AVERROR(ENOMEM)) return E_OUTOFMEMORY;
+    return failure.code == AVERROR(ENOSPC) ? MEDIA_E_DISKFULL : E_FAIL;
+}
 
 int DecoderThreads(AVCodecID id, int lines) {
     if (id == AV_CODEC_ID_H264 || id == AV_CODEC_ID_HEVC) return 8;

@@ -21,6 +21,9 @@ struct MediaFailure {
     int code;
 };
 
+/// There is no room left for what is written.
+constexpr HRESULT MEDIA_E_DISKFULL = MakeHresult(0x8004E002);
+
 /// The same for those outside.
 HRESULT ResultOf(const MediaFailure& failure);
 

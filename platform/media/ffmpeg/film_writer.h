@@ -12,32 +12,23 @@ public:
     using WritePacket = std::function<void(std::size_t track, PacketPtr packet)>;
     explicit FilmWriter(WritePacket write) : write_(std::move(write)) {}
 
-    std::size_t AddTrack(std::unique_ptr<TrackCoder> coder) {
-        tracks_.emplace_back(std::move(coder));
-        return tracks_.size() - 1;
-    }
+    std::size_t AddTrack(std::unique_ptr<TrackCoder> coder);
     /// Waits while the track has enough to do.
-    void Add(std::size_t track, FramePtr frame) {
-        tracks_[track].Push(std::move(frame));
-        WriteReady();
-    }
+    void Add(std::size_t track, FramePtr frame);
     /// Ends one track and writes the rest of it. For containers that want one track after the other.
-    void End(std::size_t track) {
-        tracks_[track].Push(nullptr);
-        while (PacketPtr packet = tracks_[track].Await()) write_(track, std::move(packet));
-    }
-    void Finish() {
-        for (EncoderThread& track : tracks_) track.Push(nullptr);
-        for (std::size_t i = 0; i < tracks_.size(); ++i)
-            while (PacketPtr packet = tracks_[i].Await()) write_(i, std::move(packet));
-    }
+    void End(std::size_t track);
+    /// Ends those that still go on.
+    void Finish();
 
 private:
-    void WriteReady() {
-        for (std::size_t i = 0; i < tracks_.size(); ++i)
-            while (PacketPtr packet = tracks_[i].TakeReady()) write_(i, std::move(packet));
-    }
+    struct Track {
+        explicit Track(std::unique_ptr<TrackCoder> coder) : thread(std::move(coder)) {}
+        EncoderThread thread;
+        bool hasEnded = false;
+    };
+    void WriteReady();
+    void WriteRest(std::size_t track);
 
     WritePacket write_;
-    std::deque<EncoderThread> tracks_;
+    std::deque<Track> tracks_;
 };

@@ -11,8 +11,7 @@ int Read(void* file, std::uint8_t* data, int bytes) {
 }
 
 int Write(void* file, std::uint8_t* data, int bytes) {
-    DWORD written = 0;
-    return WriteFile(file, data, static_cast<DWORD>(bytes), &written, nullptr) ? bytes : AVERROR(EIO);
+    return WriteFile(file, data, static_cast<DWORD>(bytes), nullptr, nullptr) ? bytes : WriteFailure().code;
 }
 
 std::int64_t Seek(void* file, std::int64_t offset, int whence) {
@@ -22,20 +21,36 @@ std::int64_t Seek(void* file, std::int64_t offset, int whence) {
     return position < 0 ? AVERROR(EIO) : position;
 }
 
-}  // namespace
-
-MediaFile::MediaFile(HANDLE file, Use use) {
+AVIOContext* NewContext(void* opaque, decltype(&Read) read, decltype(&Write) write, decltype(&Seek) seek) {
     std::unique_ptr<std::uint8_t, MediaDeleter<av_free>> buffer(
         CheckMedia(static_cast<std::uint8_t*>(av_malloc(BufferBytes))));
-    context_ = CheckMedia(avio_alloc_context(buffer.get(), BufferBytes, use == Use::Write, file, Read,
-                                             use == Use::Write ? Write : nullptr, Seek));
+    AVIOContext* const context =
+        CheckMedia(avio_alloc_context(buffer.get(), BufferBytes, write != nullptr, opaque, read, write, seek));
     buffer.release();
+    return context;
 }
+
+}  // namespace
+
+MediaFile::MediaFile(HANDLE file, Use use)
+    : context_(NewContext(file, Read, use == Use::Write ? Write : nullptr, Seek)) {}
+
+MediaFile::MediaFile(WriteBytes write)
+    : write_(std::move(write)),
+      context_(NewContext(
+          &write_, nullptr,
+          [](void* write, std::uint8_t* data, int bytes) {
+              const bool isDone = (*static_cast<WriteBytes*>(write))(data, static_cast<DWORD>(bytes));
+              return isDone ? bytes : WriteFailure().code;
+          },
+          nullptr)) {}
 
 MediaFile::~MediaFile() {
     av_freep(&context_->buffer);
     avio_context_free(&context_);
 }
+
+MediaFailure WriteFailure() { return {GetLastError() == ERROR_DISK_FULL ? AVERROR(ENOSPC) : AVERROR(EIO)}; }
 
 MediaContainer::MediaContainer(LPCSTR path, const char* readers)
     : file_(CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
@@ -57,6 +72,14 @@ MediaContainer::~MediaContainer() { avformat_close_input(&format_); }
 
 MediaOutput::MediaOutput(HANDLE file, const char* writer, Order order)
     : io_(file, MediaFile::Use::Write), order_(order) {
+    Open(writer);
+}
+
+MediaOutput::MediaOutput(WriteBytes write, const char* writer, Order order) : io_(std::move(write)), order_(order) {
+    Open(writer);
+}
+
+void MediaOutput::Open(const char* writer) {
     CheckMedia(avformat_alloc_output_context2(&format_, nullptr, writer, nullptr));
     format_->pb = io_.Context();
 }

@@ -1,21 +1,32 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/base/file.h"
 #include "platform/media/ffmpeg/track_coder.h"
+
+/// Writes what comes next. False when that fails, with the reason as the thread's last error.
+using WriteBytes = std::function<bool(const BYTE* data, DWORD bytes)>;
 
 /// A file of our layer, for FFmpeg's readers and writers. The handle belongs to somebody else.
 class MediaFile {
 public:
     enum class Use { Read, Write };
     MediaFile(HANDLE file, Use use);
+    /// For writers that never go back.
+    explicit MediaFile(WriteBytes write);
     ~MediaFile();
     MediaFile(const MediaFile&) = delete;
     MediaFile& operator=(const MediaFile&) = delete;
     AVIOContext* Context() const { return context_; }
 
 private:
+    WriteBytes write_;
     AVIOContext* context_ = nullptr;
 };
+
+/// What a write that just failed came to.
+MediaFailure WriteFailure();
 
 /// A container that is read, with its own view of the file. `readers` names FFmpeg's readers that may open it: others
 /// would follow whatever a play list names.
@@ -34,12 +45,13 @@ private:
     AVFormatContext* format_ = nullptr;
 };
 
-/// A container that is written into a file of somebody else, by the writer of FFmpeg that is named.
+/// A container that is written by the writer of FFmpeg that is named, into a file of somebody else.
 class MediaOutput {
 public:
     /// Packets are written as they come, or in the order of their times: then they wait for those of the other tracks.
     enum class Order { AsTheyCome, ByTime };
     MediaOutput(HANDLE file, const char* writer, Order order);
+    MediaOutput(WriteBytes write, const char* writer, Order order);
     ~MediaOutput();
     MediaOutput(const MediaOutput&) = delete;
     MediaOutput& operator=(const MediaOutput&) = delete;
@@ -55,6 +67,8 @@ public:
     void Finish();
 
 private:
+    void Open(const char* writer);
+
     MediaFile io_;
     Order order_;
     AVFormatContext* format_ = nullptr;

@@ -1,10 +1,16 @@
 #include "platform/media/ffmpeg/track_coder.h"
 
+#include <cstring>
+
 void CodecCoder::Describe(AVStream& stream) const {
     CheckMedia(avcodec_parameters_from_context(stream.codecpar, codec_.get()));
     stream.time_base = codec_->time_base;
     if (codec_->framerate.num) stream.avg_frame_rate = codec_->framerate;
     stream.sample_aspect_ratio = codec_->sample_aspect_ratio;
+    for (int i = 0; i < codec_->nb_coded_side_data; ++i) {
+        const AVPacketSideData& data = codec_->coded_side_data[i];
+        std::memcpy(CheckMedia(av_stream_new_side_data(&stream, data.type, data.size)), data.data, data.size);
+    }
 }
 
 void CodecCoder::Encode(FramePtr frame, const TakePacket& take) {

@@ -22,7 +22,7 @@ public:
     explicit CodecCoder(CodecPtr codec) : codec_(std::move(codec)) {}
     void Describe(AVStream& stream) const override;
     void Encode(FramePtr frame, const TakePacket& take) override;
-    AVCodecContext& Codec() { return *codec_; }
+    AVCodecContext& Codec() const { return *codec_; }
 
 protected:
     CodecPtr codec_;

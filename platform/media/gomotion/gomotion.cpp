@@ -14,21 +14,6 @@
 
 namespace {
 
-/// The one thing that an encoder of FFmpeg can't be told: which of several equal codes the aspect ratio gets.
-class MpegPictureCoder final : public CodecCoder {
-public:
-    MpegPictureCoder(CodecPtr codec, LONG aspectCode) : CodecCoder(std::move(codec)), aspectCode_(aspectCode) {}
-    void Encode(FramePtr frame, const TakePacket& take) override {
-        CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {
-            SetAspectCode({packet->data, static_cast<std::size_t>(packet->size)}, aspectCode_);
-            take(std::move(packet));
-        });
-    }
-
-private:
-    const LONG aspectCode_;
-};
-
 /// One film being written.
 class Film {
 public:
@@ -48,35 +33,31 @@ private:
     std::int64_t pictureCount_ = 0;
     std::optional<SoundFeed> sound_;
     std::size_t soundTrack_ = 0;
-    std::optional<SystemMuxer> muxer_;
+    std::unique_ptr<MediaOutput> system_;
     FilmWriter writer_;
 };
 
 Film::Film(const GoMotionOutput& output, const GOMOTION_STREAM_BLOCK& streams, const GOMOTION_VIDEO_BLOCK& settings)
     : output_(output), writer_([this](std::size_t track, PacketPtr packet) { Write(track, std::move(packet)); }) {
-    std::vector<CodecPtr> codecs;
+    std::vector<std::unique_ptr<CodecCoder>> coders;
     if (streams.bHasVideo && output.videoFormat) {
         const BITMAPINFOHEADER& format = *output.videoFormat;
         const auto height = static_cast<int>(std::abs(LONGLONG{format.biHeight}));
-        codecs.push_back(OpenPictureEncoder(settings, streams.nFieldOrder, format.biWidth, height));
-        pictures_.emplace(format, FormFor(*codecs.back(), streams.nFieldOrder));
+        coders.push_back(OpenPictureCoder(settings, streams.nFieldOrder, format.biWidth, height));
+        pictures_.emplace(format, FormFor(coders.back()->Codec(), streams.nFieldOrder));
     }
     if (streams.bHasAudio && output.audioFormat) {
-        codecs.push_back(OpenSoundEncoder(settings));
-        sound_.emplace(*output.audioFormat, *codecs.back());
+        soundTrack_ = coders.size();
+        coders.push_back(OpenSoundCoder(settings));
+        sound_.emplace(*output.audioFormat, coders.back()->Codec());
     }
-    if (codecs.empty()) throw MediaFailure{AVERROR(EINVAL)};
-    if (output.writeSystem) {
-        std::vector<const AVCodecContext*> all;
-        for (const CodecPtr& codec : codecs) all.push_back(codec.get());
-        muxer_.emplace(settings, all, output.writeSystem, output.systemFile);
-    }
-    for (CodecPtr& codec : codecs) {
-        if (codec->codec_type == AVMEDIA_TYPE_VIDEO)
-            writer_.AddTrack(std::make_unique<MpegPictureCoder>(std::move(codec), settings.nAspectCode));
-        else
-            soundTrack_ = writer_.AddTrack(std::make_unique<CodecCoder>(std::move(codec)));
-    }
+    if (coders.empty()) throw MediaFailure{AVERROR(EINVAL)};
+    if (output.writeSystem)
+        system_ = OpenSystemStream(
+            settings, coders, [write = output.writeSystem, file = output.systemFile](const BYTE* data, DWORD bytes) {
+                return write(data, bytes, file) == 0;
+            });
+    for (std::unique_ptr<CodecCoder>& coder : coders) writer_.AddTrack(std::move(coder));
 }
 
 template <typename Picture>
@@ -101,15 +82,15 @@ void Film::Finish() {
         EncodeSound();
     }
     writer_.Finish();
-    if (muxer_) muxer_->Finish();
+    if (system_) system_->Finish();
 }
 
 void Film::Write(std::size_t track, PacketPtr packet) {
-    if (muxer_) return muxer_->Write(static_cast<int>(track), std::move(packet));
+    if (system_) return system_->Write(track, std::move(packet));
     const bool isSound = sound_ && track == soundTrack_;
     const GoMotionWriter write = isSound ? output_.writeAudio : output_.writeVideo;
     const HANDLE file = isSound ? output_.audioFile : output_.videoFile;
-    if (write && write(packet->data, static_cast<DWORD>(packet->size), file) != 0) throw MediaFailure{AVERROR(EIO)};
+    if (write && write(packet->data, static_cast<DWORD>(packet->size), file) != 0) throw WriteFailure();
 }
 
 /// A place for a film; empty until it is opened.
@@ -131,17 +112,20 @@ std::shared_ptr<Context> FindContext(int number) {
     return found == Contexts().end() ? nullptr : found->second;
 }
 
-/// Runs a step on an open film: 0, or -1 when there is none or the step failed.
+template <typename Step>
+int ResultOfStep(Step&& step) {
+    try {
+        step();
+        return S_OK;
+    } catch (const MediaFailure& failure) {
+        return ResultOf(failure);
+    }
+}
+
 template <typename Step>
 int WithFilm(int context, Step&& step) {
     const std::shared_ptr<Context> found = FindContext(context);
-    if (!found || !found->film) return -1;
-    try {
-        step(*found->film);
-        return 0;
-    } catch (const MediaFailure&) {
-        return -1;
-    }
+    return found && found->film ? ResultOfStep([&] { step(*found->film); }) : E_FAIL;
 }
 
 }  // namespace
@@ -155,13 +139,8 @@ int GoMotionCreateContext() {
 int OpenGoMotionEncoder(int context, const GoMotionOutput* output, const GOMOTION_STREAM_BLOCK* streams,
                         const GOMOTION_VIDEO_BLOCK* video) {
     const std::shared_ptr<Context> found = FindContext(context);
-    if (!found || found->film || !output || !streams || !video) return -1;
-    try {
-        found->film = std::make_unique<Film>(*output, *streams, *video);
-        return 0;
-    } catch (const MediaFailure&) {
-        return -1;
-    }
+    if (!found || found->film || !output || !streams || !video) return E_FAIL;
+    return ResultOfStep([&] { found->film = std::make_unique<Film>(*output, *streams, *video); });
 }
 
 int CompressVideoFrame(int context, const void* bits, int, int* status) {
@@ -187,5 +166,5 @@ int CloseGoMotionEncoder(int context) {
 
 int GoMotionDeleteContext(int context) {
     std::lock_guard guard(contextsLock);
-    return Contexts().erase(context) == 1 ? 0 : -1;
+    return Contexts().erase(context) == 1 ? S_OK : E_FAIL;
 }

@@ -5,7 +5,7 @@
 #include "platform/screen/dib.h"
 
 // The MPEG encoder: program streams of MPEG-1 and MPEG-2, or their pictures and sound alone. Every function returns 0
-// for success. All calls for a context come from one thread, and the writers are called on it.
+// for success, else an HRESULT. All calls for a context come from one thread, and the writers are called on it.
 
 #pragma pack(push, 1)
 /// Which streams there are. The words for pointers are always 0: those travel in GoMotionOutput.
@@ -49,7 +49,7 @@ struct GOMOTION_VIDEO_BLOCK {
 static_assert(sizeof(GOMOTION_STREAM_BLOCK) == 84);
 static_assert(sizeof(GOMOTION_VIDEO_BLOCK) == 100);
 
-/// Answers 0, or -1 when the data couldn't be written.
+/// Answers 0, or -1 when the data couldn't be written: then the thread's last error says why.
 using GoMotionWriter = int (*)(const void* data, DWORD bytes, HANDLE file);
 
 /// The formats of what is fed, and where the result goes. Pictures are bottom-up and keep their size.

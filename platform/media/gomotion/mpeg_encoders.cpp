@@ -1,6 +1,7 @@
 #include "platform/media/gomotion/mpeg_encoders.h"
 
 #include <algorithm>
+#include <span>
 
 namespace {
 
@@ -10,6 +11,12 @@ constexpr int HighestDefinedLines = 576;
 
 enum BitrateType { Constant = 1, Variable = 2 };
 enum VbrMode { AverageWithBuffer = 1, Average = 2, FixedScale = 3, FixedScaleWithBuffer = 4, Optimized = 5 };
+
+/// Bits that a decoder must be able to hold back, and the highest rate at which they come.
+struct StreamLimits {
+    int bufferBits;
+    int highestRate;
+};
 
 /// Of the table in the MPEG-2 standard.
 StreamLimits LevelLimits(int level) {
@@ -40,6 +47,13 @@ AVRational FrameRate(int code) {
         default:
             throw MediaFailure{AVERROR(EINVAL)};
     }
+}
+
+StreamLimits LimitsOf(const GOMOTION_VIDEO_BLOCK& settings) {
+    if (IsMpeg2(settings)) return LevelLimits(settings.nLevel);
+    // Beyond the common rates a buffer of that size would hold no more than a picture.
+    const LONG rate = std::max(settings.nVideoBitrate, settings.nMaxBitrate);
+    return rate <= Mpeg1HighestRate ? StreamLimits{Mpeg1BufferBits, Mpeg1HighestRate} : LevelLimits(8);
 }
 
 void SetRate(AVCodecContext& codec, const GOMOTION_VIDEO_BLOCK& settings) {
@@ -94,18 +108,46 @@ int SoundRate(const GOMOTION_VIDEO_BLOCK& settings) {
     return 1000 * (index > 9 ? index : settings.nAudioMode == 0 ? mono[index] : others[index]);
 }
 
+/// What an encoder of FFmpeg can't be told: which of several equal codes the aspect ratio gets, and the limits of
+/// streams that have no bound of their own.
+class PictureCoder final : public CodecCoder {
+public:
+    PictureCoder(CodecPtr codec, LONG aspectCode, const StreamLimits& limits)
+        : CodecCoder(std::move(codec)), aspectCode_(aspectCode), limits_(limits) {}
+
+    void Describe(AVStream& stream) const override {
+        CodecCoder::Describe(stream);
+        std::uint8_t* const data = av_stream_get_side_data(&stream, AV_PKT_DATA_CPB_PROPERTIES, nullptr);
+        auto& buffer = *reinterpret_cast<AVCPBProperties*>(CheckMedia(data));
+        if (buffer.buffer_size == 0) buffer.buffer_size = limits_.bufferBits;
+        if (buffer.max_bitrate == 0) buffer.max_bitrate = limits_.highestRate;
+    }
+    void Encode(FramePtr frame, const TakePacket& take) override {
+        CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {
+            SetAspectCode({packet->data, static_cast<std::size_t>(packet->size)});
+            take(std::move(packet));
+        });
+    }
+
+private:
+    /// In the sequence header that a picture may begin with.
+    void SetAspectCode(std::span<BYTE> picture) const {
+        constexpr BYTE sequenceHeader[] = {0x00, 0x00, 0x01, 0xB3};
+        const bool hasHeader = picture.size() >= 8 && std::ranges::equal(sequenceHeader, picture.first(4));
+        if (!hasHeader || aspectCode_ < 1 || aspectCode_ > 14) return;
+        picture[7] = static_cast<BYTE>(aspectCode_ << 4 | (picture[7] & 0x0F));
+    }
+
+    const LONG aspectCode_;
+    const StreamLimits limits_;
+};
+
 }  // namespace
 
 bool IsMpeg2(const GOMOTION_VIDEO_BLOCK& settings) { return settings.nStreamType == 0; }
 
-StreamLimits LimitsOf(const GOMOTION_VIDEO_BLOCK& settings) {
-    if (IsMpeg2(settings)) return LevelLimits(settings.nLevel);
-    // Beyond the common rates a buffer of that size would hold no more than a picture.
-    const LONG rate = std::max(settings.nVideoBitrate, settings.nMaxBitrate);
-    return rate <= Mpeg1HighestRate ? StreamLimits{Mpeg1BufferBits, Mpeg1HighestRate} : LevelLimits(8);
-}
-
-CodecPtr OpenPictureEncoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrder, int width, int height) {
+std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrder, int width,
+                                             int height) {
     CodecPtr codec = NewEncoder(IsMpeg2(settings) ? "mpeg2video" : "mpeg1video");
     const AVRational rate = FrameRate(settings.nFrameRateCode);
     codec->width = width;
@@ -137,10 +179,10 @@ CodecPtr OpenPictureEncoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrd
     }
     SetRate(*codec, settings);
     CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
-    return codec;
+    return std::make_unique<PictureCoder>(std::move(codec), settings.nAspectCode, LimitsOf(settings));
 }
 
-CodecPtr OpenSoundEncoder(const GOMOTION_VIDEO_BLOCK& settings) {
+std::unique_ptr<CodecCoder> OpenSoundCoder(const GOMOTION_VIDEO_BLOCK& settings) {
     CodecPtr codec = NewEncoder("libtwolame");
     codec->sample_fmt = AV_SAMPLE_FMT_S16;
     codec->sample_rate = settings.nAudioRate;
@@ -151,12 +193,5 @@ CodecPtr OpenSoundEncoder(const GOMOTION_VIDEO_BLOCK& settings) {
     if (settings.nAudioMode < 0 || settings.nAudioMode > 3) throw MediaFailure{AVERROR(EINVAL)};
     CheckMedia(av_opt_set(codec->priv_data, "mode", modes[settings.nAudioMode], 0));
     CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
-    return codec;
-}
-
-void SetAspectCode(std::span<BYTE> picture, LONG code) {
-    constexpr BYTE sequenceHeader[] = {0x00, 0x00, 0x01, 0xB3};
-    if (picture.size() < 8 || !std::equal(std::begin(sequenceHeader), std::end(sequenceHeader), picture.begin()))
-        return;
-    if (code >= 1 && code <= 14) picture[7] = static_cast<BYTE>(code << 4 | (picture[7] & 0x0F));
+    return std::make_unique<CodecCoder>(std::move(codec));
 }

@@ -6,14 +6,14 @@
 #include <numbers>
 
 #include "platform/base/file.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/media_tools.h"
 #include "tests/support/test_folder.h"
 
 namespace {
 
 int WriteToFile(const void* data, DWORD bytes, HANDLE file) {
-    DWORD written = 0;
-    return WriteFile(file, data, bytes, &written, nullptr) ? 0 : -1;
+    return WriteFile(file, data, bytes, nullptr, nullptr) ? 0 : -1;
 }
 
 GOMOTION_VIDEO_BLOCK Settings() {
@@ -267,21 +267,25 @@ TEST(GoMotion, FailuresAreTold) {
     EXPECT_EQ(GoMotionDeleteContext(context), 0);
     EXPECT_NE(GoMotionDeleteContext(context), 0);
 
-    // A disk that is full from the start
-    static int room;
-    room = 0;
-    const auto write = [](const void*, DWORD bytes, HANDLE) { return (room -= static_cast<int>(bytes)) < 0 ? -1 : 0; };
+    const TestFolder folder;
+    const UniqueFile file(
+        CreateFile(folder.Path("film").c_str(), GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr));
     BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 64, 64, 1, 24};
     output.videoFormat = &header;
-    output.writeSystem = write;
+    output.systemFile = output.videoFile = file.get();
     GOMOTION_STREAM_BLOCK pictures{};
     pictures.bHasVideo = TRUE;
-    const int full = GoMotionCreateContext();
-    ASSERT_EQ(OpenGoMotionEncoder(full, &output, &pictures, &settings), 0);
     const std::vector<BYTE> black(64 * 64 * 3);
-    CompressVideoFrame(full, black.data(), 0, &status);
-    EXPECT_NE(CloseGoMotionEncoder(full), 0);
-    GoMotionDeleteContext(full);
+    const FullDisk disk(0);
+    for (const bool isSeparate : {false, true}) {
+        output.writeSystem = isSeparate ? nullptr : WriteToFile;
+        output.writeVideo = WriteToFile;
+        const int film = GoMotionCreateContext();
+        ASSERT_EQ(OpenGoMotionEncoder(film, &output, &pictures, &settings), 0);
+        CompressVideoFrame(film, black.data(), 0, &status);
+        EXPECT_EQ(CloseGoMotionEncoder(film), MakeHresult(0x8004E002));
+        GoMotionDeleteContext(film);
+    }
 }
 
 }  // namespace

@@ -1,0 +1,34 @@
+#include "platform/media/ffmpeg/film_writer.h"
+
+#include <utility>
+
+std::size_t FilmWriter::AddTrack(std::unique_ptr<TrackCoder> coder) {
+    tracks_.emplace_back(std::move(coder));
+    return tracks_.size() - 1;
+}
+
+void FilmWriter::Add(std::size_t track, FramePtr frame) {
+    tracks_[track].thread.Push(std::move(frame));
+    WriteReady();
+}
+
+void FilmWriter::End(std::size_t track) {
+    if (!std::exchange(tracks_[track].hasEnded, true)) tracks_[track].thread.Push(nullptr);
+    WriteRest(track);
+}
+
+void FilmWriter::Finish() {
+    // All of them first, so that they finish side by side.
+    for (Track& track : tracks_)
+        if (!std::exchange(track.hasEnded, true)) track.thread.Push(nullptr);
+    for (std::size_t i = 0; i < tracks_.size(); ++i) WriteRest(i);
+}
+
+void FilmWriter::WriteReady() {
+    for (std::size_t i = 0; i < tracks_.size(); ++i)
+        while (PacketPtr packet = tracks_[i].thread.TakeReady()) write_(i, std::move(packet));
+}
+
+void FilmWriter::WriteRest(std::size_t track) {
+    while (PacketPtr packet = tracks_[track].thread.Await()) write_(track, std::move(packet));
+}
