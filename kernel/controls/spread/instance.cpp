@@ -88,7 +88,7 @@ SIZE ClientSize(HWND window) {
 }
 
 DWORD SelectionKind(const Spread& spread) {
-    return spread.style & (QVSPS_CELLSELECT | QVSPS_ROWSELECT | QVSPS_COLUMNSELECT | QVSPS_TOOLTIPS);
+    return spread.style & (QVSPS_CELLSELECT | QVSPS_ROWSELECT | QVSPS_COLUMNSELECT);
 }
 
 /// Lays the cells out in a client area of this size. True when nothing has to be scrolled.
@@ -107,10 +107,7 @@ bool AllowsSeveral(const Spread& spread) { return (spread.style & (QVSPS_MULTIRO
 bool SelectsWholeRows(const Spread& spread) { return SelectionKind(spread) == QVSPS_ROWSELECT; }
 bool SelectsWholeColumns(const Spread& spread) { return SelectionKind(spread) == QVSPS_COLUMNSELECT; }
 
-bool LooksLikeList(const Spread& spread) {
-    return spread.options & QVSPO_LIST ||
-           (spread.style & (QVSPS_CELLSELECT | QVSPS_ROWSELECT | QVSPS_COLUMNSELECT)) == QVSPS_ROWSELECT;
-}
+bool LooksLikeList(const Spread& spread) { return spread.options & QVSPO_LIST || SelectsWholeRows(spread); }
 
 void SetSource(Spread& spread, const QVSPREADSOURCE* source) {
     QVSPREADSOURCE& own = spread.source;

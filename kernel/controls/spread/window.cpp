@@ -39,8 +39,9 @@ void OnSetFont(Spread& spread, HFONT font) {
 
 void FitColumns(Spread& spread, DWORD wanted) {
     UpdateLayout(spread);
-    for (const ShownColumn& column : ShownColumns(spread.geometry))
-        if (wanted == QVSPREAD_ALL || wanted == column.index) FitColumn(spread, column.index);
+    // Also those that are scrolled away.
+    for (DWORD column = 0; column < spread.geometry.columnCount; ++column)
+        if (wanted == QVSPREAD_ALL || wanted == column) FitColumn(spread, column);
     UpdateLayout(spread);
 }
 
