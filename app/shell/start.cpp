@@ -24,6 +24,7 @@
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
+#include "platform/base/locale.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
@@ -74,6 +75,7 @@ HRESULT OpenServices(HINSTANCE instance) {
     if (SUCCEEDED(hr)) hr = QvMetric_Open(&program.plugInSettings, "Tarvex\\PlugInManager", 0x1000000, nullptr);
     if (SUCCEEDED(hr))
         hr = QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
+    SetInterfaceLanguage(QvLang_GetLangID(program.language));
     return hr;
 }
 

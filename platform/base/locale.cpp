@@ -31,6 +31,7 @@ const LocaleRecord& FromEnvironment() {
 }
 
 std::atomic<const LocaleRecord*> userLocale = nullptr;
+std::atomic<LANGID> interfaceLanguage = 0;
 
 const char* Text(const LocaleRecord& locale, LCTYPE type) {
     switch (type) {
@@ -95,6 +96,13 @@ LCID GetUserDefaultLCID() { return UserLocale().id; }
 LCID GetSystemDefaultLCID() { return FromEnvironment().id; }
 
 LANGID GetUserDefaultLangID() { return LANGIDFROMLCID(GetUserDefaultLCID()); }
+
+LANGID GetInterfaceLanguage() {
+    const LANGID language = interfaceLanguage;
+    return language ? language : GetUserDefaultLangID();
+}
+
+void SetInterfaceLanguage(LANGID language) { interfaceLanguage = language; }
 
 void SetUserLocale(LCID locale) { userLocale = locale ? FindLocale(locale) : nullptr; }
 

@@ -42,6 +42,10 @@ constexpr LANGID LANGIDFROMLCID(LCID locale) { return static_cast<LANGID>(locale
 LCID GetUserDefaultLCID();
 LCID GetSystemDefaultLCID();
 LANGID GetUserDefaultLangID();
+/// The language of the layer's own texts: that of the program, which may not speak the user's. 0, as at first, stands
+/// for the user's.
+LANGID GetInterfaceLanguage();
+void SetInterfaceLanguage(LANGID language);
 /// What the environment says holds until this is called; 0 goes back to the environment.
 void SetUserLocale(LCID locale);
 

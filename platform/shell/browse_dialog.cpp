@@ -3,6 +3,12 @@
 #include "platform/base/file.h"
 #include "platform/controls/list_view.h"
 
+namespace {
+
+constexpr UINT SelectionChanged = WM_APP;
+
+}  // namespace
+
 INT_PTR BrowseDialog::Run(const DialogDescription& dialog, HWND owner) {
     return RunDialog(dialog, nullptr, owner, Procedure, reinterpret_cast<LPARAM>(this));
 }
@@ -16,10 +22,15 @@ void BrowseDialog::GoToFirst(const std::string& folder) {
 void BrowseDialog::HearList(const NMHDR& header) {
     if (header.code == LVN_ITEMCHANGED) {
         const auto& change = reinterpret_cast<const NMLISTVIEW&>(header);
-        if (change.uNewState & ~change.uOldState & LVIS_SELECTED) ShowSelection();
+        if (change.uNewState & ~change.uOldState & LVIS_SELECTED && !std::exchange(isSelectionDue_, true))
+            PostMessage(window_, SelectionChanged, 0, 0);
     }
     if ((header.code == NM_DBLCLK || header.code == NM_RETURN) && !view_.Enter()) OpenSelection();
-    if (header.code == LVN_KEYDOWN && reinterpret_cast<const NMLVKEYDOWN&>(header).wVKey == VK_BACK) view_.GoUp();
+    if (header.code == LVN_KEYDOWN) {
+        const WORD key = reinterpret_cast<const NMLVKEYDOWN&>(header).wVKey;
+        if (key == VK_BACK) view_.GoUp();
+        OnListKey(key);
+    }
 }
 
 INT_PTR BrowseDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
@@ -35,6 +46,10 @@ INT_PTR BrowseDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             reinterpret_cast<MINMAXINFO*>(lParam)->ptMinTrackSize = {smallest.cx, smallest.cy};
             return TRUE;
         }
+        case SelectionChanged:
+            isSelectionDue_ = false;
+            ShowSelection();
+            return TRUE;
         case WM_COMMAND:
             if (LOWORD(wParam) == IDCANCEL) EndDialog(window_, 0);
             if (LOWORD(wParam) == IDOK) Accept();

@@ -24,11 +24,13 @@ protected:
     virtual void Begin() = 0;
     virtual void LayOut() const = 0;
     virtual void Accept() = 0;
-    /// Another entry of the list was selected.
+    /// Other entries of the list were selected; once for all of them.
     virtual void ShowSelection() = 0;
     /// The user opens what is selected, and that is no folder.
     virtual void OpenSelection() {}
     virtual void OnCommand(int id, UINT code) = 0;
+    /// A key in the list, behind what all these dialogs do with it.
+    virtual void OnListKey(WORD) {}
     virtual INT_PTR Handle(UINT message, WPARAM wParam, LPARAM lParam);
 
     /// Shows the folder, or the current one where there is none.
@@ -41,4 +43,6 @@ protected:
 private:
     static INT_PTR Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     void HearList(const NMHDR& header);
+
+    bool isSelectionDue_ = false;
 };

@@ -9,6 +9,7 @@
 #include "platform/controls/combo_box.h"
 #include "platform/controls/control.h"
 #include "platform/controls/edit.h"
+#include "platform/controls/list_view.h"
 #include "platform/shell/browse_dialog.h"
 #include "platform/window/core.h"
 #include "platform/window/menu_items.h"
@@ -63,6 +64,21 @@ std::string JoinNames(const std::vector<std::string>& names) {
     return text;
 }
 
+bool IsSelectAll(WPARAM key) { return key == 'A' && GetKeyState(VK_CONTROL) < 0 && GetKeyState(VK_MENU) >= 0; }
+
+void SelectAllFiles(HWND dialog) {
+    ListView_SetItemState(GetDlgItem(dialog, FolderView::List), -1, LVIS_SELECTED, LVIS_SELECTED);
+}
+
+WNDPROC nameFieldProcedure = nullptr;  ///< that of all text fields
+
+/// The keyboard is here when the dialog opens. As long as there is no text, Ctrl+A means the files.
+LRESULT NameFieldProcedure(HWND field, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_KEYDOWN && IsSelectAll(wParam) && GetWindowTextLength(field) == 0)
+        SelectAllFiles(GetParent(field));
+    return CallWindowProc(nameFieldProcedure, field, message, wParam, lParam);
+}
+
 class FileDialog final : BrowseDialog {
 public:
     FileDialog(OPENFILENAME& request, bool saves) : request_(request), saves_(saves) {}
@@ -79,6 +95,7 @@ private:
     void ShowSelection() override;
     void OpenSelection() override { Accept(); }
     void OnCommand(int id, UINT code) override;
+    void OnListKey(WORD key) override;
     INT_PTR Handle(UINT message, WPARAM wParam, LPARAM lParam) override;
 
     void MakePanel();
@@ -281,8 +298,15 @@ void FileDialog::Begin() {
     SetWindowText(Item(NameField), name.c_str() + NameStart(name));
     const std::string start = name.substr(0, NameStart(name));
     GoToFirst(IsFolder(start) || !request_.lpstrInitialDir ? start : request_.lpstrInitialDir);
-    SetFocus(Item(saves_ ? NameField : FolderView::List));
+    SetFocus(Item(NameField));
     SendMessage(Item(NameField), EM_SETSEL, 0, INT32_MAX);
+    if (AllowsSeveral())
+        nameFieldProcedure = reinterpret_cast<WNDPROC>(
+            SetWindowLong(Item(NameField), GWL_WNDPROC, reinterpret_cast<LONG_PTR>(NameFieldProcedure)));
+}
+
+void FileDialog::OnListKey(WORD key) {
+    if (AllowsSeveral() && IsSelectAll(key)) SelectAllFiles(window_);
 }
 
 void FileDialog::OnCommand(int id, UINT code) {

@@ -182,6 +182,7 @@ std::vector<std::string> FolderView::SelectedFiles() const {
 }
 
 std::optional<std::string> FolderView::SelectedFolder() const {
+    if (ListView_GetSelectedCount(Item(List)) > 1) return std::nullopt;
     const int item = ListView_GetNextItem(Item(List), -1, LVNI_FOCUSED | LVNI_SELECTED);
     if (item < 0 || !entries_[static_cast<std::size_t>(item)].isFolder) return std::nullopt;
     return folder_ + entries_[static_cast<std::size_t>(item)].name;

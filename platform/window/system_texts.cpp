@@ -58,8 +58,8 @@ constexpr std::array<Translations, static_cast<std::size_t>(SystemText::Count)> 
     {"Choose Folder", "Ordner wählen", "Choisir un dossier", "Elegir carpeta", "Scegli cartella", "フォルダーの選択"},
 }};
 
-Language UserLanguage() {
-    switch (PRIMARYLANGID(GetUserDefaultLangID())) {
+Language CurrentLanguage() {
+    switch (PRIMARYLANGID(GetInterfaceLanguage())) {
         case LANG_GERMAN:
             return German;
         case LANG_FRENCH:
@@ -77,7 +77,7 @@ Language UserLanguage() {
 
 }  // namespace
 
-LPCSTR TextOf(SystemText text) { return Texts[static_cast<std::size_t>(text)][UserLanguage()]; }
+LPCSTR TextOf(SystemText text) { return Texts[static_cast<std::size_t>(text)][CurrentLanguage()]; }
 
 std::string TextOf(SystemText text, std::string_view name) {
     constexpr std::string_view Place = "%s";

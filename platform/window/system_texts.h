@@ -5,7 +5,7 @@
 
 #include "platform/base/types.h"
 
-// Internal to the window side: what the layer itself says, in the user's language.
+// Internal to the window side: what the layer itself says, in the language of the program.
 
 enum class SystemText {
     Ok,

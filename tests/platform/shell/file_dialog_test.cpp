@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <functional>
 
+#include "platform/base/locale.h"
 #include "platform/shell/folder_dialog.h"
 #include "platform/window/headless.h"
 #include "tests/support/test_folder.h"
@@ -44,25 +46,55 @@ protected:
 TEST_F(FileDialogTest, OpensOneFileOrSeveral) {
     OPENFILENAME request = Request(OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST | OFN_ENABLESIZING);
     user::Then([] { user::SavePicture(Dialog(), "open_dialog"); });
-    user::Type("b");  // finds it in the list
+    user::Type("b.wav");
     user::Key(VK_RETURN);
     ASSERT_TRUE(GetOpenFileName(&request));
     EXPECT_EQ(file, folder + "\\b.wav");
     EXPECT_STREQ(file + request.nFileOffset, "b.wav");
     EXPECT_EQ(request.nFilterIndex, 1u) << "one beyond the list takes the first";
 
-    file[0] = 0;
-    user::Type("a");
-    user::Key(VK_DOWN, {VK_SHIFT});
-    user::Then([] {
-        char names[64];
-        GetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, names, sizeof names);
-        EXPECT_STREQ(names, "\"a.wav\" \"b.wav\"");
-    });
-    user::Key(VK_RETURN);
-    ASSERT_TRUE(GetOpenFileName(&request));
-    EXPECT_EQ(file, folder);
-    EXPECT_EQ(std::string(file + request.nFileOffset, 13), std::string("a.wav\0b.wav\0\0", 13));
+    const auto selectAll = [] { user::Key('A', {VK_CONTROL}); };
+    const auto selectInList = [] {
+        user::Then([] { SetFocus(GetDlgItem(Dialog(), FileList)); });
+        user::Type("a");
+        user::Key(VK_DOWN, {VK_SHIFT});
+    };
+    const auto selectAllInList = [&] {
+        user::Then([] { SetFocus(GetDlgItem(Dialog(), FileList)); });
+        selectAll();
+    };
+    for (const std::function<void()>& select : {std::function<void()>(selectAll), {selectInList}, {selectAllInList}}) {
+        file[0] = 0;
+        select();
+        user::Then([] {
+            char names[64];
+            GetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, names, sizeof names);
+            EXPECT_STREQ(names, "\"a.wav\" \"b.wav\"");
+        });
+        user::Key(VK_RETURN);
+        ASSERT_TRUE(GetOpenFileName(&request));
+        EXPECT_EQ(file, folder);
+        EXPECT_EQ(std::string(file + request.nFileOffset, 13), std::string("a.wav\0b.wav\0\0", 13));
+    }
+}
+
+TEST_F(FileDialogTest, SpeaksTheLanguageOfTheProgram) {
+    SetUserLocale(0x407);
+    OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
+    const auto title = [&] {
+        std::string text(64, '\0');
+        user::Then([&] { text.resize(static_cast<std::size_t>(GetWindowText(Dialog(), text.data(), 64))); });
+        user::Key(VK_ESCAPE);
+        GetOpenFileName(&request);
+        return text;
+    };
+    EXPECT_EQ(title(),
+              "\xC3\x96"
+              "ffnen");
+    SetInterfaceLanguage(MAKELANGID(LANG_ENGLISH, SUBLANG_DEFAULT));
+    EXPECT_EQ(title(), "Open");
+    SetInterfaceLanguage(0);
+    SetUserLocale(0);
 }
 
 TEST_F(FileDialogTest, AReturnPostedToTheNameGoesToAFolder) {
@@ -103,6 +135,7 @@ TEST_F(FileDialogTest, ASidePanelHearsWhatHappensAndMayKeepTheDialogOpen) {
         return TRUE;
     };
     user::Then([] { user::SavePicture(Dialog(), "open_dialog_panel"); });
+    user::Then([] { SetFocus(GetDlgItem(Dialog(), FileList)); });
     user::Type("a");
     user::Key(VK_RETURN);
     user::Key(VK_RETURN);
