@@ -5,6 +5,7 @@
 #include "app/files/recent_names.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
+#include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/base/file.h"
@@ -148,7 +149,12 @@ LONG Project_FileOpenDlg(HWND owner, LPSTR paths, QVFILE_DLG_PARAMS* parameters,
     else if (parameters->showsAllMedia == 1)
         request.nFilterIndex = AllMediaFilter;
     if (several) request.Flags |= OFN_ALLOWMULTISELECT;
-    if (!GetOpenFileName(&request)) return 1;
+    if (!GetOpenFileName(&request)) {
+        if (CommDlgExtendedError() == FNERR_BUFFERTOOSMALL)
+            QvMsgBox(owner, MB_ICONEXCLAMATION,
+                     "These are too many files to be opened at once. Please open them in several steps.");
+        return 1;
+    }
 
     const std::size_t end = request.nFileOffset ? request.nFileOffset - 1u : 0;
     lstrcpyn(preferences.lastMediaFolder, std::string(paths, end).c_str(), sizeof preferences.lastMediaFolder);

@@ -105,11 +105,6 @@ void PoolColumnSet::Hide(DWORD place) {
 
 void PoolColumnSet::Show(int column) { visible_.push_back(all_[static_cast<std::size_t>(column)]); }
 
-void PoolColumnSet::SetWidth(DWORD place, int pixels, int digitWidth) {
-    visible_[place].pixelWidth = static_cast<short>(pixels);
-    visible_[place].width = static_cast<short>(MulDiv(pixels, 8, digitWidth));
-}
-
 QVSPREADLAYOUT PoolColumnSet::Layout() {
     visible_.reserve(POOLCOLUMN_COUNT);
     return {static_cast<DWORD>(visible_.size()), POOLCOLUMN_COUNT, 0, visible_.data(), titles_.data()};

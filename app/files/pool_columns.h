@@ -15,13 +15,13 @@ public:
     void Load();
     void Save() const;
 
-    std::vector<_spreadcol>& Visible() { return visible_; }
+    const std::vector<_spreadcol>& Visible() const { return visible_; }
     int ColumnAt(DWORD place) const;  ///< POOLCOLUMN_NONE where there is none
     DWORD PlaceOf(int column) const;  ///< QVSPREAD_ALL while it is hidden
     bool CanHide() const;             ///< one column stays
     void Hide(DWORD place);
     void Show(int column);
-    void SetWidth(DWORD place, int pixels, int digitWidth);
+    /// For the grid, which writes widths and places back.
     QVSPREADLAYOUT Layout();
 
 private:

@@ -1,6 +1,7 @@
 #include "app/files/pool_list_view.h"
 
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "app/conversion/open_list.h"
@@ -13,8 +14,6 @@
 // Each row of the control keeps the cookie of its item: the items may be gone before their rows are.
 
 namespace {
-
-constexpr UINT NoCommand = 0;  ///< the pane only tells about the current file again
 
 DWORD CookieOf(HWND list, int row) {
     LVITEM item{.mask = LVIF_PARAM, .iItem = row};
@@ -63,14 +62,6 @@ void ShowIcon(HWND list, int row, int icon) {
     if (std::exchange(shown.iImage, icon) != icon) ListView_SetItem(list, &shown);
 }
 
-/// The control gives the focus to the next row; the selection goes along.
-void Delete(HWND list, int row) {
-    const bool hadFocus = ListView_GetItemState(list, row, LVIS_FOCUSED) != 0;
-    ListView_DeleteItem(list, row);
-    const int next = ListView_GetNextItem(list, -1, LVNI_FOCUSED);
-    if (hadFocus && next >= 0) ListView_SetItemState(list, next, LVIS_SELECTED, LVIS_SELECTED);
-}
-
 void OpenAgain(HWND list) {
     OpenList files;
     for (const ConversionItem* item : PoolList_Selection(list))
@@ -78,12 +69,12 @@ void OpenAgain(HWND list) {
     if (!files.empty()) OpenList_OpenAll(files);
 }
 
-void ShowMenuAtFocus(HWND list, const std::function<void(POINT screen)>& showMenu) {
+void ShowMenuAtFocus(HWND list, const PoolViewEvents& events) {
     RECT icon{};
     ListView_GetItemRect(list, ListView_GetNextItem(list, -1, LVNI_FOCUSED), &icon, LVIR_ICON);
     POINT corner{icon.left, icon.bottom};
     ClientToScreen(list, &corner);
-    showMenu(corner);
+    events.showMenu(corner);
 }
 
 /// What an offline file is called is grey, unless its row is marked.
@@ -109,13 +100,18 @@ HWND PoolList_Create(HWND parent, int id) {
 
 void PoolList_Fill(HWND list) {
     auto missing = ItemsByCookie();
+    const auto hasSelection = [&] { return ListView_GetNextItem(list, -1, LVNI_SELECTED) >= 0; };
+    const bool hadSelection = hasSelection();
     for (int row = ListView_GetItemCount(list) - 1; row >= 0; --row) {
         const auto item = missing.extract(CookieOf(list, row));
         if (item)
             ShowIcon(list, row, IconOf(*item.mapped()));
         else
-            Delete(list, row);
+            ListView_DeleteItem(list, row);
     }
+    // The control gives the focus to the next row. The selection goes along when all of it is gone.
+    if (const int next = ListView_GetNextItem(list, -1, LVNI_FOCUSED); next >= 0 && hadSelection && !hasSelection())
+        ListView_SetItemState(list, next, LVIS_SELECTED, LVIS_SELECTED);
     for (const auto& [cookie, item] : missing) Insert(list, *item);
 }
 
@@ -127,15 +123,16 @@ std::vector<ConversionItem*> PoolList_Selection(HWND list) {
     return selected;
 }
 
-void PoolList_Select(HWND list, const std::vector<ConversionItem*>& items) {
-    std::unordered_map<DWORD, ConversionItem*> wanted;
-    for (ConversionItem* item : items) wanted[item->cookie] = item;
-    for (int row = 0; row < ListView_GetItemCount(list); ++row)
-        ListView_SetItemState(list, row, wanted.contains(CookieOf(list, row)) ? LVIS_SELECTED : 0, LVIS_SELECTED);
-    const int first = ListView_GetNextItem(list, -1, LVNI_SELECTED);
-    if (first < 0) return;
-    ListView_SetItemState(list, first, LVIS_FOCUSED, LVIS_FOCUSED);
-    ListView_EnsureVisible(list, first, FALSE);
+void PoolList_Select(HWND list, const std::vector<ConversionItem*>& items, const ConversionItem* current) {
+    std::unordered_set<DWORD> wanted;
+    for (const ConversionItem* item : items) wanted.insert(item->cookie);
+    for (int row = 0; row < ListView_GetItemCount(list); ++row) {
+        const DWORD cookie = CookieOf(list, row);
+        const bool isCurrent = current && cookie == current->cookie;
+        ListView_SetItemState(list, row, (wanted.contains(cookie) ? LVIS_SELECTED : 0) | (isCurrent ? LVIS_FOCUSED : 0),
+                              LVIS_SELECTED | LVIS_FOCUSED);
+        if (isCurrent) ListView_EnsureVisible(list, row, FALSE);
+    }
 }
 
 ConversionItem* PoolList_Focused(HWND list) {
@@ -143,9 +140,7 @@ ConversionItem* PoolList_Focused(HWND list) {
     return row < 0 ? nullptr : MediaPool_FindItemByCookie(CookieOf(list, row));
 }
 
-LRESULT PoolList_OnNotify(const NMHDR* header, const std::function<void(UINT command)>& run,
-                          const std::function<void(POINT screen)>& showMenu,
-                          const std::function<bool(bool leftButton)>& beginDrag) {
+LRESULT PoolList_OnNotify(const NMHDR* header, const PoolViewEvents& events) {
     const HWND list = header->hwndFrom;
     switch (header->code) {
         case NM_CUSTOMDRAW:
@@ -157,15 +152,15 @@ LRESULT PoolList_OnNotify(const NMHDR* header, const std::function<void(UINT com
         case NM_RCLICK: {
             POINT pointer;
             GetCursorPos(&pointer);
-            showMenu(pointer);
+            events.showMenu(pointer);
             return TRUE;
         }
         case LVN_ITEMCHANGED:
-            if (reinterpret_cast<const NMLISTVIEW*>(header)->uNewState & LVIS_FOCUSED) run(NoCommand);
+            if (reinterpret_cast<const NMLISTVIEW*>(header)->uNewState & LVIS_FOCUSED) events.onCurrentFile();
             return 0;
         case LVN_BEGINDRAG:
         case LVN_BEGINRDRAG:
-            beginDrag(header->code == LVN_BEGINDRAG);
+            events.beginDrag(header->code == LVN_BEGINDRAG);
             return 0;
         case LVN_KEYDOWN:
             break;
@@ -174,7 +169,7 @@ LRESULT PoolList_OnNotify(const NMHDR* header, const std::function<void(UINT com
     }
     switch (reinterpret_cast<const NMLVKEYDOWN*>(header)->wVKey) {
         case VK_DELETE:
-            run(COMMAND_REMOVE);
+            events.run(COMMAND_REMOVE);
             break;
         case 'A':
             if (GetKeyState(VK_CONTROL) < 0) ListView_SetItemState(list, -1, LVIS_SELECTED, LVIS_SELECTED);
@@ -184,7 +179,7 @@ LRESULT PoolList_OnNotify(const NMHDR* header, const std::function<void(UINT com
             if (GetCapture() == GetParent(list)) ReleaseCapture();
             break;
         case VK_APPS:
-            ShowMenuAtFocus(list, showMenu);
+            ShowMenuAtFocus(list, events);
             break;
         default:
             break;

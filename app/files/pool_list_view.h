@@ -1,10 +1,9 @@
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "app/conversion/pool_items.h"
-#include "platform/window/window.h"
+#include "app/files/pool_view.h"
 
 // The other view of the files: their names alone, in columns.
 
@@ -13,8 +12,6 @@ constexpr UINT POOLLIST_MENU = 391;
 HWND PoolList_Create(HWND parent, int id);
 void PoolList_Fill(HWND list);
 std::vector<ConversionItem*> PoolList_Selection(HWND list);
-void PoolList_Select(HWND list, const std::vector<ConversionItem*>& items);
+void PoolList_Select(HWND list, const std::vector<ConversionItem*>& items, const ConversionItem* current);
 ConversionItem* PoolList_Focused(HWND list);
-LRESULT PoolList_OnNotify(const NMHDR* header, const std::function<void(UINT command)>& run,
-                          const std::function<void(POINT screen)>& showMenu,
-                          const std::function<bool(bool leftButton)>& beginDrag);
+LRESULT PoolList_OnNotify(const NMHDR* header, const PoolViewEvents& events);

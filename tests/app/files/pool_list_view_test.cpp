@@ -16,9 +16,7 @@ struct PoolList : WindowTest {
         ShowWindow(list, SW_SHOW);
         answer = [this](HWND, UINT message, WPARAM, LPARAM lParam) -> std::optional<LRESULT> {
             if (message != WM_NOTIFY) return std::nullopt;
-            return PoolList_OnNotify(
-                reinterpret_cast<const NMHDR*>(lParam), [this](UINT command) { commands.push_back(command); },
-                [this](POINT) { ++menus; }, [](bool) { return false; });
+            return PoolList_OnNotify(reinterpret_cast<const NMHDR*>(lParam), events);
         };
     }
     void TearDown() override {
@@ -50,13 +48,17 @@ struct PoolList : WindowTest {
     HWND list = nullptr;
     std::vector<UINT> commands;
     int menus = 0;
+    const PoolViewEvents events{.onCurrentFile = [] {},
+                                .run = [this](UINT command) { commands.push_back(command); },
+                                .showMenu = [this](POINT) { ++menus; },
+                                .beginDrag = [](bool) { return false; }};
 };
 
 TEST_F(PoolList, FollowsTheFilesInOrderOfTheirNames) {
     for (const char* name : {"waves.wma", "Harbour.mpg", "interview.mov"}) Add(name);
     PoolList_Fill(list);
     EXPECT_THAT(Names(), ElementsAre("Harbour.mpg", "interview.mov", "waves.wma"));
-    PoolList_Select(list, {MediaPool_Items()[2].get()});
+    PoolList_Select(list, {MediaPool_Items()[2].get()}, MediaPool_Items()[2].get());
     EXPECT_EQ(PoolList_Focused(list), MediaPool_Items()[2].get());
 
     Add("january.avi");

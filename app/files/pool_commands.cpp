@@ -1,0 +1,118 @@
+#include "app/files/pool_commands.h"
+
+#include "app/conversion/queue.h"
+#include "app/program_texts.h"
+#include "app/shell/command_ids.h"
+#include "app/shell/command_table.h"
+#include "kernel/runtime/path.h"
+#include "kernel/ui/msgbox.h"
+#include "platform/shell/open_document.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+constexpr UINT ExploreSource = 40179;
+constexpr UINT ReorderBySort = 40200;
+constexpr UINT PlayDestination = 40206;
+constexpr UINT PlaySource = 40207;
+constexpr UINT ExploreDestination = 40222;
+
+void Remove(const std::vector<MediaFileRecord*>& records) {
+    const HRESULT hr = Queue_RemoveRecords(records);
+    if (hr == E_OUTOFMEMORY)
+        QvMsgBox(program.frame, MB_ICONHAND | MB_SYSTEMMODAL, "Out of memory.");
+    else if (FAILED(hr))
+        QvMsgBox(program.frame, MB_ICONHAND, "Error removing media from project.");
+}
+
+void RemoveChosen(const std::vector<DWORD>& cookies) {
+    std::vector<MediaFileRecord*> records;
+    for (const DWORD cookie : cookies)
+        if (const ConversionItem* const item = MediaPool_FindItemByCookie(cookie); item && item->record)
+            records.push_back(item->record);
+    Remove(records);
+}
+
+void RemoveConverted() {
+    std::vector<MediaFileRecord*> records;
+    for (const auto& item : MediaPool_Items())
+        if (item->record && item->record->order == 0 && item->status != ItemStatus::Error)
+            records.push_back(item->record);
+    Remove(records);
+}
+
+std::string FolderOf(const std::string& path) {
+    char folder[MAX_PATH]{};
+    QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder);
+    return folder;
+}
+
+void Explore(const std::string& path) {
+    if (path.empty()) return;
+    const std::string folder = FolderOf(path);
+    if (!ShellSucceeded(ShellExecute(program.frame, "explore", folder.c_str(), nullptr, nullptr, SW_SHOWNORMAL)))
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_CANTEXPLORE), folder.c_str());
+}
+
+void Play(const std::string& path) {
+    if (path.empty()) return;
+    if (!ShellSucceeded(
+            ShellExecute(program.frame, nullptr, path.c_str(), nullptr, FolderOf(path).c_str(), SW_SHOWNORMAL)))
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_NOPLAYER));
+}
+
+}  // namespace
+
+PoolChoice::PoolChoice(const std::vector<ConversionItem*>& items, const ConversionItem* currentItem)
+    : current(currentItem ? currentItem->cookie : 0) {
+    for (const ConversionItem* item : items) selected.push_back(item->cookie);
+}
+
+bool PoolCommand_Run(UINT command, const PoolChoice& choice) {
+    ConversionItem* const item = MediaPool_FindItemByCookie(choice.current);
+    const std::string source = item && item->record ? item->record->path : std::string();
+    const std::string destination = item ? item->outputPath : std::string();
+    switch (command) {
+        case COMMAND_REMOVE:
+            RemoveChosen(choice.selected);
+            return true;
+        case COMMAND_REMOVECONVERTED:
+            RemoveConverted();
+            return true;
+        case COMMAND_RESET:
+            if (item) Queue_ResetItem(*item);
+            return true;
+        case COMMAND_RESETALL:
+            Queue_ResetAll();
+            return true;
+        case PlayDestination:
+            Play(destination);
+            return true;
+        case PlaySource:
+            Play(source);
+            return true;
+        case ExploreSource:
+            Explore(source);
+            return true;
+        case ExploreDestination:
+            Explore(destination);
+            return true;
+        case ReorderBySort:
+            if (MediaPool_Sort().column != COLUMN_ORDER) Queue_ReorderBySort();
+            return true;
+        default:
+            return false;
+    }
+}
+
+void PoolCommand_PrepareMenu(HMENU menu, const ConversionItem* current) {
+    const auto grey = [&](UINT command) { EnableMenuItem(menu, command, MF_BYCOMMAND | MF_GRAYED); };
+    for (const UINT command :
+         {COMMAND_REMOVE, COMMAND_REMOVECONVERTED, COMMAND_RESET, COMMAND_RESETALL, COMMAND_PREVIEW})
+        if (!Command_IsPossible(command)) grey(command);
+    const bool isWaiting = current && current->record && current->record->order != 0;
+    if (!current || isWaiting || current->status == ItemStatus::Error || current->outputPath.empty()) {
+        grey(PlayDestination);
+        grey(ExploreDestination);
+    }
+}

@@ -1,0 +1,325 @@
+#include <gmock/gmock.h>
+
+#include "app/conversion/engine.h"
+#include "app/conversion/queue.h"
+#include "app/files/open_dialog.h"
+#include "app/preferences.h"
+#include "app/program_texts.h"
+#include "app/shell/command_ids.h"
+#include "app/shell/frame.h"
+#include "app/shell/main_loop.h"
+#include "kernel/controls/spread/spread.h"
+#include "kernel/ui/ui_resources.h"
+#include "platform/base/module.h"
+#include "platform/base/text.h"
+#include "platform/base/thread.h"
+#include "platform/controls/tooltip.h"
+#include "platform/shell/file_dialog.h"
+#include "platform/window/dialog.h"
+#include "platform/window/headless.h"
+#include "tests/support/test_folder.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int GridId = 65001, StripId = 65003;
+constexpr UINT ShowNames = 40142, ShowDetails = 40143, AutoSizeColumns = 40177, ReorderBySort = 40200;
+
+/// The program's window over some files that nobody has to read.
+struct PoolPane : testing::Test {
+    void SetUp() override {
+        user::StartHeadless();
+        program = {};
+        program.instance = GetModuleHandle(nullptr);
+        program.mainThread = GetCurrentThreadId();
+        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+        ASSERT_EQ(QvLang_Open(&program.language, program.instance, 0x409, 0), S_OK);
+        QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
+        program.script = Script_Create();
+        MediaPool_Sort() = {};
+        ASSERT_NE(Frame_Create(program.instance), nullptr);
+        MoveWindow(program.frame, 0, 0, 900, 500, FALSE);
+        ShowWindow(program.frame, SW_SHOW);
+        Serve();
+    }
+    void TearDown() override {
+        std::vector<MediaFileRecord*> records;
+        for (const auto& [path, entry] : MediaCache_Get()) records.push_back(entry.record.get());
+        Queue_RemoveRecords(records);
+        MediaPool_RebuildItems();
+        DestroyWindow(program.frame);
+        App_MessageLoop();
+        Frame_Destroy(program.instance);
+        Script_Release(program.script);
+        QvLang_DestroyStringTables(program.language);
+        QvLang_Close(program.language);
+        QvMetric_CloseAndDeleteKey(program.settings);
+        program = {};
+        preferences = {};
+        user::StartHeadless();
+    }
+
+    /// The program's own loop, until all acts are through.
+    static void Serve() {
+        user::Then([] { PostQuitMessage(0); });
+        App_MessageLoop();
+    }
+
+    /// The first is the largest. All of them wait.
+    static void Add(const std::vector<std::string>& names) {
+        LONGLONG size = 1000;
+        for (const std::string& name : names) {
+            auto details = std::make_shared<ItemDetails>();
+            details->texts[COLUMN_NAME] = name;
+            details->texts[COLUMN_STATUS] = "Pending";
+            details->texts[COLUMN_SIZE] = std::to_string(--size);
+            details->texts[COLUMN_PATH] = "C:\\films of a long winter at the sea\\" + name;
+            details->size = size;
+            details->lines = {"Audio: " + name, "Video: " + name};
+            auto record = std::make_unique<MediaFileRecord>();
+            static DWORD lastId = 0;
+            record->id = ++lastId;
+            record->path = details->texts[COLUMN_PATH];
+            record->details = details;
+            MediaFileRecord* added = nullptr;
+            MediaCache_AddRecord(std::move(record), &added);
+            MediaCache_AddRef(added->path);
+            Queue_Join(*added);
+        }
+        NoteChange(CHANGE_FILES);
+        Serve();
+    }
+    static std::string NameOf(const ConversionItem& item) { return Item_GetColumnText(item, COLUMN_NAME); }
+    /// From the first row to the last.
+    static std::vector<std::string> Names() {
+        std::vector<std::string> names;
+        for (const auto& item : MediaPool_Items()) names.push_back(NameOf(*item));
+        return names;
+    }
+    static DWORD RowOf(const std::string& name) {
+        const std::vector<std::string> names = Names();
+        return static_cast<DWORD>(std::ranges::find(names, name) - names.begin());
+    }
+    static std::vector<LONG> Orders() {
+        std::vector<LONG> orders;
+        for (const auto& item : MediaPool_Items()) orders.push_back(item->record->order);
+        return orders;
+    }
+
+    static HWND Child(int id) {
+        return GetDlgItem(GetWindow(Frame_FindPaneById(program.frameState, PANE_FILES)->window, GW_CHILD), id);
+    }
+    static HWND Grid() { return Child(GridId); }
+    static std::vector<std::string> Selected() {
+        std::vector<QVSPREADRANGE> ranges(static_cast<std::size_t>(SendMessage(Grid(), QVSPM_GETRANGECOUNT, 0, 0)));
+        SendMessage(Grid(), QVSPM_GETRANGES, ranges.size(), reinterpret_cast<LPARAM>(ranges.data()));
+        std::vector<std::string> names;
+        for (const QVSPREADRANGE& range : ranges)
+            for (DWORD row = std::min(range.firstRow, range.secondRow);
+                 row <= std::max(range.firstRow, range.secondRow); ++row)
+                names.push_back(Names().at(row));
+        return names;
+    }
+    static POINT At(DWORD row, int column) {
+        QVSPREADHEADER header{};
+        SendMessage(Grid(), QVSPM_GETHEADERMETRICS, 0, reinterpret_cast<LPARAM>(&header));
+        QVSPREADLAYOUT layout{};
+        SendMessage(Grid(), QVSPM_GETCOLUMNS, 0, reinterpret_cast<LPARAM>(&layout));
+        LONG x = header.rowHeaderWidth;
+        const _spreadcol* shown = layout.columns;
+        while (shown->value != column) x += shown++->pixelWidth;
+        const int height = QvGetUIFontSize(QVFONT_UI)->cy + 5;
+        const LONG y = row == QVSPREAD_ALL ? header.columnHeaderHeight / 2
+                                           : header.columnHeaderHeight + static_cast<LONG>(row) * height + height / 2;
+        return {x + shown->pixelWidth / 2, y};
+    }
+    static void Click(const std::string& name) {
+        const POINT place = At(RowOf(name), COLUMN_STATUS);
+        user::Click(Grid(), place.x, place.y);
+        Serve();
+    }
+    static void ClickTitle(int column) {
+        const POINT place = At(QVSPREAD_ALL, column);
+        user::Click(Grid(), place.x, place.y);
+        Serve();
+    }
+    static void Press(int key, std::vector<int> held = {}) {
+        user::Key(key, std::move(held));
+        Serve();
+    }
+    static void Run(UINT command) {
+        SendMessage(Frame_FindPaneById(program.frameState, PANE_FILES)->window, WM_COMMAND, command, 0);
+        Serve();
+    }
+    /// As the engine reports it.
+    static void Convert(const std::string& name) {
+        const DWORD cookie = MediaPool_Items()[RowOf(name)]->cookie;
+        SendMessage(program.frame, ENGINE_MESSAGE, MAKEWPARAM(ENGINE_PROGRESS, 50), cookie);
+        SendMessage(program.frame, ENGINE_MESSAGE, ENGINE_COMPLETE, cookie);
+    }
+};
+
+}  // namespace
+
+TEST_F(PoolPane, CommandsHitTheChosenFileWhereverItGoes) {
+    Add({"a.mpg", "b.mpg", "c.mpg", "d.mpg", "e.mpg"});
+    EXPECT_THAT(Selected(), ElementsAre()) << "nobody has chosen one";
+    Press(VK_DELETE);
+    EXPECT_EQ(Names().size(), 5u);
+
+    Click("b.mpg");
+    ClickTitle(COLUMN_SIZE);
+    EXPECT_THAT(Names(), ElementsAre("e.mpg", "d.mpg", "c.mpg", "b.mpg", "a.mpg"));
+    EXPECT_THAT(Selected(), ElementsAre("b.mpg"));
+    Press(VK_DELETE);
+    EXPECT_THAT(Names(), ElementsAre("e.mpg", "d.mpg", "c.mpg", "a.mpg"));
+    EXPECT_THAT(Selected(), ElementsAre("a.mpg")) << "the neighbour";
+
+    Add({"0.mpg", "1.mpg"});
+    EXPECT_THAT(Selected(), ElementsAre("a.mpg"));
+    Press(VK_DELETE);
+    EXPECT_THAT(Names(), testing::UnorderedElementsAre("0.mpg", "1.mpg", "c.mpg", "d.mpg", "e.mpg"));
+}
+
+TEST_F(PoolPane, ABatchThatRemovesFilesLeavesTheChoiceAlone) {
+    preferences.removesConverted = TRUE;
+    Add({"a.mpg", "b.mpg", "c.mpg", "d.mpg", "e.mpg", "f.mpg"});
+    Click("c.mpg");
+    user::KeyDown(VK_CONTROL);
+    Click("e.mpg");
+    user::KeyUp(VK_CONTROL);
+    Convert("a.mpg");
+    Serve();
+    EXPECT_THAT(Selected(), ElementsAre("c.mpg", "e.mpg"));
+    Convert("c.mpg");
+    Serve();
+    EXPECT_THAT(Selected(), ElementsAre("e.mpg")) << "nobody has chosen the neighbour of one out of several";
+    // A button that is down while the row under it becomes another.
+    const POINT place = At(RowOf("d.mpg"), COLUMN_STATUS);
+    user::MoveTo(Grid(), place.x, place.y);
+    user::Press();
+    user::Then([] { Convert("b.mpg"); });
+    user::Release();
+    Serve();
+    EXPECT_THAT(Selected(), ElementsAre("d.mpg"));
+    // Between the report and the next look at the list.
+    user::Then([] { Convert("d.mpg"); });
+    user::Key(VK_DELETE);
+    Serve();
+    EXPECT_THAT(Names(), ElementsAre("f.mpg"));
+}
+
+TEST_F(PoolPane, AMenuIsForTheFilesThatWereChosenWhenItOpened) {
+    preferences.removesConverted = TRUE;
+    Add({"a.mpg", "b.mpg", "c.mpg"});
+    const POINT place = At(RowOf("b.mpg"), COLUMN_STATUS);
+    user::RightClick(Grid(), place.x, place.y);
+    user::Then([] {
+        user::SavePicture(program.frame, "files_menu");
+        Convert("b.mpg");
+    });
+    user::Key('R');  // Remove Media
+    Serve();
+    EXPECT_THAT(Names(), ElementsAre("a.mpg", "c.mpg"));
+}
+
+TEST_F(PoolPane, TheQueueIsOrderedByDraggingAndBySorting) {
+    Add({"d.mpg", "c.mpg", "b.mpg", "a.mpg"});
+    EXPECT_THAT(Orders(), ElementsAre(4, 3, 2, 1));
+    const auto picture = [] {
+        std::vector<std::uint32_t> pixels;
+        for (int y = 0; y < 120; ++y)
+            for (int x = 0; x < 200; ++x) pixels.push_back(user::PixelAt(Grid(), At(0, COLUMN_ORDER).x - 30 + x, y));
+        return pixels;
+    };
+    const auto before = picture();
+    Run(ReorderBySort);
+    EXPECT_THAT(Orders(), ElementsAre(1, 2, 3, 4));
+    EXPECT_NE(picture(), before) << "the numbers on the screen";
+
+    ClickTitle(COLUMN_ORDER);
+    user::Drag(Grid(), At(0, COLUMN_STATUS), At(2, COLUMN_STATUS));
+    Serve();
+    EXPECT_THAT(Names(), ElementsAre("b.mpg", "c.mpg", "a.mpg", "d.mpg"));
+    EXPECT_THAT(Orders(), ElementsAre(1, 2, 3, 4));
+    EXPECT_THAT(Selected(), ElementsAre("a.mpg"));
+    Convert("b.mpg");
+    Serve();
+    Click("b.mpg");
+    Run(COMMAND_RESET);
+    EXPECT_THAT(Names(), ElementsAre("c.mpg", "a.mpg", "d.mpg", "b.mpg")) << "at the end again";
+    EXPECT_THAT(Selected(), ElementsAre("b.mpg"));
+}
+
+TEST_F(PoolPane, TextsAreWholeAfterAutoSizeAndBeforeItInTips) {
+    Add({"a film with a very long name that nobody can read here.mpg", "b.mpg"});
+    const auto isTipOver = [](int column) {
+        user::MoveTo(Grid(), 100, 200);  // below the rows
+        user::MoveTo(Grid(), At(0, column).x, At(0, column).y);
+        Serve();
+        const HWND tip = FindWindow(TOOLTIPS_CLASS, nullptr);
+        return tip && IsWindowVisible(tip);
+    };
+    EXPECT_TRUE(isTipOver(COLUMN_NAME));
+    user::SavePicture(program.frame, "files");
+    SendMessage(Grid(), WM_HSCROLL, SB_PAGERIGHT, 0);
+    Run(AutoSizeColumns);
+    for (int i = 0; i < POOLCOLUMN_COUNT; ++i) SendMessage(Grid(), WM_HSCROLL, SB_LINELEFT, 0);
+    EXPECT_FALSE(isTipOver(COLUMN_NAME));
+    user::SavePicture(program.frame, "files_fitted");
+}
+
+TEST_F(PoolPane, TheStripTellsOfTheCurrentFile) {
+    Add({"a.mpg", "b.mpg"});
+    const auto strip = [] {
+        std::vector<std::uint32_t> pixels;
+        for (int y = 2; y < 16; ++y)
+            for (int x = 0; x < 100; ++x) pixels.push_back(user::PixelAt(Child(StripId), x, y));
+        return pixels;
+    };
+    Click("a.mpg");
+    const auto ofA = strip();
+    Click("b.mpg");
+    const auto ofB = strip();
+    EXPECT_NE(ofA, ofB);
+    Press(VK_DELETE);
+    EXPECT_EQ(strip(), ofA);
+}
+
+TEST_F(PoolPane, ItCanBeClosedAndOpenedWhileTheFilesLiveOn) {
+    Add({"a.mpg", "b.mpg", "c.mpg"});
+    ClickTitle(COLUMN_SIZE);
+    DestroyWindow(Frame_FindPaneById(program.frameState, PANE_FILES)->window);
+    Convert("c.mpg");
+    Add({"d.mpg"});
+    EXPECT_EQ(Names().size(), 4u);
+    Press('2', {VK_MENU});
+    ASSERT_NE(Frame_FindPaneById(program.frameState, PANE_FILES), nullptr);
+    Click("c.mpg");
+    Run(ShowNames);
+    Run(ShowDetails);
+    EXPECT_THAT(Selected(), ElementsAre("c.mpg")) << "also by way of the other view";
+    Press(VK_DELETE);
+    EXPECT_THAT(Names(), testing::UnorderedElementsAre("a.mpg", "b.mpg", "d.mpg"));
+}
+
+TEST_F(PoolPane, MoreFilesThanTheDialogHoldsEndWithAMessage) {
+    const TestFolder folder;
+    folder.Write("a.mpg", "a");
+    folder.Write("b.mpg", "b");
+    lstrcpyn(preferences.lastMediaFolder, folder.Path("").c_str(), sizeof preferences.lastMediaFolder);
+    char paths[20];
+    QVFILE_DLG_PARAMS parameters{.title = "Add Media", .flags = QVFILEDLG_SEVERAL, .room = sizeof paths};
+    bool isTold = false;
+    user::Key('A', {VK_CONTROL});
+    user::Key(VK_RETURN);
+    user::Then([&] {
+        const HWND box = GetForegroundWindow();
+        isTold = box != program.frame && !GetDlgItem(box, FILEDIALOG_NAMEFIELD);
+        user::SavePicture(box, "too_many_files");
+    });
+    user::Key(VK_RETURN);
+    EXPECT_EQ(Project_FileOpenDlg(program.frame, paths, &parameters, nullptr), 1);
+    EXPECT_TRUE(isTold);
+}
