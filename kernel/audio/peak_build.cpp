@@ -205,14 +205,14 @@ HRESULT AudioPeak::UpdateRange(const void* frames, LONGLONG start, LONG count, Q
 
     HRESULT hr = S_OK;
     if (start % perBlock != 0) {
-        if (openBlock_.index == first)
+        if (openBlock_.end == start)
             MergePeaks(PeakType(), peaks.data(), openBlock_.peaks.data(), Channels());
         else
             hr = MergeSource(first * perBlock, start, peaks.data());
     }
     openBlock_ = {};
     if (end % perBlock != 0) {
-        openBlock_ = {last, std::vector<BYTE>(lastPeaks, lastPeaks + BlockBytes())};
+        openBlock_ = {end, std::vector<BYTE>(lastPeaks, lastPeaks + BlockBytes())};
         const HRESULT behind = MergeSource(end, (last + 1) * perBlock, lastPeaks);
         if (SUCCEEDED(hr)) hr = behind;
     }

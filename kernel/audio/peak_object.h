@@ -47,9 +47,10 @@ private:
         LONG blocks = 0;
         std::vector<BYTE> peaks;
     };
-    /// The peaks of the block in which the last update ended, for the next one to go on from.
+    /// The peaks of the block in which the last update ended, up to that frame. Only an update that begins there can go
+    /// on from them.
     struct OpenBlock {
-        LONGLONG index = -1;
+        LONGLONG end = -1;
         std::vector<BYTE> peaks;
     };
 

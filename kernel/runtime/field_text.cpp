@@ -38,6 +38,23 @@ void FieldText::SplitIntoPairs() {
     characters_.assign(split.rbegin(), split.rend());
 }
 
+void FieldText::JoinThousands(int fields) {
+    int groups = 0, begun = 0;
+    bool isInGroup = false;
+    for (const Character& character : characters_) {
+        const bool isTyped = IsDigitCharacter(*character.source);
+        groups += isTyped && !isInGroup;
+        isInGroup = isTyped;
+    }
+    isInGroup = false;
+    std::erase_if(characters_, [&](const Character& character) {
+        const bool isDigit = IsDigitCharacter(character.value);
+        begun += isDigit && !isInGroup;
+        isInGroup = isDigit;
+        return !isDigit && begun > 0 && begun <= groups - fields;
+    });
+}
+
 bool FieldText::Next(std::string* digits) {
     digits->clear();
     while (next_ < characters_.size() && !IsDigitCharacter(characters_[next_].value)) ++next_;

@@ -274,6 +274,7 @@ LONGLONG QvTextToHMSFToken(LPCSTR text, const _qvposfmt* format, DWORD flags, LP
 LONGLONG QvTextToMusicTimeToken(LPCSTR text, const _qvposfmt* format, DWORD flags, LPCSTR*) {
     const bool hasTicks = !(flags & QVPOS_WITHOUTFRACTION);
     FieldText fields(text);
+    fields.JoinThousands(hasTicks ? 3 : 2);
     LONG read[3]{};
     LONG number = 0;
     for (int count = 0; count < (hasTicks ? 3 : 2) && fields.Next(&number); ++count) {
@@ -295,6 +296,7 @@ LONGLONG QvTextToMusicTimeToken(LPCSTR text, const _qvposfmt* format, DWORD flag
 
 LONGLONG QvTextToFeetAndFramesToken(LPCSTR text, const _qvposfmt* format, BOOL fortyFrames) {
     FieldText fields(text);
+    fields.JoinThousands(2);
     LONG feet = 0, frames = 0, number = 0;
     for (int count = 0; count < 2 && fields.Next(&number); ++count) {
         feet = frames;

@@ -1,5 +1,7 @@
 #include "kernel/runtime/queue.h"
 
+#include <utility>
+
 namespace {
 
 struct Guard {
@@ -38,19 +40,23 @@ tQVQELM* TakeOut(tQVQHEAD* head, tQVQELM* element) {
     return element;
 }
 
+HANDLE EventOf(tQVQHEAD* head) {
+    Guard guard(head);
+    return head->event;
+}
+
+tQVQELM* TakeEnd(tQVQHEAD* head, bool fromTail) {
+    Guard guard(head);
+    return IsEmpty(head) ? nullptr : TakeOut(head, fromTail ? head->prev : head->next);
+}
+
 tQVQELM* Remove(tQVQHEAD* head, DWORD wait, bool fromTail) {
-    if (!head->event) return nullptr;
-    EnterCriticalSection(&head->lock);
-    if (IsEmpty(head) && wait != 0) {
-        const HANDLE event = head->event;
-        LeaveCriticalSection(&head->lock);
-        WaitForSingleObject(event, wait);
-        if (!head->event) return nullptr;  // deleted meanwhile, and the lock with it
-        EnterCriticalSection(&head->lock);
-    }
-    tQVQELM* element = IsEmpty(head) ? nullptr : TakeOut(head, fromTail ? head->prev : head->next);
-    LeaveCriticalSection(&head->lock);
-    return element;
+    const HANDLE event = EventOf(head);
+    if (!event) return nullptr;
+    tQVQELM* const element = TakeEnd(head, fromTail);
+    if (element || wait == 0) return element;
+    WaitForSingleObject(event, wait);
+    return TakeEnd(head, fromTail);
 }
 
 tQVQELM* FindAndRemove(tQVQHEAD* head, QVQUEUEMATCH match, void* data, bool fromTail) {
@@ -92,13 +98,17 @@ BOOL QvQueueInitialize(tQVQHEAD* head) {
 }
 
 void QvQueueDelete(tQVQHEAD* head) {
-    const HANDLE event = InterlockedExchangePointer<void>(&head->event, nullptr);
-    if (!event) return;
-    SetEvent(event);
+    HANDLE event = nullptr;
+    {
+        // Who takes the last element resets the event under the lock. After this signal nobody may, or others wait on.
+        Guard guard(head);
+        event = std::exchange(head->event, nullptr);
+        if (!event) return;
+        MakeEmpty(head);
+        SetEvent(event);
+    }
+    // The lock needs no end, and those who waited still look at the queue under it.
     CloseHandle(event);
-    { Guard everybodyHasLeft(head); }
-    MakeEmpty(head);
-    DeleteCriticalSection(&head->lock);
 }
 
 void QvQueueFlush(tQVQHEAD* head) {
@@ -119,7 +129,7 @@ BOOL QvQueueWait(tQVQHEAD* head, DWORD wait) {
         return !IsEmpty(head);
     };
     if (hasElements()) return TRUE;
-    if (wait != 0 && head->event) WaitForSingleObject(head->event, wait);
+    if (const HANDLE event = EventOf(head); event && wait != 0) WaitForSingleObject(event, wait);
     return hasElements();
 }
 

@@ -21,13 +21,14 @@ std::string_view LocaleOfEnvironment() {
     return {};
 }
 
-/// English for C, POSIX and every language that the table doesn't hold.
 const LocaleRecord& FromEnvironment() {
-    const std::string_view name = LocaleOfEnvironment();
-    const std::string_view language = name.substr(0, name.find_first_of("_.@"));
+    std::string_view name = LocaleOfEnvironment();
+    name = name.substr(0, name.find_first_of(".@"));
+    if (name.empty() || name == "C" || name == "POSIX" || name == "en") return AllLocales().front();
+    const std::string_view language = name.substr(0, name.find('_'));
     for (const LocaleRecord& locale : AllLocales())
-        if (language == locale.languageCode) return locale;
-    return AllLocales().front();
+        if (name == locale.languageCode || language == locale.languageCode) return locale;
+    return AllLocales().back();
 }
 
 std::atomic<const LocaleRecord*> userLocale = nullptr;

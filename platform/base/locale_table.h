@@ -8,7 +8,7 @@
 /// texts in quotes for themselves.
 struct LocaleRecord {
     LCID id;
-    const char* languageCode;  ///< as the environment names it
+    const char* languageCode;  ///< as the environment names it, with the country where that makes a difference
     UINT ansiCodePage, oemCodePage;
     const char* hexId;
     const char *abbreviation, *fullName, *nativeName, *englishName;
@@ -19,8 +19,8 @@ struct LocaleRecord {
     const char* months[12];
 };
 
-constexpr std::size_t LocaleCount = 6;
-/// English comes first.
+constexpr std::size_t LocaleCount = 16;
+/// That of C and POSIX comes first, that of unknown languages last.
 std::span<const LocaleRecord, LocaleCount> AllLocales();
 const LocaleRecord& UserLocale();
 /// NULL for an id that the table doesn't hold.

@@ -237,3 +237,15 @@ TEST(PeakUpdates, GoOnFromOneAnother) {
     EXPECT_EQ(peaks[2].lowest, -766);           // and the rest of its block as it was
     EXPECT_LT(peaks[3].highest, 2000);
 }
+
+TEST(PeakUpdates, KeepWhatLiesBetweenThem) {
+    PeakedFile file(2000);
+    file.Open();
+    ASSERT_EQ(file.peak->BuildPeaks(QVPEAK_BUILD16BIT, nullptr), S_OK);
+    const std::vector<SHORT> silence(256);
+    EXPECT_EQ(file.peak->UpdateRange(silence.data(), 0, 10, QVSAMPLE_NONE), S_OK);
+    EXPECT_EQ(file.peak->UpdateRange(silence.data(), 60, 196, QVSAMPLE_NONE), S_OK);
+    file.peak.Reset();
+    const std::string peaks = file.folder.Read("take.qvk").substr(64);
+    EXPECT_EQ(*reinterpret_cast<const Peak16*>(peaks.data()), (Peak16{-58, 59}));
+}

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <string>
 #include <vector>
@@ -135,4 +136,29 @@ TEST(Queue, ElementsArriveAndDeletionWakesWaiters) {
     Sleep(20);
     QvQueueDelete(&head);
     EXPECT_EQ(WaitForSingleObject(thread.get(), 5000), WAIT_OBJECT_0);
+}
+
+TEST(Queue, NobodyWaitsForADeletedOne) {
+    struct Round {
+        tQVQHEAD head{};
+        std::atomic<int> waiting = 0;
+    };
+    const auto wait = [](void* parameter) -> DWORD {
+        auto& round = *static_cast<Round*>(parameter);
+        ++round.waiting;
+        QvQueueRemove(&round.head, INFINITE);
+        return 0;
+    };
+    for (int i = 0; i < 1000; ++i) {
+        Round round;
+        tQVQELM element{};
+        ASSERT_TRUE(QvQueueInitialize(&round.head));
+        UniqueHandle threads[3];
+        for (UniqueHandle& thread : threads) thread.reset(CreateThread(nullptr, 0, wait, &round, 0, nullptr));
+        while (round.waiting < 3) Sleep(0);
+        QvQueueInsert(&round.head, &element);
+        QvQueueDelete(&round.head);
+        for (const UniqueHandle& thread : threads)
+            ASSERT_EQ(WaitForSingleObject(thread.get(), 5000), WAIT_OBJECT_0) << i;
+    }
 }

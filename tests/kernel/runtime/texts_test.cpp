@@ -185,6 +185,15 @@ TEST_F(Texts, PositionsBothWays) {
     EXPECT_EQ(read(QVPOS_TIME, "5"), 5000);
     EXPECT_EQ(read(QVPOS_TIME, "-.5"), -500);
     EXPECT_EQ(read(QVPOS_SMPTE30, "00:00:01:00"), 1000);
+    format.frameRate = 24;
+    format.tempo = 120;
+    for (const LCID language : {English, German, French}) {
+        Speak(language);
+        for (const LONG type : {QVPOS_MEASURES, QVPOS_MEASURES0, QVPOS_FEET16, QVPOS_FEET40, QVPOS_SECONDS})
+            for (const LONGLONG time : {LONGLONG{37230000000}, LONGLONG{-50000000000000}})
+                EXPECT_NEAR(read(type, show(type, time).c_str()), time / 10000, 50) << show(type, time);
+    }
+    EXPECT_EQ(read(QVPOS_MEASURES, "2.3.0x"), 3000) << "a separator at the end is no group";
     format.type = QVPOS_SECONDS;
     EXPECT_EQ(QvTextToNanoTimeTokenEx("abc", &format, FALSE, 5, 0, 100, nullptr), 5);
     // Whatever a file says of its rates, and however long the format is, the text fits with its sign.

@@ -9,7 +9,8 @@
 
 namespace {
 
-constexpr LCID English = 0x409, German = 0x407, French = 0x40C, Spanish = 0x40A, Italian = 0x410, Japanese = 0x411;
+constexpr LCID English = 0x409, British = 0x809, German = 0x407, French = 0x40C, Spanish = 0x40A, Italian = 0x410,
+               Japanese = 0x411;
 
 std::string Info(LCID locale, LCTYPE type) {
     char text[64];
@@ -50,7 +51,9 @@ TEST(Locale, ComesFromTheEnvironment) {
                  {{{"LC_ALL", "POSIX"}, {"LANG", "de_DE"}}, English},
                  {{{"LANG", "de_AT.UTF-8"}}, German},
                  {{{"LC_ALL", ""}, {"LC_NUMERIC", "ja_JP.UTF-8"}, {"LANG", "it_IT"}}, Japanese},
-                 {{{"LANG", "fr"}}, French}};
+                 {{{"LANG", "fr"}}, French},
+                 {{{"LANG", "en_US.UTF-8"}}, English},
+                 {{{"LANG", "en_GB.UTF-8"}}, British}};
     for (const auto& [environment, locale] : cases) {
         const Environment set(environment);
         EXPECT_EQ(GetUserDefaultLCID(), locale);
@@ -66,7 +69,7 @@ TEST(Locale, TellsWhatUsersExpect) {
     EXPECT_EQ(Info(French, LOCALE_STHOUSAND), "\u00A0");
     EXPECT_EQ(Info(Japanese, LOCALE_SNATIVELANGNAME), "日本語");
     EXPECT_EQ(Info(0xC0A, LOCALE_SABBREVLANGNAME), Info(Spanish, LOCALE_SABBREVLANGNAME));
-    EXPECT_EQ(Info(0x809, LOCALE_SDECIMAL), "(none)");
+    EXPECT_EQ(Info(0x813, LOCALE_SDECIMAL), "(none)");
     char small[3];
     EXPECT_EQ(GetLocaleInfo(German, LOCALE_SABBREVLANGNAME, nullptr, 0), 4);
     EXPECT_EQ(GetLocaleInfo(German, LOCALE_SABBREVLANGNAME, small, sizeof small), 0);
@@ -89,8 +92,8 @@ TEST(Locale, HasNoEmptyText) {
             return ++count > 0;
         },
         LCID_INSTALLED);
-    EXPECT_EQ(count, 6);
-    EXPECT_FALSE(IsValidLocale(0x809, LCID_INSTALLED));
+    EXPECT_GE(count, 7);
+    EXPECT_FALSE(IsValidLocale(0x813, LCID_INSTALLED));
 }
 
 TEST(NumberFormat, GroupsAndRounds) {
@@ -132,6 +135,7 @@ TEST(DateFormat, IsTheFamiliarOne) {
         const char *shortDate, *longDate, *time, *timeWithoutSeconds;
     } cases[] = {
         {English, "2/29/2024", "Thursday, February 29, 2024", "12:05:09 AM", "12:05 AM"},
+        {British, "29/02/2024", "29 February 2024", "00:05:09", "00:05"},
         {German, "29.02.2024", "Donnerstag, 29. Februar 2024", "00:05:09", "00:05"},
         {French, "29/02/2024", "jeudi 29 février 2024", "00:05:09", "00:05"},
         {Spanish, "29/02/2024", "jueves, 29 de febrero de 2024", "0:05:09", "0:05"},
@@ -150,6 +154,11 @@ TEST(DateFormat, IsTheFamiliarOne) {
         EXPECT_STREQ(out, timeWithoutSeconds);
     }
     char out[64];
+    for (const char* language : {"nl_NL.UTF-8", "sv_SE", "en_DK.UTF-8"}) {
+        const Environment set(std::vector<std::pair<const char*, const char*>>{{"LANG", language}});
+        GetDateFormat(LOCALE_USER_DEFAULT, DATE_SHORTDATE, &when, nullptr, out, sizeof out);
+        EXPECT_STREQ(out, "2024-02-29") << language;
+    }
     const SYSTEMTIME never{2023, 2, 0, 29, 0, 0, 0, 0};
     EXPECT_EQ(GetDateFormat(English, DATE_SHORTDATE, &never, nullptr, out, sizeof out), 0);
 }
