@@ -234,6 +234,7 @@ void DrawCurrentFrame(const Painting& p) {
     const bool isWholeRow = spread.currentColumn == QVSPREAD_ALL;
     const auto cell = CellRect(spread.geometry, spread.currentRow, spread.currentColumn);
     if (!cell || !spread.hasFocus || spread.state == SpreadState::Editing || spread.currentRow == QVSPREAD_ALL) return;
+    if (spread.currentRow >= LinesToPaint(spread.geometry)) return;
     const QVSPREADRANGE alone{spread.currentRow, QVSPREAD_ALL, spread.currentRow, QVSPREAD_ALL};
     if (isWholeRow && spread.ranges.size() == 1 && spread.ranges.front() == alone) return;
 
