@@ -25,19 +25,11 @@ void Remove(const std::vector<MediaFileRecord*>& records) {
         QvMsgBox(program.frame, MB_ICONHAND, "Error removing media from project.");
 }
 
-void RemoveChosen(const std::vector<DWORD>& cookies) {
-    std::vector<MediaFileRecord*> records;
-    for (const DWORD cookie : cookies)
-        if (const ConversionItem* const item = MediaPool_FindItemByCookie(cookie); item && item->record)
-            records.push_back(item->record);
-    Remove(records);
-}
-
-void RemoveConverted() {
+template <typename Condition>
+void RemoveThose(Condition isMeant) {
     std::vector<MediaFileRecord*> records;
     for (const auto& item : MediaPool_Items())
-        if (item->record && item->record->order == 0 && item->status != ItemStatus::Error)
-            records.push_back(item->record);
+        if (item->record && isMeant(*item)) records.push_back(item->record);
     Remove(records);
 }
 
@@ -65,7 +57,7 @@ void Play(const std::string& path) {
 
 PoolChoice::PoolChoice(const std::vector<ConversionItem*>& items, const ConversionItem* currentItem)
     : current(currentItem ? currentItem->cookie : 0) {
-    for (const ConversionItem* item : items) selected.push_back(item->cookie);
+    for (const ConversionItem* item : items) selected.insert(item->cookie);
 }
 
 bool PoolCommand_Run(UINT command, const PoolChoice& choice) {
@@ -74,10 +66,11 @@ bool PoolCommand_Run(UINT command, const PoolChoice& choice) {
     const std::string destination = item ? item->outputPath : std::string();
     switch (command) {
         case COMMAND_REMOVE:
-            RemoveChosen(choice.selected);
+            RemoveThose([&](const ConversionItem& each) { return choice.selected.contains(each.cookie); });
             return true;
         case COMMAND_REMOVECONVERTED:
-            RemoveConverted();
+            RemoveThose(
+                [](const ConversionItem& each) { return each.record->order == 0 && each.status != ItemStatus::Error; });
             return true;
         case COMMAND_RESET:
             if (item) Queue_ResetItem(*item);

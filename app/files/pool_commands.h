@@ -1,6 +1,6 @@
 #pragma once
 
-#include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "app/conversion/pool_items.h"
@@ -12,7 +12,7 @@
 struct PoolChoice {
     PoolChoice(const std::vector<ConversionItem*>& items, const ConversionItem* currentItem);
 
-    std::vector<DWORD> selected;
+    std::unordered_set<DWORD> selected;
     DWORD current = 0;  ///< 0 for none
 };
 
