@@ -25,6 +25,12 @@ void Remove(const std::vector<MediaFileRecord*>& records) {
         QvMsgBox(program.frame, MB_ICONHAND, "Error removing media from project.");
 }
 
+/// The running file doesn't wait either.
+bool IsConverted(const ConversionItem& item) {
+    return item.record->order == 0 && item.status != ItemStatus::Error && item.status != ItemStatus::Scanning &&
+           item.status != ItemStatus::Converting;
+}
+
 template <typename Condition>
 void RemoveThose(Condition isMeant) {
     std::vector<MediaFileRecord*> records;
@@ -69,8 +75,7 @@ bool PoolCommand_Run(UINT command, const PoolChoice& choice) {
             RemoveThose([&](const ConversionItem& each) { return choice.selected.contains(each.cookie); });
             return true;
         case COMMAND_REMOVECONVERTED:
-            RemoveThose(
-                [](const ConversionItem& each) { return each.record->order == 0 && each.status != ItemStatus::Error; });
+            RemoveThose(IsConverted);
             return true;
         case COMMAND_RESET:
             if (item) Queue_ResetItem(*item);

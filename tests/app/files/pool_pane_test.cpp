@@ -153,10 +153,12 @@ struct PoolPane : testing::Test {
         Serve();
     }
     /// As the engine reports it.
+    static void Report(const std::string& name, WORD code) {
+        SendMessage(program.frame, ENGINE_MESSAGE, MAKEWPARAM(code, 50), MediaPool_Items()[RowOf(name)]->cookie);
+    }
     static void Convert(const std::string& name) {
-        const DWORD cookie = MediaPool_Items()[RowOf(name)]->cookie;
-        SendMessage(program.frame, ENGINE_MESSAGE, MAKEWPARAM(ENGINE_PROGRESS, 50), cookie);
-        SendMessage(program.frame, ENGINE_MESSAGE, ENGINE_COMPLETE, cookie);
+        Report(name, ENGINE_PROGRESS);
+        Report(name, ENGINE_COMPLETE);
     }
 };
 
@@ -222,6 +224,14 @@ TEST_F(PoolPane, AMenuIsForTheFilesThatWereChosenWhenItOpened) {
     user::Key('R');  // Remove Media
     Serve();
     EXPECT_THAT(Names(), ElementsAre("a.mpg", "c.mpg"));
+}
+
+TEST_F(PoolPane, WhatIsConvertedGoesButNotTheRunningFile) {
+    Add({"a.mpg", "b.mpg", "c.mpg"});
+    Convert("a.mpg");
+    Report("b.mpg", ENGINE_PROGRESS);
+    Press(VK_DELETE, {VK_CONTROL});
+    EXPECT_THAT(Names(), ElementsAre("b.mpg", "c.mpg"));
 }
 
 TEST_F(PoolPane, TheQueueIsOrderedByDraggingAndBySorting) {
