@@ -16,7 +16,8 @@ inline HRESULT ReadWhole(HANDLE file, void* buffer, DWORD bytes) {
 }
 
 inline HRESULT WriteWhole(HANDLE file, const void* buffer, DWORD bytes) {
-    return WriteFile(file, buffer, bytes, nullptr, nullptr) ? S_OK : QV_E_WRITE;
+    if (WriteFile(file, buffer, bytes, nullptr, nullptr)) return S_OK;
+    return GetLastError() == ERROR_DISK_FULL ? QV_E_DISKFULL : QV_E_WRITE;
 }
 
 inline ULONGLONG SkipChunkData(HANDLE file, DWORD size) {

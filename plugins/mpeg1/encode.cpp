@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "kernel/image/pixeltype.h"
+#include "kernel/runtime/chunks.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
@@ -14,10 +15,18 @@ namespace {
 
 constexpr LONGLONG UnitsPerSecond = 10'000'000;
 
-int WriteData(const void* data, DWORD bytes, HANDLE file) {
-    DWORD written = 0;
-    return WriteFile(file, data, bytes, &written, nullptr) && written == bytes ? 0 : -1;
-}
+/// One of the files of a render.
+struct OutputFile {
+    UniqueFile file;
+    HRESULT failure = S_OK;  ///< why it couldn't be written to its end
+
+    /// The encoder hands back what it was given as its file.
+    static int Write(const void* data, DWORD bytes, HANDLE output) {
+        auto* const self = static_cast<OutputFile*>(output);
+        self->failure = WriteWhole(self->file.get(), data, bytes);
+        return FAILED(self->failure) ? -1 : 0;
+    }
+};
 
 std::string WithExtension(const std::string& path, const char* extension) {
     return path.substr(0, ExtensionStart(path)) + extension;
@@ -25,15 +34,15 @@ std::string WithExtension(const std::string& path, const char* extension) {
 
 /// The files that a render writes. One program stream, sound alone, or both in files of their own.
 struct OutputFiles {
-    UniqueFile video, audio, system;
+    OutputFile video, audio, system;
     std::string first;  ///< to which the side file belongs
 
     HRESULT Open(const std::string& path, bool separate, GoMotionOutput& output) {
         const bool hasVideo = output.videoFormat != nullptr, hasAudio = output.audioFormat != nullptr;
         HRESULT hr = S_OK;
-        const auto create = [&](const std::string& name, UniqueFile& file) {
-            file.reset(CreateFile(name.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr));
-            if (!file) hr = QV_E_CREATE;
+        const auto create = [&](const std::string& name, OutputFile& made) {
+            made.file.reset(CreateFile(name.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr));
+            if (!made.file) hr = QV_E_CREATE;
             if (first.empty()) first = name;
         };
         if (separate) {
@@ -42,11 +51,18 @@ struct OutputFiles {
         } else {
             create(path, hasVideo || !hasAudio ? system : audio);
         }
-        output.writeVideo = output.writeAudio = WriteData;
-        output.writeSystem = system ? WriteData : nullptr;  // with it, nothing else is written
-        output.videoFile = video.get();
-        output.audioFile = audio.get();
-        output.systemFile = system.get();
+        output.writeVideo = output.writeAudio = OutputFile::Write;
+        output.writeSystem = system.file ? OutputFile::Write : nullptr;  // with it, nothing else is written
+        output.videoFile = &video;
+        output.audioFile = &audio;
+        output.systemFile = &system;
+        return hr;
+    }
+
+    /// The encoder only says that it failed.
+    HRESULT Explain(HRESULT hr) const {
+        for (const OutputFile* output : {&video, &audio, &system})
+            if (FAILED(hr) && FAILED(output->failure)) return output->failure;
         return hr;
     }
 };
@@ -124,7 +140,7 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
         const HRESULT closed = CloseGoMotionEncoder(context);
         if (SUCCEEDED(hr) && FAILED(closed)) hr = closed == E_FAIL ? QV_E_WRITE : closed;
     }
-    return SUCCEEDED(hr) ? WriteSideFile(files.first, 0) : hr;
+    return SUCCEEDED(hr) ? WriteSideFile(files.first, 0) : files.Explain(hr);
 }
 
 HRESULT CMpegRenderFile::EstimateSize(LONGLONG* bytes) {

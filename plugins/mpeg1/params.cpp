@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 namespace {
 
@@ -36,6 +37,7 @@ FrameRate FrameRateOfCode(LONG code) {
 }
 
 LONG CodeOfFrameRate(double rate) {
+    while (std::isfinite(rate) && rate > FrameRateOfCode(5).Value() + RateTolerance) rate /= 2;
     for (LONG code = 1; code < 5; ++code)
         if (rate <= FrameRateOfCode(code).Value() + RateTolerance) return code;
     return 5;

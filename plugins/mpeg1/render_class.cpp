@@ -27,6 +27,9 @@ constexpr RenderClassFacts Facts{.clsid = CLSID_MpegRendererClass,
 
 constexpr LONG LargestWidth = 720;
 constexpr LONG LargestHeight = 576;
+constexpr LONG SmallestSide = 32;
+/// Pictures that are so near to a shape of screens were meant for it.
+constexpr double ShapeTolerance = 0.05;
 constexpr DWORD AudioRate = 44100;
 
 struct VideoTemplate {
@@ -94,7 +97,33 @@ void SetSound(QVAUDIO_SETTINGS& audio) {
     audio.format.nAvgBytesPerSec = audio.format.nBlockAlign * AudioRate;
 }
 
-LONG WholeBlocks(LONG size, LONG largest) { return std::min((std::max<LONG>(size, 32) + 15) / 16 * 16, largest); }
+LONG WholeBlocks(LONG size, LONG largest) {
+    return std::min((std::max<LONG>(size, SmallestSide) + 15) / 16 * 16, largest);
+}
+
+/// A size, and what its pixels and the whole picture look like.
+struct Frame {
+    LONG width, height;
+    double pixelAspect;
+    LONG aspectCode;
+};
+
+/// The source's size as far as there is room, in the shape that it is shown in.
+Frame FrameFor(LONG width, LONG height, double pixelAspect) {
+    const double shape = pixelAspect * width / height;
+    for (const auto& [code, screen] : {std::pair{2, 4.0 / 3}, std::pair{3, 16.0 / 9}}) {
+        if (std::abs(shape / screen - 1) > ShapeTolerance) continue;
+        const LONG blocks = WholeBlocks(width, LargestWidth), lines = WholeBlocks(height, LargestHeight);
+        return {blocks, lines, screen * lines / blocks, code};
+    }
+    // No code tells another shape: the picture has it itself, with square pixels.
+    const double shown = width * pixelAspect;
+    const double scale = std::min({1.0, LargestWidth / shown, static_cast<double>(LargestHeight) / height});
+    const auto even = [&](double side, LONG largest) {
+        return std::clamp(2 * std::lround(side * scale / 2), long{SmallestSide}, long{largest});
+    };
+    return {static_cast<LONG>(even(shown, LargestWidth)), static_cast<LONG>(even(height, LargestHeight)), 1.0, 1};
+}
 
 }  // namespace
 
@@ -123,30 +152,30 @@ HRESULT CMpegRenderClass::DeriveDefaults(HostSettings& defaults) {
     const LONG sourceWidth = std::max<LONG>(video->format->biWidth, 1);
     const LONG sourceHeight = std::max<LONG>(std::abs(video->format->biHeight), 1);
     const double pixelAspect = video->extra.pixelAspect > 0 ? video->extra.pixelAspect : 1.0;
-    const double picture = pixelAspect * sourceWidth / sourceHeight;
-    const bool isWide = picture > std::sqrt(4.0 / 3 * 16 / 9);
-    const LONG width = WholeBlocks(sourceWidth, LargestWidth), height = WholeBlocks(sourceHeight, LargestHeight);
-    const double aspect = (isWide ? 16.0 / 9 : 4.0 / 3) * height / width;
+    const Frame frame = FrameFor(sourceWidth, sourceHeight, pixelAspect);
 
     QVMPEG_PARAMS params = UsualParams();
     params.video.nGopSize = 12;
     params.video.nFrameRateCode = CodeOfFrameRate(video->extra.frameRate);
     params.video.nVideoBitrate = params.video.nAvgBitrate = 1856000;
-    params.video.nAspectCode = isWide ? 3 : 2;
+    params.video.nAspectCode = frame.aspectCode;
     params.video.nVideoFormat = 5;
     params.video.nAudioBitrateIndex = 6;
     params.video.nQuantScale = 4;
     const LONG order = video->extra.pictureProperty;
-    if (height == sourceHeight && (order == 1 || order == 2)) params.stream.nFieldOrder = static_cast<DWORD>(order);
+    if (order == 1 || order == 2) params.stream.nFieldOrder = static_cast<DWORD>(order);
     params.video.nMaxBitrate = 2400000;
     params.video.nMaxAvgBitrate = 2000000;
     params.video.nMinAvgBitrate = 1000000;
     params.nPelAspectCode = CodeOfPelAspect(1 / pixelAspect);
     params.dPixelAspect = 1 / PelAspectOfCode(static_cast<DWORD>(params.nPelAspectCode));
-    QvMpeg_CheckLevelRate(params.video.nProfile, params.video.nLevel, width, height, &params.video.nFrameRateCode);
+    QvMpeg_CheckLevelRate(params.video.nProfile, params.video.nLevel, frame.width, frame.height,
+                          &params.video.nFrameRateCode);
 
     const double rate = FrameRateOfCode(params.video.nFrameRateCode).Value();
-    if (const HRESULT hr = SetPictures(defaults, width, height, rate, aspect, aspect); FAILED(hr)) return hr;
+    if (const HRESULT hr = SetPictures(defaults, frame.width, frame.height, rate, frame.pixelAspect, frame.pixelAspect);
+        FAILED(hr))
+        return hr;
     SetSound(*audio);
     return HangParams(defaults, params);
 }

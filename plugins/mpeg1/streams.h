@@ -59,6 +59,7 @@ public:
     HRESULT ReadPicture(LONGLONG frame, IMediaPicture** picture) override;
 
 private:
+    bool GivesPictures() const override { return true; }
     HRESULT MoveTo(LONGLONG frame);
 
     StreamGraph graph_;

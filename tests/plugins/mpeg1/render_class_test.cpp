@@ -1,8 +1,10 @@
 #include "plugins/mpeg1/render_class.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <cmath>
+#include <csignal>
 
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/fileio/render_settings.h"
@@ -40,6 +42,7 @@ protected:
         }
         video.extra.frameRate = video.secondExtra.frameRate = rate;
         video.extra.pixelAspect = video.secondExtra.pixelAspect = pixelAspect;
+        video.extra.pictureProperty = fieldOrder;
         source->audio->format = {WAVE_FORMAT_PCM, 2, 48000, 192000, 4, 16, 0};
         EXPECT_TRUE(SUCCEEDED(renderer->SetDefaultSettings(source.get())));
         EXPECT_TRUE(SUCCEEDED(renderer->SelectTemplate(0)));
@@ -67,6 +70,7 @@ protected:
     ComPtr<IQvFileIOManager> host;
     ComPtr<CMpegRenderClass> renderer;
     UniqueRenderSettings source, proposed;
+    LONG fieldOrder = 0;  ///< of the next film
 };
 
 }  // namespace
@@ -77,13 +81,20 @@ TEST_F(MpegRenderer, FollowsTheSourceAsFarAsTheFormatGoes) {
         double rate, pixelAspect;
         LONG wantedWidth, wantedHeight;
         double wantedRate;
-        LONG wantedAspect;  ///< 2 is 4:3, 3 is 16:9
+        LONG wantedAspect;  ///< 1 is square pixels, 2 is 4:3, 3 is 16:9
     } cases[] = {
         {320, 240, 25, 1, 320, 240, 25, 2},
         {720, 576, 25, 64.0 / 45, 720, 576, 25, 3},
         {1920, 1080, 29.97, 1, 720, 576, 25, 3},
-        {100, 70, 24, 1, 112, 80, 24, 2},
+        {100, 75, 24, 1, 112, 80, 24, 2},
         {720, 480, 30000.0 / 1001, 8.0 / 9, 720, 480, 30000.0 / 1001, 2},
+        // Neither 4:3 nor 16:9: upright, very wide with wide pixels, and smaller than the largest picture.
+        {1080, 1920, 30, 1, 324, 576, 30, 1},
+        {720, 576, 25, 2.35 * 576 / 720, 720, 306, 25, 1},
+        {400, 400, 25, 1, 400, 400, 25, 1},
+        // More than 30 pictures a second.
+        {640, 480, 50, 1, 640, 480, 25, 2},
+        {640, 480, 60000.0 / 1001, 1, 640, 480, 30000.0 / 1001, 2},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(std::to_string(row.width) + "x" + std::to_string(row.height));
@@ -94,6 +105,27 @@ TEST_F(MpegRenderer, FollowsTheSourceAsFarAsTheFormatGoes) {
         ASSERT_NE(MpegParamsOf(proposed.get()), nullptr);
         EXPECT_EQ(MpegParamsOf(proposed.get())->video.nAspectCode, row.wantedAspect);
     }
+}
+
+TEST_F(MpegRenderer, InterlacedFilmsStayInterlacedInEverySize) {
+    for (const LONG height : {576, 1080}) {
+        fieldOrder = 2;
+        Propose(height * 16 / 9, height, 25, 1);
+        EXPECT_EQ(MpegParamsOf(proposed.get())->stream.nFieldOrder, 2u);
+    }
+}
+
+TEST_F(MpegRenderer, SaysThatTheDiskIsFull) {
+    const TestFolder folder;
+    Propose(320, 240, 25, 1);
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small{20000, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);  // the same to a program as a full disk
+    const HRESULT hr = RenderSound(folder.Path("a.mpg"), 441000);
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(hr, QV_E_DISKFULL);
 }
 
 TEST_F(MpegRenderer, WritesSoundAloneButNoFilmOfNothing) {
