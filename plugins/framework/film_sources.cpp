@@ -7,6 +7,19 @@
 #include "kernel/image/pixeltype.h"
 #include "kernel/runtime/results.h"
 
+namespace {
+
+/// Streams tell rates that were made of whole 100-ns units: at 29.97 a picture would be lost within half a minute.
+double ExactRate(double rate) {
+    for (const double unit : {1.0, 1000.0 / 1001}) {
+        const double exact = std::round(rate / unit) * unit;
+        if (std::abs(exact - rate) < rate * 1e-5) return exact;
+    }
+    return rate;
+}
+
+}  // namespace
+
 HRESULT PictureSource::Open(ComPtr<IQvVideoStream> stream, FrameRate rate, bool wantsBitmaps) {
     stream_ = std::move(stream);
     if (!wantsBitmaps) pictures_ = stream_.As<IQvPictureStream>();
@@ -19,16 +32,16 @@ HRESULT PictureSource::Open(ComPtr<IQvVideoStream> stream, FrameRate rate, bool 
     hr = stream_->GetFormat(reinterpret_cast<BITMAPINFO*>(format_.data()), size, &size, nullptr, 0, nullptr);
     if (SUCCEEDED(hr)) hr = stream_->GetFrameRate(&sourceRate_);
     if (SUCCEEDED(hr)) hr = stream_->GetFrameCount(&sourceFrames_);
+    sourceRate_ = ExactRate(sourceRate_);
     return FAILED(hr) ? hr : sourceRate_ > 0 ? S_OK : E_INVALIDARG;
 }
 
 LONGLONG PictureSource::FrameCount() const {
-    return static_cast<LONGLONG>(std::llround(static_cast<double>(sourceFrames_) / sourceRate_ * rate_.Value()));
+    return static_cast<LONGLONG>(std::llround(static_cast<double>(sourceFrames_) / sourceRate_ * Rate()));
 }
 
 HRESULT PictureSource::WithFrame(LONGLONG frame, const Take& take) {
-    const double time = static_cast<double>(frame) * rate_.denominator / rate_.numerator;
-    const auto sourceFrame = static_cast<LONGLONG>(time * sourceRate_ + 0.001);
+    const auto sourceFrame = static_cast<LONGLONG>(static_cast<double>(frame) / Rate() * sourceRate_ + 0.001);
     if (pictures_) {
         ComPtr<IMediaPicture> picture;
         const HRESULT hr = pictures_->ReadPicture(sourceFrame, picture.Out());
@@ -38,18 +51,21 @@ HRESULT PictureSource::WithFrame(LONGLONG frame, const Take& take) {
     LONG pitch = 0;
     HRESULT hr = stream_->ReadFrame(sourceFrame, &bits, &pitch, nullptr, nullptr, nullptr, 0, nullptr);
     if (hr != S_OK) return hr;
-    hr = take(nullptr, pitch < 0 ? TurnOver(static_cast<const BYTE*>(bits), -pitch) : bits);
+    hr = take(nullptr, InOrder(static_cast<const BYTE*>(bits), pitch));
     stream_->UnlockFrame(1);
     return hr;
 }
 
-const void* PictureSource::TurnOver(const BYTE* bits, LONG pitch) {
-    const LONG rows = std::abs(Format()->biHeight), rowBytes = PaddedRowSize(Format());
-    turned_.resize(static_cast<std::size_t>(rows) * static_cast<std::size_t>(rowBytes));
+/// The rows from the bottom up, each padded to whole DWORDs.
+const void* PictureSource::InOrder(const BYTE* bits, LONG pitch) {
+    const LONG rows = std::abs(Format()->biHeight), rowBytes = PaddedRowSize(Format()), distance = std::abs(pitch);
+    if (pitch == 0 || pitch == rowBytes) return bits;
+    ordered_.resize(static_cast<std::size_t>(rows) * static_cast<std::size_t>(rowBytes));
     for (LONG row = 0; row < rows; ++row)
-        std::memcpy(turned_.data() + static_cast<LONGLONG>(rows - 1 - row) * rowBytes,
-                    bits + static_cast<LONGLONG>(row) * pitch, static_cast<std::size_t>(std::min(rowBytes, pitch)));
-    return turned_.data();
+        std::memcpy(ordered_.data() + LONGLONG{row} * rowBytes,
+                    bits + LONGLONG{pitch < 0 ? rows - 1 - row : row} * distance,
+                    static_cast<std::size_t>(std::min(rowBytes, distance)));
+    return ordered_.data();
 }
 
 HRESULT SoundSource::Open(ComPtr<IQvAudioStream> stream, FrameRate rate) {
@@ -68,7 +84,11 @@ LONGLONG SoundSource::FrameCount() const {
 
 HRESULT SoundSource::ReadFrame(LONGLONG frame, bool isFilled, std::vector<BYTE>* buffer) {
     const double end = static_cast<double>(frame + 1) * format_.nSamplesPerSec * rate_.denominator / rate_.numerator;
-    const auto wanted = static_cast<DWORD>(std::max<LONGLONG>(std::llround(end) - position_, 0));
+    return ReadTo(std::llround(end), isFilled, buffer);
+}
+
+HRESULT SoundSource::ReadTo(LONGLONG end, bool isFilled, std::vector<BYTE>* buffer) {
+    const auto wanted = static_cast<DWORD>(std::max<LONGLONG>(end - position_, 0));
     buffer->assign(std::size_t{wanted} * format_.nBlockAlign, format_.wBitsPerSample == 8 ? 128 : 0);
     DWORD got = 0;
     while (got < wanted && !hasEnded_) {

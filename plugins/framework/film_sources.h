@@ -14,6 +14,9 @@ struct FrameRate {
     constexpr double Value() const { return static_cast<double>(numerator) / denominator; }
 };
 
+/// Of the source itself.
+constexpr FrameRate SourceRate{0, 1};
+
 /// The pictures, repeated or left out so that they keep their time at the output's rate.
 class PictureSource {
 public:
@@ -24,6 +27,7 @@ public:
     const BITMAPINFOHEADER* Format() const {
         return stream_ ? reinterpret_cast<const BITMAPINFOHEADER*>(format_.data()) : nullptr;
     }
+    double Rate() const { return rate_.numerator ? rate_.Value() : sourceRate_; }
     LONGLONG FrameCount() const;
 
     /// Gets a picture as its source has it, or else its bottom-up bits.
@@ -32,7 +36,7 @@ public:
     HRESULT WithFrame(LONGLONG frame, const Take& take);
 
 private:
-    const void* TurnOver(const BYTE* bits, LONG pitch);
+    const void* InOrder(const BYTE* bits, LONG pitch);
 
     ComPtr<IQvVideoStream> stream_;
     ComPtr<IQvPictureStream> pictures_;
@@ -40,12 +44,13 @@ private:
     double sourceRate_ = 0;
     LONGLONG sourceFrames_ = 0;
     std::vector<BYTE> format_;
-    std::vector<BYTE> turned_;
+    std::vector<BYTE> ordered_;
 };
 
-/// The sound, cut exactly where the frames of the output end.
+/// The sound, read from the beginning on.
 class SoundSource {
 public:
+    /// The rate is that of the output's frames.
     HRESULT Open(ComPtr<IQvAudioStream> stream, FrameRate rate);
 
     explicit operator bool() const { return static_cast<bool>(stream_); }
@@ -54,7 +59,9 @@ public:
     LONGLONG FrameCount() const;
 
     using Take = std::function<HRESULT(const void* samples, DWORD bytes)>;
-    /// Fills `buffer` up to the end of an output frame. What the source lacks while pictures go on is silence.
+    /// Goes on up to the sample `end`. What the source lacks is left out, or silence where pictures go on.
+    HRESULT ReadTo(LONGLONG end, bool isFilled, std::vector<BYTE>* buffer);
+    /// The same, exactly up to the end of an output frame.
     HRESULT ReadFrame(LONGLONG frame, bool isFilled, std::vector<BYTE>* buffer);
 
 private:

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "platform/window/window.h"
+#include "platform/window/dialog.h"
 #include "plugins/framework/render_class.h"
 
 /// A page on which a writer's settings are edited: a dialog of the plug-in's that works on a copy of its class's

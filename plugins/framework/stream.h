@@ -107,11 +107,12 @@ public:
     HRESULT GetCompressedFrameInfo(LONGLONG, void**) override { return E_NOTIMPL; }
     HRESULT ReadCompressed(DWORD_PTR, DWORD_PTR) override { return S_FALSE; }
     HRESULT GetAspect(double* aspect) override;
+    HRESULT ReadPicture(LONGLONG, IMediaPicture**) override { return E_NOTIMPL; }
 
 protected:
     void* FindInterface(REFIID iid) override;
-    /// Only decoders that give planes are asked for pictures.
-    virtual bool GivesPictures() const { return true; }
+    /// For those whose decoder gives planes: they have ReadPicture, too.
+    virtual bool GivesPictures() const { return false; }
 
     /// A BITMAPINFO with its colours or masks. Sets count and duration, too.
     void SetFormat(const BITMAPINFOHEADER& header, double rate, double pixelAspect, LONG fieldOrder,
