@@ -193,7 +193,6 @@ void PoolGridView::Refresh() {
     for (const DWORD row : selected)
         if (const DWORD place = moved.Find(row); place != QVSPREAD_ALL) rows.push_back(place);
     const DWORD current = moved.FindNearest(before.currentRow);
-    if (rows.empty() && !selected.empty() && !rows_.empty()) rows.push_back(current);
     Send(QVSPM_REQUERYROWS);
     // Who looks at the beginning of the list goes on looking there.
     SelectRows(rows, current, moved.FindNearest(before.anchorRow),

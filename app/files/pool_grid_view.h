@@ -19,7 +19,7 @@ public:
     void Create(HWND parent, int id);
     HWND Window() const { return grid_; }
 
-    /// The rows come, go and move as the items have. What belonged to one that is gone goes to its neighbour.
+    /// The rows come, go and move as the items have. Where the current one is gone, its neighbour is it.
     void Refresh();
     std::vector<ConversionItem*> Selection() const;
     ConversionItem* Current() const;

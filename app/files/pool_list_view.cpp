@@ -100,8 +100,6 @@ HWND PoolList_Create(HWND parent, int id) {
 
 void PoolList_Fill(HWND list) {
     auto missing = ItemsByCookie();
-    const auto hasSelection = [&] { return ListView_GetNextItem(list, -1, LVNI_SELECTED) >= 0; };
-    const bool hadSelection = hasSelection();
     for (int row = ListView_GetItemCount(list) - 1; row >= 0; --row) {
         const auto item = missing.extract(CookieOf(list, row));
         if (item)
@@ -109,9 +107,6 @@ void PoolList_Fill(HWND list) {
         else
             ListView_DeleteItem(list, row);
     }
-    // The control gives the focus to the next row. The selection goes along when all of it is gone.
-    if (const int next = ListView_GetNextItem(list, -1, LVNI_FOCUSED); next >= 0 && hadSelection && !hasSelection())
-        ListView_SetItemState(list, next, LVIS_SELECTED, LVIS_SELECTED);
     for (const auto& [cookie, item] : missing) Insert(list, *item);
 }
 

@@ -1,6 +1,7 @@
 #include "app/files/pool_pane.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "app/files/pool_commands.h"
 #include "app/files/pool_grid_view.h"
@@ -49,6 +50,7 @@ struct FilesPane : Pane {
     HWND list = nullptr;
     HWND strip = nullptr;
     bool showsGrid = true;
+    bool awaitsRemoval = false;  ///< of files that the user removes
 
     std::unique_ptr<OpenList> dragged;  ///< while a drag that began here goes on
     bool isLeftDrag = false;
@@ -67,14 +69,18 @@ void ShowStreams() { InvalidateRect(pane->strip, nullptr, FALSE); }
 
 // ---- Commands
 
+void Select(const std::vector<ConversionItem*>& items, const ConversionItem* current) {
+    if (pane->showsGrid)
+        pane->grid.Select(items, current);
+    else
+        PoolList_Select(pane->list, items, current);
+}
+
 void ShowView(bool grid) {
     const std::vector<ConversionItem*> selected = SelectedItems();
     const ConversionItem* const current = CurrentItem();
     pane->showsGrid = grid;
-    if (grid)
-        pane->grid.Select(selected, current);
-    else
-        PoolList_Select(pane->list, selected, current);
+    Select(selected, current);
     ShowWindow(grid ? pane->list : pane->grid.Window(), SW_HIDE);
     ShowWindow(View(), SW_SHOW);
     SetFocus(View());
@@ -97,6 +103,9 @@ void RunCommand(UINT command, const PoolChoice& choice) {
         case ToggleView:
             ShowView(!pane->showsGrid);
             break;
+        case COMMAND_REMOVE:
+            pane->awaitsRemoval = !choice.selected.empty();
+            [[fallthrough]];
         default:
             if (!PoolCommand_Run(command, choice)) pane->grid.ToggleColumn(command);
     }
@@ -174,6 +183,10 @@ void Refresh(DWORD changes) {
     if (MediaPool_Sort().column == COLUMN_ORDER) MediaPool_SortItems();
     pane->grid.Refresh();
     if (changes & CHANGE_ITEMS) PoolList_Fill(pane->list);
+    // Whoever removes files goes on with their neighbour. What a batch removes gives nothing away: the next Delete
+    // would hit a file that nobody chose.
+    if ((changes & CHANGE_ITEMS) && std::exchange(pane->awaitsRemoval, false) && SelectedItems().empty())
+        if (ConversionItem* const neighbour = CurrentItem()) Select({neighbour}, neighbour);
     ShowStreams();
 }
 

@@ -66,8 +66,8 @@ TEST_F(PoolList, FollowsTheFilesInOrderOfTheirNames) {
     EXPECT_EQ(PoolList_Focused(list), nullptr) << "its row is still there";
     PoolList_Fill(list);
     EXPECT_THAT(Names(), ElementsAre("Harbour.mpg", "january.avi", "waves.wma"));
-    EXPECT_THAT(PoolList_Selection(list), ElementsAre(MediaPool_Items()[0].get()))
-        << "the row behind the one that left";
+    EXPECT_THAT(PoolList_Selection(list), ElementsAre());
+    EXPECT_EQ(PoolList_Focused(list), MediaPool_Items()[0].get()) << "the row behind the one that left";
 }
 
 TEST_F(PoolList, TurnsKeysIntoCommands) {

@@ -205,11 +205,11 @@ TEST_F(PoolPane, ABatchThatRemovesFilesLeavesTheChoiceAlone) {
     user::Release();
     Serve();
     EXPECT_THAT(Selected(), ElementsAre("d.mpg"));
-    // Between the report and the next look at the list.
-    user::Then([] { Convert("d.mpg"); });
-    user::Key(VK_DELETE);
+    // The chosen file leaves by itself, right before the key.
+    Convert("d.mpg");
     Serve();
-    EXPECT_THAT(Names(), ElementsAre("f.mpg"));
+    Press(VK_DELETE);
+    EXPECT_THAT(Names(), ElementsAre("e.mpg", "f.mpg"));
 }
 
 TEST_F(PoolPane, AMenuIsForTheFilesThatWereChosenWhenItOpened) {
