@@ -129,6 +129,7 @@ protected:
     virtual HRESULT AfterLoad(HostSettings& settings);
 
     HostSettings& Defaults() { return defaults_; }
+    IQvFileIOManager* Site() const { return site_.Get(); }
 
 private:
     bool IsTemplate(LONG index) const {

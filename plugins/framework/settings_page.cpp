@@ -109,7 +109,6 @@ HRESULT SettingsPageBase::Deactivate() {
     if (!window_) return E_UNEXPECTED;
     SetControlParent(window_, false);
     const HRESULT hr = settings_ ? Read() : S_OK;
-    OnDeactivate();
     DestroyWindow(window_);
     return hr;
 }
@@ -174,6 +173,7 @@ INT_PTR SettingsPageBase::DialogProcedure(HWND dialog, UINT message, WPARAM wPar
             self->TakeCommand(LOWORD(wParam), HIWORD(wParam), reinterpret_cast<HWND>(lParam));
             return TRUE;
         case WM_DESTROY:
+            self->OnDeactivate();
             self->window_ = nullptr;
             return TRUE;
         default:

@@ -37,6 +37,7 @@ protected:
     virtual HRESULT OnReload() { return S_OK; }
     /// The window was made, and nothing is in its controls yet. A failure closes it again.
     virtual HRESULT OnActivate() { return S_OK; }
+    /// The window goes, also after a failure. Its controls are still there.
     virtual void OnDeactivate() {}
     virtual void Fill() = 0;     ///< the controls from the settings
     virtual HRESULT Read() = 0;  ///< the settings from the controls

@@ -174,9 +174,9 @@ std::vector<TextRow> TextsOf(IQvSummaryInfo* summary) {
 HRESULT WriteRows(const std::string& media, bool keepOldChunks, bool sideFile, DWORD rate,
                   const std::vector<MarkerRow>& markers, const std::vector<TextRow>& texts) {
     const std::string path = sideFile ? QvMetadata_MakeSidecarPath(media, true) : media;
-    if (path.size() >= MAX_PATH) return E_INVALIDARG;
     DeleteFile(QvMetadata_MakeSidecarPath(media, true).c_str());
     if (sideFile && markers.empty() && texts.empty()) return S_OK;
+    if (path.size() >= MAX_PATH) return E_INVALIDARG;
     const UniqueFile file = OpenToWrite(path, sideFile ? CREATE_ALWAYS : OPEN_EXISTING);
     if (!file) return LastFileError();
     HRESULT hr = sideFile        ? riff_WriteFileID(file.get(), SideFileForm, sizeof(DWORD))
