@@ -1,26 +1,20 @@
 #include "app/background.h"
 
-#include <algorithm>
-#include <mutex>
+#include <utility>
+#include <vector>
 
 #include "app/program_texts.h"
-#include "app/shell/frame.h"
-#include "app/shell/main_loop.h"
-#include "app/shell/splash.h"
-#include "app/shell/status_bar.h"
 #include "kernel/runtime/path.h"
-#include "kernel/ui/error_box.h"
-#include "kernel/ui/msgbox.h"
+#include "kernel/runtime/results.h"
 #include "platform/base/clock.h"
 #include "platform/base/fault.h"
 #include "platform/base/thread.h"
 #include "platform/com/com.h"
-#include "platform/window/dialog.h"
+#include "platform/window/window.h"
 
 namespace {
 
 constexpr DWORD LongestEnd = 10'000;
-constexpr UINT RefreshInterval = 250;
 
 struct BgQueue {
     tQVQHEAD pending{};  ///< its lock guards all of this
@@ -28,7 +22,6 @@ struct BgQueue {
     LONG queued = 0;     ///< of the current run, until nothing is left to do
     LONG done = 0;
     DWORD runTime = 0;
-    LONG counted = 0;
     LONG overlays = 0;
     bool cancelsAll = false;
     bool hasFailed = false;
@@ -39,10 +32,6 @@ struct BgQueue {
     DWORD lastRunTime = 0;
     HRESULT lastResult = S_OK;
     UniqueHandle worker;
-
-    // The main thread's.
-    UINT_PTR timer = 0;
-    bool showsProgress = false;
 };
 BgQueue queue;
 
@@ -63,9 +52,11 @@ struct QuitOperation final : BgOp {
 
 BgOp* TakeFirst(tQVQHEAD& head) { return static_cast<BgOp*>(QvQueueRemove(&head, 0)); }
 
-void RecordResult(HRESULT result) {
+/// Under the queue's lock.
+void CountResult(HRESULT result) {
     queue.lastResult = result;
-    ++queue.done;
+    queue.lastDone = ++queue.done;
+    queue.lastRunTime = queue.runTime;
 }
 
 /// A failure holds back what was queued behind it, until the main thread has dealt with it.
@@ -86,28 +77,22 @@ HRESULT RunOnWorker(BgOp* operation) {
 
 /// Hands an operation that has run to the main thread. The counted ones are waited for.
 void Finish(BgOp* operation, HRESULT result) {
-    UINT message = 0;
+    const auto lParam = reinterpret_cast<LPARAM>(operation);
     {
         const QueueLock lock;
         operation->result = result;
         if (FAILED(result)) HoldPending();
-        message = result == BGOP_AGAIN              ? FRM_BGOPSTEP
-                  : operation->flags & BGOP_COUNTED ? FRM_BGOPCOUNTED
-                                                    : FRM_BGOPDONE;
-        if (message == FRM_BGOPDONE) {
+        if (result != BGOP_AGAIN && !(operation->flags & BGOP_COUNTED)) {
             queue.running = nullptr;
-            RecordResult(result);
+            CountResult(result);
+            if (!program.frame || !PostMessage(program.frame, FRM_BGOPDONE, 0, lParam)) delete operation;
+            return;
         }
     }
-    if (message == FRM_BGOPDONE) {
-        PostMessage(program.frame, message, 0, reinterpret_cast<LPARAM>(operation));
-    } else {
-        SendMessage(program.frame, message, 0, reinterpret_cast<LPARAM>(operation));
-    }
+    SendMessage(program.frame, result == BGOP_AGAIN ? FRM_BGOPSTEP : FRM_BGOPCOUNTED, 0, lParam);
+    // Without a frame nobody has taken it.
     const QueueLock lock;
-    queue.running = nullptr;
-    queue.lastDone = queue.done;
-    queue.lastRunTime = queue.runTime;
+    delete std::exchange(queue.running, nullptr);
 }
 
 void GoIdle() {
@@ -135,66 +120,13 @@ DWORD Worker(void*) {
             continue;
         }
         if (dynamic_cast<QuitOperation*>(operation)) {
-            delete operation;
+            BgOp_Free(operation);
             break;
         }
         Finish(operation, RunOnWorker(operation));
     }
     CoUninitialize();
     return 0;
-}
-
-void LeaveOverlay(const BgOp& operation) {
-    if (!(operation.flags & BGOP_OVERLAY)) return;
-    if (queue.overlays > 0 && --queue.overlays == 0) Frame_HideBusyOverlay(program.frameState);
-}
-
-/// What a failure has held back runs on, or ends as cancelled.
-void Release(bool resume) {
-    const QueueLock lock;
-    if (resume) queue.queued = queue.done = queue.failurePosition;
-    while (BgOp* operation = TakeFirst(queue.held)) {
-        if (resume) {
-            QvQueueInsert(&queue.pending, operation);
-            ++queue.queued;
-            continue;
-        }
-        operation->result = QV_E_CANCELLED;
-        operation->Run(1);
-        LeaveOverlay(*operation);
-        if (operation->flags & BGOP_COUNTED) --queue.counted;
-        delete operation;
-    }
-    queue.cancelsAll = queue.hasFailed = false;
-    queue.failurePosition = 0;
-}
-
-/// The end of an operation on the main thread: its second phase, and its error once.
-void End(BgOp* operation, bool runsPhase) {
-    HRESULT hr = runsPhase ? operation->Run(1) : operation->result;
-    const bool isPending = TakePendingError(&hr);
-    const bool isCounted = operation->flags & BGOP_COUNTED;
-    if (isCounted) {
-        const QueueLock lock;
-        RecordResult(hr);
-    }
-    LeaveOverlay(*operation);
-    if (isCounted) {
-        Frame_FlushChanges(true);
-        UpdateWindow(program.frame);
-    }
-    if (hr != S_OK && hr != S_FALSE) {
-        Splash_Close();
-        const char* const name = operation->path.empty() ? nullptr : QvGetFileNamePtrA(operation->path.c_str());
-        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(operation->errorContext), hr, name,
-                              isPending);
-    }
-    if (queue.hasFailed) Release(SUCCEEDED(hr));
-    if (isCounted) {
-        const QueueLock lock;
-        --queue.counted;
-    }
-    delete operation;
 }
 
 }  // namespace
@@ -236,22 +168,21 @@ void BgOp_Enqueue(BgOp* operation) {
     bool isNewGroup = false;
     {
         const QueueLock lock;
-        if (operation->flags & BGOP_COUNTED) ++queue.counted;
         if (operation->flags & BGOP_NEWGROUP) {
             ++queue.group;
             isNewGroup = queue.hasFailed;
         }
         operation->group = queue.group;
     }
-    if (isNewGroup) Release(false);
-    if (operation->flags & BGOP_OVERLAY && ++queue.overlays == 1) Frame_ShowBusyOverlay(program.frameState);
+    if (isNewGroup) BgOp_Flush(false);
     {
         const QueueLock lock;
+        if (operation->flags & BGOP_OVERLAY) ++queue.overlays;
         if (queue.running && queue.running->flags & BGOP_SUPERSEDED) queue.running->flags |= BGOP_CANCELLED;
         if (!queue.hasFailed) ++queue.queued;
         QvQueueInsert(queue.hasFailed ? &queue.held : &queue.pending, operation);
     }
-    if (!queue.timer) queue.timer = SetTimer(program.frame, BGOP_TIMER, RefreshInterval, nullptr);
+    NoteChange(CHANGE_WORK);
 }
 
 bool BgOp_IsBusy() {
@@ -267,11 +198,7 @@ void BgOp_CancelAll() {
 }
 
 void BgOp_WaitAll() {
-    const auto isLeft = [] {
-        const QueueLock lock;
-        return queue.counted != 0;
-    };
-    while (program.frame && (BgOp_IsBusy() || isLeft())) {
+    while (program.frame && BgOp_IsBusy()) {
         MSG message;
         while (PeekMessage(&message, nullptr, 0, 0, PM_REMOVE)) {
             if (message.message == WM_QUIT) {
@@ -285,20 +212,9 @@ void BgOp_WaitAll() {
             const bool isEscape = message.message == WM_KEYDOWN && message.wParam == VK_ESCAPE;
             if (isEscape || message.message == WM_CANCELMODE) BgOp_CancelAll();
         }
-        if (BgOp_IsBusy() || isLeft()) WaitMessage();
+        if (BgOp_IsBusy()) WaitMessage();
     }
     if (!program.frame) PostQuitMessage(BgOp_ExitCode());
-}
-
-bool BgOp_ConfirmQuit() {
-    if (!BgOp_IsBusy()) return true;
-    Splash_Close();
-    const LONG answer =
-        QvMsgBox(program.frame, MB_YESNO | MB_ICONQUESTION | MB_DEFBUTTON2, ProgramText(TEXT_ASKCANCEL));
-    if (answer != IDYES) return false;
-    BgOp_CancelAll();
-    BgOp_WaitAll();
-    return true;
 }
 
 int BgOp_ExitCode() {
@@ -306,50 +222,61 @@ int BgOp_ExitCode() {
     return SUCCEEDED(result) ? 0 : result == QV_E_CANCELLED ? 1 : 2;
 }
 
-void BgOp_RefreshProgress() {
-    std::string text;
-    LONG done = 0, queued = 0;
-    bool isBusy = false;
+void BgOp_Requeue(BgOp* operation) {
+    const QueueLock lock;
+    queue.running = nullptr;
+    QvQueueInsertHead(&queue.pending, operation);
+}
+
+void BgOp_RecordResult(HRESULT result) {
+    const QueueLock lock;
+    CountResult(result);
+}
+
+void BgOp_LeaveOverlay(const BgOp& operation) {
+    const QueueLock lock;
+    if (operation.flags & BGOP_OVERLAY) --queue.overlays;
+}
+
+void BgOp_Flush(bool resume) {
+    std::vector<BgOp*> dropped;
     {
         const QueueLock lock;
-        isBusy = HasWork();
-        done = queue.done;
-        queued = queue.queued;
-        if (queue.running) text = queue.running->StatusText();
+        if (resume) queue.queued = queue.done = queue.failurePosition;
+        while (BgOp* operation = TakeFirst(queue.held)) {
+            if (resume) {
+                QvQueueInsert(&queue.pending, operation);
+                ++queue.queued;
+            } else {
+                dropped.push_back(operation);
+            }
+        }
+        queue.cancelsAll = queue.hasFailed = false;
+        queue.failurePosition = 0;
     }
-    if (isBusy) {
-        if (StatusBar_IsProgressShown() && !queue.showsProgress) return;  // a conversion shows its own
-        queue.showsProgress = true;
-        StatusBar_ShowProgress(TRUE, text.c_str());
-        StatusBar_SetProgress(queued ? done * 100 / queued : 0, std::min(done + 1, queued), queued);
-        return;
+    for (BgOp* operation : dropped) {
+        operation->result = QV_E_CANCELLED;
+        operation->Run(1);
+        BgOp_LeaveOverlay(*operation);
+        BgOp_Free(operation);
     }
-    if (queue.showsProgress) {
-        const UINT result = SUCCEEDED(queue.lastResult)          ? TEXT_DONE
-                            : queue.lastResult == QV_E_CANCELLED ? TEXT_DONECANCELLED
-                                                                 : TEXT_DONEFAILED;
-        if (queue.lastDone) text = FormatProgramText(ProgramText(result), queue.lastRunTime);
-        StatusBar_ShowProgress(FALSE, text.c_str());
-        queue.showsProgress = false;
-    }
-    if (queue.timer) KillTimer(program.frame, BGOP_TIMER);
-    queue.timer = 0;
 }
 
-void BgOp_OnDone(BgOp* operation) {
-    if (operation) End(operation, true);
+void BgOp_Free(BgOp* operation) {
+    const QueueLock lock;
+    if (queue.running == operation) queue.running = nullptr;
+    delete operation;
 }
 
-void BgOp_OnCounted(BgOp* operation) {
-    if (operation) End(operation, true);
-}
-
-void BgOp_OnStep(BgOp* operation) {
-    if (!operation) return;
-    operation->result = operation->Run(1);
-    if (FAILED(operation->result)) {
-        End(operation, false);
-        return;
-    }
-    QvQueueInsertHead(&queue.pending, operation);
+BgProgress BgOp_Progress() {
+    const QueueLock lock;
+    return {.isBusy = HasWork(),
+            .hasFailed = queue.hasFailed,
+            .needsOverlay = queue.overlays > 0,
+            .text = queue.running ? queue.running->StatusText() : std::string(),
+            .done = queue.done,
+            .queued = queue.queued,
+            .lastDone = queue.lastDone,
+            .lastRunTime = queue.lastRunTime,
+            .lastResult = queue.lastResult};
 }

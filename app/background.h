@@ -48,14 +48,33 @@ void BgOp_Enqueue(BgOp* operation);
 bool BgOp_IsBusy();
 /// Serves messages until nothing is left to do.
 void BgOp_WaitAll();
-/// Asks before work is given up; false when the user wants it to go on.
-bool BgOp_ConfirmQuit();
 void BgOp_CancelAll();
 int BgOp_ExitCode();
 
-// The frame's messages and its timer.
-constexpr UINT_PTR BGOP_TIMER = 1;
-void BgOp_RefreshProgress();
-void BgOp_OnDone(BgOp* operation);
-void BgOp_OnStep(BgOp* operation);
-void BgOp_OnCounted(BgOp* operation);
+// The worker hands each operation that has run to the frame, by these messages with the operation in lParam.
+constexpr UINT FRM_BGOPDONE = 1544;
+constexpr UINT FRM_BGOPSTEP = 1545;     ///< it wants to run on: BGOP_AGAIN
+constexpr UINT FRM_BGOPCOUNTED = 1546;  ///< the worker waits for the answer
+constexpr UINT FRM_BGQUEUEIDLE = 1547;  ///< there is nothing left to do
+
+// What the frame does with it on the main thread: phase 1, and then these.
+void BgOp_Requeue(BgOp* operation);      ///< phase 0 once more
+void BgOp_RecordResult(HRESULT result);  ///< of what the worker waits for
+void BgOp_LeaveOverlay(const BgOp& operation);
+void BgOp_Flush(bool resume);  ///< what a failure has held back runs on, or ends as cancelled
+void BgOp_Free(BgOp* operation);
+
+/// How far the queue is.
+struct BgProgress {
+    bool isBusy = false;
+    bool hasFailed = false;  ///< and waits for BgOp_Flush
+    bool needsOverlay = false;
+    std::string text;  ///< of the running operation
+    LONG done = 0;
+    LONG queued = 0;
+    // Of the run that has ended.
+    LONG lastDone = 0;
+    DWORD lastRunTime = 0;
+    HRESULT lastResult = S_OK;
+};
+BgProgress BgOp_Progress();

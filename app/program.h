@@ -70,6 +70,7 @@ constexpr DWORD CHANGE_COMMANDS = 0x4;
 constexpr DWORD CHANGE_FILES = 0x100;
 constexpr DWORD CHANGE_BATCH = 0x200;   ///< the state of the conversion
 constexpr DWORD CHANGE_DISK = 0x400;    ///< files were written, or the destination is another
+constexpr DWORD CHANGE_WORK = 0x800;    ///< the queue of background work has more to do
 constexpr DWORD CHANGE_ITEMS = 0x1000;  ///< the list has other rows: set by the frame
 constexpr DWORD CHANGE_TITLE = 0x2000;
 inline constexpr DWORD CHANGE_ALL = 0xFFFFFFFF;

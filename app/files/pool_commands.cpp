@@ -8,6 +8,7 @@
 #include "kernel/ui/msgbox.h"
 #include "platform/shell/open_document.h"
 #include "platform/window/dialog.h"
+#include "platform/window/menu.h"
 
 namespace {
 

@@ -9,6 +9,7 @@
 #include "app/program_texts.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/drop_target.h"
+#include "app/shell/menus.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"

@@ -35,26 +35,36 @@ struct Item {
     std::string argument;
 };
 
-bool IsSwitch(const std::string& token) { return token.starts_with('-') || token.starts_with('/'); }
+/// By the text behind its sign, up to a colon.
+const Switch* FindSwitch(const std::string& text) {
+    const std::string name = text.substr(0, text.find(':', 1));
+    const auto* const known =
+        std::ranges::find_if(Switches, [&](const Switch& row) { return EqualNoCase(name, row.name); });
+    return known == std::end(Switches) ? nullptr : known;
+}
 
-/// An absolute path begins like a switch. What names something that exists is a path.
-bool IsPath(const std::string& token) {
-    return token.starts_with('/') && GetFileAttributes(token.c_str()) != INVALID_FILE_ATTRIBUTES;
+/// An absolute path begins like a switch. A mistyped one is a path, too: then the message can name it.
+bool IsAbsolutePath(const std::string& token) {
+    if (!token.starts_with('/')) return false;
+    const bool hasFolder = token.find('/', 1) != std::string::npos;
+    return (hasFolder && !FindSwitch(token.substr(1))) || GetFileAttributes(token.c_str()) != INVALID_FILE_ATTRIBUTES;
+}
+
+bool IsSwitch(const std::string& token) {
+    return token.starts_with('-') || (token.starts_with('/') && !IsAbsolutePath(token));
 }
 
 /// Takes the argument that stands behind a switch. False when there is none.
 bool TakeArgument(std::span<const std::string> tokens, std::size_t& next, std::string* argument) {
-    if (next >= tokens.size() || (IsSwitch(tokens[next]) && !IsPath(tokens[next]))) return false;
+    if (next >= tokens.size() || IsSwitch(tokens[next])) return false;
     *argument = tokens[next++];
     return true;
 }
 
 bool ParseSwitch(std::span<const std::string> tokens, std::size_t& next, const std::string& text, Item* item) {
+    const Switch* const known = FindSwitch(text);
+    if (!known) return false;
     const std::size_t colon = text.find(':', 1);
-    const std::string name = text.substr(0, colon);
-    const auto* const known = std::find_if(std::begin(Switches), std::end(Switches),
-                                           [&](const Switch& row) { return EqualNoCase(name, row.name); });
-    if (known == std::end(Switches)) return false;
     item->action = known->action;
     if (colon != std::string::npos) item->argument = text.substr(colon + 1);
     if (!known->takesArgument) return colon == std::string::npos;
@@ -71,7 +81,7 @@ HRESULT Parse(std::span<const std::string> tokens, std::vector<Item>* items) {
         if (token.starts_with('@')) {
             item = {Action::ResponseFile, token.substr(1)};
             isRight = !item.argument.empty() || TakeArgument(tokens, next, &item.argument);
-        } else if (IsSwitch(token) && !IsPath(token)) {
+        } else if (IsSwitch(token)) {
             item.argument.clear();
             isRight = ParseSwitch(tokens, next, token.substr(1), &item);
         }

@@ -3,10 +3,11 @@
 #include <array>
 #include <vector>
 
-#include "app/shell/frame.h"
+#include "app/program.h"
+#include "platform/window/window.h"
 
-// What the program can do: one row for each command. Menus, toolbars and keys ask here, and so does Frame_OnCommand
-// before it acts.
+// What the program can do: one row for each command. Menus, toolbars and keys ask here, and so does the frame before it
+// acts.
 
 struct Key {
     BYTE flags = 0;
@@ -18,20 +19,20 @@ constexpr int KEY_SLOTS = 4;
 struct CommandCall {
     FrameState* frame;
     UINT command;
-    HWND control;
+    HWND control;  ///< where it comes from, if that is a control, and what that says
     UINT code;
 };
 
 struct Command {
     UINT id = 0;
-    const char* name = nullptr;  ///< of those that can have keys
+    UINT last = 0;               ///< of a range that one row serves; each function is told which one is meant
+    const char* name = nullptr;  ///< of those that the user can give keys
     Key standard{};
-    HRESULT (*run)(const CommandCall& call) = nullptr;  ///< a command without it is grey
-    bool (*isPossible)() = nullptr;                     ///< always, when there is none
-    bool (*isTicked)() = nullptr;
-    UINT last = 0;        ///< where one row serves a range
-    DWORD operation = 0;  ///< what the message box says has failed
-    std::array<Key, KEY_SLOTS> keys{};
+    DWORD operation = 0;                                ///< what the message about a failure says of it
+    HRESULT (*run)(const CommandCall& call) = nullptr;  ///< without it the command is grey
+    bool (*isPossible)(UINT command) = nullptr;         ///< always, when there is none
+    bool (*isTicked)(UINT command) = nullptr;
+    std::array<Key, KEY_SLOTS> keys{};  ///< as they are now
 };
 
 /// The user's keys are stored by the number of the row: new rows come behind the others.

@@ -1,39 +1,80 @@
-#include "app/shell/command_table.h"
-#include "kernel/runtime/lang_windows.h"
-#include "kernel/ui/error_box.h"
+#include "app/shell/commands.h"
 
-void Frame_OnCommand(FrameState* frame, UINT id, HWND control, UINT code) {
-    if (!Command_IsPossible(id)) return;
-    const Command& command = *Command_Find(id);
-    HRESULT hr = command.run({frame, id, control, code});
-    const bool isPending = TakePendingError(&hr);
-    if (FAILED(hr) && hr != QV_E_CANCELLED)
-        QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(command.operation), hr, nullptr, isPending);
+#include <cstring>
+
+#include "app/background.h"
+#include "app/conversion/batch.h"
+#include "app/conversion/open_list.h"
+#include "app/conversion/script_document.h"
+#include "app/files/open_dialog.h"
+#include "app/files/pool_pane.h"
+#include "app/program_texts.h"
+#include "app/shell/frame.h"
+
+namespace {
+
+constexpr DWORD RoomForNames = 0x400000;  // some ten thousand
+
+}  // namespace
+
+HRESULT Cmd_NewScript(const CommandCall&) {
+    ScriptDocument* const script = Script_CreateUsual();
+    if (!script) return E_OUTOFMEMORY;
+    Script_Release(Script_MakeCurrent(script));
+    return S_OK;
 }
 
-void Frame_OnInitMenuPopup(HMENU popup) {
-    for (int position = 0; position < GetMenuItemCount(popup); ++position) {
-        const UINT id = GetMenuItemID(popup, position), place = static_cast<UINT>(position);
-        if (id == 0 || id == static_cast<UINT>(-1)) continue;
-        EnableMenuItem(popup, place, MF_BYPOSITION | (Command_IsPossible(id) ? MF_ENABLED : MF_GRAYED));
-        CheckMenuItem(popup, place, MF_BYPOSITION | (Command_IsTicked(id) ? MF_CHECKED : MF_UNCHECKED));
-    }
+HRESULT Cmd_AddMedia(const CommandCall& call) {
+    if (const HRESULT hr = MediaPool_ShowPane(call.frame); FAILED(hr)) return hr;
+    std::string paths(RoomForNames, '\0');
+    QVFILE_DLG_PARAMS parameters{.title = ProgramText(TEXT_ADDMEDIA), .flags = QVFILEDLG_SEVERAL, .room = RoomForNames};
+    if (Project_FileOpenDlg(call.frame->window, paths.data(), &parameters, nullptr) != 0) return S_FALSE;
+    std::string folder(paths, 0, parameters.fileOffset);
+    folder.resize(std::strlen(folder.c_str()));
+    if (!folder.ends_with('\\')) folder += '\\';
+    OpenList files;
+    for (const char* name = paths.c_str() + parameters.fileOffset; *name; name += std::strlen(name) + 1)
+        OpenList_AddPath(files, folder + name);
+    return OpenList_OpenAll(files);
 }
 
-HMENU Menu_LoadPopup(UINT menu, int position) {
-    const HMENU whole = QvLoadMenu(program.language, MAKEINTRESOURCE(menu));
-    if (!whole) return nullptr;
-    const HMENU popup = GetSubMenu(whole, position);
-    RemoveMenu(whole, static_cast<UINT>(position), MF_BYPOSITION);
-    DestroyMenu(whole);
-    return popup;
+HRESULT Cmd_Exit(const CommandCall& call) {
+    PostMessage(call.frame->window, WM_CLOSE, 0, 0);
+    return S_FALSE;
 }
 
-UINT Menu_TrackPopup(HWND owner, HMENU popup, const POINT* point, UINT flags) {
-    if (!popup) return 0;
-    const DWORD last = GetMessagePos();
-    const POINT place = point ? *point : PointFromLParam(last);
-    const int chosen = TrackPopupMenu(popup, flags | TPM_RETURNCMD | TPM_NONOTIFY, place.x, place.y, 0, owner, nullptr);
-    DestroyMenu(popup);
-    return static_cast<UINT>(chosen);
+HRESULT Cmd_Convert(const CommandCall&) { return Batch_Start(program.script); }
+
+HRESULT Cmd_StopAfterFile(const CommandCall&) {
+    Batch_StopAfterFile();
+    return S_FALSE;
 }
+
+HRESULT Cmd_Stop(const CommandCall&) {
+    Batch_Stop();
+    return S_FALSE;
+}
+
+HRESULT Cmd_CancelBackgroundWork(const CommandCall&) {
+    BgOp_CancelAll();
+    BgOp_WaitAll();
+    return S_FALSE;
+}
+
+HRESULT Cmd_ToggleStatusBar(const CommandCall& call) {
+    preferences.showsStatusBar = !preferences.showsStatusBar;
+    Frame_ApplyStatusBar(call.frame);
+    return S_FALSE;
+}
+
+HRESULT Cmd_ShowFiles(const CommandCall& call) { return MediaPool_ShowPane(call.frame); }
+
+HRESULT Cmd_SendToFiles(const CommandCall& call) {
+    if (const Pane* const pane = Frame_FindPaneById(call.frame, PANE_FILES))
+        SendMessage(pane->window, WM_COMMAND, MAKEWPARAM(call.command, call.code),
+                    reinterpret_cast<LPARAM>(call.control));
+    return S_FALSE;
+}
+
+bool IsConverting(UINT) { return Batch_IsRunning(); }
+bool IsEditing(UINT) { return !Batch_IsRunning(); }

@@ -20,7 +20,7 @@ constexpr int OutsideCursor = 15;
 
 constexpr DWORD OpenOperation = 22;
 
-int dragSource = 0;
+int dragSource = DRAG_FROMOUTSIDE;
 
 LRESULT Hand(Pane* pane, OpenList* files, POINT screen, int mode) {
     return pane && pane->descriptor.drop ? pane->descriptor.drop(*pane, files, screen, mode) : FALSE;
@@ -120,14 +120,16 @@ int DragDrop_Over(FrameState* frame, OpenList& files, POINT screen) {
 
 void DragDrop_Drop(FrameState* frame, OpenList& files, POINT screen, bool rightButton) {
     const int mode = rightButton ? DROP_RIGHTBUTTON : DROP_LEFTBUTTON;
-    Pane* const pane = Frame_PaneFromWindow(frame, WindowFromPoint(screen));
+    const int source = std::exchange(dragSource, DRAG_FROMOUTSIDE);
+    const HWND target = WindowFromPoint(screen);
     HoverOver(frame, nullptr, screen);
-    if (pane && static_cast<int>(pane->id) == dragSource) {
+    if (Pane* const pane = Frame_PaneFromWindow(frame, target); pane && static_cast<int>(pane->id) == source) {
         Hand(pane, &files, screen, mode);
         return;
     }
     OpenList_RegisterPlugInDlls(files, frame->window);
-    if (files.empty() || Hand(pane, &files, screen, mode)) return;
+    // The pane is looked up again: it may have closed under the question.
+    if (files.empty() || Hand(Frame_PaneFromWindow(frame, target), &files, screen, mode)) return;
     // What no pane takes joins the list, wherever it was dropped.
     const HRESULT hr = OpenList_OpenAll(files);
     if (FAILED(hr))
@@ -140,7 +142,7 @@ void DragDrop_EndInternal(FrameState* frame, POINT screen) {
 
 void DragDrop_Cancel(FrameState* frame) {
     HoverOver(frame, nullptr, {-1, -1});
-    dragSource = 0;
+    dragSource = DRAG_FROMOUTSIDE;
 }
 
 HRESULT OpenList_AddDropFiles(OpenList& files, HANDLE drop) {

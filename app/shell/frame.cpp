@@ -3,18 +3,18 @@
 #include <algorithm>
 #include <memory>
 
-#include "app/background.h"
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
 #include "app/files/pool_pane.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
-#include "app/shell/command_description.h"
+#include "app/shell/background_view.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/command_line.h"
 #include "app/shell/drop_target.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
+#include "app/shell/menus.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
 #include "kernel/controls/plexiglas.h"
@@ -82,8 +82,8 @@ void OnSetFocus(FrameState* frame) {
         SetFocus(frame->overlay);
     else if (IsChild(frame->window, frame->lastFocus))
         SetFocus(frame->lastFocus);
-    else if (frame->activePane && frame->activePane->mode == PANE_CHILD)
-        SetFocus(frame->activePane->window);
+    else if (const Pane* const pane = Frame_UppermostPane(frame))
+        SetFocus(pane->window);
 }
 
 void OnClose(FrameState* frame) {
@@ -98,14 +98,6 @@ void OnDestroy(FrameState* frame) {
     SetWindowLong(frame->window, GWL_USERDATA, 0);
     frame->window = program.frame = nullptr;
     PostQuitMessage(BgOp_ExitCode());
-}
-
-void OnMenuSelect(const FrameState* frame, WPARAM wParam, LPARAM lParam) {
-    const UINT flags = HIWORD(wParam);
-    const bool hasClosed = flags == 0xFFFF && !lParam;
-    if (frame->overlay) return;
-    const bool hasText = !hasClosed && !(flags & (MF_POPUP | MF_SEPARATOR | MF_GRAYED | MF_DISABLED | MF_SYSMENU));
-    StatusBar_SetText(hasText ? CommandDescription(LOWORD(wParam)).c_str() : "");
 }
 
 LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lParam) {
@@ -172,6 +164,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             OnSetFocus(frame);
             return 0;
         case WM_ENABLE:
+            if (!wParam) Splash_Close();  // a box comes up, and would lie behind it
             Frame_EnablePanes(frame, wParam != 0);
             return 0;
         case WM_CLOSE:
@@ -197,7 +190,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             if (!HIWORD(lParam)) Frame_OnInitMenuPopup(reinterpret_cast<HMENU>(wParam));
             return 0;
         case WM_MENUSELECT:
-            OnMenuSelect(frame, wParam, lParam);
+            if (!frame->overlay) Frame_OnMenuSelect(wParam, lParam);
             return 0;
         case WM_ENTERIDLE:
             App_OnEnterIdle(static_cast<int>(wParam), reinterpret_cast<HWND>(lParam));
@@ -240,6 +233,7 @@ HWND Frame_Create(HINSTANCE instance) {
         if (!program.frame) hr = MakeHresult(0x8004E00F);
     }
     if (FAILED(hr)) {
+        Splash_Close();
         QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(StartOperation), hr, nullptr, FALSE);
         return nullptr;
     }
@@ -263,11 +257,13 @@ void Frame_Destroy(HINSTANCE instance) {
 }
 
 void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced) {
-    frame->heldWordA |= wordA;
+    if (wordA & CHANGE_WORK) BgOp_ShowWork();
+    frame->heldWordA |= wordA & ~CHANGE_WORK;
     frame->heldWordB |= wordB;
     if (frame->overlay && !forced) return;
     wordA = std::exchange(frame->heldWordA, 0);
     wordB = std::exchange(frame->heldWordB, 0);
+    if (!wordA && !wordB) return;
     // The items follow the files also while no pane shows them.
     if (wordA & CHANGE_FILES && MediaPool_RebuildItems()) wordA |= CHANGE_ITEMS;
     Frame_TellPanes(frame, wordA, wordB);

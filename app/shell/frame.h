@@ -5,16 +5,11 @@
 
 #include "app/program.h"
 #include "app/shell/pane.h"
-#include "platform/window/menu.h"
 
-// The program's one main window, and the messages by which other threads reach it.
+// The program's one main window.
 
 constexpr UINT FRM_STARTUPDONE = 1536;
 constexpr UINT FRM_ACTIVATED = 1537;
-constexpr UINT FRM_BGOPDONE = 1544;
-constexpr UINT FRM_BGOPSTEP = 1545;
-constexpr UINT FRM_BGOPCOUNTED = 1546;
-constexpr UINT FRM_BGQUEUEIDLE = 1547;
 
 /// Where the frame's children lie: bands around the panes, with splitters between them.
 struct FrameBands {
@@ -80,9 +75,5 @@ LRESULT Frame_OnHitTest(FrameState* frame, WPARAM wParam, LPARAM lParam);
 BOOL Frame_OnSetCursor(FrameState* frame, HWND window, int hit);
 void Frame_OnPaint(FrameState* frame);
 
-// Commands
+/// Whatever menus, toolbars, keys and other parts of the program ask for. What isn't possible now isn't done.
 void Frame_OnCommand(FrameState* frame, UINT command, HWND control, UINT code);
-void Frame_OnInitMenuPopup(HMENU popup);
-HMENU Menu_LoadPopup(UINT menu, int position);
-/// The chosen command, or 0. Without a point it opens where the last message was. The popup is gone afterwards.
-UINT Menu_TrackPopup(HWND owner, HMENU popup, const POINT* point, UINT flags);

@@ -8,6 +8,7 @@
 #include "app/program.h"
 #include "app/program_texts.h"
 #include "app/shell/command_table.h"
+#include "app/shell/frame.h"
 #include "platform/base/registry.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "app/shell/main_loop.h"
 
 #include <algorithm>
-#include <cstring>
+#include <utility>
 
 #include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
@@ -31,6 +31,7 @@ struct LoopState {
     DWORD due = 0;
     HWND modal = nullptr;
     int endCode = NoEndCode;
+    bool hasDisabledFrame = false;
 };
 LoopState loop;
 
@@ -121,6 +122,11 @@ void ProcessModal(const AppModal& modal, MSG& message) {
     DispatchMessage(&message);
 }
 
+/// There may be a dialog below that has disabled the frame, too.
+void ReturnFrame() {
+    if (std::exchange(loop.hasDisabledFrame, false)) EnableWindow(program.frame, TRUE);
+}
+
 /// False once the window has ended; `result` is then what it answered.
 bool StillRuns(const AppModal& modal, int* result) {
     if (!IsWindow(modal.window)) return false;
@@ -188,7 +194,7 @@ int App_RunModal(const AppModal& modal, bool* clickedInside) {
     loop.modal = modal.window;
     loop.endCode = NoEndCode;
     program.flags = modal.isPopup ? program.flags | APP_POPUP : program.flags & ~APP_POPUP;
-    if (!modal.isPopup) EnableWindow(program.frame, FALSE);
+    loop.hasDisabledFrame = !modal.isPopup && !EnableWindow(program.frame, FALSE);
     if (!IsWindowVisible(modal.window)) ShowWindow(modal.window, SW_SHOWNORMAL);
     if (const HWND capture = GetCapture()) {
         SendMessage(capture, WM_CANCELMODE, 0, 0);
@@ -216,7 +222,7 @@ int App_RunModal(const AppModal& modal, bool* clickedInside) {
     if (loop.endCode != NoEndCode) result = loop.endCode;
     program.flags &= ~APP_POPUP;
     loop.modal = nullptr;
-    if (!modal.isPopup) EnableWindow(program.frame, TRUE);
+    ReturnFrame();
     if (IsWindow(modal.window)) DestroyWindow(modal.window);
     if (IsWindow(modal.focusAfterwards)) SetFocus(modal.focusAfterwards);
     return result;
@@ -228,7 +234,7 @@ void App_EndModal(HWND window, int code) {
         EndDialog(window, code);
         return;
     }
-    if (program.flags & APP_FRAMEDISABLED) EnableWindow(program.frame, TRUE);
+    ReturnFrame();
     ShowWindow(window, SW_HIDE);
 }
 

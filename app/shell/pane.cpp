@@ -1,8 +1,10 @@
 #include "app/shell/pane.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
+#include "app/shell/drop_target.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "kernel/ui/ui_cursors.h"
@@ -20,7 +22,7 @@ struct ModeStyles {
 ModeStyles StylesOf(DWORD mode) {
     if (mode == PANE_FLOATING)
         return {WS_POPUP | WS_CLIPCHILDREN | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME,
-                WS_EX_CONTROLPARENT | WS_EX_WINDOWEDGE | WS_EX_TOOLWINDOW};
+                WS_EX_CONTROLPARENT | WS_EX_WINDOWEDGE | WS_EX_TOOLWINDOW | WS_EX_ACCEPTFILES};
     return {WS_CHILD | WS_CLIPSIBLINGS | WS_CLIPCHILDREN, WS_EX_CONTROLPARENT};
 }
 
@@ -43,18 +45,24 @@ void Bind(Pane& pane, HWND window) {
     SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(&pane));
 }
 
+/// The pane that has got the focus, or else the uppermost one: without any the keyboard would be dead.
+void FindNextActive(FrameState& frame) {
+    Frame_SetActivePane(&frame, nullptr);
+    Frame_FollowFocus(&frame);
+    if (frame.activePane) return;
+    if (Pane* const next = Frame_UppermostPane(&frame)) Pane_BringToFront(*next);
+}
+
 void Forget(FrameState& frame, const Pane* pane) {
     if (frame.hoverPane == pane) frame.hoverPane = nullptr;
     const auto found = std::ranges::find(frame.panes, pane, [](const auto& each) { return each.get(); });
     if (found == frame.panes.end()) return;
     const std::unique_ptr<Pane> last = std::move(*found);
     frame.panes.erase(found);
-    if (frame.activePane != pane) return;
-    Frame_SetActivePane(&frame, nullptr);
-    // Another one takes over, or the keyboard would be dead.
-    const auto next = std::ranges::find(frame.panes, PANE_CHILD, [](const auto& each) { return each->mode; });
-    if (next != frame.panes.end()) Pane_BringToFront(**next);
+    if (frame.activePane == pane) FindNextActive(frame);
 }
+
+bool IsModal(const Pane& pane) { return pane.defaultProcedure != DefWindowProc; }
 
 LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_NCCREATE)
@@ -72,6 +80,13 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             if ((wParam & 0xFFF0) == SC_KEYMENU && lParam != ' ' && IsWindowEnabled(frame->window))
                 return SendMessage(frame->window, message, wParam, lParam);
             break;
+        case WM_ENABLE:
+            // A box over a floating pane holds up the whole program, as one over the frame does.
+            if (pane->mode == PANE_FLOATING && !IsModal(*pane)) EnableWindow(frame->window, wParam != 0);
+            break;
+        case WM_DROPFILES:
+            Frame_OnDropFiles(frame, window, reinterpret_cast<HANDLE>(wParam));
+            return 0;
         case WM_NCDESTROY: {
             const LRESULT result = Pane_Default(*pane, message, wParam, lParam);
             Forget(*frame, pane);
@@ -110,7 +125,7 @@ INT_PTR ModalDialogProc(HWND dialog, UINT message, WPARAM, LPARAM lParam) {
 /// A template without controls.
 struct EmptyDialog {
     DWORD style = WS_POPUP | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME | DS_CONTEXTHELP | DS_MODALFRAME | DS_ABSALIGN;
-    DWORD exStyle = 0;
+    DWORD exStyle = WS_EX_ACCEPTFILES;
     WORD controls = 0;
     short place[4]{};
     WORD menu = 0, windowClass = 0, title = 0;
@@ -187,6 +202,7 @@ bool Pane_ChangeMode(Pane& pane, DWORD mode) {
 void Pane_BringToFront(Pane& pane) {
     BringWindowToTop(pane.window);
     Frame_SetActivePane(pane.frame, &pane);
+    if (pane.mode == PANE_CHILD) pane.frame->lastFocus = pane.window;
     if (program.flags & APP_FRAMEACTIVE) SetFocus(pane.window);
 }
 
@@ -209,10 +225,16 @@ Pane* Frame_PaneFromWindow(const FrameState* frame, HWND window) {
     return nullptr;
 }
 
-void Frame_SetActivePane(FrameState* frame, Pane* pane) {
-    frame->activePane = pane;
+Pane* Frame_UppermostPane(const FrameState* frame) {
+    for (HWND child = GetTopWindow(frame->window); child; child = GetWindow(child, GW_HWNDNEXT))
+        if (Pane* const pane = Frame_PaneFromWindow(frame, child)) return pane;
+    return nullptr;
+}
+
+Pane* Frame_SetActivePane(FrameState* frame, Pane* pane) {
     App_SetDialogWindow(pane ? pane->window : nullptr);
     NoteChange(CHANGE_COMMANDS);
+    return std::exchange(frame->activePane, pane);
 }
 
 void Frame_FollowFocus(FrameState* frame) {

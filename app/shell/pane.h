@@ -73,10 +73,11 @@ bool Pane_HasFocus(const Pane& pane);
 
 Pane* Frame_FindPaneById(const FrameState* frame, UINT id);
 Pane* Frame_PaneFromWindow(const FrameState* frame, HWND window);
+Pane* Frame_UppermostPane(const FrameState* frame);  ///< of those inside the frame
 /// The active pane is the one that had the focus last: under a dialog, or while another program is in front, the
 /// commands stay as they are.
-void Frame_SetActivePane(FrameState* frame, Pane* pane);
-void Frame_FollowFocus(FrameState* frame);  ///< before each message: a key must find the right pane
+Pane* Frame_SetActivePane(FrameState* frame, Pane* pane);  ///< the one before
+void Frame_FollowFocus(FrameState* frame);                 ///< before each message: a key must find the right pane
 /// The active pane's answer; 0 without one.
 LRESULT Frame_SendToFocusedPane(const FrameState* frame, UINT message);
 void Frame_EnablePanes(FrameState* frame, bool enable);  ///< as the frame itself has just been

@@ -5,5 +5,5 @@
 
 /// The picture that covers the start: over the place where the frame will open.
 void Splash_Show(const WINDOWPLACEMENT* frame);
-/// Before every message of the program.
+/// Whatever holds up the frame closes it. Boxes that come before there is a frame do it themselves.
 void Splash_Close();

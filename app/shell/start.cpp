@@ -154,7 +154,10 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         PreparePreviewFolder();
         CloseHandle(CreateThread(nullptr, 0, RecoverThread, nullptr, 0, nullptr));
     }
-    if (FAILED(hr)) QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(StartOperation), hr, nullptr, FALSE);
+    if (FAILED(hr)) {
+        Splash_Close();
+        QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(StartOperation), hr, nullptr, FALSE);
+    }
     Frame_UpdateTitle();
     return program.frame;
 }

@@ -1,7 +1,13 @@
-#include "app/background.h"
+#include "app/shell/background_view.h"
+
+#include <gmock/gmock.h>
 
 #include "app/conversion/add_files.h"
-#include "app/shell/frame.h"
+#include "app/shell/command_line.h"
+#include "kernel/runtime/results.h"
+#include "kernel/ui/msgbox.h"
+#include "platform/window/dialog.h"
+#include "tests/app/shell/language.h"
 #include "tests/platform/window/window_test.h"
 
 namespace {
@@ -18,11 +24,13 @@ struct Background : WindowTest {
             return std::nullopt;
         };
         program = {};
+        OpenLanguage();
         program.frame = CreateTop(100, 100);
         ASSERT_TRUE(BgOp_Init());
     }
     void TearDown() override {
         EXPECT_TRUE(BgOp_Shutdown());
+        CloseLanguage();
         program = {};
         WindowTest::TearDown();
     }
@@ -38,6 +46,46 @@ struct Operation final : BgOp {
 };
 
 }  // namespace
+
+TEST_F(Background, ProgressIsReadWhileOperationsEnd) {
+    // The worker still waits for the answer when the main thread has freed its operation: whoever looks then must not
+    // find it.
+    int seen = 0;
+    answer = [&](HWND, UINT message, WPARAM, LPARAM lParam) -> std::optional<LRESULT> {
+        if (message != FRM_BGOPCOUNTED && message != FRM_BGOPSTEP) return std::nullopt;
+        auto* const operation = reinterpret_cast<BgOp*>(lParam);
+        message == FRM_BGOPSTEP ? BgOp_OnStep(operation) : BgOp_OnCounted(operation);
+        BgOp_RefreshProgress();
+        BgOp_CancelAll();
+        ++seen;
+        return std::nullopt;
+    };
+    BgOp_Enqueue(new Operation([](int) {}));
+    BgOp_WaitAll();
+    auto* const failing = new Operation([](int) {});
+    failing->work = [failing](int phase) { failing->result = phase == 0 ? BGOP_AGAIN : QV_E_CANCELLED; };
+    BgOp_Enqueue(failing);
+    BgOp_WaitAll();
+    EXPECT_EQ(seen, 2);
+}
+
+TEST_F(Background, AMistypedPathIsReportedByName) {
+    std::string said;
+    QvMsgBoxSetAppData(nullptr, program.frame, "");
+    QvMsgBoxSetHook(
+        [](void* data, HWND, LPCSTR text, LPCSTR, UINT) -> LONG {
+            *static_cast<std::string*>(data) += text;
+            return IDOK;
+        },
+        &said);
+    for (const char* line : {"/nologo /videos/typo.mpg", "-open /videos/typo.mpg", "/open:/videos/typo.mpg"}) {
+        said.clear();
+        EXPECT_EQ(App_RunCommandString(line, false), S_OK) << line;
+        BgOp_WaitAll();
+        EXPECT_THAT(said, testing::HasSubstr("typo.mpg")) << line;
+    }
+    QvMsgBoxSetHook(nullptr, nullptr);
+}
 
 TEST_F(Background, CancellingEndsWhatWaitsAndNothingThatComesLater) {
     bool hasRun = false;

@@ -1,9 +1,7 @@
 #include "app/shell/keyboard_map.h"
 
-#include "app/program.h"
-#include "app/program_texts.h"
 #include "app/shell/command_ids.h"
-#include "platform/base/module.h"
+#include "tests/app/shell/language.h"
 #include "tests/platform/window/window_test.h"
 
 namespace {
@@ -12,8 +10,7 @@ struct KeyboardMap : WindowTest {
     void SetUp() override {
         WindowTest::SetUp();
         program = {};
-        ASSERT_EQ(QvLang_Open(&program.language, GetModuleHandle(nullptr), 0x409, 0), S_OK);
-        QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
+        OpenLanguage();
         program.frame = CreateTop();
         menu = CreateMenu();
         AppendMenu(menu, MF_STRING, COMMAND_REMOVE, "Remove");
@@ -22,8 +19,7 @@ struct KeyboardMap : WindowTest {
         ASSERT_TRUE(Keys_BuildAccelerators(KEYS_DEFAULTS | KEYS_BUILD));
     }
     void TearDown() override {
-        QvLang_DestroyStringTables(program.language);
-        QvLang_Close(program.language);
+        CloseLanguage();
         program = {};
         WindowTest::TearDown();
     }

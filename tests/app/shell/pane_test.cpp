@@ -1,14 +1,14 @@
 #include <gmock/gmock.h>
 
-#include "app/program_texts.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/command_table.h"
+#include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
-#include "platform/base/module.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
+#include "tests/app/shell/language.h"
 #include "tests/support/test_folder.h"
 
 namespace {
@@ -82,10 +82,10 @@ struct Panes : testing::Test {
         program.instance = GetModuleHandle(nullptr);
         program.mainThread = GetCurrentThreadId();
         ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
-        ASSERT_EQ(QvLang_Open(&program.language, program.instance, 0x409, 0), S_OK);
-        QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
+        OpenLanguage();
         rows = CommandTable().size();
         CommandTable().push_back({.id = NotesCommand,
+                                  .last = NotesCommand + 9,
                                   .name = "Notes",
                                   .standard = {FVIRTKEY | FCONTROL, 'J'},
                                   .run =
@@ -93,9 +93,8 @@ struct Panes : testing::Test {
                                           last = call.command;
                                           return S_OK;
                                       },
-                                  .isPossible = [] { return isPossible; },
-                                  .isTicked = [] { return last != 0; },
-                                  .last = NotesCommand + 9});
+                                  .isPossible = [](UINT) { return isPossible; },
+                                  .isTicked = [](UINT id) { return last == id; }});
         last = 0;
         isPossible = true;
         ASSERT_NE(Frame_Create(program.instance), nullptr);
@@ -109,8 +108,7 @@ struct Panes : testing::Test {
         App_MessageLoop();
         Frame_Destroy(program.instance);
         CommandTable().resize(rows);
-        QvLang_DestroyStringTables(program.language);
-        QvLang_Close(program.language);
+        CloseLanguage();
         QvMetric_CloseAndDeleteKey(program.settings);
         program = {};
         user::StartHeadless();
@@ -218,6 +216,66 @@ TEST_F(Panes, APaneGetsFocusKeysDropsAndChanges) {
     Serve();
     ASSERT_NE(Frame_FindPaneById(frame, PANE_FILES), nullptr);
     EXPECT_TRUE(Pane_HasFocus(*Frame_FindPaneById(frame, PANE_FILES)));
+}
+
+TEST_F(Panes, WhenAPaneClosesTheKeysGoWhereTheFocusIs) {
+    Notes* const below = Open();
+    below->canRemove = true;
+    Notes* const floating = Open();
+    Pane_ChangeMode(*floating, PANE_FLOATING);
+    user::Click(floating->field, 5, 5);
+    Serve();
+    EXPECT_EQ(frame->activePane, floating);
+    EXPECT_EQ(StateOf(COMMAND_REMOVE), MF_GRAYED);
+    user::CloseWindow(floating->window);
+    Serve();
+    EXPECT_EQ(GetFocus(), below->field);
+    EXPECT_EQ(frame->activePane, below);
+    EXPECT_EQ(StateOf(COMMAND_REMOVE), MF_ENABLED);
+    user::Key(VK_TAB);
+    Serve();
+    EXPECT_EQ(GetFocus(), below->button);
+
+    Notes* const above = Open();
+    above->canRemove = true;
+    Serve();
+    DestroyWindow(above->window);
+    EXPECT_EQ(frame->activePane, below) << "the uppermost, not the oldest";
+    EXPECT_TRUE(Pane_HasFocus(*below));
+}
+
+TEST_F(Panes, AFloatingPaneTakesDropsAndItsBoxesHoldUpTheProgram) {
+    Notes* const floating = Open();
+    Pane_ChangeMode(*floating, PANE_FLOATING);
+    Serve();
+    const TestFolder folder;
+    folder.Write("a.mpg", "film");
+    user::DropFiles(floating->window, 50, 100, {folder.Native("a.mpg")});
+    Serve();
+    EXPECT_EQ(floating->dropped, 1u);
+
+    user::Then([&] { EXPECT_FALSE(IsWindowEnabled(program.frame)); });
+    user::Key(VK_RETURN);
+    MessageBox(floating->window, "Done.", "Notes", MB_OK);
+    EXPECT_TRUE(IsWindowEnabled(program.frame));
+    EXPECT_TRUE(Pane_HasFocus(*floating));
+}
+
+TEST_F(Panes, ChangesWaitForTheEndOfTheBusyOverlay) {
+    Notes* const notes = Open();
+    Serve();
+    notes->changes = 0;
+    Frame_ShowBusyOverlay(frame);
+    NoteChange(CHANGE_ROWS);
+    user::Key('J', {VK_CONTROL});
+    Serve();
+    EXPECT_EQ(notes->changes, 0u);
+    EXPECT_EQ(last, 0u) << "keys do nothing";
+    NoteChange(CHANGE_TITLE);
+    Frame_HideBusyOverlay(frame);
+    Serve();
+    EXPECT_EQ(notes->changes & (CHANGE_ROWS | CHANGE_TITLE), CHANGE_ROWS | CHANGE_TITLE);
+    EXPECT_TRUE(Pane_HasFocus(*notes));
 }
 
 TEST_F(Panes, APaneKeepsItsContentsInAnotherWindow) {

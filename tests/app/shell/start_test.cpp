@@ -40,7 +40,7 @@ TEST_F(Start, SwitchesCountOnlyWhenTheWholeLineIsRight) {
     EXPECT_EQ(App_RunCommandString("-nologo -NOWINDOW", false), S_FALSE);
     EXPECT_EQ(program.flags, APP_NOWINDOW | APP_SPLASHCHOSEN);
     program.flags = 0;
-    for (const char* line : {"-nologo -nonsense", "-nologo:x", "-nologo -open", "-nologo @"}) {
+    for (const char* line : {"-nologo -nonsense", "-nologo:x", "-nologo -open", "-nologo @", "-nologo /typo"}) {
         EXPECT_EQ(App_RunCommandString(line, false), E_INVALIDARG) << line;
         EXPECT_EQ(program.flags, 0u) << line;
     }

@@ -1,0 +1,115 @@
+#include "app/shell/background_view.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "app/program_texts.h"
+#include "app/shell/frame.h"
+#include "app/shell/main_loop.h"
+#include "app/shell/splash.h"
+#include "app/shell/status_bar.h"
+#include "kernel/runtime/path.h"
+#include "kernel/ui/error_box.h"
+#include "kernel/ui/msgbox.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+constexpr UINT RefreshInterval = 250;
+
+bool isTimerOn = false;
+bool showsProgress = false;
+
+void ApplyOverlay() {
+    if (BgOp_Progress().needsOverlay)
+        Frame_ShowBusyOverlay(program.frameState);
+    else
+        Frame_HideBusyOverlay(program.frameState);
+}
+
+/// What the second phase has come to.
+struct Outcome {
+    explicit Outcome(HRESULT hr) : result(hr), isPending(TakePendingError(&result)) {}
+    HRESULT result;
+    bool isPending;
+};
+
+/// What is to be seen of the end, and the error once.
+void End(BgOp* operation, const Outcome& outcome) {
+    const HRESULT hr = outcome.result;
+    BgOp_LeaveOverlay(*operation);
+    ApplyOverlay();
+    Frame_FlushChanges((operation->flags & BGOP_COUNTED) != 0);
+    if (hr != S_OK && hr != S_FALSE) {
+        const char* const name = operation->path.empty() ? nullptr : QvGetFileNamePtrA(operation->path.c_str());
+        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(operation->errorContext), hr, name,
+                              outcome.isPending);
+    }
+    if (BgOp_Progress().hasFailed) BgOp_Flush(SUCCEEDED(hr));
+    BgOp_Free(operation);
+}
+
+/// The worker waits, and leaves the counting to us.
+void EndCounted(BgOp* operation, HRESULT hr) {
+    const Outcome outcome(hr);
+    BgOp_RecordResult(outcome.result);
+    End(operation, outcome);
+}
+
+UINT ClosingText(HRESULT result) {
+    if (SUCCEEDED(result)) return TEXT_DONE;
+    return result == QV_E_CANCELLED ? TEXT_DONECANCELLED : TEXT_DONEFAILED;
+}
+
+}  // namespace
+
+void BgOp_ShowWork() {
+    ApplyOverlay();
+    if (!isTimerOn) isTimerOn = SetTimer(program.frame, BGOP_TIMER, RefreshInterval, nullptr) != 0;
+}
+
+void BgOp_RefreshProgress() {
+    const BgProgress progress = BgOp_Progress();
+    if (progress.isBusy) {
+        if (StatusBar_IsProgressShown() && !showsProgress) return;  // a conversion shows its own
+        showsProgress = true;
+        StatusBar_ShowProgress(TRUE, progress.text.c_str());
+        StatusBar_SetProgress(progress.queued ? progress.done * 100 / progress.queued : 0,
+                              std::min(progress.done + 1, progress.queued), progress.queued);
+        return;
+    }
+    if (std::exchange(showsProgress, false)) {
+        const std::string text =
+            progress.lastDone ? FormatProgramText(ProgramText(ClosingText(progress.lastResult)), progress.lastRunTime)
+                              : std::string();
+        StatusBar_ShowProgress(FALSE, text.c_str());
+    }
+    if (std::exchange(isTimerOn, false)) KillTimer(program.frame, BGOP_TIMER);
+}
+
+bool BgOp_ConfirmQuit() {
+    if (!BgOp_IsBusy()) return true;
+    const LONG answer =
+        QvMsgBox(program.frame, MB_YESNO | MB_ICONQUESTION | MB_DEFBUTTON2, ProgramText(TEXT_ASKCANCEL));
+    if (answer != IDYES) return false;
+    BgOp_CancelAll();
+    BgOp_WaitAll();
+    return true;
+}
+
+void BgOp_OnDone(BgOp* operation) {
+    if (operation) End(operation, Outcome(operation->Run(1)));
+}
+
+void BgOp_OnCounted(BgOp* operation) {
+    if (operation) EndCounted(operation, operation->Run(1));
+}
+
+void BgOp_OnStep(BgOp* operation) {
+    if (!operation) return;
+    operation->result = operation->Run(1);
+    if (SUCCEEDED(operation->result))
+        BgOp_Requeue(operation);
+    else
+        EndCounted(operation, operation->result);
+}

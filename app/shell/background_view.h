@@ -1,0 +1,18 @@
+#pragma once
+
+#include "app/background.h"
+
+// What the window shows of the background queue: progress, the busy overlay, and the boxes.
+
+constexpr UINT_PTR BGOP_TIMER = 1;  ///< of the frame
+
+/// When work has been queued: the overlay, and from now on the progress.
+void BgOp_ShowWork();
+void BgOp_RefreshProgress();
+/// Asks before work is given up; false when the user wants it to go on.
+bool BgOp_ConfirmQuit();
+
+// The frame's messages.
+void BgOp_OnDone(BgOp* operation);
+void BgOp_OnStep(BgOp* operation);
+void BgOp_OnCounted(BgOp* operation);

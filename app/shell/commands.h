@@ -1,0 +1,39 @@
+#pragma once
+
+#include "app/preferences.h"
+#include "app/shell/command_table.h"
+#include "app/shell/pane.h"
+
+// What the rows of the table do, and when they can.
+
+HRESULT Cmd_NewScript(const CommandCall& call);
+HRESULT Cmd_AddMedia(const CommandCall& call);
+HRESULT Cmd_Exit(const CommandCall& call);
+HRESULT Cmd_Convert(const CommandCall& call);
+HRESULT Cmd_StopAfterFile(const CommandCall& call);
+HRESULT Cmd_Stop(const CommandCall& call);
+HRESULT Cmd_CancelBackgroundWork(const CommandCall& call);
+HRESULT Cmd_ToggleStatusBar(const CommandCall& call);
+HRESULT Cmd_ShowFiles(const CommandCall& call);
+/// The pane "Files to Convert" does it.
+HRESULT Cmd_SendToFiles(const CommandCall& call);
+
+template <BOOL Preferences::*Member>
+HRESULT Cmd_TogglePreference(const CommandCall&) {
+    preferences.*Member = !(preferences.*Member);
+    return S_FALSE;
+}
+
+bool IsConverting(UINT command);
+bool IsEditing(UINT command);  ///< nothing is being converted
+
+template <BOOL Preferences::*Member>
+bool IsPreferred(UINT) {
+    return preferences.*Member != FALSE;
+}
+
+/// The pane that has the focus answers the question.
+template <UINT Question>
+bool IsAllowedByPane(UINT) {
+    return Frame_SendToFocusedPane(program.frameState, Question) != 0;
+}
