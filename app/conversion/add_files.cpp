@@ -3,12 +3,14 @@
 #include <deque>
 
 #include "app/background.h"
+#include "app/conversion/errors.h"
 #include "app/conversion/open_list.h"
 #include "app/conversion/pool_items.h"
 #include "app/conversion/queue.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/errors.h"
+#include "kernel/runtime/path.h"
 #include "platform/base/clock.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
@@ -38,11 +40,27 @@ struct PendingPath {
 
 using Record = std::unique_ptr<MediaFileRecord>;
 
+/// Longer paths have no room in the records of the plug-ins. Those of other files don't matter.
+HRESULT CheckLength(const std::string& path) {
+    if (path.size() < MAX_PATH) return S_OK;
+    ComPtr<IQvReadFileClass> reader;
+    const std::string extension = path.substr(ExtensionStart(path));
+    if (extension.empty()) return QV_E_UNSUPPORTED;
+    const HRESULT hr = program.fileIO->FindReaderClassByExt(reader.Out(), ToWide(extension).c_str());
+    return FAILED(hr) ? hr : CONVERT_E_PATHTOOLONG;
+}
+
 HRESULT ScanFile(const std::string& path, Record* record) {
+    if (const HRESULT hr = CheckLength(path); FAILED(hr)) return hr;
     const HRESULT hr = MediaFile_Create(MediaCache_Spelling(path), 0, 0, record);
     if (SUCCEEDED(hr)) (*record)->details = Item_Describe(**record);
     return hr;
 }
+
+struct Failure {
+    std::string path;
+    HRESULT result;
+};
 
 class AddFilesOperation final : public BgOp {
 public:
@@ -73,29 +91,26 @@ private:
 
     void Open(const PendingPath& file) {
         Record record;
-        if (SUCCEEDED(ScanFile(file.path, &record)))
+        const HRESULT hr = ScanFile(file.path, &record);
+        if (SUCCEEDED(hr))
             ready_.push_back(std::move(record));
-        else if (!file.trail)
-            failed_.push_back(file.path);
+        else if (!file.trail || (hr != QV_E_UNSUPPORTED && hr != QV_E_FILETYPE))
+            failed_.push_back({file.path, hr});
     }
 
     void ScanFolder(const PendingPath& folder) {
         FileIdentity identity;
         if (!GetFileIdentity(folder.path.c_str(), &identity) || Trail::Holds(folder.trail.get(), identity)) return;
         const auto trail = std::make_shared<const Trail>(Trail{identity, folder.trail});
-        const std::string prefix = folder.path + (folder.path.ends_with('\\') ? "" : "\\");
-        std::vector<PendingPath> found;
-        WIN32_FIND_DATA data;
-        const HANDLE find = FindFirstFile((prefix + "*.*").c_str(), &data);
-        if (find == INVALID_HANDLE_VALUE) {
-            if (!folder.trail && GetLastError() != ERROR_FILE_NOT_FOUND) failed_.push_back(folder.path);
+        const auto names = NamesInFolder(folder.path);
+        if (!names) {
+            failed_.push_back({folder.path, QvErrorHandler_TranslateWin32Error(GetLastError())});
             return;
         }
-        do {
-            if (data.cFileName[0] != '.' && prefix.size() + lstrlen(data.cFileName) < MAX_PATH)
-                found.push_back({prefix + data.cFileName, trail});
-        } while (FindNextFile(find, &data));
-        FindClose(find);
+        const std::string prefix = folder.path + (folder.path.ends_with('\\') ? "" : "\\");
+        std::vector<PendingPath> found;
+        for (const std::string& name : *names)
+            if (!name.starts_with('.')) found.push_back({prefix + name, trail});
         pending_.insert(pending_.begin(), found.begin(), found.end());
     }
 
@@ -108,9 +123,13 @@ private:
         ready_.clear();
         if (FAILED(hr) || result == BGOP_AGAIN) return hr;
         if (result == QV_E_CANCELLED) return result;
-        if (!failed_.empty()) ComeTo(failed_.front());  // the message names it
-        for (const std::string& name : failed_)
-            QvErrorHandler_DetailsAddString(QV_E_OPEN, ProgramText(TEXT_CANTOPENFILE), name.c_str());
+        for (const Failure& failure : failed_) {
+            const std::string line = FormatProgramText(ProgramText(TEXT_CANTOPENFILE), failure.path.c_str());
+            const std::string reason = Convert_ErrorText(failure.result);
+            // The message itself names the last one.
+            if (SUCCEEDED(QvErrorHandler_DetailsAddString(failure.result, "%s %s", line.c_str(), reason.c_str())))
+                ComeTo(failure.path);
+        }
         return result;
     }
 
@@ -128,7 +147,7 @@ private:
 
     std::deque<PendingPath> pending_;
     std::vector<Record> ready_;
-    std::vector<std::string> failed_;
+    std::vector<Failure> failed_;
 };
 
 /// What is new about the file takes the place of the old; its row keeps its number and range.

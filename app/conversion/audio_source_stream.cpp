@@ -144,7 +144,9 @@ HRESULT AudioSourceStream::ReadRepeated(LONGLONG position, DWORD frames) {
 HRESULT AudioSourceStream::SeekInterpolated(LONGLONG position) {
     const LONG channels = source_->OutputFormat().nChannels;
     if (!resampler_) {
-        const DWORD filter = lower_ * 2 < upper_ ? QVRESAMPLE_FILTER4 : 0;
+        // Tones above half the new rate would come back lower. From 48,000 to 44,100 Hz hardly anything lies there,
+        // and the filter would change more than it saves.
+        const DWORD filter = lower_ * 10 < upper_ * 9 ? QVRESAMPLE_FILTER4 : 0;
         tQVRESAMPLEINSTANCE* stream = nullptr;
         const HRESULT hr = QvAudio_ResampleOpen(&stream, QVSAMPLE_FLOAT64, static_cast<LONG>(upper_),
                                                 static_cast<LONG>(lower_), channels, QVRESAMPLE_SINC | filter);

@@ -5,9 +5,11 @@
 #include <deque>
 #include <mutex>
 
+#include "app/conversion/errors.h"
 #include "app/conversion/render_setup.h"
 #include "app/conversion/render_sink.h"
 #include "kernel/runtime/results.h"
+#include "platform/base/clock.h"
 #include "platform/base/fault.h"
 #include "platform/base/file.h"
 #include "platform/base/sync.h"
@@ -21,6 +23,19 @@ namespace {
 constexpr char WindowClass[] = "TRVXENGINE_CLASS";
 constexpr char FaultPlace[] = "Tarvex Engine Worker";
 constexpr DWORD LongestEnd = 10'000;
+
+/// What shows that somebody has written to a file.
+struct FileState {
+    LONGLONG size;
+    ULONGLONG written;
+    bool operator==(const FileState&) const = default;
+
+    static FileState Of(HANDLE file) {
+        FILETIME written{};
+        GetFileTime(file, nullptr, nullptr, &written);
+        return {GetFileSize64(file), FileTimeValue(written)};
+    }
+};
 
 }  // namespace
 
@@ -89,11 +104,11 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
     const UniqueFile source(CreateFile(job.source.c_str(), GENERIC_READ,
                                        FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr, OPEN_EXISTING,
                                        0, nullptr));
-    const LONGLONG size = GetFileSize64(source.get());
+    const FileState before = FileState::Of(source.get());
     std::string output;
     HRESULT hr = guarded(FaultPlace, [&] { return Render(job, folder); });
-    // The film of a source that was cut meanwhile looks whole, and would take the place of a better one.
-    if (SUCCEEDED(hr) && GetFileSize64(source.get()) < size) hr = QV_E_READ;
+    // The film of a recording that still goes on looks whole, and would take the place of a better one.
+    if (SUCCEEDED(hr) && FileState::Of(source.get()) != before) hr = CONVERT_E_SOURCECHANGED;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();
 
@@ -211,13 +226,14 @@ auto FindJob(ConversionEngine* engine, DWORD cookie) {
 
 }  // namespace
 
-HRESULT Engine_Create(ConversionEngine** out, int priority, HWND notifyWindow, UINT notifyMessage) {
+HRESULT Engine_Create(ConversionEngine** out, IQvFileIOManager* manager, int priority, HWND notifyWindow,
+                      UINT notifyMessage) {
     *out = nullptr;
     auto engine = std::make_unique<ConversionEngine>();
     engine->priority = std::clamp(priority, THREAD_PRIORITY_LOWEST, THREAD_PRIORITY_HIGHEST);
     engine->notifyWindow = notifyWindow;
     engine->notifyMessage = notifyMessage;
-    engine->manager = ComPtr(program.fileIO);
+    engine->manager = ComPtr(manager);
     if (RegisterWindowClass())
         engine->window = CreateWindowEx(0, WindowClass, nullptr, WS_OVERLAPPEDWINDOW, 0, 0, 0, 0, nullptr, nullptr,
                                         program.instance, engine.get());

@@ -46,8 +46,10 @@ constexpr DWORD ENGINE_CANCEL = 0x02;
 constexpr DWORD ENGINE_SHUTDOWN = 0x04;
 constexpr DWORD ENGINE_STOPAFTERFILE = 0x20;
 
-/// The worker's priority, and that of every later call, is kept from -2 to 2.
-HRESULT Engine_Create(ConversionEngine** engine, int priority, HWND notifyWindow, UINT notifyMessage);
+/// Files are opened and written by the manager's plug-ins. The worker's priority, and that of every later call, is kept
+/// from -2 to 2.
+HRESULT Engine_Create(ConversionEngine** engine, IQvFileIOManager* manager, int priority, HWND notifyWindow,
+                      UINT notifyMessage);
 /// Cancels the running job, waits for its end while messages go on, and frees the engine.
 void Engine_Release(ConversionEngine* engine);
 /// While it is held, no job begins and no control bit changes. Taken after the list lock.

@@ -1,14 +1,14 @@
 #include "app/conversion/pool_items.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <unordered_map>
 
+#include "app/conversion/errors.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
-#include "kernel/runtime/errors.h"
 #include "kernel/runtime/path.h"
+#include "kernel/runtime/results.h"
 #include "platform/base/text.h"
 #include "platform/shell/file_info.h"
 
@@ -271,17 +271,10 @@ bool PoolSort::Less(const ConversionItem& a, const ConversionItem& b) const {
 
 namespace {
 
-/// The kernel's texts begin with line breaks.
 std::string ErrorText(HRESULT error) {
     if (error == QV_E_NORENDERER) return ProgramText(TEXT_ERRORCONVERTING);
-    const char* text = QvErrorHandler_GetHresultString(error);
-    while (text && *text) {
-        int length = 0;
-        const char32_t character = DecodeCharacter(text, &length);
-        if (character > 0x7F || std::isalnum(static_cast<int>(character))) return text;
-        text += length;
-    }
-    return ProgramText(TEXT_ERROR);
+    const std::string text = Convert_ErrorText(error);
+    return text.empty() ? ProgramText(TEXT_ERROR) : text;
 }
 
 }  // namespace

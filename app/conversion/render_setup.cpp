@@ -49,26 +49,33 @@ std::string FirstExtension(IQvRenderFileClass* renderer) {
     return first.empty() ? first : first.substr(1);
 }
 
+/// The first stream of a kind. A file that has none is fine; one that can't be read fails whoever wants it.
 template <typename Stream>
-ComPtr<Stream> FirstStream(IQvReadFile* file, DWORD kind) {
-    ComPtr<IQvFileStream> stream;
-    if (FAILED(file->GetStream(stream.Out(), static_cast<LONG>(kind), 0, 0, 0, 0))) return {};
-    return stream.template As<Stream>();
-}
+struct Source {
+    ComPtr<Stream> stream;
+    HRESULT failure = S_OK;
 
-struct Sources {
-    ComPtr<IQvAudioStream> audio;
-    ComPtr<IQvVideoStream> video;
+    Source(IQvReadFile* file, DWORD kind) {
+        ComPtr<IQvFileStream> found;
+        const HRESULT hr = file->GetStream(found.Out(), static_cast<LONG>(kind), 0, 0, 0, 0);
+        if (SUCCEEDED(hr))
+            stream = found.template As<Stream>();
+        else if (hr != E_INVALIDARG)
+            failure = hr;
+    }
+    DWORD Count() const { return stream || FAILED(failure) ? 1 : 0; }
 };
 
-Sources OpenSources(IQvReadFile* file) {
-    return {FirstStream<IQvAudioStream>(file, QVSTREAM_AUDIO), FirstStream<IQvVideoStream>(file, QVSTREAM_VIDEO)};
-}
+struct Sources {
+    explicit Sources(IQvReadFile* file) : audio(file, QVSTREAM_AUDIO), video(file, QVSTREAM_VIDEO) {}
+    Source<IQvAudioStream> audio;
+    Source<IQvVideoStream> video;
+};
 
 HRESULT MakeAudioSource(const Sources& sources, ComPtr<AudioRenderSource>* audio) {
-    if (!sources.audio) return S_OK;
+    if (!sources.audio.stream) return S_OK;
     *audio = ComPtr<AudioRenderSource>::Adopt(new AudioRenderSource);
-    return (*audio)->Init(sources.audio.Get());
+    return (*audio)->Init(sources.audio.stream.Get());
 }
 
 /// The folder that the result belongs to, and in it the working folder of the job.
@@ -91,21 +98,21 @@ HRESULT SetSourceFormats(IQvFileIOManager* manager, IQvRenderFileClass* renderer
 
     std::vector<BYTE> picture(sizeof(BITMAPINFOHEADER));
     QVVIDEO_FORMAT_EXTRA pictureExtra{sizeof pictureExtra, -1, 0, 0, 15.0, 1.0, {}};
-    if (sources.video) {
+    if (IQvVideoStream* const video = sources.video.stream.Get()) {
         DWORD size = 0, extraSize = 0;
-        HRESULT hr = sources.video->GetFormat(nullptr, 0, &size, nullptr, 0, &extraSize);
+        HRESULT hr = video->GetFormat(nullptr, 0, &size, nullptr, 0, &extraSize);
         if (FAILED(hr)) return hr;
         picture.assign(std::max<std::size_t>(size, sizeof(BITMAPINFOHEADER)), 0);
-        hr = sources.video->GetFormat(reinterpret_cast<BITMAPINFO*>(picture.data()), size, &size, &pictureExtra,
-                                      sizeof pictureExtra, &extraSize);
+        hr = video->GetFormat(reinterpret_cast<BITMAPINFO*>(picture.data()), size, &size, &pictureExtra,
+                              sizeof pictureExtra, &extraSize);
         if (FAILED(hr)) return hr;
     } else {
         QvVideo_InitBitmapInfo(reinterpret_cast<BITMAPINFOHEADER*>(picture.data()), QVPIXEL_RGB24, 320, 240, nullptr, 0,
                                nullptr);
     }
-    return manager->SetRendererSourceFormat(renderer->GetIndex(), &sound, sources.audio ? 1 : 0, &soundExtra,
+    return manager->SetRendererSourceFormat(renderer->GetIndex(), &sound, sources.audio.Count(), &soundExtra,
                                             reinterpret_cast<const BITMAPINFOHEADER*>(picture.data()),
-                                            sources.video ? 1 : 0, &pictureExtra, 1);
+                                            sources.video.Count(), &pictureExtra, 1);
 }
 
 HRESULT AddAudio(IQvRenderFile* writer, const ComPtr<AudioRenderSource>& source, const WAVEFORMATEX& format,
@@ -131,10 +138,11 @@ HRESULT AddWantedInputs(IQvRenderFile* writer, const QVRENDER_SETTINGS& settings
                         const ComPtr<AudioRenderSource>& audio, const ConvertJobRequest& job) {
     const bool wantsAudio = settings.audio && settings.audio->value > 0;
     const bool wantsVideo = settings.video && settings.video->value > 0;
-    if (wantsAudio && !audio) return QV_E_NOAUDIO;
-    if (wantsVideo && !sources.video) return QV_E_NOVIDEO;
+    if (wantsAudio && !audio) return FAILED(sources.audio.failure) ? sources.audio.failure : QV_E_NOAUDIO;
+    if (wantsVideo && !sources.video.stream)
+        return FAILED(sources.video.failure) ? sources.video.failure : QV_E_NOVIDEO;
     HRESULT hr = wantsAudio ? AddAudio(writer, audio, settings.audio->format, job) : S_OK;
-    if (SUCCEEDED(hr) && wantsVideo) hr = AddVideo(writer, sources.video.Get(), settings.video->format, job);
+    if (SUCCEEDED(hr) && wantsVideo) hr = AddVideo(writer, sources.video.stream.Get(), settings.video->format, job);
     return hr;
 }
 
@@ -186,7 +194,7 @@ HRESULT Render_ConvertFormat(IQvFileIOManager* manager, IQvReadFile* file, const
     if (SUCCEEDED(hr)) hr = PrepareFolder(job, renderer.Get(), folder);
     if (FAILED(hr)) return hr;
 
-    const Sources sources = OpenSources(file);
+    const Sources sources(file);
     if (hr = MakeAudioSource(sources, &render->audio); FAILED(hr)) return hr;
     {
         const ManagerLock lock(manager);
@@ -213,17 +221,24 @@ HRESULT Render_SameFormat(IQvFileIOManager* manager, IQvReadFile* file, const Co
     hr = reader->GetRendererClass(renderer.Out());
     if (hr == E_NOTIMPL || !renderer) return QV_E_NORENDERER;
     if (SUCCEEDED(hr)) hr = PrepareFolder(job, renderer.Get(), folder);
-    if (SUCCEEDED(hr))
-        hr = renderer->CreateInstance(render->writer.Out(), ToWide(folder.WritePath()).c_str(), 0, nullptr);
     if (FAILED(hr)) return hr;
+
+    const Sources sources(file);
+    for (const HRESULT failure : {sources.audio.failure, sources.video.failure})
+        if (FAILED(failure)) return failure;
+    if (hr = MakeAudioSource(sources, &render->audio); FAILED(hr)) return hr;
+    {
+        const ManagerLock lock(manager);
+        hr = SetSourceFormats(manager, renderer.Get(), sources, render->audio.Get());
+        if (SUCCEEDED(hr))
+            hr = renderer->CreateInstance(render->writer.Out(), ToWide(folder.WritePath()).c_str(), 0, nullptr);
+        if (FAILED(hr)) return hr;
+    }
     const auto deriver = render->writer.As<IQvRenderFileAutoFormat>();
     if (!deriver) return QV_E_NORENDERER;
-
-    const Sources sources = OpenSources(file);
-    if (hr = MakeAudioSource(sources, &render->audio); FAILED(hr)) return hr;
-    if (hr = SetSourceFormats(manager, renderer.Get(), sources, render->audio.Get()); FAILED(hr)) return hr;
     if (render->audio) hr = AddAudio(render->writer.Get(), render->audio, render->audio->OutputFormat(), job);
-    if (SUCCEEDED(hr) && sources.video) hr = AddVideo(render->writer.Get(), sources.video.Get(), nullptr, job);
+    if (SUCCEEDED(hr) && sources.video.stream)
+        hr = AddVideo(render->writer.Get(), sources.video.stream.Get(), nullptr, job);
     if (SUCCEEDED(hr)) hr = deriver->DeriveFormat();
     if (hr == E_NOTIMPL) return QV_E_NORENDERER;
     if (SUCCEEDED(hr)) SetMetadata(file, render->writer.Get(), job.script->metadata);

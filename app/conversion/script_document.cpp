@@ -90,12 +90,17 @@ ScriptDocument* Script_Create() { return new (std::nothrow) ScriptDocument; }
 
 namespace {
 
-/// The first installed format, where the script's own isn't there.
+constexpr CLSID MpegWriter{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
+
+/// Where the script's own format isn't installed: MPEG, whose default template suits any film, or else the first one
+/// there is.
 void ChooseInstalledFormat(ScriptDocument* script) {
     ComPtr<IQvRenderFileClass> renderer;
     WCHAR name[MAX_PATH]{};
     if (SUCCEEDED(program.fileIO->GetRendererClassByID(renderer.Out(), script->output.format))) return;
-    if (FAILED(program.fileIO->GetRendererClass(renderer.Out(), 0))) return;
+    if (FAILED(program.fileIO->GetRendererClassByID(renderer.Out(), MpegWriter)) &&
+        FAILED(program.fileIO->GetRendererClass(renderer.Out(), 0)))
+        return;
     renderer->GetClassID(&script->output.format);
     renderer->TemplateName(0, name, MAX_PATH);
     script->output.templateName = FromWide(name);

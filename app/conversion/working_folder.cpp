@@ -41,6 +41,9 @@ std::vector<Stamp> FilesLike(const std::string& folder, const std::string& patte
     return files;
 }
 
+/// What a step that has just failed answers. Only a full disk is worth telling apart.
+HRESULT ResultOfFailure(HRESULT usual) { return GetLastError() == ERROR_DISK_FULL ? QV_E_DISKFULL : usual; }
+
 bool Exists(const std::string& path) { return GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES; }
 
 /// The superuser may open a protected file, but not replace it.
@@ -243,12 +246,12 @@ struct WorkingFolder::Job {
             folder = destination + '.' + std::to_string(number) + ".TMP\\";
             if (folder.size() + stem.size() + extension.size() >= MAX_PATH) return QV_E_FILENAME;
             if (Exists(folder)) continue;
-            if (!Write('f', folder)) return QV_E_CREATE;
+            if (!Write('f', folder)) return ResultOfFailure(QV_E_CREATE);
             if (CreateDirectory(folder.c_str(), nullptr)) {
                 isMade = true;
-                return Write('m', "") && FlushFileBuffers(note.get()) ? S_OK : QV_E_CREATE;
+                return Write('m', "") && FlushFileBuffers(note.get()) ? S_OK : ResultOfFailure(QV_E_CREATE);
             }
-            if (GetLastError() != ERROR_ALREADY_EXISTS) return QV_E_CREATE;
+            if (GetLastError() != ERROR_ALREADY_EXISTS) return ResultOfFailure(QV_E_CREATE);
         }
         return QV_E_CREATE;
     }
@@ -257,7 +260,7 @@ struct WorkingFolder::Job {
         for (const Stamp& file : FilesLike(folder, "*.*")) {
             const UniqueFile handle(CreateFile((folder + file.name).c_str(), GENERIC_READ | GENERIC_WRITE,
                                                FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
-            if (!handle || !FlushFileBuffers(handle.get())) return QV_E_WRITE;
+            if (!handle || !FlushFileBuffers(handle.get())) return ResultOfFailure(QV_E_WRITE);
         }
         return S_OK;
     }
@@ -270,13 +273,14 @@ struct WorkingFolder::Job {
         std::stable_partition(endings.begin(), endings.end(), [&](const auto& ending) { return ending == extension; });
 
         stem = ChooseStem(endings);
-        if (stem != writtenStem && !(Write('t', stem) && FlushFileBuffers(note.get()))) return QV_E_WRITE;
+        if (stem != writtenStem && !(Write('t', stem) && FlushFileBuffers(note.get())))
+            return ResultOfFailure(QV_E_WRITE);
         bool hasReplacedFilm = false, hasSideFile = false;
         for (const std::string& ending : endings) {
             const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
             const bool replaces = !MoveFile(from.c_str(), to.c_str());
             if (replaces && !(Exists(to) && MayTake(stem + ending) && ReplaceFileWith(to.c_str(), from.c_str())))
-                return QV_E_WRITE;
+                return ResultOfFailure(QV_E_WRITE);
             hasReplacedFilm |= replaces && ending == extension;
             hasSideFile |= ending == extension + SideFileExtension;
             NoteOutput(to, source);
@@ -295,7 +299,7 @@ struct WorkingFolder::Job {
         if (isMade)
             for (const Stamp& file : FilesLike(folder, "*.*")) DiscardFile((folder + file.name).c_str());
         if (!folder.empty()) RemoveDirectory(folder.c_str());
-        if (isMade && Exists(folder))
+        if (isMade && (Exists(folder) || !Exists(destination)))  // its disk may come back
             note.reset();
         else
             DropNote();
@@ -324,8 +328,8 @@ HRESULT WorkingFolder::Create(const std::string& destination, const std::string&
     job->extension = destination.substr(stemEnd);
     job->before = FilesLike(job->destination, job->stem + ".*");
     job->writtenStem = job->stem = job->ChooseStem({job->extension});
-    if (!job->OpenNote()) return QV_E_CREATE;
-    const HRESULT hr = job->WriteAll() ? job->MakeFolder() : QV_E_CREATE;
+    if (!job->OpenNote()) return ResultOfFailure(QV_E_CREATE);
+    const HRESULT hr = job->WriteAll() ? job->MakeFolder() : ResultOfFailure(QV_E_CREATE);
     if (FAILED(hr)) {
         job->RemoveFolder();
         return hr;
@@ -343,7 +347,8 @@ HRESULT WorkingFolder::Deliver(std::string* output) {
         return QV_E_WRITE;
     }
     HRESULT hr = job_->Flush();
-    if (SUCCEEDED(hr) && !(job_->Write('c', "") && FlushFileBuffers(job_->note.get()))) hr = QV_E_WRITE;
+    if (SUCCEEDED(hr) && !(job_->Write('c', "") && FlushFileBuffers(job_->note.get())))
+        hr = ResultOfFailure(QV_E_WRITE);
     if (FAILED(hr)) {
         Discard();
         return hr;

@@ -5,6 +5,7 @@
 
 #include "app/background.h"
 #include "app/conversion/engine.h"
+#include "app/conversion/errors.h"
 #include "app/conversion/pool_items.h"
 #include "app/conversion/script_document.h"
 #include "app/conversion/working_folder.h"
@@ -76,6 +77,7 @@ HRESULT OpenServices(HINSTANCE instance) {
     if (SUCCEEDED(hr))
         hr = QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
     SetInterfaceLanguage(QvLang_GetLangID(program.language));
+    Convert_AddErrorTexts();
     return hr;
 }
 
@@ -150,7 +152,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         SetWindowPlacement(program.frame, &placement);
         if (!IsWindowVisible(program.frame) && !program.IsWithoutWindow()) ShowWindow(program.frame, command);
         PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
-        Engine_Create(&program.engine, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);
+        Engine_Create(&program.engine, program.fileIO, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);
         PreparePreviewFolder();
         CloseHandle(CreateThread(nullptr, 0, RecoverThread, nullptr, 0, nullptr));
     }

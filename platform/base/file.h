@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -87,6 +88,9 @@ struct WIN32_FIND_DATA {
 HANDLE FindFirstFile(LPCSTR pattern, WIN32_FIND_DATA* data);
 BOOL FindNextFile(HANDLE find, WIN32_FIND_DATA* data);
 BOOL FindClose(HANDLE find);
+/// The names in a folder, also those that have no room in a record; without "." and "..", sorted without case. Nothing,
+/// with the last error set, when it can't be read.
+std::optional<std::vector<std::string>> NamesInFolder(const std::string& folder);
 
 DWORD GetFileAttributes(LPCSTR path);
 bool IsFolder(const std::string& path);

@@ -77,12 +77,19 @@ bool AddNamed(Search& search, std::string_view path, std::string_view name) {
     return true;
 }
 
+/// Nothing, with the last error set, when the folder can't be read.
+std::optional<std::vector<FolderEntry>> ListOrFail(const std::string& nativeFolder) {
+    if (nativeFolder.empty()) return std::nullopt;
+    std::optional<std::vector<FolderEntry>> entries = ListFolder(nativeFolder);
+    if (!entries) SetLastError(errno == ENOENT ? ERROR_PATH_NOT_FOUND : ErrorFromErrno(errno));
+    return entries;
+}
+
 /// What fits the pattern in a folder. False, with the last error set, when that can't be read.
 bool AddFitting(Search& search, std::string_view folder, std::string_view pattern) {
     search.folder = ToNativePath(folder.empty() ? "." : folder);
-    if (search.folder.empty()) return false;
-    std::optional<std::vector<FolderEntry>> entries = ListFolder(search.folder);
-    if (!entries) return Fail(errno == ENOENT ? ERROR_PATH_NOT_FOUND : ErrorFromErrno(errno));
+    std::optional<std::vector<FolderEntry>> entries = ListOrFail(search.folder);
+    if (!entries) return false;
     entries->insert(entries->begin(), {{".", "."}, {"..", ".."}});
     const std::string wanted = FoldCase(pattern);
     std::erase_if(*entries, [&](const FolderEntry& entry) {
@@ -125,4 +132,12 @@ BOOL FindClose(HANDLE find) {
     if (!ObjectFromHandle<Search>(Unmarked(find))) return Fail(ERROR_INVALID_HANDLE);
     TakeHandle(Unmarked(find));
     return TRUE;
+}
+
+std::optional<std::vector<std::string>> NamesInFolder(const std::string& folder) {
+    std::optional<std::vector<FolderEntry>> entries = ListOrFail(ToNativePath(folder));
+    if (!entries) return std::nullopt;
+    std::vector<std::string> names;
+    for (FolderEntry& entry : *entries) names.push_back(std::move(entry.shown));
+    return names;
 }

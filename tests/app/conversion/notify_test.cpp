@@ -12,7 +12,7 @@ struct EngineNotify : WindowTest {
         program = {};
         ASSERT_EQ(QvLang_Open(&program.language, GetModuleHandle(nullptr), 0x409, 0), S_OK);
         QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
-        ASSERT_EQ(Engine_Create(&program.engine, 0, CreateTop(), WM_USER), S_OK);
+        ASSERT_EQ(Engine_Create(&program.engine, nullptr, 0, CreateTop(), WM_USER), S_OK);
         MediaPool_Items().push_back(std::make_unique<ConversionItem>());
         MediaPool_Items().front()->cookie = Cookie;
     }

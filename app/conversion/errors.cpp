@@ -1,0 +1,27 @@
+#include "app/conversion/errors.h"
+
+#include <cctype>
+
+#include "kernel/runtime/errors.h"
+#include "platform/base/text.h"
+
+void Convert_AddErrorTexts() {
+    static constexpr QVERRORROW Rows[] = {
+        {CONVERT_E_SOURCECHANGED, "\n\nThe file was changed while it was converted."},
+        {CONVERT_E_PATHTOOLONG, "\n\nThe path of the file is too long. Move it to another folder."},
+    };
+    static const HRESULT added = QvErrorHandler_AddErrorTable(Rows, std::size(Rows));
+    static_cast<void>(added);
+}
+
+/// The texts begin with line breaks.
+std::string Convert_ErrorText(HRESULT error) {
+    const char* text = QvErrorHandler_GetHresultString(error);
+    while (text && *text) {
+        int length = 0;
+        const char32_t character = DecodeCharacter(text, &length);
+        if (character > 0x7F || std::isalnum(static_cast<int>(character))) return text;
+        text += length;
+    }
+    return {};
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+
+#include "platform/base/types.h"
+
+// What can go wrong in a conversion alone, beside the results of the kernel.
+
+constexpr HRESULT CONVERT_E_SOURCECHANGED = MakeHresult(0x8004E1F0);  ///< since its job began
+constexpr HRESULT CONVERT_E_PATHTOOLONG = MakeHresult(0x8004E1F1);    ///< plug-ins take 259 bytes
+
+/// Makes their texts known to the error handler, once for the process.
+void Convert_AddErrorTexts();
+/// The error handler's text in one line; empty where it has none.
+std::string Convert_ErrorText(HRESULT error);
