@@ -170,6 +170,7 @@ constexpr HRESULT VFW_E_NO_ACCEPTABLE_TYPES = MakeHresult(0x80040207);
 constexpr HRESULT VFW_E_NOT_CONNECTED = MakeHresult(0x80040209);
 constexpr HRESULT VFW_E_WRONG_STATE = MakeHresult(0x80040227);
 constexpr HRESULT VFW_E_TYPE_NOT_ACCEPTED = MakeHresult(0x8004022A);
+constexpr HRESULT VFW_E_NO_DECOMPRESSOR = MakeHresult(0x80040251);  ///< a stream that nobody here can decode
 
 // Ids
 
@@ -222,7 +223,8 @@ inline constexpr IID InterfaceId<IFileSinkFilter>{
 constexpr CLSID CLSID_FilterGraph = GraphObjectId(0xE436EBB3);
 constexpr CLSID CLSID_AsyncReader = GraphObjectId(0xE436EBB5);
 constexpr CLSID CLSID_FileWriter{0x8596E5F0, 0x0DA5, 0x11D0, {0xBD, 0x21, 0x00, 0xA0, 0xC9, 0x11, 0xCE, 0x86}};
-/// Splits and decodes MPEG-1 and MPEG-2, program and elementary streams: an output pin for each stream.
+/// Splits and decodes MPEG-1 and MPEG-2, program and elementary streams: an output pin for each stream
+/// that can be read, and one that refuses connections for pictures or sound of which nothing can.
 constexpr CLSID CLSID_MpegSplitterDecoder{0xCB51EFC1, 0x40D6, 0x11D3, {0xB2, 0x65, 0x00, 0xA0, 0xC9, 0xA3, 0xA5, 0x6F}};
 
 constexpr GUID MEDIATYPE_Video = MediaTypeId(0x73646976);

@@ -23,6 +23,7 @@ HRESULT StreamGraph::Open(const std::string& path, DWORD kind, LONG numberInKind
         hr = AxFuncStartRaw(&info_);
     }
     if (FAILED(hr)) Close();
+    if (hr == VFW_E_NO_DECOMPRESSOR) return kind == QVSTREAM_AUDIO ? QV_E_AUDIOCODEC : QV_E_VIDEOCODEC;
     return hr;
 }
 

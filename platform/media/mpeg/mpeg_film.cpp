@@ -150,8 +150,10 @@ bool MpegFilm::ReadStreams(FileWindow& file) {
         streams_.push_back(stream);
     }
     lengths_.resize(streams_.size());
-    return !streams_.empty();
+    return !streams_.empty() || HasUnreadable(true) || HasUnreadable(false);
 }
+
+bool MpegFilm::HasUnreadable(bool arePictures) const { return index_->HasUnreadable(arePictures); }
 
 std::int64_t MpegFilm::Length(std::size_t stream) {
     if (index_->IsComplete()) return index_->Length(stream);

@@ -33,7 +33,10 @@ public:
     static HRESULT Open(LPCSTR path, std::shared_ptr<MpegFilm>& film);
     ~MpegFilm();
 
+    /// Those that can be read, each kind in the order of the file.
     const std::vector<Stream>& Streams() const { return streams_; }
+    /// Whether there are pictures, or sound, and none of them can be read.
+    bool HasUnreadable(bool arePictures) const;
     /// Frames or samples. It comes from the time stamps at both ends until the film was read whole, and can be wrong.
     std::int64_t Length(std::size_t stream);
 

@@ -31,8 +31,10 @@ private:
 };
 
 std::optional<SequenceHeader> ReadSequence(Bits bits) {
+    // The last five are in no standard: old encoders wrote them.
     constexpr Fraction rates[] = {{},      {24000, 1001}, {24, 1},       {25, 1}, {30000, 1001},
-                                  {30, 1}, {50, 1},       {60000, 1001}, {60, 1}};
+                                  {30, 1}, {50, 1},       {60000, 1001}, {60, 1}, {15, 1},
+                                  {5, 1},  {10, 1},       {12, 1},       {15, 1}};
     SequenceHeader header;
     header.width = static_cast<int>(bits.Read(12));
     header.height = static_cast<int>(bits.Read(12));
@@ -113,6 +115,20 @@ std::optional<PictureHeaders> ReadPictureHeaders(std::span<const BYTE> data) {
     return result;
 }
 
+std::optional<PictureHeaders> FindPictureHeaders(std::span<const BYTE> data, std::size_t& at) {
+    constexpr std::size_t neededBytes = 6;  // with the picture's number and type
+    const auto find = [&](std::size_t from, auto isWanted) {
+        while (from + neededBytes <= data.size() &&
+               !(data[from] == 0 && data[from + 1] == 0 && data[from + 2] == 1 && isWanted(data[from + 3])))
+            ++from;
+        return from;
+    };
+    at = find(at, [](BYTE code) { return code == PictureCode || code == GroupCode || code == SequenceCode; });
+    const std::size_t picture = find(at, [](BYTE code) { return code == PictureCode; });
+    if (picture + neededBytes > data.size()) return std::nullopt;
+    return ReadPictureHeaders(data.subspan(at, picture + neededBytes - at));
+}
+
 int FieldsOf(const PictureHeaders& picture, bool isProgressiveSequence) {
     if (!picture.isRepeated) return 2;
     if (!isProgressiveSequence) return 3;
@@ -159,4 +175,22 @@ std::optional<SoundHeader> ReadAc3Header(std::span<const BYTE> data) {
     const int kilobits = bitRates[size / 2];
     const int words = kilobits * 1000 / 16 * 1536 / rates[rate] + (rate == 1 ? size % 2 : 0);
     return SoundHeader{SoundCoding::Ac3, words * 2, 1536, rates[rate], 2, static_cast<DWORD>(kilobits * 1000)};
+}
+
+std::optional<SoundHeader> ReadPcmHeader(std::span<const BYTE> packet) {
+    constexpr int headerBytes = 3;
+    constexpr int rates[] = {48000, 96000, 44100, 32000};
+    if (packet.size() < headerBytes) return std::nullopt;
+    const int depth = packet[1] >> 6;
+    if (depth == 3) return std::nullopt;
+    const int bits = 16 + depth * 4;
+    const int rate = rates[packet[1] >> 4 & 3];
+    const int channels = (packet[1] & 7) + 1;
+    // Richer samples lie in groups: first the upper halves of all, then what is left of them.
+    const int group = bits == 16 ? 1 : channels == 1 ? 4 : 2;
+    const int groupBytes = group * channels * bits / 8;
+    const int groups = (static_cast<int>(packet.size()) - headerBytes) / groupBytes;
+    if (groups == 0) return std::nullopt;
+    return SoundHeader{SoundCoding::Pcm,      headerBytes + groups * groupBytes,         groups * group, rate,
+                       std::min(channels, 2), static_cast<DWORD>(rate * channels * bits)};
 }

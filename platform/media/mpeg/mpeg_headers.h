@@ -57,10 +57,13 @@ struct PictureHeaders {
 /// `data` begins with a start code. Nothing when there is no picture of a known type in it.
 std::optional<PictureHeaders> ReadPictureHeaders(std::span<const BYTE> data);
 
+/// The first of them in a stream that may begin anywhere. `at` is where to look, and moves on while there are none.
+std::optional<PictureHeaders> FindPictureHeaders(std::span<const BYTE> data, std::size_t& at);
+
 /// For how many fields a picture shows.
 int FieldsOf(const PictureHeaders& picture, bool isProgressiveSequence);
 
-enum class SoundCoding { Layer1, Layer2, Layer3, Ac3 };
+enum class SoundCoding { Layer1, Layer2, Layer3, Ac3, Pcm };
 
 struct SoundHeader {
     SoundCoding coding;
@@ -77,3 +80,5 @@ constexpr std::size_t SoundHeaderBytes = 8;
 
 std::optional<SoundHeader> ReadMpegSoundHeader(std::span<const BYTE> data);
 std::optional<SoundHeader> ReadAc3Header(std::span<const BYTE> data);
+/// Of a whole packet with uncompressed sound. Samples that were cut off at its end don't count.
+std::optional<SoundHeader> ReadPcmHeader(std::span<const BYTE> packet);

@@ -17,6 +17,12 @@ constexpr std::int64_t LongestHeadBytes = 1 << 24;
 /// So much sound may lie in front of the first whole picture.
 constexpr std::int64_t LongestWaitBytes = 1 << 23;
 
+/// Damage can look like a packet of a stream that isn't there.
+constexpr int FewestPackets = 3;
+
+/// The next picture is looked for so far behind a leap of the clock.
+constexpr std::int64_t LongestSearchBytes = 1 << 20;
+
 /// 300 hours of film; only damaged or hostile files have more.
 constexpr std::size_t MostUnits = std::size_t{1} << 25;
 
@@ -60,10 +66,13 @@ void MpegIndex::Extend(FileWindow& file) {
             continue;
         }
         const ProgramItem item = ReadProgramItem(file, position_);
+        const bool isLeap = item.kind == ProgramItem::Kind::Pack && IsLeap(item.clock);
+        const bool goesOn = isLeap && GoesOn(file, item.next);
         const std::span<const BYTE> payload =
             item.size > 0 ? file.At(item.payload, item.size) : std::span<const BYTE>();
         std::lock_guard guard(data_);
         if (item.kind == ProgramItem::Kind::End) return End();
+        if (isLeap) goesOn ? BeginCount() : BeginFilm();
         AddProgramItem(item, payload.first(std::min<std::size_t>(payload.size(), item.size)));
         position_ = item.next;
     }
@@ -72,7 +81,10 @@ void MpegIndex::Extend(FileWindow& file) {
 }
 
 void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload) {
-    if (item.kind == ProgramItem::Kind::Pack) return AddClock(item.clock);
+    if (item.kind == ProgramItem::Kind::Pack) {
+        lastClock_ = item.clock;
+        return axis_.SetClock(item.clock);
+    }
     if (item.kind == ProgramItem::Kind::SystemHeader) return AddSystemHeader(payload);
     if (item.kind != ProgramItem::Kind::Packet) return;
     Track* track = FindTrack(item.stream);
@@ -80,18 +92,44 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
         if (areStreamsKnown_) return;
         track = &AddTrack(item.stream);
     }
+    const bool hasStartCode = payload.size() > 3 && payload[0] == 0 && payload[1] == 0 && payload[2] <= 1;
+    track->isSure |= ++track->packets >= FewestPackets || (track->pictures && hasStartCode);
     if (track->table.units.size() > MostUnits) throw MediaFailure{AVERROR(ENOMEM)};
     track->pictures ? track->pictures->Add(payload, item.position, item.stamp)
                     : track->sound->Add(payload, item.position, item.stamp);
 }
 
-/// A clock that goes back or leaps belongs to another film.
-void MpegIndex::AddClock(std::int64_t clock) {
+/// A clock that goes back or leaps belongs to another film, or to a recorder that set it anew.
+bool MpegIndex::IsLeap(std::int64_t clock) const {
     constexpr std::int64_t slack = 90000 / 20;
     const std::int64_t distance = lastClock_ == NoStamp ? 0 : StampDistance(lastClock_, clock);
-    if (distance < -slack || distance * TicksPerStamp > LongestGap) BeginFilm();
-    lastClock_ = clock;
-    axis_.SetClock(clock);
+    return distance < -slack || distance * TicksPerStamp > LongestGap;
+}
+
+/// Whether the next picture belongs to the group of the last one, whatever the clock says.
+bool MpegIndex::GoesOn(FileWindow& file, std::int64_t position) {
+    const auto track =
+        std::find_if(tracks_.begin(), tracks_.end(), [](const auto& t) { return t->pictures && t->IsKnown(); });
+    if (track == tracks_.end()) return false;
+    if (position > picturePosition_) FindPicture(file, position, (*track)->number);
+    return nextPicture_ && (*track)->pictures->IsFollowedBy(*nextPicture_);
+}
+
+/// Finds the headers of a stream's next picture.
+void MpegIndex::FindPicture(FileWindow& file, std::int64_t position, int stream) {
+    const std::int64_t end = position + LongestSearchBytes;
+    std::vector<BYTE> bytes;
+    std::size_t searched = 0;
+    nextPicture_.reset();
+    for (picturePosition_ = position; picturePosition_ < end && !nextPicture_;) {
+        const ProgramItem item = ReadProgramItem(file, picturePosition_);
+        if (item.kind == ProgramItem::Kind::End) return;
+        picturePosition_ = item.next;
+        if (item.kind != ProgramItem::Kind::Packet || item.stream != stream || item.size == 0) continue;
+        const std::span<const BYTE> payload = file.At(item.payload, item.size);
+        bytes.insert(bytes.end(), payload.begin(), payload.begin() + std::min<std::size_t>(payload.size(), item.size));
+        nextPicture_ = FindPictureHeaders(bytes, searched);
+    }
 }
 
 void MpegIndex::AddSystemHeader(std::span<const BYTE> data) {
@@ -117,6 +155,16 @@ void MpegIndex::BeginFilm() {
     axis_.BeginFilm();
     for (const auto& track : tracks_) track->ownAxis.BeginFilm();
     filmPosition_ = position_;
+}
+
+void MpegIndex::BeginCount() {
+    Settle();
+    axis_.BeginCount();
+    for (const auto& track : tracks_) {
+        track->ownAxis.BeginCount();
+        if (track->pictures) track->pictures->BeginCount();
+        if (track->sound) track->sound->BeginCount();
+    }
 }
 
 void MpegIndex::End() {
@@ -156,7 +204,7 @@ MpegIndex::Track& MpegIndex::AddTrack(int number) {
     if (IsPictureStream(number))
         track.pictures.emplace(track.table, isFurther ? track.ownAxis : axis_);
     else
-        track.sound.emplace(track.table, axis_, IsAc3Stream(number) ? ReadAc3Header : ReadMpegSoundHeader);
+        track.sound.emplace(track.table, axis_, number);
     return track;
 }
 
@@ -185,10 +233,12 @@ std::vector<MpegIndex::Stream> MpegIndex::ReadStreams(FileWindow& file) {
     ReadUntil(file, [this] { return areStreamsKnown_ || AreStreamsFound(); });
     std::lock_guard guard(data_);
     if (!areStreamsKnown_) {
+        hasUnreadablePictures_ = AreUnreadable(true);
+        hasUnreadableSound_ = AreUnreadable(false);
         std::erase_if(tracks_, [](const auto& track) { return !track->IsKnown(); });
-        std::sort(tracks_.begin(), tracks_.end(), [](const auto& a, const auto& b) {
-            return std::pair(a->sound.has_value(), a->number) < std::pair(b->sound.has_value(), b->number);
-        });
+        // Within their kinds they stay in the order of the file: on discs the first sound is the film's own.
+        std::stable_partition(tracks_.begin(), tracks_.end(),
+                              [](const auto& track) { return track->pictures.has_value(); });
         areStreamsKnown_ = true;
         Settle();
     }
@@ -197,6 +247,21 @@ std::vector<MpegIndex::Stream> MpegIndex::ReadStreams(FileWindow& file) {
         streams.push_back({track->number, track->pictures ? track->pictures->Format() : SequenceHeader{},
                            track->sound ? track->sound->Format() : std::nullopt});
     return streams;
+}
+
+bool MpegIndex::AreUnreadable(bool arePictures) const {
+    bool areThere = false;
+    for (const auto& track : tracks_) {
+        if (track->pictures.has_value() != arePictures) continue;
+        if (track->IsKnown()) return false;
+        areThere |= track->isSure;
+    }
+    return areThere;
+}
+
+bool MpegIndex::HasUnreadable(bool arePictures) {
+    std::lock_guard guard(data_);
+    return arePictures ? hasUnreadablePictures_ : hasUnreadableSound_;
 }
 
 std::optional<Unit> MpegIndex::UnitAt(std::size_t stream, std::uint32_t unit, FileWindow& file) {

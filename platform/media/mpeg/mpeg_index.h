@@ -21,6 +21,8 @@ public:
     };
     /// Reads on until everything that the film begins with is known.
     std::vector<Stream> ReadStreams(FileWindow& file);
+    /// Whether the film has pictures, or sound, and all of that in codings that nobody here can read.
+    bool HasUnreadable(bool arePictures);
 
     // Streams have their places in that list.
 
@@ -49,6 +51,8 @@ public:
 private:
     struct Track {
         int number;
+        int packets = 0;
+        bool isSure = false;  ///< that there is such a stream
         UnitTable table;
         TimeAxis ownAxis;  ///< of further streams of pictures
         std::optional<PictureTrack> pictures;
@@ -61,12 +65,16 @@ private:
     void ReadUntil(FileWindow& file, Ready isReady);
     void Extend(FileWindow& file);
     void AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload);
-    void AddClock(std::int64_t clock);
+    bool IsLeap(std::int64_t clock) const;
+    bool GoesOn(FileWindow& file, std::int64_t position);
+    void FindPicture(FileWindow& file, std::int64_t position, int stream);
     void AddSystemHeader(std::span<const BYTE> data);
     void BeginFilm();
+    void BeginCount();
     void End();
     void Settle();
     bool AreStreamsFound() const;
+    bool AreUnreadable(bool arePictures) const;
     Track* FindTrack(int number);
     Track& AddTrack(int number);
     bool HasPictures() const;
@@ -80,7 +88,11 @@ private:
     bool areStreamsKnown_ = false;
     TimeAxis axis_;
     std::int64_t lastClock_ = NoStamp;
+    std::int64_t picturePosition_ = -1;          ///< up to here the file was searched for the next picture
+    std::optional<PictureHeaders> nextPicture_;  ///< what was found
     std::optional<std::int64_t> beginStamp_;
     std::vector<std::unique_ptr<Track>> tracks_;
     std::vector<int> announced_;  ///< numbers of streams in system headers
+    bool hasUnreadablePictures_ = false;
+    bool hasUnreadableSound_ = false;
 };

@@ -35,6 +35,11 @@ const BYTE* FindStartCode(const BYTE* at, const BYTE* end, DWORD& last) {
     return end;
 }
 
+/// By which the times of groups count.
+int WholeRate(const Fraction& rate) {
+    return static_cast<int>((rate.numerator + rate.denominator - 1) / rate.denominator);
+}
+
 }  // namespace
 
 void PictureTrack::Add(std::span<const BYTE> data, std::int64_t packet, std::int64_t stamp) {
@@ -83,6 +88,7 @@ void PictureTrack::EndHeaders() {
         if (format_.width == 0) format_ = sequence_;
     }
     if (sequence_.width == 0) return;
+    Count(*headers);
 
     const std::int64_t fieldTicks = TicksPerSecond * sequence_.rate.denominator / sequence_.rate.numerator / 2;
     current_ = Picture{static_cast<std::uint32_t>(table_.units.size()),
@@ -96,11 +102,42 @@ void PictureTrack::EndHeaders() {
                        true};
     if (headers->type == PictureType::Intra) AddEntry(*headers);
     if (!firstNumber_ && headers->type == PictureType::Intra && headers->groupTime) {
-        const Fraction& rate = sequence_.rate;
-        const auto wholeRate = static_cast<int>((rate.numerator + rate.denominator - 1) / rate.denominator);
-        firstNumber_ = headers->groupTime->Number(wholeRate) + headers->orderInGroup;
+        firstNumber_ = headers->groupTime->Number(WholeRate(sequence_.rate)) + headers->orderInGroup;
     }
     table_.units.emplace_back(0, UnitUse::Hidden, 0);
+}
+
+void PictureTrack::Count(const PictureHeaders& headers) {
+    lastOrder_ = headers.orderInGroup;
+    if (headers.type == PictureType::Bidirectional) {
+        nextOrder_ = lastOrder_ + 1;
+        return;
+    }
+    if (headers.groupTime) groupTime_ = headers.groupTime;
+    nextOrder_ = headers.groupTime ? 0 : anchorOrder_ + 1;
+    anchorOrder_ = lastOrder_;
+}
+
+bool PictureTrack::IsFollowedBy(const PictureHeaders& next) const {
+    constexpr int mostBetweenAnchors = 8;
+    if (!current_) return false;
+    const int order = next.orderInGroup;
+    const bool isGroupWhole = nextOrder_ == anchorOrder_;
+    if (next.groupTime) {
+        const int rate = WholeRate(sequence_.rate);
+        return isGroupWhole && groupTime_ &&
+               next.groupTime->Number(rate) == groupTime_->Number(rate) + anchorOrder_ + 1;
+    }
+    if (order == lastOrder_) return current_->structure != 3;
+    if (next.type == PictureType::Bidirectional) return order == nextOrder_ && !isGroupWhole;
+    return isGroupWhole && order > anchorOrder_ && order <= anchorOrder_ + 1 + mostBetweenAnchors;
+}
+
+void PictureTrack::BeginCount() {
+    trail_.ForgetStamps();
+    headersStamp_ = NoStamp;
+    if (current_) current_->stamp = NoStamp;
+    if (waiting_) waiting_->stamp = NoStamp;
 }
 
 void PictureTrack::CloseUnit(std::int64_t end) {

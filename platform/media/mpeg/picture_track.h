@@ -13,6 +13,10 @@ public:
     void Add(std::span<const BYTE> data, std::int64_t packet, std::int64_t stamp);
     /// What comes next doesn't continue what came before.
     void BeginFilm();
+    /// Whether the numbers of a picture are those of the next one.
+    bool IsFollowedBy(const PictureHeaders& next) const;
+    /// The film goes on, but its stamps count anew.
+    void BeginCount();
     void End();
 
     /// Of the first sequence; its width is 0 until there was one.
@@ -38,6 +42,7 @@ private:
     void EndHeaders();
     void CloseUnit(std::int64_t end);
     void AddEntry(const PictureHeaders& headers);
+    void Count(const PictureHeaders& headers);
     void Arrange(Picture picture);
     void CheckOrder(const Picture& picture);
     void Show(const Picture& picture);
@@ -62,6 +67,12 @@ private:
     std::int64_t headersBegin_ = 0;
     std::int64_t headersStamp_ = NoStamp;
     std::vector<BYTE> headers_;
+
+    // Numbers in the group, which go by the order of showing
+    std::optional<GroupTime> groupTime_;
+    int lastOrder_ = 0;
+    int anchorOrder_ = 0;  ///< of the last picture that others refer to
+    int nextOrder_ = 0;    ///< of the next picture in front of that
 
     // From the order of decoding to that of showing
     std::optional<Picture> waiting_;

@@ -111,7 +111,7 @@ ProgramItem ReadProgramItem(FileWindow& file, std::int64_t position) {
     item.stream = code;
     if (code == PrivateStream) {
         // One byte tells the kind, three more where its frames begin.
-        if (end - begin < 4 || !IsAc3Stream(0x100 | data[begin])) return item;
+        if (end - begin < 4 || !IsPrivateSound(0x100 | data[begin])) return item;
         item.stream = 0x100 | data[begin];
         begin += 4;
     }

@@ -12,11 +12,18 @@ constexpr std::int64_t NoStamp = -1;
 constexpr int FirstSoundStream = 0xC0;
 constexpr int FirstPictureStream = 0xE0;
 constexpr int PrivateStream = 0xBD;
-constexpr int FirstAc3Stream = 0x180;  ///< inside of private packets
+// Inside of private packets
+constexpr int FirstAc3Stream = 0x180;
+constexpr int FirstPcmStream = 0x1A0;
+constexpr int LastPrivateSound = 0x1CF;
 
 constexpr bool IsSoundStream(int stream) { return (stream & ~0x1F) == FirstSoundStream; }
 constexpr bool IsPictureStream(int stream) { return (stream & ~0x0F) == FirstPictureStream; }
 constexpr bool IsAc3Stream(int stream) { return (stream & ~0x07) == FirstAc3Stream; }
+/// Uncompressed sound as DVDs have it: each packet begins with three bytes that describe its samples.
+constexpr bool IsPcmStream(int stream) { return (stream & ~0x07) == FirstPcmStream; }
+/// These two, and others that nobody here can read.
+constexpr bool IsPrivateSound(int stream) { return stream >= FirstAc3Stream && stream <= LastPrivateSound; }
 
 /// What stands at one place of the file.
 struct ProgramItem {

@@ -15,6 +15,7 @@ constexpr std::size_t ConverterDelay = 64;
 
 CodecPtr OpenSoundDecoder(int stream) {
     if (IsAc3Stream(stream)) return OpenDecoder(AV_CODEC_ID_AC3, "downmix=stereo");
+    if (IsPcmStream(stream)) return OpenDecoder(AV_CODEC_ID_PCM_DVD);
     return OpenDecoder(AV_CODEC_ID_MP3);  // knows the other layers, too
 }
 

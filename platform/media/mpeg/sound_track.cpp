@@ -4,12 +4,33 @@
 
 namespace {
 constexpr std::uint32_t UnitsBetweenEntries = 64;
-}
+
+/// For sound in codings that nobody here can read.
+std::optional<SoundHeader> ReadNoHeader(std::span<const BYTE>) { return std::nullopt; }
+}  // namespace
+
+SoundTrack::SoundTrack(UnitTable& table, TimeAxis& axis, int stream)
+    : table_(table),
+      axis_(axis),
+      read_(IsAc3Stream(stream)      ? ReadAc3Header
+            : IsPcmStream(stream)    ? ReadPcmHeader
+            : IsPrivateSound(stream) ? ReadNoHeader
+                                     : ReadMpegSoundHeader) {}
 
 void SoundTrack::Add(std::span<const BYTE> data, std::int64_t packet, std::int64_t stamp) {
     trail_.Add(offset_ + static_cast<std::int64_t>(bytes_.size()), packet, stamp);
+    if (read_ == ReadPcmHeader) return TakePacket(data);
     bytes_.insert(bytes_.end(), data.begin(), data.end());
     TakeFrames(false);
+}
+
+/// Uncompressed sound has no frames but its packets.
+void SoundTrack::TakePacket(std::span<const BYTE> data) {
+    const std::optional<SoundHeader> header = read_(data);
+    if (header) AddUnit(*header);
+    if (taken_ < data.size()) TakeWaste(data.size() - taken_);
+    taken_ = 0;
+    trail_.Forget(offset_);
 }
 
 void SoundTrack::TakeFrames(bool isLast) {
@@ -119,8 +140,10 @@ void SoundTrack::Place(const Frame& frame) {
         const std::int64_t stamped = SampleAt(axis_.TimeOf(frame.stamp));
         const std::int64_t distance = stamped - next_;
         const bool isOtherCount = std::abs(distance) > SampleAt(LongestGap) && !axis_.Agrees(frame.stamp);
-        // Stamps are never exact. Lost frames leave a gap of a whole one at least.
-        const bool isGap = std::abs(distance) * 2 >= frame.samples * rate / frame.rate;
+        // Stamps are never exact. Lost frames leave a gap of a whole one at least. Those of uncompressed sound can mean
+        // any sample of their packet.
+        const int halves = read_ == ReadPcmHeader ? 3 : 1;
+        const bool isGap = std::abs(distance) * 2 >= halves * frame.samples * rate / frame.rate;
         if (!hasBegun_ || (isGap && !isOtherCount)) {
             next_ = stamped;
             remainder_ = 0;

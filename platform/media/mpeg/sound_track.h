@@ -7,13 +7,15 @@
 /// Finds the frames of sound in a stream and gives each its place in time, without decoding any.
 class SoundTrack {
 public:
-    using HeaderReader = std::optional<SoundHeader> (*)(std::span<const BYTE> data);
-    SoundTrack(UnitTable& table, TimeAxis& axis, HeaderReader reader) : table_(table), axis_(axis), read_(reader) {}
+    /// `stream`: its number among the packets.
+    SoundTrack(UnitTable& table, TimeAxis& axis, int stream);
 
     /// The next bytes of the stream, and the packet that they come from.
     void Add(std::span<const BYTE> data, std::int64_t packet, std::int64_t stamp);
     /// What comes next doesn't continue what came before.
     void BeginFilm();
+    /// The film goes on, but its stamps count anew.
+    void BeginCount() { trail_.ForgetStamps(); }
     void End();
 
     /// Gives the frames their places that came before the time axis was placed. When no picture will do that, the first
@@ -35,6 +37,9 @@ private:
         std::int64_t stamp;
     };
 
+    using HeaderReader = std::optional<SoundHeader> (*)(std::span<const BYTE> data);
+
+    void TakePacket(std::span<const BYTE> data);
     void TakeFrames(bool isLast);
     bool TakeFrame(std::span<const BYTE> data, bool isLast);
     void Take(std::size_t bytes);
@@ -46,7 +51,7 @@ private:
 
     UnitTable& table_;
     TimeAxis& axis_;
-    HeaderReader read_;
+    const HeaderReader read_;
     PacketTrail trail_;
     std::optional<SoundHeader> format_;
 

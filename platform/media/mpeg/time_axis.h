@@ -27,6 +27,8 @@ public:
         filmBegin_ = now_;
         ++filmNumber_;
     }
+    /// The film goes on with another count of time stamps.
+    void BeginCount() { isPlaced_ = false; }
     /// From now on this stamp means this time.
     void Place(std::int64_t stamp, std::int64_t ticks) {
         shift_ = ticks - stamp * TicksPerStamp;

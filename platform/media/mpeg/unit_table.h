@@ -76,6 +76,10 @@ public:
         entry.skip = static_cast<std::uint32_t>(offset - packet->offset);
         return true;
     }
+    /// They belong to another count than those that come.
+    void ForgetStamps() {
+        for (Packet& packet : packets_) packet.stamp = NoStamp;
+    }
     /// Packets that end before this offset aren't asked for any more.
     void Forget(std::int64_t offset) {
         while (packets_.size() > 1 && packets_[1].offset <= offset) packets_.pop_front();

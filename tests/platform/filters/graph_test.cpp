@@ -151,6 +151,24 @@ TEST(FilterGraph, AFaultOnTheWayIsAFailure) {
     EXPECT_TRUE(FAILED(work->GetWorkState()));
 }
 
+TEST(FilterGraph, ShowsWhatItCantDecode) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 0.4, "-c:v libx264 -c:a mp2 -f vob");
+    Graph graph(folder.Path("film.mpg"));
+    ASSERT_EQ(graph.connected, S_OK);
+    const auto pins = PinsOf(graph.decoder, PINDIR_OUTPUT);
+    ASSERT_EQ(pins.size(), 2u);
+    ComPtr<IEnumMediaTypes> types;
+    AM_MEDIA_TYPE* type = nullptr;
+    ASSERT_EQ(pins[1]->EnumMediaTypes(types.Out()), S_OK);
+    ASSERT_EQ(types->Next(1, &type, nullptr), S_OK);
+    EXPECT_EQ(type->majortype, MEDIATYPE_Video);
+    CoTaskMemFree(type);
+    const auto collector = ComPtr<Collector>::Adopt(new Collector);
+    const auto input = PinsOf(ComPtr<IBaseFilter>(collector.Get()), PINDIR_INPUT)[0];
+    EXPECT_EQ(graph.graph->Connect(pins[1].Get(), input.Get()), VFW_E_NO_DECOMPRESSOR);
+}
+
 TEST(FilterGraph, RefusesWhatIsNoMpeg) {
     TestFolder folder;
     folder.Write("text.mpg", std::string(5000, 'x'));

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
+#include <optional>
 #include <random>
 
 #include "platform/media/mpeg/picture_reader.h"
@@ -181,6 +183,130 @@ TEST(MpegFilm, DamagedFilmsKeepTheirTime) {
     EXPECT_EQ(lastOf("noisy.mpg", noisy).size(), 100u);
 }
 
+struct Stamps {
+    std::int64_t clock = 0;  ///< of the pack
+    std::optional<std::int64_t> shown, decoded;
+};
+
+/// Gives the packs and packets of a program stream other times.
+template <typename Change>
+std::string WithStamps(std::string film, Change change) {
+    const auto byte = [&](std::size_t at) { return static_cast<BYTE>(film[at]); };
+    const auto read = [&](std::size_t at) {
+        return std::int64_t{byte(at) & 0x0E} << 29 | byte(at + 1) << 22 | (byte(at + 2) & 0xFE) << 14 |
+               byte(at + 3) << 7 | byte(at + 4) >> 1;
+    };
+    const auto write = [&](std::size_t at, std::int64_t stamp) {
+        film[at] = static_cast<char>((byte(at) & 0xF1) | (stamp >> 29 & 0x0E));
+        film[at + 1] = static_cast<char>(stamp >> 22);
+        film[at + 2] = static_cast<char>(stamp >> 14 | 1);
+        film[at + 3] = static_cast<char>(stamp >> 7);
+        film[at + 4] = static_cast<char>(stamp << 1 | 1);
+    };
+    Stamps stamps;
+    for (std::size_t at = 0; at + 14 < film.size();) {
+        if (byte(at + 3) == 0xBA) {
+            const std::int64_t high = byte(at + 4), low = byte(at + 6);
+            stamps.clock = (high & 0x38) << 27 | (high & 3) << 28 | byte(at + 5) << 20 | (low & 0xF8) << 12 |
+                           (low & 3) << 13 | byte(at + 7) << 5 | byte(at + 8) >> 3;
+            stamps.shown.reset();
+            change(at, stamps);
+            const std::int64_t clock = stamps.clock;
+            film[at + 4] = static_cast<char>(0x44 | (clock >> 27 & 0x38) | (clock >> 28 & 3));
+            film[at + 5] = static_cast<char>(clock >> 20);
+            film[at + 6] = static_cast<char>(4 | (clock >> 12 & 0xF8) | (clock >> 13 & 3));
+            film[at + 7] = static_cast<char>(clock >> 5);
+            film[at + 8] = static_cast<char>((clock << 3 & 0xF8) | (byte(at + 8) & 7));
+            at += 14 + (byte(at + 13) & 7);
+            continue;
+        }
+        const int code = byte(at + 3), flags = byte(at + 7) >> 6;
+        if ((code == 0xBD || code >= 0xC0) && flags >= 2) {
+            stamps.shown = read(at + 9);
+            stamps.decoded = flags == 3 ? std::optional(read(at + 14)) : std::nullopt;
+            change(at, stamps);
+            write(at + 9, *stamps.shown);
+            if (flags == 3) write(at + 14, *stamps.decoded);
+        }
+        at += 6 + (byte(at + 4) << 8 | byte(at + 5));
+    }
+    return film;
+}
+
+TEST(MpegFilm, SmallDamageShiftsNothing) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("whole.mpg"), "25", 20,
+                 "-filter:v noise=alls=20:allf=t -b:v 3M -maxrate 5M -bufsize 1800k -c:v mpeg2video -bf 2 -g 12 "
+                 "-c:a ac3 -f dvd");
+    const std::string whole = folder.Read("whole.mpg");
+    // Some encoders stamp pictures in the order in which they are decoded. Their places are known to a frame.
+    const std::string loose = WithStamps(whole, [](std::size_t, Stamps& stamps) {
+        if (stamps.shown && stamps.decoded) stamps.shown = stamps.decoded;
+    });
+    constexpr std::size_t lost = 60000;
+    constexpr int films = 12;
+    for (const std::string* bytes : {&whole, &loose}) {
+        folder.Write("film.mpg", *bytes);
+        const std::vector<int> all = Pictures(Open(folder.Native("film.mpg"))).All();
+        ASSERT_EQ(all.size(), 500u);
+        EXPECT_EQ(all[499], 499 % GrayShades);
+        for (int i = 0; i < films; ++i) {
+            SCOPED_TRACE(i);
+            const std::size_t from = whole.size() / 10 + whole.size() * 8 / 10 / films * i + 1234;
+            folder.Write("film.mpg", bytes->substr(0, from) + bytes->substr(from + lost));
+            const auto film = Open(folder.Native("film.mpg"));
+            Pictures pictures(film);
+            const int late = bytes == &loose ? 1 : 0;
+            const int last = pictures.Number(499);
+            EXPECT_LE((499 - last) % GrayShades, late);
+            EXPECT_EQ(pictures.Number(490), (last + 16) % GrayShades);
+            EXPECT_LE(film->Length(0) - 500, late);
+            EXPECT_GE(film->Length(0), 500);
+            EXPECT_NEAR(static_cast<double>(film->Length(1)), 20 * 48000, 2000);
+        }
+    }
+}
+
+TEST(MpegFilm, AClockThatIsSetAnewInsideAGroupLosesNothing) {
+    TestFolder folder;
+    for (const char* coding : {"-c:v mpeg2video -b:v 3M -bf 2 -g 25 -c:a mp2 -f vob",
+                               "-c:v mpeg2video -b:v 3M -bf 0 -g 25 -c:a ac3 -f vob"}) {
+        MakeGrayFilm(folder.Native("whole.mpg"), "25", 4, std::string("-filter:v noise=alls=20:allf=t ") + coding);
+        const std::string whole = folder.Read("whole.mpg");
+        const std::vector<int> all = Pictures(Open(folder.Native("whole.mpg"))).All();
+        ASSERT_EQ(all.size(), 100u);
+        for (const std::int64_t leap : {-30000, 90000 * 3600}) {
+            for (const int tenth : {3, 4, 7}) {
+                SCOPED_TRACE(testing::Message() << coding << ' ' << leap << ' ' << tenth);
+                const std::size_t from = whole.size() * tenth / 10;
+                bool hasLeapt = false;
+                folder.Write("film.mpg", WithStamps(whole, [&](std::size_t at, Stamps& stamps) {
+                                 hasLeapt |= at >= from && !stamps.shown;
+                                 if (!hasLeapt) return;
+                                 if (!stamps.shown) {
+                                     stamps.clock += leap;
+                                     return;
+                                 }
+                                 *stamps.shown += leap;
+                                 if (stamps.decoded) *stamps.decoded += leap;
+                             }));
+                const auto film = Open(folder.Native("film.mpg"));
+                EXPECT_EQ(Pictures(film).All(), all);
+                {
+                    auto x = Pictures(film).All();
+                    printf("%zu: ", x.size());
+                    for (size_t i = 0; i < x.size(); ++i)
+                        if (x[i] != all[i]) {
+                            printf("diff at %zu %d ", i, x[i]);
+                        }
+                    puts("");
+                }
+                EXPECT_NEAR(static_cast<double>(Sound(film).Read(0, 1 << 20).size()) / 2, 4 * 48000, 2000);
+            }
+        }
+    }
+}
+
 TEST(MpegFilm, TimeStampsMayRunOver) {
     TestFolder folder;
     MakeGrayFilm(folder.Native("film.mpg"), "25", 6);
@@ -219,6 +345,73 @@ TEST(MpegFilm, RepeatFlagsGiveWholeFrames) {
     EXPECT_THAT(Pictures(film).All(), ElementsAreArray(expected));
 }
 
+TEST(MpegFilm, OldFrameRateCodesAreRead) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("film.m1v"), "25", 1, "-an -c:v mpeg1video -g 100");
+    std::string film = folder.Read("film.m1v");
+    const std::string sequence("\0\0\1\xB3", 4);
+    for (const auto& [code, rate] : {std::pair(9, 15), {10, 5}, {11, 10}, {12, 12}, {13, 15}}) {
+        for (std::size_t at = 0; (at = film.find(sequence, at)) != std::string::npos; at += 4)
+            film[at + 7] = static_cast<char>((film[at + 7] & 0xF0) | code);
+        folder.Write("old.m1v", film);
+        const auto old = Open(folder.Native("old.m1v"));
+        EXPECT_EQ(old->Streams()[0].rate, (Fraction{rate, 1}));
+        EXPECT_EQ(Pictures(old).All(), GrayNumbers(0, 25));
+    }
+}
+
+TEST(MpegFilm, UncompressedSoundOfDiscsIsReadExactly) {
+    TestFolder folder;
+    const std::string path = folder.Native("film.mpg");
+    for (const char* coding : {"-c:a pcm_dvd", "-c:a pcm_dvd -ac 1", "-c:a pcm_dvd -ar 96000"}) {
+        SCOPED_TRACE(coding);
+        MakeGrayFilm(path, "25", 2, std::string("-c:v mpeg2video -bf 2 -f vob ") + coding);
+        const auto film = Open(path);
+        const int channels = film->Streams().at(1).channels;
+        const std::string decoded = DecodedBytes(path, "-vn -f s16le");
+        const std::vector<std::int16_t> sound = Sound(film).Read(0, 1 << 20);
+        ASSERT_GT(sound.size(), film->Streams()[1].rate.numerator * channels * 19 / 10);
+        ASSERT_LE(sound.size() * 2, decoded.size());
+        EXPECT_EQ(std::memcmp(sound.data(), decoded.data() + decoded.size() - sound.size() * 2, sound.size() * 2), 0);
+    }
+}
+
+TEST(MpegFilm, SaysWhatCantBeRead) {
+    TestFolder folder;
+    const std::string path = folder.Native("film.mpg");
+    struct {
+        const char* coding;
+        std::size_t streams;
+        bool hasPictures, hasSound;  ///< that can't be read
+    } const films[] = {
+        {"-c:v mpeg2video -c:a mp2", 2, false, false},       {"-c:v libx264 -c:a mp2", 1, true, false},
+        {"-c:v mpeg4 -g 10 -c:a mp2", 1, true, false},       {"-c:v mpeg2video -c:a dca -strict -2", 1, false, true},
+        {"-c:v libx264 -c:a dca -strict -2", 0, true, true}, {"-c:v mpeg2video -an", 1, false, false},
+    };
+    for (const auto& expected : films) {
+        SCOPED_TRACE(expected.coding);
+        MakeGrayFilm(path, "25", 3, std::string(expected.coding) + " -f vob");
+        const auto film = Open(path);
+        ASSERT_TRUE(film);
+        EXPECT_EQ(film->Streams().size(), expected.streams);
+        EXPECT_EQ(film->HasUnreadable(true), expected.hasPictures);
+        EXPECT_EQ(film->HasUnreadable(false), expected.hasSound);
+    }
+}
+
+TEST(MpegFilm, SoundsComeInTheOrderOfTheFile) {
+    TestFolder folder;
+    const std::string path = folder.Native("film.mpg");
+    for (const bool isAc3First : {false, true}) {
+        MakeGrayFilm(path, "25", 1,
+                     std::string("-c:v mpeg2video -map 0:v -map 1:a -map 1:a -f vob ") +
+                         (isAc3First ? "-c:a:0 ac3 -c:a:1 mp2" : "-c:a:0 mp2 -c:a:1 ac3"));
+        const auto film = Open(path);
+        ASSERT_EQ(film->Streams().size(), 3u);
+        EXPECT_EQ(film->Streams()[1].number, isAc3First ? 0x180 : 0xC0);
+    }
+}
+
 TEST(MpegFilm, LengthsAreKnownBeforeTheFilmIsRead) {
     TestFolder folder;
     // Noise makes the files so large that only their ends are looked at.
@@ -245,12 +438,17 @@ TEST(MpegFilm, HostileFilesEndSomehow) {
     MakeGrayFilm(folder.Native("film.mkv"), "25", 0.4, "-c:v mpeg2video -c:a mp2");
     EXPECT_NE(MpegFilm::Open(folder.Native("film.mkv").c_str(), film), S_OK);
 
-    MakeGrayFilm(folder.Native("film.mpg"), "25", 1);
-    const std::string whole = folder.Read("film.mpg");
+    std::vector<std::string> wholes;
+    for (const char* coding : {"-c:v mpeg2video -bf 2 -g 12 -c:a mp2", "-c:v mpeg2video -bf 2 -c:a pcm_dvd -f vob",
+                               "-c:v libx264 -c:a ac3 -f vob"}) {
+        MakeGrayFilm(folder.Native("film.mpg"), "25", 1, coding);
+        wholes.push_back(folder.Read("film.mpg"));
+    }
     std::mt19937 random(3);
-    for (int round = 0; round < 30; ++round) {
+    for (int round = 0; round < 60; ++round) {
+        const std::string& whole = wholes[static_cast<std::size_t>(round) % wholes.size()];
         std::string bytes = whole.substr(0, 100 + random() % whole.size());
-        for (int i = 0; i < 1 + round * 10; ++i) bytes[random() % bytes.size()] = static_cast<char>(random());
+        for (int i = 0; i < 1 + round * 5; ++i) bytes[random() % bytes.size()] = static_cast<char>(random());
         folder.Write("bad.mpg", bytes);
         if (MpegFilm::Open(folder.Native("bad.mpg").c_str(), film) != S_OK) continue;
         for (std::size_t stream = 0; stream < film->Streams().size(); ++stream) {
