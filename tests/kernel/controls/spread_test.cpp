@@ -122,6 +122,25 @@ TEST_F(FileList, HasColumnsThatAreSizedMovedHiddenAndMeasured) {
     EXPECT_EQ(CountOf(QVSPN_COLUMNCLICK), 0);
 }
 
+TEST_F(FileList, FitsItsColumnsAsTheirDividersDo) {
+    user::DoubleClick(grid, DividerAt(Status).x, DividerAt(Status).y);
+    user::ServeMessages();
+    const short fitting = columns[Status].pixelWidth;
+    user::Drag(grid, DividerAt(Status), {DividerAt(Status).x - 60, DividerAt(Status).y});
+    Send(QVSPM_SETSTYLE, ListStyle | QVSPS_TOOLTIPS);
+    const auto isTipShown = [&] {
+        Click(At(2, Status));
+        user::ServeMessages();
+        const HWND tip = FindWindow(TOOLTIPS_CLASS, nullptr);
+        return tip && IsWindowVisible(tip);
+    };
+    EXPECT_TRUE(isTipShown());
+    EXPECT_EQ(CurrentColumn(), QVSPREAD_ALL) << "rows are selected whole, with tips as without";
+    Send(QVSPM_FITCOLUMNS, QVSPREAD_ALL);
+    EXPECT_EQ(columns[Status].pixelWidth, fitting);
+    EXPECT_FALSE(isTipShown());
+}
+
 TEST_F(FileList, SelectsRowsByMouseAndKeyboardTogether) {
     Click(At(2, Name));
     ClickHolding(VK_SHIFT, At(5, Status));
@@ -289,6 +308,11 @@ TEST_F(Sheet, IsEditedFromTheFirstCharacterOn) {
     user::Type("z");
     user::ServeMessages();
     EXPECT_FALSE(IsWindowVisible(Box()));
+}
+
+TEST_F(Sheet, KeepsTheArrowKeysFromItsDialog) {
+    EXPECT_TRUE(Send(WM_GETDLGCODE, VK_DOWN) & DLGC_WANTARROWS);
+    EXPECT_FALSE(Send(WM_GETDLGCODE, VK_RETURN) & DLGC_WANTALLKEYS);
 }
 
 TEST_F(Sheet, ClosesWheneverItsOwnerWants) {
