@@ -49,6 +49,7 @@ void Terminate() {
     QvUI_FreeGdiCache();
     QvUICursor_FreeCache();
     StateOfKernel() = {};
+    splash = nullptr;
 }
 
 bool IsRunner() {
