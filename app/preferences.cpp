@@ -4,8 +4,8 @@
 #include <cstring>
 #include <variant>
 
-#include "app/conversion/open_list.h"
 #include "kernel/runtime/path.h"
+#include "platform/base/file.h"
 #include "platform/base/registry.h"
 #include "platform/base/text.h"
 #include "platform/window/window.h"
@@ -188,4 +188,21 @@ void Prefs_Save(Preferences* record) {
     record->isRunning = FALSE;
     record->reserved = 0;
     for (const Field& field : Fields) SaveField(field, *record);
+}
+
+bool TempDir_IsWritable(const std::string& folder) {
+    char name[MAX_PATH];
+    if (folder.empty() || !GetTempFileName(folder.c_str(), "MOO", 0, name)) return false;
+    const bool opens = static_cast<bool>(
+        UniqueFile(CreateFile(name, GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr)));
+    return DeleteFile(name) && opens;
+}
+
+std::string TempDir_FindWritable(const std::string& folder) {
+    if (TempDir_IsWritable(folder)) return folder;
+    char other[MAX_PATH];
+    QvGetModulePath(nullptr, other, sizeof other);
+    if (TempDir_IsWritable(other)) return other;
+    GetTempPath(sizeof other, other);
+    return other;
 }

@@ -64,3 +64,7 @@ bool Prefs_IsResetWanted();
 void Prefs_Load(Preferences* record);
 void Prefs_Save(Preferences* record);
 void Prefs_Validate(Preferences* record);
+
+bool TempDir_IsWritable(const std::string& folder);
+/// The folder itself, the program's own or the system's for temporary files.
+std::string TempDir_FindWritable(const std::string& folder);

@@ -103,20 +103,3 @@ void OpenList_RegisterPlugInDlls(OpenList& list, HWND owner) {
         return true;
     });
 }
-
-bool TempDir_IsWritable(const std::string& folder) {
-    char name[MAX_PATH];
-    if (folder.empty() || !GetTempFileName(folder.c_str(), "MOO", 0, name)) return false;
-    const bool opens = static_cast<bool>(
-        UniqueFile(CreateFile(name, GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr)));
-    return DeleteFile(name) && opens;
-}
-
-std::string TempDir_FindWritable(const std::string& folder) {
-    if (TempDir_IsWritable(folder)) return folder;
-    char other[MAX_PATH];
-    QvGetModulePath(nullptr, other, sizeof other);
-    if (TempDir_IsWritable(other)) return other;
-    GetTempPath(sizeof other, other);
-    return other;
-}

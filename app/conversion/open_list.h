@@ -51,7 +51,3 @@ void OpenList_RegisterPlugInDlls(OpenList& list, HWND owner);
 
 /// Reads a file of the list again, in the background.
 void MediaPool_RefreshFile(const std::string& path);
-
-bool TempDir_IsWritable(const std::string& folder);
-/// The folder itself, the program's own or the system's for temporary files.
-std::string TempDir_FindWritable(const std::string& folder);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "app/conversion/batch.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
@@ -71,14 +72,14 @@ void BgOp_ShowWork() {
 void BgOp_RefreshProgress() {
     const BgProgress progress = BgOp_Progress();
     if (progress.isBusy) {
-        if (StatusBar_IsProgressShown() && !showsProgress) return;  // a conversion shows its own
+        if (Batch_IsRunning()) return;  // and shows its own
         showsProgress = true;
         StatusBar_ShowProgress(TRUE, progress.text.c_str());
         StatusBar_SetProgress(progress.queued ? progress.done * 100 / progress.queued : 0,
                               std::min(progress.done + 1, progress.queued), progress.queued);
         return;
     }
-    if (std::exchange(showsProgress, false)) {
+    if (std::exchange(showsProgress, false) && !Batch_IsRunning()) {
         const std::string text =
             progress.lastDone ? FormatProgramText(ProgramText(ClosingText(progress.lastResult)), progress.lastRunTime)
                               : std::string();

@@ -74,6 +74,25 @@ TEST(Desktop, ThreeFilmsAreConvertedByKeyboard) {
     }
 }
 
+TEST(Desktop, AMistypedPathIsNamedAndHoldsUpNothing) {
+    const TestFolder folder;
+    const std::string film = folder.Native("a.mpg");
+    MakeClip(film, FlashAndBeep("160x128", "25", 1) + " -c:v mpeg1video -c:a mp2 -f mpeg");
+    const Desktop desktop;
+    Running program("./tarvex /LOGO '" + film + "' /videos/typo.mpg");
+    const auto showsBox = [] { return Desktop::CountWindows("Quorvane Tarvex") == 2; };
+    ASSERT_TRUE(Await(60s, showsBox));
+    Desktop::SavePicture("program_with_a_mistyped_path");
+    Desktop::Keys("Return");
+    ASSERT_TRUE(Await(20s, [&] { return !showsBox(); }));
+
+    Desktop::Keys("ctrl+space");
+    EXPECT_TRUE(Await(30s, [&] { return std::filesystem::exists(ConvertedName(film)); }));
+    Desktop::Keys("alt+F4");
+    EXPECT_TRUE(program.AwaitEnd(30s));
+    EXPECT_EQ(program.ExitCode(), 2) << "a file couldn't be opened";
+}
+
 TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
     const TestFolder folder;
     const std::string film = folder.Native("a.mpg"), next = folder.Native("b.mpg"), errors = folder.Native("errors");

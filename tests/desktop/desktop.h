@@ -94,6 +94,10 @@ public:
                                .c_str()) == 0;
     }
     static void Keys(const std::string& keys) { std::system(("xdotool key --delay 50 " + keys).c_str()); }
+    /// How many of the program's windows are to be seen, boxes included.
+    static int CountWindows(const std::string& title) {
+        return std::atoi(Output("xdotool search --onlyvisible --name '" + title + "' 2>/dev/null | wc -l").c_str());
+    }
     static void SavePicture(const std::string& name) {
         std::system(("mkdir -p pictures && import -window root 'pictures/" + name + ".png' 2>/dev/null").c_str());
     }
