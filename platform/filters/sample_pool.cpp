@@ -40,8 +40,9 @@ HRESULT SamplePool::Sample::GetPointer(BYTE** data) {
     if (!data) return E_POINTER;
     *data = Data();
     if (!picture_ || isBitmap_) return S_OK;
-    isBitmap_ = true;
-    return picture_->CopyBits(*data, 24);
+    const HRESULT hr = picture_->CopyBits(*data, 24);
+    isBitmap_ = hr == S_OK;
+    return hr;
 }
 
 HRESULT SamplePool::Sample::GetTime(REFERENCE_TIME* start, REFERENCE_TIME* end) {

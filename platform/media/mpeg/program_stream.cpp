@@ -110,10 +110,12 @@ ProgramItem ReadProgramItem(FileWindow& file, std::int64_t position) {
     std::size_t begin = 6 + ReadPacketHeader(data.subspan(6, end - 6), item.stamp);
     item.stream = code;
     if (code == PrivateStream) {
-        // One byte tells the kind, three more where its frames begin.
-        if (end - begin < 4 || !IsPrivateSound(0x100 | data[begin])) return item;
-        item.stream = 0x100 | data[begin];
-        begin += 4;
+        if (end - begin < 4) return item;
+        // On discs one byte tells the kind, and three more where its frames begin. Recorders put AC-3 there as it is.
+        const bool isPlainAc3 = data[begin] == 0x0B && data[begin + 1] == 0x77;
+        item.stream = isPlainAc3 ? FirstAc3Stream : 0x100 | data[begin];
+        if (!IsPrivateSound(item.stream)) return item;
+        if (!isPlainAc3) begin += 4;
     }
     item.kind = ProgramItem::Kind::Packet;
     item.payload = position + static_cast<std::int64_t>(begin);

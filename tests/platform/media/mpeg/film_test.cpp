@@ -376,6 +376,52 @@ TEST(MpegFilm, UncompressedSoundOfDiscsIsReadExactly) {
     }
 }
 
+/// A film of nothing but private packets with so many bytes of the data each.
+std::string InPrivatePackets(const std::string& data, std::size_t bytes, const std::string& inFront) {
+    const std::size_t length = 3 + inFront.size() + bytes;
+    std::string header("\0\0\1\xBA\x44\0\4\0\4\1\0\0\3\xF8\0\0\1\xBD\0\0\x80\0\0", 23);
+    header[18] = static_cast<char>(length >> 8);
+    header[19] = static_cast<char>(length);
+    std::string film;
+    for (std::size_t at = 0; at + bytes <= data.size(); at += bytes)
+        film.append(header).append(inFront).append(data, at, bytes);
+    return film;
+}
+
+TEST(MpegFilm, UncompressedSoundMayHaveMoreBits) {
+    TestFolder folder;
+    for (const int channels : {1, 2}) {
+        SCOPED_TRACE(channels);
+        const std::string source = "-f lavfi -i \"aevalsrc=0.3*sin(880*t)" +
+                                   std::string(channels == 2 ? "|0.2*sin(3000*t)" : "") + ":s=48000:d=0.35\" ";
+        ASSERT_EQ(MakeFilm(source + "-c:a pcm_dvd -sample_fmt s32 -map 0 -f data '" + folder.Native("packets") + "'"),
+                  "");
+        ASSERT_EQ(MakeFilm(source + "-f f32le '" + folder.Native("samples") + "'"), "");
+        const std::string samples = folder.Read("samples");
+        const std::size_t packetBytes = 3 + 168 * 3 * static_cast<std::size_t>(channels);
+        folder.Write("film.mpg", InPrivatePackets(folder.Read("packets"), packetBytes, std::string("\xA0\7\0\4", 4)));
+        const std::vector<std::int16_t> sound = Sound(Open(folder.Native("film.mpg"))).Read(0, 1 << 20);
+        ASSERT_GT(sound.size(), 16000u * channels);
+        for (std::size_t i = 0; i < sound.size(); ++i) {
+            float expected;
+            std::memcpy(&expected, &samples[i * sizeof expected], sizeof expected);
+            ASSERT_NEAR(sound[i], expected * 32768, 0.51) << i;
+        }
+    }
+}
+
+TEST(MpegFilm, Ac3OfRecordersIsRead) {
+    TestFolder folder;
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=440:r=48000:d=1 -ac 2 -c:a ac3 -b:a 192k '" + folder.Native("film.ac3") + "'"),
+              "");
+    folder.Write("film.mpg", InPrivatePackets(folder.Read("film.ac3"), 768, ""));
+    const auto film = Open(folder.Native("film.mpg"));
+    ASSERT_EQ(film->Streams().size(), 1u);
+    const std::vector<std::int16_t> sound = Sound(film).Read(0, 1 << 20);
+    EXPECT_NEAR(static_cast<double>(sound.size()) / 2, 48000, 1600);
+    EXPECT_GT(Loudest(sound), 2000);
+}
+
 TEST(MpegFilm, SaysWhatCantBeRead) {
     TestFolder folder;
     const std::string path = folder.Native("film.mpg");
