@@ -23,14 +23,14 @@ struct BgQueue {
     LONG done = 0;
     DWORD runTime = 0;
     LONG overlays = 0;
-    bool cancelsAll = false;
+    std::atomic<bool> cancelsAll = false;
     bool hasFailed = false;
     LONG failurePosition = 0;
     BgOp* running = nullptr;
     DWORD group = 0;
     LONG lastDone = 0;
     DWORD lastRunTime = 0;
-    HRESULT lastResult = S_OK;
+    std::atomic<HRESULT> lastResult = S_OK;
     UniqueHandle worker;
 };
 BgQueue queue;
@@ -69,10 +69,10 @@ void HoldPending() {
 HRESULT RunOnWorker(BgOp* operation) {
     if (queue.cancelsAll) return QV_E_CANCELLED;
     const DWORD start = GetTickCount();
-    HRESULT hr = guarded("Background operation", [&] { return operation->Run(0); });
+    const HRESULT hr = guarded("Background operation", [&] { return operation->Run(0); });
+    const QueueLock lock;
     queue.runTime += GetTickCount() - start;
-    if (queue.cancelsAll && SUCCEEDED(hr)) hr = QV_E_CANCELLED;
-    return hr;
+    return queue.cancelsAll && SUCCEEDED(hr) ? QV_E_CANCELLED : hr;
 }
 
 /// Hands an operation that has run to the main thread. The counted ones are waited for.

@@ -29,7 +29,7 @@ struct AppModal {
     HWND focusAfterwards = nullptr;
 };
 /// Runs a window on top of the loop. `clickedInside` tells of a press in the rectangle. -1 while another one runs.
-int App_RunModal(const AppModal& modal, bool* clickedInside);
+int App_RunModal(const AppModal& modal, bool* clickedInside = nullptr);
 void App_EndModal(HWND window, int code);
 bool App_IsModalRunning();
 /// Keeps all of this going in the loops of menus and boxes.

@@ -1,10 +1,14 @@
 #include <gmock/gmock.h>
 
+#include "app/background.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/command_table.h"
 #include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
+#include "app/shell/splash.h"
+#include "kernel/ui/msgbox.h"
+#include "platform/base/sync.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
@@ -16,6 +20,7 @@ namespace {
 constexpr UINT NotesCommand = 5000;
 constexpr UINT NotesPane = 3;
 constexpr UINT OpenAnother = 900;
+constexpr UINT OpenWindow = 901;
 
 /// A pane of the test's own: a text field and a button.
 struct Notes : Pane {
@@ -40,6 +45,8 @@ struct Notes : Pane {
             case WM_COMMAND:
                 if (LOWORD(wParam) == OpenAnother)
                     notes.answer = Pane_RunModal(pane.frame, pane.window, std::make_unique<Notes>(301), "More", Place);
+                else if (LOWORD(wParam) == OpenWindow)
+                    notes.RunWindow();
                 else if (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL)
                     EndDialog(pane.window, LOWORD(wParam) + 40);
                 return 0;
@@ -53,6 +60,10 @@ struct Notes : Pane {
                 return Pane_Default(pane, message, wParam, lParam);
         }
     }
+    void RunWindow() {
+        extra = CreateWindowEx(0, "Edit", "", WS_POPUP, 0, 0, 50, 50, window, nullptr, nullptr, nullptr);
+        answer = App_RunModal({.window = extra});
+    }
     static void OnAttach(Pane& pane, HWND window) {
         SetParent(static_cast<Notes&>(pane).field, window);
         SetParent(static_cast<Notes&>(pane).button, window);
@@ -65,7 +76,7 @@ struct Notes : Pane {
     static constexpr PaneDescriptor Kind{.message = OnMessage, .attach = OnAttach, .drop = OnDrop};
 
     static constexpr RECT Place{100, 100, 400, 300};
-    HWND field = nullptr, button = nullptr;
+    HWND field = nullptr, button = nullptr, extra = nullptr;
     INT_PTR answer = 0;
     int width = 0;  ///< that it has heard of
     DWORD changes = 0;
@@ -261,21 +272,47 @@ TEST_F(Panes, AFloatingPaneTakesDropsAndItsBoxesHoldUpTheProgram) {
     EXPECT_TRUE(Pane_HasFocus(*floating));
 }
 
-TEST_F(Panes, ChangesWaitForTheEndOfTheBusyOverlay) {
+TEST_F(Panes, TheStartPictureClosesBeforeABox) {
+    program.flags |= APP_SHOWSPLASH;
+    Splash_Show(nullptr);
+    ASSERT_NE(program.splash, nullptr);
+    user::Then([] { EXPECT_EQ(program.splash, nullptr); });
+    user::Key(VK_RETURN);
+    QvMsgBox(nullptr, MB_OK, "Done.");
+}
+
+TEST_F(Panes, ChangesAndKeysWaitForTheEndOfTheBusyOverlay) {
+    struct Work final : BgOp {
+        HRESULT Run(int phase) override {
+            if (phase == 0) WaitForSingleObject(mayEnd, INFINITE);
+            return S_OK;
+        }
+        HANDLE mayEnd = nullptr;
+    };
+    const UniqueHandle mayEnd(CreateEvent(nullptr, TRUE, FALSE, nullptr));
+    ASSERT_TRUE(BgOp_Init());
     Notes* const notes = Open();
     Serve();
     notes->changes = 0;
-    Frame_ShowBusyOverlay(frame);
+    auto* const work = new Work;
+    work->flags = BGOP_OVERLAY;
+    work->mayEnd = mayEnd.get();
+    BgOp_Enqueue(work);
+    Serve();
+    EXPECT_TRUE(Frame_IsBusy());
     NoteChange(CHANGE_ROWS);
     user::Key('J', {VK_CONTROL});
     Serve();
     EXPECT_EQ(notes->changes, 0u);
-    EXPECT_EQ(last, 0u) << "keys do nothing";
-    NoteChange(CHANGE_TITLE);
-    Frame_HideBusyOverlay(frame);
+    EXPECT_EQ(last, 0u);
+
+    SetEvent(mayEnd.get());
+    BgOp_WaitAll();
     Serve();
-    EXPECT_EQ(notes->changes & (CHANGE_ROWS | CHANGE_TITLE), CHANGE_ROWS | CHANGE_TITLE);
+    EXPECT_FALSE(Frame_IsBusy());
+    EXPECT_TRUE(notes->changes & CHANGE_ROWS);
     EXPECT_TRUE(Pane_HasFocus(*notes));
+    EXPECT_TRUE(BgOp_Shutdown());
 }
 
 TEST_F(Panes, APaneKeepsItsContentsInAnotherWindow) {
@@ -361,4 +398,40 @@ TEST_F(Panes, APaneRunsAsADialogAlsoOverAnother) {
     Serve();
     EXPECT_EQ(GetFocus(), floating->button);
     EXPECT_EQ(StateOf(COMMAND_REMOVE), MF_GRAYED);
+}
+
+TEST_F(Panes, AWindowRunOverADialogLeavesTheFrameToIt) {
+    auto record = std::make_unique<Notes>(300);
+    Notes* const notes = record.get();
+    user::Then([&] { PostMessage(notes->window, WM_COMMAND, OpenWindow, 0); });
+    user::Then([&] { App_EndModal(notes->extra, 7); });
+    user::Then([&] {
+        EXPECT_EQ(notes->answer, 7);
+        EXPECT_FALSE(IsWindowEnabled(program.frame));
+    });
+    user::Then([&] { user::CloseWindow(notes->window); });
+    Pane_RunModal(frame, program.frame, std::move(record), "Notes", Notes::Place);
+    EXPECT_TRUE(IsWindowEnabled(program.frame));
+}
+
+/// The table has a row for a pane that the frame has never heard of.
+struct PanesAtStart : Panes {
+    void SetUp() override {
+        CommandTable().push_back({.id = COMMAND_FIRSTPANE + NotesPane, .run = [](const CommandCall& call) {
+                                      Pane_Create(call.frame, std::make_unique<Notes>(), "Notes");
+                                      return S_OK;
+                                  }});
+        Panes::SetUp();
+    }
+    void TearDown() override {
+        Panes::TearDown();
+        CommandTable().pop_back();
+    }
+};
+
+TEST_F(PanesAtStart, AreOpenedByTheirRow) {
+    const Pane* const notes = Frame_FindPaneById(frame, NotesPane);
+    ASSERT_NE(notes, nullptr);
+    EXPECT_EQ(Frame_UppermostPane(frame), notes);
+    EXPECT_TRUE(Pane_HasFocus(*notes));
 }
