@@ -1,7 +1,7 @@
 #include "app/shell/frame.h"
 
 #include <algorithm>
-#include <memory>
+#include <utility>
 
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
@@ -9,7 +9,6 @@
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/background_view.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/command_line.h"
 #include "app/shell/drop_target.h"
 #include "app/shell/keyboard_map.h"
@@ -38,7 +37,7 @@ constexpr int PlacementId = 100;
 constexpr DWORD StartOperation = 26;
 constexpr int SmallestLeftBand = 100;
 
-bool OnCreate(FrameState* frame, HWND window) {
+void OnCreate(FrameState* frame, HWND window) {
     frame->window = program.frame = window;
     SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(frame));
     if (!program.IsWithoutWindow()) {
@@ -48,9 +47,8 @@ bool OnCreate(FrameState* frame, HWND window) {
     frame->statusBar = StatusBar_Create(window, StatusBarId);
     frame->bands.statusHeight = preferences.showsStatusBar ? StatusBar_DefaultHeight() : 0;
     frame->cornerIcon = QvLoadIcon(program.language, MAKEINTRESOURCE(CornerIcon));
-    if (program.IsWithoutWindow()) return true;
+    if (program.IsWithoutWindow()) return;
     for (UINT id = 0; id < PANE_SLOTS; ++id) Frame_OnCommand(frame, COMMAND_FIRSTPANE + id, nullptr, 0);
-    return true;
 }
 
 void OnStartupDone(FrameState* frame) {
@@ -132,7 +130,8 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     auto* const frame = reinterpret_cast<FrameState*>(GetWindowLong(window, GWL_USERDATA));
     if (message == WM_CREATE) {
         const auto* creation = reinterpret_cast<const CREATESTRUCT*>(lParam);
-        return OnCreate(static_cast<FrameState*>(creation->lpCreateParams), window) ? 0 : -1;
+        OnCreate(static_cast<FrameState*>(creation->lpCreateParams), window);
+        return 0;
     }
     if (!frame) return DefWindowProc(window, message, wParam, lParam);
     switch (message) {

@@ -113,6 +113,15 @@ void PreparePreviewFolder() {
     DeletePreviewFiles(program.previewPath);
 }
 
+/// Nobody would ever close a box that nobody sees. To be called again whenever the boxes get another owner.
+void AnswerBoxesWithoutDesktop() {
+    if (HasDesktop()) return;
+    QvMsgBoxSetNoUIHook([](LPCSTR text) {
+        std::fputs(text, stderr);
+        std::fputc('\n', stderr);
+    });
+}
+
 }  // namespace
 
 HWND App_Init(HINSTANCE instance, int showCommand) {
@@ -126,6 +135,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         std::fputs("Quorvane Tarvex needs a desktop: there is no display.\n", stderr);
         return nullptr;
     }
+    AnswerBoxesWithoutDesktop();
     QvPrintF_AddToken("AppName", PROGRAM_SHORTNAME);
     QvPrintF_AddToken("AppName.Full", PROGRAM_NAME);
     QvPrintF_AddToken("AppName.Title", PROGRAM_NAME);
@@ -146,6 +156,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         Script_MakeCurrent(Script_CreateUsual());
         QvFixWindowPlacement(&placement);
         if (!Frame_Create(instance)) return nullptr;
+        AnswerBoxesWithoutDesktop();
         if (program.IsWithoutWindow()) PlaceCompactFrame(placement);
         const int command = program.splash ? static_cast<int>(placement.showCmd) : showCommand;
         if (program.splash) placement.showCmd = SW_HIDE;

@@ -128,3 +128,13 @@ TEST(Desktop, WithoutADisplayTheProgramSaysSoInOneLine) {
     const std::string said = Output("./tarvex 2>&1 </dev/null");
     EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << said;
 }
+
+TEST(Desktop, WithoutADisplayNothingWaitsForAnAnswer) {
+    unsetenv("DISPLAY");
+    unsetenv("WAYLAND_DISPLAY");
+    const TestFolder folder;
+    Running program("./tarvex /NOWINDOW /videos/typo.mpg 2>'" + folder.Native("errors") + "'");
+    EXPECT_TRUE(program.AwaitEnd(30s));
+    EXPECT_EQ(program.ExitCode(), 2);
+    EXPECT_THAT(folder.Read("errors"), testing::HasSubstr("/videos/typo.mpg"));
+}
