@@ -4,6 +4,7 @@ extern "C" {
 #include <libavutil/pixdesc.h>
 }
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -14,8 +15,14 @@ constexpr int RowAlignment = 64;
 constexpr int LineAlignment = 32;
 constexpr int ScalerReadsBehind = 16;  ///< bytes after the last row of packed pixels
 
+constexpr AVPixelFormat UsualPlanes = AV_PIX_FMT_YUV420P;
+
 /// The same, or the next even one.
 bool IsNearly(int size, int wanted) { return size == wanted || (size % 2 != 0 && size + 1 == wanted); }
+
+bool SharesColours(AVPixelFormat layout) {
+    return !IsRgb(layout) && CheckMedia(av_pix_fmt_desc_get(layout))->log2_chroma_h > 0;
+}
 
 }  // namespace
 
@@ -29,9 +36,8 @@ PictureFeed::PictureFeed(const BITMAPINFOHEADER& header, const PictureForm& form
     if (!format || format->compression == BI_RLE4 || format->compression == BI_RLE8)
         throw MediaFailure{AVERROR(EINVAL)};
     bitmaps_ = *format;
-    const AVPixFmtDescriptor& samples = *CheckMedia(av_pix_fmt_desc_get(form_.format));
-    codesPlanes_ = !IsRgb(form_.format) && samples.log2_chroma_w > 0 && samples.log2_chroma_h > 0;
-    const int bytes = av_image_get_buffer_size(AV_PIX_FMT_YUV420P, FFALIGN(form_.width, RowAlignment),
+    sharesColours_ = SharesColours(form_.format);
+    const int bytes = av_image_get_buffer_size(UsualPlanes, FFALIGN(form_.width, RowAlignment),
                                                FFALIGN(form_.height, LineAlignment), 1);
     buffers_.reset(CheckMedia(av_buffer_pool_init(CheckMedia(bytes) + RowAlignment, nullptr)));
 }
@@ -43,7 +49,7 @@ FramePtr PictureFeed::NewPicture(AVPixelFormat format, int width, int height) {
     frame->width = width;
     frame->height = height;
     frame->interlaced_frame = form_.fieldOrder != 0;
-    if (format != AV_PIX_FMT_YUV420P || width > form_.width || height > form_.height) {
+    if (format != UsualPlanes || width > form_.width || height > form_.height) {
         CheckMedia(av_frame_get_buffer(frame.get(), 0));
         return frame;
     }
@@ -71,38 +77,52 @@ FramePtr PictureFeed::Finished(const AVFrame& samples, std::int64_t time) const 
 }
 
 FramePtr PictureFeed::NextFrame(const void* bits, std::int64_t time) {
-    return Finished(*FitPixels(Read(static_cast<const BYTE*>(bits))), time);
+    return Finished(*FitPixels(PixelsOf(static_cast<const BYTE*>(bits))), time);
 }
 
 FramePtr PictureFeed::NextFrame(ComPtr<DecodedPicture> picture, std::int64_t time) {
     if (!picture) throw MediaFailure{AVERROR(EINVAL)};
     if (picture.Get() != source_.Get()) {
-        if (codesPlanes_ && !IsRgb(static_cast<AVPixelFormat>(picture->Frame().format))) {
-            fitted_ = Fit(picture->Frame(), CodeOf(picture->Frame()));
-        } else {
-            const int width = picture->Width(), height = picture->Height();
-            pixels_.resize(static_cast<std::size_t>(width) * height + ScalerReadsBehind / 4);
-            auto* const bits = reinterpret_cast<BYTE*>(pixels_.data());
-            if (FAILED(picture->CopyBits(bits, 32))) throw MediaFailure{AVERROR(ENOMEM)};
-            const std::ptrdiff_t stride = width * std::ptrdiff_t{4};
-            fitted_ = FitPixels({{bits + (height - 1) * stride, -stride, 4}, width, height});
-        }
+        fitted_ = Fit(*picture.Get());
         source_ = std::move(picture);
     }
     return Finished(*fitted_, time);
 }
 
-FramePtr PictureFeed::FitPixels(const Pixels& pixels) {
-    if (!codesPlanes_) {
-        const FramePtr packed = NewFrame();
-        packed->format = pixels.packed.pixelBytes == 4 ? AV_PIX_FMT_BGRA : AV_PIX_FMT_BGR24;
-        packed->width = pixels.width;
-        packed->height = pixels.height;
-        packed->data[0] = const_cast<BYTE*>(pixels.packed.rows);
-        packed->linesize[0] = static_cast<int>(pixels.packed.stride);
-        return Fit(*packed, form_.colours);
+bool PictureFeed::IsNearlyRight(int width, int height) const {
+    return IsNearly(width, form_.width) && IsNearly(height, form_.height);
+}
+
+/// Through pixels only where planes would lose something, or have none.
+FramePtr PictureFeed::Fit(DecodedPicture& picture) {
+    const AVFrame& frame = picture.Frame();
+    const AVPixelFormat layout = LayoutOf(frame.format);
+    const bool isSameSize = frame.width == form_.width && frame.height == form_.height;
+    const bool keepsFields = (frame.interlaced_frame != 0) == (form_.fieldOrder != 0);
+    if (IsRgb(layout) || IsRgb(form_.format)) {
+        const bool fits = layout == form_.format && isSameSize;
+        return fits ? FramePtr(CheckMedia(av_frame_clone(&frame))) : FitPixels(PixelsOf(picture));
     }
-    const FramePtr planes = NewPicture(AV_PIX_FMT_YUV420P, pixels.width, pixels.height);
+    const ColourCode code = CodeOf(frame);
+    const bool keepsNumbers = code == form_.colours && (keepsFields || !SharesColours(layout)) &&
+                              (isSameSize || !IsNearlyRight(frame.width, frame.height));
+    return sharesColours_ || keepsNumbers ? FitPlanes(frame, code) : FitPixels(PixelsOf(picture));
+}
+
+FramePtr PictureFeed::FitPixels(const Pixels& pixels) {
+    if (!sharesColours_) {
+        const Pixels rounded = RoundedUp(pixels);
+        const FramePtr packed = NewFrame();
+        packed->format = rounded.packed.pixelBytes == 4 ? AV_PIX_FMT_BGRA : AV_PIX_FMT_BGR24;
+        packed->width = rounded.width;
+        packed->height = rounded.height;
+        packed->data[0] = const_cast<BYTE*>(rounded.packed.rows);
+        packed->linesize[0] = static_cast<int>(rounded.packed.stride);
+        FramePtr frame = NewPicture(form_.format, form_.width, form_.height);
+        toForm_.Scale(*packed, *frame, form_.colours, form_.fieldOrder != 0);
+        return frame;
+    }
+    const FramePtr planes = NewPicture(UsualPlanes, pixels.width, pixels.height);
     const PlanarPicture planar = PlanesOf(*planes);
     if (form_.fieldOrder == 0) {
         PackedToPlanar(pixels.packed, planar, form_.colours);
@@ -110,32 +130,33 @@ FramePtr PictureFeed::FitPixels(const Pixels& pixels) {
         for (int field = 0; field < 2; ++field)
             PackedToPlanar(FieldOf(pixels.packed, field), FieldOf(planar, field), form_.colours);
     }
-    return Fit(*planes, form_.colours);
+    return FitPlanes(*planes, form_.colours);
 }
 
 /// The samples as the encoder wants them. What fits already isn't copied.
-FramePtr PictureFeed::Fit(const AVFrame& picture, ColourCode code) {
-    constexpr AVPixelFormat usual = AV_PIX_FMT_YUV420P;
+FramePtr PictureFeed::FitPlanes(const AVFrame& picture, ColourCode code) {
     const AVPixelFormat layout = LayoutOf(picture.format), wanted = LayoutOf(form_.format);
     const bool isSameSize = picture.width == form_.width && picture.height == form_.height;
+    const bool isNearlyRight = IsNearlyRight(picture.width, picture.height);
     const bool hasFields = form_.fieldOrder != 0, wasInterlaced = picture.interlaced_frame;
-    const bool sharesColours = CheckMedia(av_pix_fmt_desc_get(layout))->log2_chroma_h > 0;  // between lines
-    const bool mixesFields = sharesColours && wasInterlaced != hasFields && picture.height == form_.height;
+    // Fields have colours of their own. Scaling makes progressive colours of them, or keeps those that are.
+    const bool mixesFields = sharesColours_ && wasInterlaced != hasFields &&
+                             (picture.height == form_.height || isNearlyRight ? SharesColours(layout) : hasFields);
     const bool changesColours = mixesFields || code != form_.colours;
     if (isSameSize && layout == wanted && !changesColours) return FramePtr(CheckMedia(av_frame_clone(&picture)));
 
-    // Colours change in the usual planes, which nearly all encoders want.
-    const AVPixelFormat first = changesColours ? usual : wanted;
-    const bool keepsSize = isSameSize || (first == usual && IsNearly(picture.width, form_.width) &&
-                                          IsNearly(picture.height, form_.height));
+    // Colours and edges change in the usual planes, which nearly all encoders want.
+    const bool isUsual = changesColours || (isNearlyRight && !isSameSize);
+    const AVPixelFormat first = isUsual ? UsualPlanes : wanted;
+    const bool keepsSize = isSameSize || (first == UsualPlanes && isNearlyRight);
     FramePtr frame =
         keepsSize ? NewPicture(first, picture.width, picture.height) : NewPicture(first, form_.width, form_.height);
     if (keepsSize && layout == first)
         av_image_copy(frame->data, frame->linesize, const_cast<const BYTE**>(picture.data), picture.linesize, first,
                       picture.width, picture.height);
     else
-        toPlanes_.Scale(picture, *frame, code, hasFields && (wasInterlaced || keepsSize));
-    if (first == usual) {
+        toPlanes_.Scale(picture, *frame, code, hasFields && (wasInterlaced || (keepsSize && !mixesFields)));
+    if (first == UsualPlanes) {
         const PlanarPicture planar = PlanesOf(*frame);
         if (mixesFields) MixFieldColours(planar);
         if (!hasFields) {
@@ -164,28 +185,45 @@ void PictureFeed::RepeatEdges(const PlanarPicture& picture) const {
         std::memcpy(rows + picture.height * stride, rows + (picture.height - 1) * stride, form_.width);
 }
 
-PictureFeed::Pixels PictureFeed::Read(const BYTE* bits) {
+PictureFeed::Pixels PictureFeed::PixelsOf(const BYTE* bits) {
     const bool isPlain = bitmaps_.masks == std::array<std::uint32_t, 3>{0xFF0000, 0x00FF00, 0x0000FF};
-    const bool isReadable = bitmaps_.bits == 24 || (bitmaps_.bits == 32 && isPlain);
-    const std::size_t width = bitmaps_.width, height = bitmaps_.height;
-    if (!isReadable) {
-        pixels_.resize(width * height + ScalerReadsBehind / 4);
-        for (std::size_t y = 0; y < height; ++y) {
-            std::uint32_t* const row = pixels_.data() + y * width;
-            bitmaps_.ReadRow(bits + bitmaps_.RowOffset(static_cast<int>(y)), row);
-            for (std::size_t x = 0; x < width; ++x) row[x] |= 0xFF000000;
-        }
-        return {{reinterpret_cast<const BYTE*>(pixels_.data()), static_cast<std::ptrdiff_t>(width * 4), 4},
-                bitmaps_.width,
-                bitmaps_.height};
+    const int width = bitmaps_.width, height = bitmaps_.height;
+    if (bitmaps_.bits == 24 || (bitmaps_.bits == 32 && isPlain)) {
+        const auto stride = static_cast<std::ptrdiff_t>(bitmaps_.Stride());
+        return {
+            {bits + bitmaps_.RowOffset(0), bitmaps_.isTopDown ? stride : -stride, bitmaps_.bits / 8}, width, height};
     }
-    if (!codesPlanes_) {
-        pixels_.resize((bitmaps_.Size() + ScalerReadsBehind) / 4 + 1);
-        std::memcpy(pixels_.data(), bits, bitmaps_.Size());
-        bits = reinterpret_cast<const BYTE*>(pixels_.data());
+    pixels_.resize(static_cast<std::size_t>(width) * height);
+    for (int y = 0; y < height; ++y) {
+        std::uint32_t* const row = pixels_.data() + static_cast<std::size_t>(y) * width;
+        bitmaps_.ReadRow(bits + bitmaps_.RowOffset(y), row);
+        for (int x = 0; x < width; ++x) row[x] |= 0xFF000000;
     }
-    const auto stride = static_cast<std::ptrdiff_t>(bitmaps_.Stride());
-    return {{bits + bitmaps_.RowOffset(0), bitmaps_.isTopDown ? stride : -stride, bitmaps_.bits / 8},
-            bitmaps_.width,
-            bitmaps_.height};
+    return {{reinterpret_cast<const BYTE*>(pixels_.data()), std::ptrdiff_t{width} * 4, 4}, width, height};
+}
+
+PictureFeed::Pixels PictureFeed::PixelsOf(DecodedPicture& picture) {
+    const int width = picture.Width(), height = picture.Height();
+    pixels_.resize(static_cast<std::size_t>(width) * height);
+    auto* const bits = reinterpret_cast<BYTE*>(pixels_.data());
+    if (FAILED(picture.CopyBits(bits, 32))) throw MediaFailure{AVERROR_INVALIDDATA};
+    const std::ptrdiff_t stride = std::ptrdiff_t{width} * 4;
+    return {{bits + (height - 1) * stride, -stride, 4}, width, height};
+}
+
+/// A copy with room behind it, where FFmpeg's scaler reads, too.
+PictureFeed::Pixels PictureFeed::RoundedUp(const Pixels& pixels) {
+    const bool isNearlyRight = IsNearlyRight(pixels.width, pixels.height);
+    const int width = isNearlyRight ? form_.width : pixels.width, height = isNearlyRight ? form_.height : pixels.height;
+    const int pixelBytes = pixels.packed.pixelBytes;
+    const std::size_t stride = static_cast<std::size_t>(width) * pixelBytes,
+                      used = std::size_t(pixels.width) * pixelBytes;
+    rounded_.resize((stride * height + ScalerReadsBehind) / 4 + 1);
+    auto* const rows = reinterpret_cast<BYTE*>(rounded_.data());
+    for (int y = 0; y < height; ++y) {
+        BYTE* const row = rows + y * stride;
+        std::memcpy(row, pixels.packed.rows + std::min(y, pixels.height - 1) * pixels.packed.stride, used);
+        if (used < stride) std::memcpy(row + used, row + used - pixelBytes, pixelBytes);
+    }
+    return {{rows, static_cast<std::ptrdiff_t>(stride), pixelBytes}, width, height};
 }

@@ -32,15 +32,20 @@ private:
 
     FramePtr NewPicture(AVPixelFormat format, int width, int height);
     FramePtr Finished(const AVFrame& samples, std::int64_t time) const;
-    Pixels Read(const BYTE* bits);
+    bool IsNearlyRight(int width, int height) const;
+    Pixels PixelsOf(const BYTE* bits);
+    Pixels PixelsOf(DecodedPicture& picture);
+    Pixels RoundedUp(const Pixels& pixels);
+    FramePtr Fit(DecodedPicture& picture);
     FramePtr FitPixels(const Pixels& pixels);
-    FramePtr Fit(const AVFrame& picture, ColourCode code);
+    FramePtr FitPlanes(const AVFrame& picture, ColourCode code);
     void RepeatEdges(const PlanarPicture& picture) const;
 
     DibFormat bitmaps_;
     PictureForm form_;
-    bool codesPlanes_;                   ///< with no more colour samples than most films have
-    std::vector<std::uint32_t> pixels_;  ///< of bitmaps that nobody can read as they are
+    bool sharesColours_;                  ///< between the lines of the encoder's planes
+    std::vector<std::uint32_t> pixels_;   ///< of bitmaps that nobody can read as they are
+    std::vector<std::uint32_t> rounded_;  ///< the same for the scaler
     BufferPoolPtr buffers_;
     PictureScaler toPlanes_;
     PictureScaler toForm_;

@@ -4,10 +4,19 @@
 
 namespace {
 
+/// For encoders without a frame size.
+constexpr int UsualFrameSize = 1024;
+
+const WAVEFORMATEXTENSIBLE* ExtensionOf(const WAVEFORMATEX& format) {
+    const bool isWhole = format.cbSize >= sizeof(WAVEFORMATEXTENSIBLE) - sizeof(WAVEFORMATEX);
+    return format.wFormatTag == WAVE_FORMAT_EXTENSIBLE && isWhole
+               ? reinterpret_cast<const WAVEFORMATEXTENSIBLE*>(&format)
+               : nullptr;
+}
+
 AVSampleFormat SampleFormatOf(const WAVEFORMATEX& format) {
-    WORD tag = format.wFormatTag;
-    if (tag == WAVE_FORMAT_EXTENSIBLE && format.cbSize >= sizeof(WAVEFORMATEXTENSIBLE) - sizeof(WAVEFORMATEX))
-        tag = static_cast<WORD>(reinterpret_cast<const WAVEFORMATEXTENSIBLE&>(format).SubFormat.Data1);
+    const WAVEFORMATEXTENSIBLE* const extension = ExtensionOf(format);
+    const DWORD tag = extension ? extension->SubFormat.Data1 : format.wFormatTag;
     const int bits = format.wBitsPerSample;
     if (tag == WAVE_FORMAT_PCM && bits == 8) return AV_SAMPLE_FMT_U8;
     if (tag == WAVE_FORMAT_PCM && bits == 16) return AV_SAMPLE_FMT_S16;
@@ -17,30 +26,38 @@ AVSampleFormat SampleFormatOf(const WAVEFORMATEX& format) {
     throw MediaFailure{AVERROR(EINVAL)};
 }
 
+AVChannelLayout ChannelsOf(const WAVEFORMATEX& format) {
+    AVChannelLayout channels{};
+    const WAVEFORMATEXTENSIBLE* const extension = ExtensionOf(format);
+    const bool isNamed = extension && av_channel_layout_from_mask(&channels, extension->dwChannelMask) == 0;
+    if (!isNamed || channels.nb_channels != format.nChannels) av_channel_layout_default(&channels, format.nChannels);
+    return channels;
+}
+
 }  // namespace
 
 SoundFeed::SoundFeed(const WAVEFORMATEX& format, const AVCodecContext& encoder)
     : blockAlign_(format.nBlockAlign),
       isPacked24_(format.wBitsPerSample == 24),
-      frameSize_(encoder.frame_size > 0 ? encoder.frame_size : 1024),
+      frameSize_(encoder.frame_size > 0 ? encoder.frame_size : UsualFrameSize),
       sampleFormat_(encoder.sample_fmt),
       rate_(encoder.sample_rate),
-      channels_(encoder.ch_layout.nb_channels) {
+      channels_(encoder.ch_layout) {
     if (format.nChannels == 0 || blockAlign_ != format.nChannels * format.wBitsPerSample / 8)
         throw MediaFailure{AVERROR(EINVAL)};
-    AVChannelLayout source, target;
-    av_channel_layout_default(&source, format.nChannels);
-    av_channel_layout_default(&target, channels_);
+    if (channels_.order != AV_CHANNEL_ORDER_NATIVE) av_channel_layout_default(&channels_, channels_.nb_channels);
+    AVChannelLayout source = ChannelsOf(format);
     SwrContext* converter = nullptr;
-    CheckMedia(swr_alloc_set_opts2(&converter, &target, encoder.sample_fmt, rate_, &source, SampleFormatOf(format),
+    CheckMedia(swr_alloc_set_opts2(&converter, &channels_, sampleFormat_, rate_, &source, SampleFormatOf(format),
                                    static_cast<int>(format.nSamplesPerSec), 0, nullptr));
     converter_.reset(converter);
-    if (format.nChannels == 1 && channels_ == 2) {
+    if (format.nChannels == 1 && channels_.nb_channels == 2) {
+        // As loud on both sides; FFmpeg would take 3 dB off.
         const double both[] = {1, 1};
         CheckMedia(swr_set_matrix(converter, both, 1));
     }
     CheckMedia(swr_init(converter));
-    samples_.reset(CheckMedia(av_audio_fifo_alloc(encoder.sample_fmt, channels_, frameSize_ * 4)));
+    samples_.reset(CheckMedia(av_audio_fifo_alloc(sampleFormat_, channels_.nb_channels, frameSize_ * 4)));
 }
 
 void SoundFeed::Add(const void* data, DWORD bytes) {
@@ -84,7 +101,7 @@ FramePtr SoundFeed::NewSamples(int count) const {
     frame->format = sampleFormat_;
     frame->nb_samples = count;
     frame->sample_rate = rate_;
-    av_channel_layout_default(&frame->ch_layout, channels_);
+    frame->ch_layout = channels_;
     CheckMedia(av_frame_get_buffer(frame.get(), 0));
     return frame;
 }

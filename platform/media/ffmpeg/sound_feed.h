@@ -5,7 +5,7 @@
 #include "platform/media/ffmpeg/ffmpeg.h"
 #include "platform/media/wave_format.h"
 
-/// Cuts sound into the frames of an encoder, in its rate and channels.
+/// Cuts sound into the frames of an encoder, in its rate, channels and samples.
 class SoundFeed {
 public:
     SoundFeed(const WAVEFORMATEX& format, const AVCodecContext& encoder);
@@ -24,7 +24,7 @@ private:
     int frameSize_;
     AVSampleFormat sampleFormat_;
     int rate_;
-    int channels_;
+    AVChannelLayout channels_;
     ResamplerPtr converter_;
     AudioFifoPtr samples_;
     std::vector<std::int32_t> widened_;

@@ -1,6 +1,27 @@
 #include "platform/media/ffmpeg/track_reader.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "platform/media/ffmpeg/picture_scaler.h"
+
+namespace {
+
+/// Damaged containers have no last packet.
+constexpr int MostFailures = 1000;
+
+// In seconds. Up to the first, going on is quicker than going back to a key frame; up to the second, a key frame in
+// between must be known.
+constexpr int NearPictures = 2;
+constexpr int FarPictures = 30;
+
+constexpr int LongestPacket = 10;  ///< of sound, in seconds
+
+bool IsLonger(std::int64_t time, AVRational unit, int seconds) {
+    return av_compare_ts(time, unit, seconds, {1, 1}) > 0;
+}
+
+}  // namespace
 
 TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
     : container_(path, facts.readers), stream_(facts.stream) {
@@ -13,98 +34,197 @@ TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
     codec_ = OpenDecoder(Stream());
 }
 
+std::int64_t TrackReader::Start() const {
+    const std::int64_t start = Stream().start_time;
+    return start == AV_NOPTS_VALUE ? 0 : start - begin_;
+}
+
+bool TrackReader::MayHaveKey(std::int64_t after, std::int64_t until) const {
+    const AVIndexEntry* const key =
+        avformat_index_get_entry_from_timestamp(container_->streams[stream_], begin_ + until, AVSEEK_FLAG_BACKWARD);
+    return !key || key->timestamp > begin_ + after;
+}
+
 void TrackReader::SeekTo(std::int64_t time) {
-    CheckMedia(avformat_seek_file(container_.get(), stream_, INT64_MIN, begin_ + time, begin_ + time, 0));
+    const std::int64_t wanted = begin_ + time, first = begin_ + Start();
+    // Some readers refuse what lies before the first picture.
+    if (avformat_seek_file(container_.get(), stream_, INT64_MIN, wanted, wanted, 0) < 0)
+        CheckMedia(avformat_seek_file(container_.get(), stream_, INT64_MIN, first, INT64_MAX, 0));
     avcodec_flush_buffers(codec_.get());
+    isEntering_ = true;
+    end_ = time;
 }
 
 FramePtr TrackReader::Next() {
     FramePtr frame = NewFrame();
     for (;;) {
         const int result = avcodec_receive_frame(codec_.get(), frame.get());
-        if (result == 0) {
-            // Only the first frame of a packet has a time.
-            const std::int64_t time = frame->best_effort_timestamp;
-            frame->pts = time == AV_NOPTS_VALUE ? end_ : time - begin_;
-            const bool isSound = frame->nb_samples > 0;
-            end_ = frame->pts + (isSound ? av_rescale_q(frame->nb_samples, {1, frame->sample_rate}, Stream().time_base)
-                                         : frame->pkt_duration);
-            return frame;
-        }
         if (result == AVERROR_EOF) return nullptr;
-        if (result != AVERROR(EAGAIN)) continue;  // damage
-        const PacketPtr packet = NewPacket();
-        const int read = av_read_frame(container_.get(), packet.get());
-        if (read == AVERROR_EOF) {
-            avcodec_send_packet(codec_.get(), nullptr);
+        if (result == AVERROR(ENOMEM)) throw MediaFailure{result};
+        if (result == AVERROR(EAGAIN)) FeedDecoder();
+        if (result < 0) continue;
+        // Pictures that show before the entry need others from before it. Only the decoder of H.264 gives them anyway.
+        const bool isWhole = entry_ == AV_NOPTS_VALUE || frame->pts == AV_NOPTS_VALUE || frame->pts >= entry_;
+        if (!isWhole && codec_->codec_id == AV_CODEC_ID_H264) continue;
+        // Only the first frame of a packet has a time, and some decoders of sound lose that.
+        const bool isSound = frame->nb_samples > 0;
+        std::int64_t& time = frame->best_effort_timestamp;
+        if (isSound && time == AV_NOPTS_VALUE) time = packetTime_;
+        packetTime_ = AV_NOPTS_VALUE;
+        frame->pts = time == AV_NOPTS_VALUE ? end_ : time - begin_;
+        end_ = frame->pts + (isSound ? av_rescale_q(frame->nb_samples, {1, frame->sample_rate}, Stream().time_base)
+                                     : frame->pkt_duration);
+        return frame;
+    }
+}
+
+void TrackReader::FeedDecoder() {
+    const PacketPtr packet = NextPacket();
+    packetTime_ = packet ? packet->pts : AV_NOPTS_VALUE;
+    if (packet && std::exchange(isEntering_, false)) entry_ = packet->pts;
+    // What can't be decoded is missing.
+    if (avcodec_send_packet(codec_.get(), packet.get()) == AVERROR(ENOMEM)) throw MediaFailure{AVERROR(ENOMEM)};
+}
+
+/// NULL at the end.
+PacketPtr TrackReader::NextPacket() {
+    PacketPtr packet = NewPacket();
+    for (int failures = 0; failures < MostFailures;) {
+        const int result = av_read_frame(container_.get(), packet.get());
+        if (result == AVERROR_EOF) return nullptr;
+        if (result == AVERROR(EIO) || result == AVERROR(ENOMEM)) throw MediaFailure{result};
+        if (result < 0) {
+            ++failures;
             continue;
         }
-        CheckMedia(read);
-        if (packet->stream_index == stream_) avcodec_send_packet(codec_.get(), packet.get());
+        if (packet->stream_index == stream_) return packet;
+        av_packet_unref(packet.get());
     }
+    return nullptr;
+}
+
+SteadyPictures::SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate)
+    : track_(path, facts), rate_(rate), turns_(facts.turns) {
+    const AVCodecParameters& stream = *track_.Stream().codecpar;
+    if (stream.width <= 0 || stream.height <= 0) throw MediaFailure{AVERROR_INVALIDDATA};
 }
 
 SteadyPictures::Picture SteadyPictures::Next() {
     FramePtr frame = track_.Next();
-    if (!frame) return {};
-    const std::int64_t time = frame->pts;
-    const AVCodecParameters& stream = *track_.Stream().codecpar;
-    const bool isOnSide = turns_ % 2 != 0;
-    return {ComPtr<DecodedPicture>::Adopt(new DecodedPicture(Turned(std::move(frame), turns_),
-                                                             isOnSide ? stream.height : stream.width,
-                                                             isOnSide ? stream.width : stream.height)),
-            time};
+    const std::int64_t time = frame ? frame->pts : 0;
+    return {std::move(frame), time, {}};
+}
+
+ComPtr<DecodedPicture> SteadyPictures::Show(Picture& picture) const {
+    if (picture.frame) {
+        const AVCodecParameters& stream = *track_.Stream().codecpar;
+        const bool isOnSide = turns_ % 2 != 0;
+        picture.shown = ComPtr<DecodedPicture>::Adopt(new DecodedPicture(Turned(std::move(picture.frame), turns_),
+                                                                         isOnSide ? stream.height : stream.width,
+                                                                         isOnSide ? stream.width : stream.height));
+    }
+    return picture.shown;
+}
+
+/// To a picture that begins before the limit, or else to the first one.
+void SteadyPictures::SeekTo(std::int64_t limit) {
+    const std::int64_t second = av_rescale_q(1, {1, 1}, track_.Stream().time_base);
+    now_ = {};
+    isOpen_ = true;
+    // An index can name a key frame behind the wanted time.
+    for (std::int64_t back = 0;; back = std::max(back * 4, second)) {
+        const std::int64_t from = limit - 1 - back;
+        track_.SeekTo(from);
+        next_ = Next();
+        if ((next_.frame && next_.time < limit) || from < track_.Start()) return;
+    }
 }
 
 ComPtr<DecodedPicture> SteadyPictures::Read(std::int64_t number) {
     const AVRational unit = track_.Stream().time_base;
     // The end of what may have begun, in half frames.
     const std::int64_t limit = av_rescale_q_rnd(2 * number + 1, {rate_.den, rate_.num * 2}, unit, AV_ROUND_UP);
-    const bool isBehind = shown_.picture && shown_.time >= limit;
-    const bool isFar = next_.picture && av_compare_ts(limit - next_.time, unit, 2, {1, 1}) > 0;
-    if (!isOpen_ || isBehind || isFar) {
-        for (std::int64_t back = 0;; back = back ? back * 4 : av_rescale_q(1, {1, 1}, unit)) {
-            track_.SeekTo(limit - 1 - back);
-            shown_ = {};
-            next_ = Next();
-            isOpen_ = true;
-            // An index can name a key frame behind the wanted time.
-            if (!next_.picture || next_.time < limit || limit - 1 - back <= 0) break;
-        }
-    }
-    while (next_.picture && next_.time < limit) {
-        shown_ = std::move(next_);
+    const auto exists = [](const Picture& picture) { return picture.frame || picture.shown; };
+    const std::int64_t distance = exists(next_) ? limit - next_.time : 0;
+    const bool isFar = IsLonger(distance, unit, FarPictures) ||
+                       (IsLonger(distance, unit, NearPictures) && track_.MayHaveKey(next_.time, limit - 1));
+    if (!isOpen_ || (exists(now_) && now_.time >= limit) || isFar) SeekTo(limit);
+    while (exists(next_) && next_.time < limit) {
+        now_ = std::move(next_);
         next_ = Next();
     }
-    return shown_.picture ? shown_.picture : next_.picture;
+    return Show(exists(now_) ? now_ : next_);
 }
 
-std::int64_t SteadySound::PositionOf(const AVFrame& frame) {
-    const std::int64_t position = av_rescale_q(frame.pts, track_.Stream().time_base, {1, track_.Codec().sample_rate});
-    return (position + frame_ / 2) / frame_ * frame_;
+SteadySound::SteadySound(LPCSTR path, const TrackFacts& facts, int runUp, int frame)
+    : track_(path, facts), runUp_(runUp), frame_(frame) {
+    if (track_.Codec().sample_rate <= 0 || frame <= 0) throw MediaFailure{AVERROR_INVALIDDATA};
+    first_ = av_rescale_q(track_.Start(), track_.Stream().time_base, {1, track_.Codec().sample_rate});
 }
 
-/// Where the index of a container is coarse or wrong, the first try may land behind the wanted place.
+/// Whole coded frames from the first sample on.
+std::int64_t SteadySound::PositionOf(std::int64_t time) const {
+    const std::int64_t samples =
+        av_rescale_q(time, track_.Stream().time_base, {1, track_.Codec().sample_rate}) - first_;
+    return first_ + av_rescale(samples, 1, frame_) * frame_;
+}
+
+/// Whether it is certain what sounds then. Decoders that begin in the middle leave out what began before, but not in
+/// the time of their first frame: the next one that has a time tells where that stands.
+bool SteadySound::Enter(std::int64_t time) {
+    track_.SeekTo(time);
+    ahead_.clear();
+    now_ = track_.Next();
+    if (!now_) return false;
+    std::int64_t samples = now_->nb_samples;
+    start_ = PositionOf(now_->pts);
+    end_ = start_ + samples;
+    const std::int64_t most = std::int64_t{LongestPacket} * track_.Codec().sample_rate;
+    while (FramePtr frame = samples < most ? track_.Next() : nullptr) {
+        ahead_.push_back(std::move(frame));
+        if (ahead_.back()->best_effort_timestamp != AV_NOPTS_VALUE) {
+            start_ = PositionOf(ahead_.back()->pts) - samples;
+            end_ = start_ + now_->nb_samples;
+            return true;
+        }
+        samples += ahead_.back()->nb_samples;
+    }
+    return samples >= most;
+}
+
 void SteadySound::SeekTo(std::int64_t position) {
     const AVRational unit = track_.Stream().time_base, sample{1, track_.Codec().sample_rate};
-    const std::int64_t length = std::max(track_.Codec().frame_size, 2048);
-    for (std::int64_t back = (runUp_ + 1) * length;; back *= 4) {
-        const std::int64_t from = position - back;  // coders begin before the film does
-        track_.SeekTo(av_rescale_q(from, sample, unit));
-        now_ = track_.Next();
-        start_ = now_ ? PositionOf(*now_) : 0;
-        end_ = now_ ? start_ + now_->nb_samples : 0;
-        if (from <= 0 || (now_ && start_ + runUp_ * length <= position)) return;
+    const std::int64_t length = std::max(track_.Codec().frame_size, 2048), needed = runUp_ * length;
+    // Where the index of a container is coarse or wrong, the first try can land behind the wanted place. Coders begin
+    // before their track does.
+    for (std::int64_t back = needed + length;; back *= 4) {
+        const std::int64_t from = position - back;
+        const bool isCertain = Enter(av_rescale_q(from, sample, unit));
+        if ((isCertain && start_ + needed <= position) || from < first_ - needed) break;
     }
+    from_ = std::min(start_, position);
+}
+
+void SteadySound::Step() {
+    if (ahead_.empty()) {
+        now_ = track_.Next();
+    } else {
+        now_ = std::move(ahead_.front());
+        ahead_.pop_front();
+    }
+    from_ = end_;
+    if (!now_) return;
+    // Times wander a little, and samples don't. But what was lost mustn't draw the rest forward.
+    const std::int64_t start = PositionOf(now_->pts), tolerance = track_.Codec().sample_rate / 20;
+    start_ = std::abs(start - end_) > tolerance ? start : end_;
+    end_ = start_ + now_->nb_samples;
 }
 
 const AVFrame* SteadySound::At(std::int64_t position, int* offset) {
-    if (!now_ || position < start_ || position > end_ + track_.Codec().sample_rate) SeekTo(position);
-    while (now_ && end_ <= position) {
-        now_ = track_.Next();
-        start_ = end_;
-        if (now_) end_ += now_->nb_samples;
-    }
-    *offset = static_cast<int>(position - start_);  // below 0: the track hasn't begun
+    const bool isBehindEnd = !now_ && end_ >= 0 && position >= end_;
+    if (isBehindEnd) return nullptr;
+    if (!now_ || position < from_ || position > end_ + track_.Codec().sample_rate) SeekTo(position);
+    while (now_ && end_ <= position) Step();
+    *offset = static_cast<int>(position - start_);
     return now_.get();
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "platform/media/ffmpeg/decoded_picture.h"
 #include "platform/media/ffmpeg/media_file.h"
 
@@ -20,39 +22,51 @@ public:
 
     const AVStream& Stream() const { return *container_->streams[stream_]; }
     const AVCodecContext& Codec() const { return *codec_; }
-    /// The next frames are those from the last key frame at or before this time.
+    /// Where the track begins. Coders can give something from before that.
+    std::int64_t Start() const;
+    /// Whether a key frame between two times is known, or nothing is known at all.
+    bool MayHaveKey(std::int64_t after, std::int64_t until) const;
+    /// The next frames are those from the last key frame at or before this time, as far as the container knows it.
     void SeekTo(std::int64_t time);
-    /// With its time; NULL at the end.
+    /// With its time; NULL at the end. What is damaged is left out.
     FramePtr Next();
 
 private:
+    PacketPtr NextPacket();
+    void FeedDecoder();
+
     MediaContainer container_;
     int stream_;
-    std::int64_t begin_;    ///< in the stream's unit
-    std::int64_t end_ = 0;  ///< of the last frame
+    std::int64_t begin_;                        ///< in the stream's unit
+    std::int64_t end_ = 0;                      ///< of the last frame
+    std::int64_t packetTime_ = AV_NOPTS_VALUE;  ///< until a frame has it
+    bool isEntering_ = true;
+    std::int64_t entry_ = AV_NOPTS_VALUE;  ///< of the picture where the decoder began
     CodecPtr codec_;
 };
 
 /// The pictures of a track at a steady rate: frame n is the last picture that begins before (n + 1/2) / rate.
 class SteadyPictures {
 public:
-    SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate)
-        : track_(path, facts), rate_(rate), turns_(facts.turns) {}
+    SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate);
     /// The same object as long as the same picture shows. NULL for a track without any.
-    ComPtr<DecodedPicture> Read(std::int64_t frame);
+    ComPtr<DecodedPicture> Read(std::int64_t number);
     const TrackReader& Track() const { return track_; }
 
 private:
     struct Picture {
-        ComPtr<DecodedPicture> picture;
+        FramePtr frame;
         std::int64_t time = 0;
+        ComPtr<DecodedPicture> shown;  ///< made when somebody looks at it
     };
     Picture Next();
+    void SeekTo(std::int64_t limit);
+    ComPtr<DecodedPicture> Show(Picture& picture) const;
 
     TrackReader track_;
     AVRational rate_;
     int turns_;
-    Picture shown_;
+    Picture now_;
     Picture next_;
     bool isOpen_ = false;
 };
@@ -62,20 +76,26 @@ class SteadySound {
 public:
     /// `runUp`: how many packets the decoder needs before it is right. `frame`: the length of coded frames, where the
     /// container's times are too coarse to tell samples; else 1.
-    SteadySound(LPCSTR path, const TrackFacts& facts, int runUp, int frame)
-        : track_(path, facts), runUp_(runUp), frame_(frame) {}
-    /// Planar floats or whatever the decoder gives: the frame that holds the sample, and the sample's place in it.
+    SteadySound(LPCSTR path, const TrackFacts& facts, int runUp, int frame);
+    /// The decoder's frame that holds the sample, and the sample's place in it: below 0 where the track is silent until
+    /// this frame. NULL behind the end.
     const AVFrame* At(std::int64_t position, int* offset);
     const TrackReader& Track() const { return track_; }
 
 private:
-    std::int64_t PositionOf(const AVFrame& frame);
+    std::int64_t PositionOf(std::int64_t time) const;
+    bool Enter(std::int64_t time);
     void SeekTo(std::int64_t position);
+    void Step();
 
     TrackReader track_;
     int runUp_;
     int frame_;
+    std::int64_t first_;  ///< position of the track's first sample
     FramePtr now_;
+    std::deque<FramePtr> ahead_;  ///< those behind it that were looked at already
+    // The answer to all positions from `from_` to `end_`.
+    std::int64_t from_ = 0;
     std::int64_t start_ = 0;
     std::int64_t end_ = -1;
 };
