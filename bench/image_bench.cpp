@@ -29,10 +29,10 @@ BYTE* PixelsOf(const UniqueDib& dib) { return RowsOfDib(dib.get(), static_cast<v
 
 void Report(benchmark::State& state) { state.SetItemsProcessed(state.iterations() * Frame.cx * Frame.cy); }
 
-void Ours(benchmark::State& state, QVPIXELTYPE to, QVPIXELTYPE from, SIZE fromSize) {
+void Ours(benchmark::State& state, QVPIXELTYPE to, QVPIXELTYPE from, SIZE fromSize, DWORD flags) {
     const UniqueDib source = Noise(from, fromSize), destination = Noise(to, Frame);
     for (auto _ : state) {
-        QvDibCopy(destination.get(), nullptr, nullptr, 0, source.get(), nullptr, nullptr, 0, VideoFlags);
+        QvDibCopy(destination.get(), nullptr, nullptr, 0, source.get(), nullptr, nullptr, 0, flags);
         benchmark::ClobberMemory();
     }
     Report(state);
@@ -93,16 +93,23 @@ constexpr Pair Pairs[] = {
 int main(int argc, char** argv) {
     for (const QVPIXELTYPE type : {QVPIXEL_RGB24, QVPIXEL_RGB32}) {
         const std::string name = "plain copy, " + std::to_string(BitsPerPixel(type)) + " bits";
-        benchmark::RegisterBenchmark((name + "/ours").c_str(), Ours, type, type, Frame);
+        benchmark::RegisterBenchmark((name + "/ours").c_str(), Ours, type, type, Frame, VideoFlags);
         benchmark::RegisterBenchmark((name + "/memcpy").c_str(), Memcpy, type);
     }
     for (const auto& [name, to, from, fromSize] : Pairs) {
         const std::string text = name;
-        benchmark::RegisterBenchmark((text + "/ours").c_str(), Ours, to, from, fromSize);
+        benchmark::RegisterBenchmark((text + "/ours").c_str(), Ours, to, from, fromSize, VideoFlags);
         benchmark::RegisterBenchmark((text + "/swscale").c_str(), Swscale, to, from, fromSize, SWS_BILINEAR);
         if (fromSize.cx != Frame.cx)
             benchmark::RegisterBenchmark((text + "/swscale fast").c_str(), Swscale, to, from, fromSize,
                                          SWS_FAST_BILINEAR);
+    }
+    constexpr SIZE HighDefinition{1920, 1080};
+    for (const QVPIXELTYPE type : {QVPIXEL_RGB24, QVPIXEL_RGB32}) {
+        const std::string name = "average areas, " + std::to_string(BitsPerPixel(type)) + " bits";
+        benchmark::RegisterBenchmark((name + "/ours").c_str(), Ours, type, type, HighDefinition,
+                                     VideoFlags | QVDIB_AREA);
+        benchmark::RegisterBenchmark((name + "/swscale").c_str(), Swscale, type, type, HighDefinition, SWS_AREA);
     }
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();

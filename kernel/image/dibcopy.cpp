@@ -343,8 +343,9 @@ void CopyWholePixels(CopyJob& job, const BITMAPINFOHEADER* destinationDib, const
     CopyUnscaled(job);
 }
 
-bool HaveScaler(QVPIXELTYPE a, QVPIXELTYPE b) {
-    return (Is32Bit(a) && Is32Bit(b)) || (a == QVPIXEL_RGBAFLOAT && b == QVPIXEL_RGBAFLOAT);
+/// Pictures of 24 bits only have one for areas.
+bool HaveScaler(QVPIXELTYPE a, QVPIXELTYPE b, bool averagesAreas) {
+    return (Is32Bit(a) && Is32Bit(b)) || (a == b && (a == QVPIXEL_RGBAFLOAT || (a == QVPIXEL_RGB24 && averagesAreas)));
 }
 
 /// The scalers count in 18.14 fixed point.
@@ -380,9 +381,10 @@ HRESULT QvDibCopy(const BITMAPINFOHEADER* destinationDib, void* destinationPixel
     };
     const RECT to = take(destinationRect, destinationDib), from = take(sourceRect, sourceDib);
 
+    const bool averagesAreas = flags & QVDIB_AREA && (Width(from) > Width(to) || Height(from) > Height(to));
     const bool fits = FitsFixedPoint(WholeRect(destinationDib)) && FitsFixedPoint(WholeRect(sourceDib)) &&
                       (subPixel || (FitsFixedPoint(to) && FitsFixedPoint(from)));
-    if (job.IsSmooth() && fits && HaveScaler(job.destination.type, job.source.type)) {
+    if (job.IsSmooth() && fits && HaveScaler(job.destination.type, job.source.type, averagesAreas)) {
         const bool cubic = flags & QVDIB_BICUBIC;
         const QVDIBSCALE whole = cubic ? QvDibScale_BiCubic : QvDibScale_Bilinear;
         const QVDIBSCALE parts = cubic ? QvDibScale_BiCubicSubPixel : QvDibScale_BilinearSubPixel;
@@ -391,7 +393,7 @@ HRESULT QvDibCopy(const BITMAPINFOHEADER* destinationDib, void* destinationPixel
         return (subPixel ? parts : whole)(
             job.destination.rows[0], &toSize, static_cast<LONG>(-job.destination.rows.stride),
             destinationRect ? &to : nullptr, job.source.rows[0], &fromSize, static_cast<LONG>(-job.source.rows.stride),
-            sourceRect ? &from : nullptr, BitsPerPixel(job.source.type) / 8, (flags & QVDIB_AREA) != 0,
+            sourceRect ? &from : nullptr, BitsPerPixel(job.source.type) / 8, averagesAreas,
             (flags & QVDIB_HARDEDGES) != 0);
     }
     if (!subPixel) {

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr LONG FloatPixelBytes = 16;
+constexpr LONG PlainPixelBytes = 3;
 
 /// The last whole pixel that 18.14 fixed point can name.
 constexpr LONG LargestPicture = INT_MAX / FixedOne;
@@ -183,8 +184,9 @@ void ScaleBicubic(const ScaleJob& job) {
 
 void Draw(const ScaleJob& job, ScaleFilter filter, LONG bytesPerPixel, BOOL areaAverage) {
     const bool floats = bytesPerPixel == FloatPixelBytes;
-    if (areaAverage && (job.geometry.scaleX > FixedOne || job.geometry.scaleY > FixedOne))
-        return floats ? AverageFloats(job, filter) : AverageBytes(job, filter);
+    const bool averages = areaAverage && (job.geometry.scaleX > FixedOne || job.geometry.scaleY > FixedOne);
+    if (bytesPerPixel == PlainPixelBytes) return AveragePlainBytes(job, filter);
+    if (averages) return floats ? AverageFloats(job, filter) : AverageBytes(job, filter);
     if (filter == ScaleFilter::Cubic)
         return floats ? ScaleBicubic<FloatCubic, float>(job) : ScaleBicubic<FixedCubic, BYTE>(job);
     return floats ? ScaleBilinear<QVRGBAFLOAT>(job) : ScaleBilinear<QVRGBA>(job);

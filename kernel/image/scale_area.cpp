@@ -40,7 +40,9 @@ struct ByteRules {
     static Number Reduce(Number sum) { return sum >> 14; }
     static Number ReduceTap(Number sum, bool strong) { return strong ? sum / FixedOne : sum >> 14; }
     static Number CubicWeight(LONG position, LONG tap) { return GetCubicWeights().fixed[CubicPhase(position)][tap]; }
-    static Number Finish(Number sum, LONGLONG area) { return std::clamp<Number>(sum / area, 0, 255); }
+    static Number Finish(Number sum, LONGLONG area) {
+        return std::clamp<Number>(sum / std::max<LONGLONG>(area, 1), 0, 255);
+    }
     static BYTE Mix(BYTE old, Number value, LONG coverage) {
         return MixCovered(old, static_cast<LONG>(value), coverage);
     }
@@ -61,11 +63,12 @@ struct FloatRules {
     static constexpr Number CubicRounding = 0;
 };
 
-template <class Rules>
+/// Pictures have four channels, or three when nobody asks for opacity.
+template <class Rules, LONG Channels>
 class Averager {
     using Channel = typename Rules::Channel;
     using Number = typename Rules::Number;
-    using Pixel = std::array<Number, ChannelCount>;
+    using Pixel = std::array<Number, Channels>;
 
 public:
     Averager(const ScaleJob& job, ScaleFilter filter)
@@ -162,7 +165,7 @@ private:
                     sum = sumRow(taps.index[0]);
                 } else {
                     const Pixel upper = sumRow(taps.index[0]), lower = sumRow(taps.index[1]);
-                    for (LONG c = 0; c < ChannelCount; ++c)
+                    for (LONG c = 0; c < Channels; ++c)
                         sum[c] = Rules::Reduce(upper[c] * taps.weight[0] + lower[c] * taps.weight[1]);
                 }
                 Store(x, y, sum, geometry_.scaleX, across[x].length);
@@ -171,8 +174,8 @@ private:
     }
 
     void Add(Pixel& sum, Number share, LONG row, LONG column) const {
-        const Channel* pixel = SourceRow<Channel>(geometry_, row) + std::ptrdiff_t{column} * ChannelCount;
-        for (LONG c = 0; c < ChannelCount; ++c) sum[c] += share * pixel[c];
+        const Channel* pixel = SourceRow<Channel>(geometry_, row) + std::ptrdiff_t{column} * Channels;
+        for (LONG c = 0; c < Channels; ++c) sum[c] += share * pixel[c];
     }
 
     Pixel SumColumn(const Span& rows, LONG column) const {
@@ -193,7 +196,7 @@ private:
         for (LONG row = rows.First(); row <= rows.Last(); ++row) {
             Pixel mixed{};
             for (LONG t = 0; t < columns.count; ++t) Add(mixed, columns.weight[t], row, columns.index[t]);
-            for (LONG c = 0; c < ChannelCount; ++c) sum[c] += Rules::Share(rows.Overlap(row)) * Rules::Reduce(mixed[c]);
+            for (LONG c = 0; c < Channels; ++c) sum[c] += Rules::Share(rows.Overlap(row)) * Rules::Reduce(mixed[c]);
         }
         return sum;
     }
@@ -204,7 +207,7 @@ private:
         sum.fill(Rules::CubicRounding);
         for (LONG t = 0; t < taps.count; ++t) {
             const Pixel tap = sumOf(taps.index[t]);
-            for (LONG c = 0; c < ChannelCount; ++c) sum[c] += Rules::ReduceTap(tap[c] * taps.weight[t], strong);
+            for (LONG c = 0; c < Channels; ++c) sum[c] += Rules::ReduceTap(tap[c] * taps.weight[t], strong);
         }
         return sum;
     }
@@ -212,11 +215,11 @@ private:
     /// `whole` is the source area of a whole pixel, `own` that of this one.
     void Store(LONG x, LONG y, const Pixel& sum, LONGLONG whole, LONGLONG own) {
         Channel* out =
-            DestinationRow<Channel>(geometry_, rows_.first + y) + std::ptrdiff_t{columns_.first + x} * ChannelCount;
+            DestinationRow<Channel>(geometry_, rows_.first + y) + std::ptrdiff_t{columns_.first + x} * Channels;
         const LONG coverage = FixedMultiply(columns_.Coverage(x), rows_.Coverage(y));
         const bool soft = coverage < FixedOne && !job_.hardEdges;
         if (soft && own == 0) return;
-        for (LONG c = 0; c < ChannelCount; ++c) {
+        for (LONG c = 0; c < Channels; ++c) {
             Number value = Rules::Finish(sum[c], soft ? own : whole);
             if (cubic_ && std::is_same_v<Channel, float>) value = value > 0 ? std::min<Number>(value, 1) : 0;
             out[c] = soft ? Rules::Mix(out[c], value, coverage) : static_cast<Channel>(value);
@@ -231,5 +234,6 @@ private:
 
 }  // namespace
 
-void AverageBytes(const ScaleJob& job, ScaleFilter filter) { Averager<ByteRules>(job, filter).Draw(); }
-void AverageFloats(const ScaleJob& job, ScaleFilter filter) { Averager<FloatRules>(job, filter).Draw(); }
+void AverageBytes(const ScaleJob& job, ScaleFilter filter) { Averager<ByteRules, ChannelCount>(job, filter).Draw(); }
+void AveragePlainBytes(const ScaleJob& job, ScaleFilter filter) { Averager<ByteRules, 3>(job, filter).Draw(); }
+void AverageFloats(const ScaleJob& job, ScaleFilter filter) { Averager<FloatRules, ChannelCount>(job, filter).Draw(); }

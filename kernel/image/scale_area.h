@@ -6,4 +6,5 @@
 // by the filter.
 
 void AverageBytes(const ScaleJob& job, ScaleFilter filter);
+void AveragePlainBytes(const ScaleJob& job, ScaleFilter filter);  ///< three bytes a pixel
 void AverageFloats(const ScaleJob& job, ScaleFilter filter);

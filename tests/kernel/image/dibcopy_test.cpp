@@ -95,6 +95,27 @@ TEST(DibCopy, EveryPairOfTypesAgreesWithTheKernels) {
     }
 }
 
+TEST(DibCopy, AreasAreAveragedAlikeWithAndWithoutOpacity) {
+    std::mt19937 random(1);
+    const UniqueDib from24 = MakeDib(QVPIXEL_RGB24, 45, 33), from32 = MakeDib(QVPIXEL_RGB32, 45, 33);
+    FillAtRandom(from24, random);
+    QvDibCopy(from32.get(), nullptr, nullptr, 0, from24.get(), nullptr, nullptr, 0, 0);
+    const RECT inside{5, 3, 41, 30}, beyond{-400, -300, 20, 15};
+    for (const DWORD filter : {0u, QVDIB_BICUBIC})
+        for (const SIZE& size : {SIZE{17, 12}, {17, 50}, {60, 12}})
+            for (const RECT* rect : {static_cast<const RECT*>(nullptr), &inside, &beyond}) {
+                const UniqueDib to24 = MakeDib(QVPIXEL_RGB24, size.cx, size.cy),
+                                back = MakeDib(QVPIXEL_RGB24, size.cx, size.cy);
+                const UniqueDib to32 = MakeDib(QVPIXEL_RGB32, size.cx, size.cy);
+                const DWORD flags = 3 | QVDIB_AREA | QVDIB_HARDEDGES | filter;
+                QvDibCopy(to24.get(), nullptr, nullptr, 0, from24.get(), nullptr, rect, 0, flags);
+                QvDibCopy(to32.get(), nullptr, nullptr, 0, from32.get(), nullptr, rect, 0, flags);
+                QvDibCopy(back.get(), nullptr, nullptr, 0, to32.get(), nullptr, nullptr, 0, 0);
+                if (rect == &beyond) continue;  // where little shows, only the neighbours in memory matter
+                EXPECT_EQ(BytesOf(to24), BytesOf(back)) << size.cx << " x " << size.cy;
+            }
+}
+
 /// Top row red and green, bottom row blue and white.
 const std::vector<RGBQUAD> FourColours = {{0, 0, 255, 0}, {0, 255, 0, 0}, {255, 0, 0, 0}, {255, 255, 255, 0}};
 UniqueDib FourColourPicture() {
