@@ -7,6 +7,7 @@
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
+#include "platform/base/replacement_file.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -88,19 +89,12 @@ std::string NewFileFor(const std::string& folder, const std::string& name) {
     return path;
 }
 
-/// The old file stays whole until the new one is complete.
 HRESULT WriteTemplateFile(const std::string& path, const SavedSettings& settings) {
-    const std::string fresh = path + ".new";
-    UniqueFile file(
-        CreateFile(fresh.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr));
-    if (!file) return QV_E_CREATE;
+    ReplacementFile file(path);
+    if (!file) return FileFailure(QV_E_CREATE);
     const bool isWhole =
-        WriteFile(file.get(), settings.data(), static_cast<DWORD>(settings.size()), nullptr, nullptr) &&
-        FlushFileBuffers(file.get());
-    file.reset();
-    if (isWhole && ReplaceFileWith(path.c_str(), fresh.c_str())) return S_OK;
-    DeleteFile(fresh.c_str());
-    return QV_E_WRITE;
+        WriteFile(file.get(), settings.data(), static_cast<DWORD>(settings.size()), nullptr, nullptr) && file.Commit();
+    return isWhole ? S_OK : FileFailure(QV_E_WRITE);
 }
 
 HRESULT ReadTemplateFile(const std::string& path, SavedSettings* settings) {

@@ -5,7 +5,7 @@
 
 #include "kernel/image/dibcopy.h"
 #include "kernel/runtime/results.h"
-#include "platform/base/file.h"
+#include "platform/base/replacement_file.h"
 
 // The library's header clashes with names of ours, so it stays in this file.
 #include <jerror.h>
@@ -188,10 +188,11 @@ HRESULT QvSaveDiskJpegDib(LPCSTR path, const BITMAPINFOHEADER* dib, const void* 
     hr = QvDibCopy(made, nullptr, nullptr, 0, dib, pixels, nullptr, 0, QVDIB_QUALITY_SMOOTH);
     if (FAILED(hr)) return hr;
 
-    const UniqueFile file(CreateFile(path, GENERIC_WRITE, FILE_SHARE_WRITE, nullptr, CREATE_ALWAYS, 0, nullptr));
-    if (!file) return QV_E_OPEN;
+    ReplacementFile file(path);
+    if (!file) return FileFailure(QV_E_OPEN);
     Compressor compressor(file.get());
     const DibRows rows = RowsOfDib(made, static_cast<void*>(nullptr), 0);
-    return Encode(compressor, rows, made->biWidth, options ? *options : QVJPEGFILEOPTIONS{DefaultQuality, 0}) ? S_OK
-                                                                                                              : E_FAIL;
+    const QVJPEGFILEOPTIONS chosen = options ? *options : QVJPEGFILEOPTIONS{DefaultQuality, 0};
+    const bool isWhole = Encode(compressor, rows, made->biWidth, chosen) && file.Commit();
+    return isWhole ? S_OK : FileFailure(E_FAIL);
 }

@@ -8,7 +8,7 @@
 
 #include "kernel/image/dibcopy.h"
 #include "kernel/runtime/results.h"
-#include "platform/base/file.h"
+#include "platform/base/replacement_file.h"
 
 // libpng leaves its functions by a jump when something is wrong, so each function that sets a jump point keeps to
 // plain values. What has to be freed belongs to its caller.
@@ -245,8 +245,9 @@ HRESULT QvSaveDiskPngDib(LPCSTR path, const BITMAPINFOHEADER* dib, const void* p
 
     const Writer writer;
     if (!writer.info) return E_FAIL;
-    const UniqueFile file(CreateFile(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr));
-    if (!file) return QV_E_CREATE;
+    ReplacementFile file(path);
+    if (!file) return FileFailure(QV_E_CREATE);
     const DibRows rows = RowsOfDib(made, static_cast<void*>(nullptr), 0);
-    return Encode(writer, file.get(), rows, made->biWidth, options->interlaced != 0) ? S_OK : E_FAIL;
+    const bool isWhole = Encode(writer, file.get(), rows, made->biWidth, options->interlaced != 0) && file.Commit();
+    return isWhole ? S_OK : FileFailure(E_FAIL);
 }

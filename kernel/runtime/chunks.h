@@ -16,8 +16,7 @@ inline HRESULT ReadWhole(HANDLE file, void* buffer, DWORD bytes) {
 }
 
 inline HRESULT WriteWhole(HANDLE file, const void* buffer, DWORD bytes) {
-    if (WriteFile(file, buffer, bytes, nullptr, nullptr)) return S_OK;
-    return GetLastError() == ERROR_DISK_FULL ? QV_E_DISKFULL : QV_E_WRITE;
+    return WriteFile(file, buffer, bytes, nullptr, nullptr) ? S_OK : FileFailure(QV_E_WRITE);
 }
 
 inline ULONGLONG SkipChunkData(HANDLE file, DWORD size) {

@@ -32,3 +32,6 @@ constexpr HRESULT QV_E_EMPTYCHUNK = MakeHresult(0x8004E082);
 constexpr HRESULT QV_E_CHUNKSIZE = MakeHresult(0x8004E083);
 constexpr HRESULT QV_E_NOPLUGIN = MakeHresult(0x8004E084);
 constexpr HRESULT QV_E_NORENDERER = MakeHresult(0x8004E162);
+
+/// After a file call that failed: a full disk has a code of its own, everything else the usual one of that step.
+inline HRESULT FileFailure(HRESULT usual) { return GetLastError() == ERROR_DISK_FULL ? QV_E_DISKFULL : usual; }

@@ -14,6 +14,7 @@
 #include "kernel/runtime/path.h"
 #include "platform/base/clock.h"
 #include "platform/base/memory.h"
+#include "platform/base/replacement_file.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -242,11 +243,9 @@ HRESULT InflateWhole(const BYTE* data, DWORD size, BYTE* out, DWORD outSize) {
     return inflate(&inflater.stream, Z_FINISH) == Z_STREAM_END && inflater.stream.avail_out == 0 ? S_OK : QV_E_FORMAT;
 }
 
-HRESULT CreateFileWithFolders(LPCSTR path, UniqueFile* file) {
+bool CreateFolderOf(LPCSTR path) {
     const std::string folder(path, static_cast<std::size_t>(QvGetFileNamePtrA(path) - path));
-    if (!folder.empty() && !QvCreateDirectory(folder.c_str(), nullptr)) return QV_E_WRITE;
-    file->reset(CreateFile(path, GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr));
-    return *file ? S_OK : E_INVALIDARG;
+    return folder.empty() || QvCreateDirectory(folder.c_str(), nullptr);
 }
 
 void DateFile(const QVZIPENTRY& entry, HANDLE file) {
@@ -261,11 +260,12 @@ HRESULT ExtractInOnePiece(HQVZIP archive, const QVZIPENTRY& entry, LPCSTR path) 
         if (const HRESULT hr = QvZipEnum_ExtractToMemory(archive, &entry, &data); FAILED(hr)) return hr;
     }
     const UniqueGlobal<> block(data);
-    UniqueFile file;
-    if (const HRESULT hr = CreateFileWithFolders(path, &file); FAILED(hr)) return hr;
-    if (!WriteFile(file.get(), data, entry.uncompressedSize, nullptr, nullptr)) return QV_E_WRITE;
+    if (!CreateFolderOf(path)) return FileFailure(QV_E_WRITE);
+    ReplacementFile file(path);
+    if (!file) return FileFailure(E_INVALIDARG);
+    if (!WriteFile(file.get(), data, entry.uncompressedSize, nullptr, nullptr)) return FileFailure(QV_E_WRITE);
     DateFile(entry, file.get());
-    return S_OK;
+    return file.Commit() ? S_OK : FileFailure(QV_E_WRITE);
 }
 
 HRESULT StreamEntry(Source& source, const QVZIPENTRY& entry, HANDLE file, IQvRenderSink* progress) {
@@ -288,7 +288,7 @@ HRESULT StreamEntry(Source& source, const QVZIPENTRY& entry, HANDLE file, IQvRen
         position += block;
         left -= block;
         if (entry.method == MethodStored) {
-            if (!WriteFile(file, input.data(), block, nullptr, nullptr)) return QV_E_WRITE;
+            if (!WriteFile(file, input.data(), block, nullptr, nullptr)) return FileFailure(QV_E_WRITE);
             continue;
         }
         inflater.stream.next_in = input.data();
@@ -299,8 +299,8 @@ HRESULT StreamEntry(Source& source, const QVZIPENTRY& entry, HANDLE file, IQvRen
             state = inflate(&inflater.stream, Z_NO_FLUSH);
             if (state != Z_OK && state != Z_STREAM_END && state != Z_BUF_ERROR) return QV_E_WRITE;
             const DWORD made = StreamBlock - inflater.stream.avail_out;
-            if (made > entry.uncompressedSize - written || !WriteFile(file, output.data(), made, nullptr, nullptr))
-                return QV_E_WRITE;
+            if (made > entry.uncompressedSize - written) return QV_E_WRITE;
+            if (!WriteFile(file, output.data(), made, nullptr, nullptr)) return FileFailure(QV_E_WRITE);
             written += made;
         } while (state != Z_STREAM_END && inflater.stream.avail_out == 0);
     }
@@ -479,11 +479,12 @@ HRESULT QvZipEnum_Extract(HQVZIP archive, const QVZIPENTRY* entry, LPCSTR path, 
         return QvCreateDirectory(folder.c_str(), nullptr) ? S_OK : E_FAIL;
     }
     if (!stream) return ExtractInOnePiece(archive, *entry, path);
-    UniqueFile file;
-    if (FAILED(CreateFileWithFolders(path, &file))) return QV_E_CREATE;
-    const HRESULT hr = StreamEntry(*archive->source, *entry, file.get(), progress);
+    if (!CreateFolderOf(path)) return FileFailure(QV_E_CREATE);
+    ReplacementFile file(path);
+    if (!file) return FileFailure(QV_E_CREATE);
+    if (const HRESULT hr = StreamEntry(*archive->source, *entry, file.get(), progress); FAILED(hr)) return hr;
     DateFile(*entry, file.get());
-    return hr;
+    return file.Commit() ? S_OK : FileFailure(QV_E_WRITE);
 }
 
 HRESULT QvZip_ExtractToMemory(HQVZIP archive, LPCSTR name, void** data) {

@@ -26,20 +26,11 @@ bool IsHeld(const std::string& native) {
     return opened && flock(opened.Get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
 }
 
-// Why the file at a path can't be renamed, or can't be deleted or replaced. 0 when it can, or isn't there.
+/// Why the file at a path can't be renamed; 0 when it can, or isn't there.
 DWORD WhyItCantMove(const std::string& native) {
     struct stat entry;
     if (lstat(native.c_str(), &entry) != 0 || !S_ISREG(entry.st_mode)) return 0;
     return IsHeld(native) ? ERROR_SHARING_VIOLATION : 0;
-}
-
-DWORD WhyItCantGo(const std::string& native) {
-    struct stat entry;
-    const std::optional<FileFacts> facts = GetFileFacts(native);
-    if (!facts || lstat(native.c_str(), &entry) != 0) return 0;
-    if (facts->attributes & FILE_ATTRIBUTE_DIRECTORY) return ERROR_ACCESS_DENIED;
-    if (S_ISREG(entry.st_mode) && facts->attributes & FILE_ATTRIBUTE_READONLY) return ERROR_ACCESS_DENIED;
-    return WhyItCantMove(native);
 }
 
 /// On volumes that ignore case a file stands in the way of its own new spelling.
@@ -128,6 +119,15 @@ bool MoveAcrossVolumes(const std::string& from, const std::string& to, bool repl
 }
 
 }  // namespace
+
+DWORD WhyItCantGo(const std::string& native) {
+    struct stat entry;
+    const std::optional<FileFacts> facts = GetFileFacts(native);
+    if (!facts || lstat(native.c_str(), &entry) != 0) return 0;
+    if (facts->attributes & FILE_ATTRIBUTE_DIRECTORY) return ERROR_ACCESS_DENIED;
+    if (S_ISREG(entry.st_mode) && facts->attributes & FILE_ATTRIBUTE_READONLY) return ERROR_ACCESS_DENIED;
+    return WhyItCantMove(native);
+}
 
 DWORD MissingFileError(const std::string& native) {
     return IsMissingFolder(native) ? ERROR_PATH_NOT_FOUND : ERROR_FILE_NOT_FOUND;

@@ -32,3 +32,5 @@ std::optional<FileFacts> GetFileFacts(const std::string& native);
 DWORD MissingFileError(const std::string& native);
 /// FALSE, with the last error of the failed call on this path.
 BOOL FailForPath(const std::string& native, int error = errno);
+/// Why the file at a path can't be deleted or replaced; 0 when it can, or isn't there.
+DWORD WhyItCantGo(const std::string& native);

@@ -9,6 +9,7 @@
 #include "kernel/runtime/riff.h"
 #include "kernel/runtime/summary.h"
 #include "platform/base/memory.h"
+#include "platform/base/replacement_file.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -171,20 +172,35 @@ std::vector<TextRow> TextsOf(IQvSummaryInfo* summary) {
     return texts;
 }
 
-HRESULT WriteRows(const std::string& media, bool keepOldChunks, bool sideFile, DWORD rate,
-                  const std::vector<MarkerRow>& markers, const std::vector<TextRow>& texts) {
-    const std::string path = sideFile ? QvMetadata_MakeSidecarPath(media, true) : media;
-    DeleteFile(QvMetadata_MakeSidecarPath(media, true).c_str());
-    if (sideFile && markers.empty() && texts.empty()) return S_OK;
+using Markers = std::vector<MarkerRow>;
+using Texts = std::vector<TextRow>;
+
+/// Without anything to say the file goes.
+HRESULT WriteSideFile(const std::string& media, DWORD rate, const Markers& markers, const Texts& texts) {
+    const std::string path = QvMetadata_MakeSidecarPath(media, true);
+    if (markers.empty() && texts.empty()) {
+        DeleteFile(path.c_str());
+        return S_OK;
+    }
     if (path.size() >= MAX_PATH) return E_INVALIDARG;
-    const UniqueFile file = OpenToWrite(path, sideFile ? CREATE_ALWAYS : OPEN_EXISTING);
+    ReplacementFile file(path);
     if (!file) return LastFileError();
-    HRESULT hr = sideFile        ? riff_WriteFileID(file.get(), SideFileForm, sizeof(DWORD))
-                 : keepOldChunks ? S_OK
-                                 : RemoveOldChunks(file.get());
+    HRESULT hr = riff_WriteFileID(file.get(), SideFileForm, sizeof(DWORD));
     if (SUCCEEDED(hr)) hr = WriteMarkers(file.get(), markers, rate);
     if (SUCCEEDED(hr)) hr = WriteTexts(file.get(), texts);
-    if (SUCCEEDED(hr) && sideFile) hr = WriteOwner(file.get(), media);
+    if (SUCCEEDED(hr)) hr = WriteOwner(file.get(), media);
+    return FAILED(hr) || file.Commit() ? hr : LastFileError();
+}
+
+HRESULT WriteIntoMedia(const std::string& media, bool keepOldChunks, DWORD rate, const Markers& markers,
+                       const Texts& texts) {
+    if (media.size() >= MAX_PATH) return E_INVALIDARG;
+    const UniqueFile file = OpenToWrite(media, OPEN_EXISTING);
+    if (!file) return LastFileError();
+    HRESULT hr = keepOldChunks ? S_OK : RemoveOldChunks(file.get());
+    if (SUCCEEDED(hr)) hr = WriteMarkers(file.get(), markers, rate);
+    if (SUCCEEDED(hr)) hr = WriteTexts(file.get(), texts);
+    if (SUCCEEDED(hr)) DeleteFile(QvMetadata_MakeSidecarPath(media, true).c_str());
     return hr;
 }
 
@@ -239,19 +255,25 @@ std::string QvMetadata_MakeSidecarPath(const std::string& media, bool append) {
 
 HRESULT QvMetadata_Write(const std::string& media, bool keepOldChunks, bool sideFile, DWORD sampleRate,
                          IQvSummaryInfo* summary) {
-    return WriteRows(media, keepOldChunks, sideFile, sampleRate, MarkersOf(summary), TextsOf(summary));
+    return sideFile ? WriteSideFile(media, sampleRate, MarkersOf(summary), TextsOf(summary))
+                    : WriteIntoMedia(media, keepOldChunks, sampleRate, MarkersOf(summary), TextsOf(summary));
 }
 
 HRESULT QvMetadata_WriteMasked(const std::string& media, bool sideFile, DWORD sampleRate, IQvSummaryInfo* summary,
                                DWORD mask) {
+    const Markers markers = mask & QVMETADATA_MARKERS ? MarkersOf(summary) : Markers();
+    const Texts texts = mask & QVMETADATA_TEXTS ? TextsOf(summary) : Texts();
+    const bool writes = !markers.empty() || !texts.empty();
+    const HRESULT hr = !writes    ? S_OK
+                       : sideFile ? WriteSideFile(media, sampleRate, markers, texts)
+                                  : WriteIntoMedia(media, false, sampleRate, markers, texts);
+    if (FAILED(hr)) return hr;
+    const std::string fresh = writes && sideFile ? QvMetadata_MakeSidecarPath(media, true) : "";
     for (const bool append : {false, true}) {
         const std::string old = QvMetadata_MakeSidecarPath(media, append);
-        if (QvMetadata_IsSidecarOf(media, old)) DeleteFile(old.c_str());
+        if (old != fresh && QvMetadata_IsSidecarOf(media, old)) DeleteFile(old.c_str());
     }
-    const auto markers = mask & QVMETADATA_MARKERS ? MarkersOf(summary) : std::vector<MarkerRow>();
-    const auto texts = mask & QVMETADATA_TEXTS ? TextsOf(summary) : std::vector<TextRow>();
-    if (markers.empty() && texts.empty()) return S_OK;
-    return WriteRows(media, false, sideFile, sampleRate, markers, texts);
+    return S_OK;
 }
 
 bool QvMetadata_IsSidecarOf(const std::string& media, const std::string& sideFile) {

@@ -7,7 +7,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 #include "platform/base/clock.h"
+#include "platform/base/replacement_file.h"
 #include "platform/base/sync.h"
 #include "tests/support/test_folder.h"
 
@@ -155,6 +158,69 @@ TEST(File, AWriteThatDoesntFitWholeFails) {
     int status = 0;
     waitpid(child, &status, 0);
     EXPECT_EQ(WEXITSTATUS(status), ERROR_DISK_FULL);
+}
+
+/// What is left in a folder, hidden files too.
+std::vector<std::string> NamesIn(const TestFolder& folder) {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(folder.Native()))
+        names.push_back(entry.path().filename());
+    std::ranges::sort(names);
+    return names;
+}
+
+TEST(ReplacementFile, TakesTheOldOnesPlaceWithItsPermissionsWhenItIsWhole) {
+    const TestFolder folder;
+    folder.Write("old", "old");
+    chmod(folder.Native("old").c_str(), 0640);
+    symlink("old", folder.Native("link").c_str());
+    {
+        ReplacementFile file(folder.Path("link"));
+        ASSERT_TRUE(file);
+        WriteText(file.get(), "new");
+        EXPECT_EQ(folder.Read("old"), "old");
+        EXPECT_TRUE(file.Commit());
+    }
+    EXPECT_EQ(folder.Read("old"), "new") << "behind the link";
+    struct stat entry;
+    stat(folder.Native("old").c_str(), &entry);
+    EXPECT_EQ(entry.st_mode & 0777, 0640u);
+    EXPECT_EQ(NamesIn(folder), (std::vector<std::string>{"link", "old"}));
+}
+
+TEST(ReplacementFile, FailuresSayWhyAndLeaveNothing) {
+    const TestFolder folder;
+    folder.Write("held", "old");
+    folder.Write("protected", "old");
+    folder.Write("half", "old");
+    chmod(folder.Native("protected").c_str(), 0444);
+    mkdir(folder.Native("taken").c_str(), 0777);
+    const std::vector<std::string> before = NamesIn(folder);
+    const UniqueFile writer(Open(folder.Path("held"), GENERIC_WRITE, 0, OPEN_EXISTING));
+    const struct {
+        const char* name;
+        DWORD error;
+    } cases[] = {{"held", ERROR_SHARING_VIOLATION},
+                 {"protected", ERROR_ACCESS_DENIED},
+                 {"taken", ERROR_ACCESS_DENIED},
+                 {"missing\\new", ERROR_PATH_NOT_FOUND}};
+    for (const auto& item : cases) {
+        EXPECT_FALSE(ReplacementFile(folder.Path(item.name))) << item.name;
+        EXPECT_EQ(GetLastError(), item.error) << item.name;
+    }
+    for (const char* name : {"half", "new"}) {
+        ReplacementFile file(folder.Path(name));
+        WriteText(file.get(), "ha");
+    }
+    {
+        ReplacementFile late(folder.Path("new"));
+        mkdir(folder.Native("new").c_str(), 0777);
+        EXPECT_FALSE(late.Commit()) << "a folder took the name";
+        EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
+    }
+    rmdir(folder.Native("new").c_str());
+    EXPECT_EQ(NamesIn(folder), before);
+    EXPECT_EQ(folder.Read("half"), "old");
 }
 
 TEST(File, TimesThatWereSetStayWhileTheFileIsWritten) {

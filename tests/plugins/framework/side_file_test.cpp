@@ -53,6 +53,16 @@ TEST(SideFile, GivesBackMarkersAndTextsAndKnowsItsMediaFile) {
     EXPECT_FALSE(folder.Has("clip.mpg.qvl"));
 }
 
+TEST(SideFile, TheOldOneStaysWhenTheNewOneCantBeWritten) {
+    const TestFolder folder;
+    const std::string media = folder.Path("clip.mpg"), side = folder.Path("clip.mpg.qvl");
+    ASSERT_EQ(QvMetadata_Write(media, false, true, Rate, SomeRows().Get()), S_OK);
+    const std::string before = folder.Read("clip.mpg.qvl");
+    const UniqueFile reader(CreateFile(side.c_str(), GENERIC_READ, 0, nullptr, OPEN_EXISTING, 0, nullptr));
+    EXPECT_TRUE(FAILED(QvMetadata_WriteMasked(media, true, Rate, SomeRows().Get(), QVMETADATA_TEXTS)));
+    EXPECT_EQ(folder.Read("clip.mpg.qvl"), before);
+}
+
 TEST(SideFile, DamagedOnesAreReadWithoutHarm) {
     const TestFolder folder;
     ASSERT_EQ(QvMetadata_Write(folder.Path("a.mpg"), false, true, Rate, SomeRows().Get()), S_OK);
