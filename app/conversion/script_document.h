@@ -88,7 +88,7 @@ BOOL Script_IsOwnerThread(const ScriptDocument* script);
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script);
 
 /// A file as a stream.
-class FileStream final : public ComObject<IStream> {
+class FileStream final : public StreamBase {
 public:
     ~FileStream() override;
     HRESULT Open(const std::string& path, bool readOnly);
@@ -97,14 +97,6 @@ public:
     HRESULT Read(void* data, ULONG bytes, ULONG* read) override;
     HRESULT Write(const void* data, ULONG bytes, ULONG* written) override;
     HRESULT Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) override;
-    HRESULT SetSize(ULONGLONG) override { return E_NOTIMPL; }
-    HRESULT CopyTo(IStream*, ULONGLONG, ULONGLONG*, ULONGLONG*) override { return E_NOTIMPL; }
-    HRESULT Commit(DWORD) override { return E_NOTIMPL; }
-    HRESULT Revert() override { return E_NOTIMPL; }
-    HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
-    HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
-    HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
-    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
 
 private:
     void Close();

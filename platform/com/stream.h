@@ -81,6 +81,22 @@ inline constexpr IID InterfaceId<IPersistStream> = IID_IPersistStream;
 template <>
 inline constexpr IID InterfaceId<IPersistStreamInit> = IID_IPersistStreamInit;
 
+/// What a stream answers that is only read, or only written, in order. Classes override what they can do.
+class StreamBase : public ComObject<IStream> {
+public:
+    HRESULT Read(void*, ULONG, ULONG*) override { return E_NOTIMPL; }
+    HRESULT Write(const void*, ULONG, ULONG*) override { return E_NOTIMPL; }
+    HRESULT Seek(LONGLONG, DWORD, ULONGLONG*) override { return E_NOTIMPL; }
+    HRESULT SetSize(ULONGLONG) override { return E_NOTIMPL; }
+    HRESULT CopyTo(IStream*, ULONGLONG, ULONGLONG*, ULONGLONG*) override { return E_NOTIMPL; }
+    HRESULT Commit(DWORD) override { return E_NOTIMPL; }
+    HRESULT Revert() override { return E_NOTIMPL; }
+    HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+    HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
+    HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
+    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
+};
+
 /// A new stream in memory of its own, which goes with it: callers pass NULL and TRUE. A short read answers S_FALSE
 /// with the true count; what a write leaves out behind the old end is zero.
 HRESULT CreateStreamOnHGlobal(HGLOBAL block, BOOL freeOnRelease, IStream** stream);

@@ -43,7 +43,7 @@ std::vector<BYTE> RowBytes(const TextRow& row) {
 std::vector<BYTE> RowBytes(const LoopData::Row& row) { return {row.begin(), row.end()}; }
 
 /// Read-only, and counted in rows: a seek answers the row that comes next.
-class RowStream final : public ComObject<IStream> {
+class RowStream final : public StreamBase {
 public:
     template <typename Row>
     explicit RowStream(const std::vector<Row>& rows) {
@@ -74,15 +74,6 @@ public:
         if (position) *position = static_cast<ULONGLONG>(std::max<std::ptrdiff_t>(next - starts_.begin() - 1, 0));
         return S_OK;
     }
-    HRESULT Write(const void*, ULONG, ULONG*) override { return E_NOTIMPL; }
-    HRESULT SetSize(ULONGLONG) override { return E_NOTIMPL; }
-    HRESULT CopyTo(IStream*, ULONGLONG, ULONGLONG*, ULONGLONG*) override { return E_NOTIMPL; }
-    HRESULT Commit(DWORD) override { return E_NOTIMPL; }
-    HRESULT Revert() override { return E_NOTIMPL; }
-    HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
-    HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
-    HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
-    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
 
 private:
     std::vector<BYTE> bytes_;

@@ -60,7 +60,7 @@ private:
 };
 
 /// Rows as plug-ins hand them out: what a seek answers isn't a place in bytes.
-class FakeRows final : public ComObject<IStream> {
+class FakeRows final : public StreamBase {
 public:
     void Append(const void* data, std::size_t size) { bytes_.append(static_cast<const char*>(data), size); }
 
@@ -74,15 +74,6 @@ public:
         position_ = 0;
         return S_OK;
     }
-    HRESULT Write(const void*, ULONG, ULONG*) override { return E_NOTIMPL; }
-    HRESULT SetSize(ULONGLONG) override { return E_NOTIMPL; }
-    HRESULT CopyTo(IStream*, ULONGLONG, ULONGLONG*, ULONGLONG*) override { return E_NOTIMPL; }
-    HRESULT Commit(DWORD) override { return E_NOTIMPL; }
-    HRESULT Revert() override { return E_NOTIMPL; }
-    HRESULT LockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
-    HRESULT UnlockRegion(ULONGLONG, ULONGLONG, DWORD) override { return E_NOTIMPL; }
-    HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
-    HRESULT Clone(IStream**) override { return E_NOTIMPL; }
 
 private:
     std::string bytes_;
