@@ -7,6 +7,7 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <vector>
 
 #include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/registry.h"
@@ -217,6 +218,18 @@ LONG QvGetMetricMultiStringEx(HQVMETRIC store, LONG id, LPSTR buffer, LONG size,
 
 HRESULT QvSetMetricMultiString(HQVMETRIC store, LONG id, const void* data, LONG size) {
     return store == QVMETRIC_KERNEL ? E_FAIL : WriteValue(store, id, REG_MULTI_SZ, data, size);
+}
+
+HRESULT QvSetMetrics(HQVMETRIC store, const QVMETRICVALUE* values, LONG count) {
+    if (store == QVMETRIC_KERNEL) return E_FAIL;
+    std::vector<RegistryValue> changes;
+    for (const QVMETRICVALUE* value = values; value < values + count; ++value) {
+        const HKEY key = KeyOf(store, value->id);
+        if (!key || value->size < 0) return E_FAIL;
+        changes.push_back({key, ValueName(value->id, value->type).text, value->type,
+                           std::string(static_cast<const char*>(value->data), value->size)});
+    }
+    return RegSetValues(changes) == ERROR_SUCCESS ? S_OK : E_FAIL;
 }
 
 HRESULT QvDoesMetricExist(HQVMETRIC store, LONG id, DWORD type) {

@@ -9,6 +9,13 @@ using HQVMETRIC = struct tQVMETRIC*;
 /// Stands for the kernel's own store.
 inline const HQVMETRIC QVMETRIC_KERNEL = reinterpret_cast<HQVMETRIC>(INT_PTR{-1});
 
+struct QVMETRICVALUE {
+    LONG id;
+    DWORD type;  ///< REG_DWORD, REG_SZ, REG_BINARY or REG_MULTI_SZ
+    const void* data;
+    LONG size;  ///< of texts with their terminator
+};
+
 extern "C" {
 HRESULT QvMetric_Open(HQVMETRIC* store, LPCSTR product, DWORD version, LPCSTR subKey);
 HRESULT QvMetric_OpenService(HQVMETRIC* store, LPCSTR service, DWORD version, LPCSTR subKey);
@@ -32,6 +39,8 @@ LONG QvGetMetricStringEx(HQVMETRIC store, LONG id, LPSTR buffer, LONG size, LPCS
 HRESULT QvSetMetricString(HQVMETRIC store, LONG id, LPCSTR text);
 LONG QvGetMetricMultiStringEx(HQVMETRIC store, LONG id, LPSTR buffer, LONG size, LPCSTR fallback, BOOL keepEmpty);
 HRESULT QvSetMetricMultiString(HQVMETRIC store, LONG id, const void* data, LONG size);
+/// Settings that belong together, in one step: all of them are stored, or none.
+HRESULT QvSetMetrics(HQVMETRIC store, const QVMETRICVALUE* values, LONG count);
 /// 0 when the value exists with that type, 1 when not. Neither is a failure code: compare with 0.
 HRESULT QvDoesMetricExist(HQVMETRIC store, LONG id, DWORD type);
 HRESULT QvDeleteMetric(HQVMETRIC store, LONG id, DWORD type);

@@ -94,6 +94,7 @@ std::optional<std::vector<std::string>> NamesInFolder(const std::string& folder)
 
 DWORD GetFileAttributes(LPCSTR path);
 bool IsFolder(const std::string& path);
+bool HasSubFolder(const std::string& path);  ///< looks no further than the first one
 BOOL SetFileAttributes(LPCSTR path, DWORD attributes);
 BOOL DeleteFile(LPCSTR path);
 /// Empties and deletes a file whoever holds it open, as a writer that has crashed may do for good.
@@ -106,7 +107,8 @@ BOOL CreateDirectory(LPCSTR path, SECURITY_ATTRIBUTES* security);
 BOOL RemoveDirectory(LPCSTR path);
 DWORD GetCurrentDirectory(DWORD size, LPSTR out);
 BOOL SetCurrentDirectory(LPCSTR path);
-DWORD GetTempPath(DWORD size, LPSTR out);  ///< ends with a backslash
+DWORD GetTempPath(DWORD size, LPSTR out);       ///< ends with a backslash
+UINT GetSystemDirectory(LPSTR out, UINT size);  ///< the program's own folder, where its helpers lie
 UINT GetTempFileName(LPCSTR folder, LPCSTR prefix, UINT number, LPSTR out);
 DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart);
 DWORD GetShortPathName(LPCSTR path, LPSTR out, DWORD size);
@@ -160,6 +162,7 @@ private:
 std::string ConfigFolder();     ///< native path, made on first use: registry, WIN.INI, logs
 std::string DataFolder();       ///< native path, made on first use: templates, presets, notes
 std::string DocumentsFolder();  ///< C:\... path of the user's documents
+std::string DesktopFolder();    ///< C:\... path of what lies on the user's desktop
 
 /// Where the user's files are, as C:\... paths: their own folders, then what they have plugged in, then everything.
 std::vector<std::string> UserPlaces();

@@ -1,12 +1,14 @@
 #include "platform/base/folder_list.h"
 
 #include <dirent.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <memory>
 #include <utility>
 
+#include "platform/base/file.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -29,18 +31,26 @@ struct CloseFolder {
     void operator()(DIR* folder) const { closedir(folder); }
 };
 
-/// False, with errno set, when the folder can't be read.
+/// Until `visit` answers false. False itself, with errno set, when the folder can't be read.
 template <typename Visit>
-bool ForEachName(const std::string& nativeFolder, Visit&& visit) {
+bool ForEachEntry(const std::string& nativeFolder, Visit&& visit) {
     const std::unique_ptr<DIR, CloseFolder> folder(opendir(nativeFolder.c_str()));
     if (!folder) return false;
     errno = 0;
     while (const dirent* entry = readdir(folder.get())) {
         const std::string_view name = entry->d_name;
-        if (name != "." && name != "..") visit(name);
+        if (name != "." && name != ".." && !visit(*entry)) return true;
         errno = 0;
     }
     return errno == 0;
+}
+
+template <typename Visit>
+bool ForEachName(const std::string& nativeFolder, Visit&& visit) {
+    return ForEachEntry(nativeFolder, [&](const dirent& entry) {
+        visit(std::string_view(entry.d_name));
+        return true;
+    });
 }
 
 /// Of two entries that show the same, the one that really has that name goes first.
@@ -85,6 +95,19 @@ std::optional<std::vector<FolderEntry>> ListFolder(const std::string& nativeFold
     for (Item& item : items)
         if (entries.empty() || entries.back().shown != item.entry.shown) entries.push_back(std::move(item.entry));
     return entries;
+}
+
+bool HasSubFolder(const std::string& path) {
+    const std::string native = ToNativePath(path);
+    bool isFound = false;
+    ForEachEntry(native, [&](const dirent& entry) {
+        struct stat target;
+        const bool mayLead = entry.d_type == DT_LNK || entry.d_type == DT_UNKNOWN;
+        isFound = entry.d_type == DT_DIR ||
+                  (mayLead && stat((native + '/' + entry.d_name).c_str(), &target) == 0 && S_ISDIR(target.st_mode));
+        return !isFound;
+    });
+    return isFound;
 }
 
 std::optional<std::string> FindName(const std::string& nativeFolder, std::string_view shown, NameMatch match) {

@@ -196,6 +196,10 @@ BOOL SetCurrentDirectory(LPCSTR path) {
     return chdir(native.c_str()) == 0 ? TRUE : FailFromErrno();
 }
 
+UINT GetSystemDirectory(LPSTR out, UINT size) {
+    return HandOutText(FromNativePath(ProgramPath().substr(0, ProgramPath().rfind('/'))), out, size);
+}
+
 DWORD GetTempPath(DWORD size, LPSTR out) {
     const char* chosen = getenv("TMPDIR");
     const bool isFolder = chosen && chosen[0] == '/' && access(chosen, W_OK | X_OK) == 0;

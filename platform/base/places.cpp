@@ -26,14 +26,14 @@ path HomeFolder() {
     return user && user->pw_dir ? path(user->pw_dir) : path("/");
 }
 
-path DesktopFolder(const char* variable, const char* insideHome) {
+path BaseFolder(const char* variable, const char* insideHome) {
     const path chosen = PathFromEnvironment(variable);
     return chosen.empty() ? HomeFolder() / insideHome : chosen;
 }
 
 path StorageFolder(const char* name, const char* variable, const char* insideHome) {
     const path moved = PathFromEnvironment("TARVEX_HOME");
-    const path folder = moved.empty() ? DesktopFolder(variable, insideHome) / "tarvex" : moved / name;
+    const path folder = moved.empty() ? BaseFolder(variable, insideHome) / "tarvex" : moved / name;
     // For the user alone. A failure shows when a file in it can't be opened.
     std::error_code failure;
     std::filesystem::create_directories(folder.parent_path(), failure);
@@ -43,7 +43,7 @@ path StorageFolder(const char* name, const char* variable, const char* insideHom
 
 /// What the desktop's list of the user's folders names, such as XDG_DOCUMENTS_DIR="$HOME/Documents".
 path UserFolder(std::string_view key) {
-    std::ifstream list(DesktopFolder("XDG_CONFIG_HOME", ".config") / "user-dirs.dirs");
+    std::ifstream list(BaseFolder("XDG_CONFIG_HOME", ".config") / "user-dirs.dirs");
     for (std::string line; std::getline(list, line);) {
         const std::string_view text = line;
         if (!text.starts_with(key) || !text.substr(key.size()).starts_with("=\"")) continue;
@@ -66,11 +66,13 @@ void AddVolumes(std::vector<std::string>& places) {
     }
 }
 
-path FindDocumentsFolder() {
-    if (!PathFromEnvironment("TARVEX_HOME").empty()) return StorageFolder("documents", "", "");
-    for (const path& folder : {UserFolder("XDG_DOCUMENTS_DIR"), HomeFolder() / "Documents"})
-        if (std::filesystem::is_directory(folder)) return folder;
-    return HomeFolder();
+/// The home folder when the user has none of that kind.
+std::string OwnFolder(const char* key, const char* usualName, const char* movedName) {
+    if (!PathFromEnvironment("TARVEX_HOME").empty()) return FromNativePath(StorageFolder(movedName, "", "").native());
+    std::error_code failure;
+    for (const path& folder : {UserFolder(key), HomeFolder() / usualName})
+        if (is_directory(folder, failure)) return FromNativePath(folder.native());
+    return FromNativePath(HomeFolder().native());
 }
 
 }  // namespace
@@ -98,4 +100,6 @@ std::vector<std::string> UserPlaces() {
     return places;
 }
 
-std::string DocumentsFolder() { return FromNativePath(FindDocumentsFolder().native()); }
+std::string DocumentsFolder() { return OwnFolder("XDG_DOCUMENTS_DIR", "Documents", "documents"); }
+
+std::string DesktopFolder() { return OwnFolder("XDG_DESKTOP_DIR", "Desktop", "desktop"); }

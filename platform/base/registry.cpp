@@ -363,6 +363,28 @@ LONG RegSetValueEx(HKEY handle, LPCSTR name, DWORD, DWORD type, const BYTE* data
                    [&](Database& database, KeyNumber key) { return Write(database, key, wanted, value); });
 }
 
+LONG RegSetValues(const std::vector<RegistryValue>& values) {
+    struct Change {
+        KeyNumber key;
+        Name name;
+        Value value;
+    };
+    std::vector<Change> changes;
+    changes.reserve(values.size());
+    for (const RegistryValue& value : values) {
+        const std::optional<KeyNumber> key = NumberOf(value.key);
+        if (!key) return ERROR_INVALID_HANDLE;
+        changes.push_back({*key, Name(value.name), {value.type, value.data}});
+    }
+    return WithDatabase([&](Database& database) -> LONG {
+        Transaction transaction(database, Writing);
+        for (const Change& change : changes)
+            if (const LONG error = Write(database, change.key, change.name, change.value)) return error;
+        transaction.Commit();
+        return ERROR_SUCCESS;
+    });
+}
+
 LONG RegDeleteValue(HKEY handle, LPCSTR name) {
     const Name wanted = NameOf(name);
     return WithKey(handle, Writing, [&](Database& database, KeyNumber key) -> LONG {

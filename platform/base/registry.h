@@ -1,5 +1,8 @@
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "platform/base/types.h"
 
 // Settings in a tree of keys, kept in one database for each user. Several processes may use it at once.
@@ -38,6 +41,14 @@ LONG RegDeleteKey(HKEY key, LPCSTR subKey);  ///< refuses a key that has sub-key
 LONG RegQueryValueEx(HKEY key, LPCSTR name, DWORD* reserved, DWORD* type, BYTE* data, DWORD* size);
 LONG RegSetValueEx(HKEY key, LPCSTR name, DWORD reserved, DWORD type, const BYTE* data, DWORD size);
 LONG RegDeleteValue(HKEY key, LPCSTR name);
+struct RegistryValue {
+    HKEY key = nullptr;
+    std::string name;
+    DWORD type = REG_NONE;
+    std::string data;
+};
+/// Values that belong together, in one step: all of them are stored, or none.
+LONG RegSetValues(const std::vector<RegistryValue>& values);
 /// The default value of a sub-key as text; always terminated.
 LONG RegQueryValue(HKEY key, LPCSTR subKey, LPSTR data, LONG* size);
 LONG RegSetValue(HKEY key, LPCSTR subKey, DWORD type, LPCSTR data, DWORD size);

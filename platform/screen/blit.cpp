@@ -132,7 +132,15 @@ BOOL StretchBlt(HDC handle, int x, int y, int width, int height, HDC sourceHandl
     Drawing drawing(handle);
     const Drawing source(sourceHandle);
     if (!drawing || !source) return FALSE;
-    if (!source->surface) return TRUE;
+    const POINT to = drawing->ToSurface(x, y);
+    POINT from = source->ToSurface(sourceX, sourceY);
+    std::shared_ptr<const Surface> pixels = source->surface;
+    if (!pixels) {
+        RECT area = InOrder(from.x, from.y, from.x + sourceWidth, from.y + sourceHeight);
+        pixels = ReadScreen(area);
+        from = {from.x - area.left, from.y - area.top};
+    }
+    if (!pixels) return TRUE;
 
     PixelConversion conversion;
     if (source->IsOneBit() && !drawing->IsOneBit())
@@ -141,9 +149,8 @@ BOOL StretchBlt(HDC handle, int x, int y, int width, int height, HDC sourceHandl
     else if (!source->IsOneBit() && drawing->IsOneBit())
         conversion = {PixelConversion::Kind::ColourToOneBit, 0, PixelOf(source->state.backColour)};
 
-    const POINT to = drawing->ToSurface(x, y), from = source->ToSurface(sourceX, sourceY);
-    Transfer(drawing, {to.x, to.y, width, height}, *source->surface, {from.x, from.y, sourceWidth, sourceHeight},
-             conversion, operation);
+    Transfer(drawing, {to.x, to.y, width, height}, *pixels, {from.x, from.y, sourceWidth, sourceHeight}, conversion,
+             operation);
     return TRUE;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "platform/base/module.h"
 #include "platform/base/sync.h"
 #include "platform/screen/device_context.h"
 #include "platform/screen/icon_objects.h"
@@ -83,6 +84,12 @@ void MakeOpaque(IconImage& image, std::uint32_t ground) {
         if (pixel >> 24 == 0) pixel = Opaque | ground;
 }
 
+/// The kernel looks this one up by name.
+[[maybe_unused]] const bool isRegistered = [] {
+    RegisterSystemCall("COMCTL32", "ImageList_Duplicate", reinterpret_cast<FARPROC>(ImageList_Duplicate));
+    return true;
+}();
+
 }  // namespace
 
 HIMAGELIST ImageList_Create(int width, int height, UINT flags, int initial, int) {
@@ -158,6 +165,23 @@ int ImageList_ReplaceIcon(HIMAGELIST handle, int index, HICON icon) {
 }
 
 int ImageList_AddIcon(HIMAGELIST list, HICON icon) { return ImageList_ReplaceIcon(list, -1, icon); }
+
+HICON ImageList_GetIcon(HIMAGELIST handle, int index, UINT) {
+    const auto list = FindList(handle);
+    if (!list) return nullptr;
+    std::lock_guard guard(list->lock);
+    if (index < 0 || index >= static_cast<int>(list->images.size())) return nullptr;
+    const ListImage& image = list->images[index];
+    const auto icon = std::make_shared<IconObject>();
+    icon->size = list->size;
+    if (image.icon) {
+        icon->images = image.icon->images;
+        icon->draw = image.icon->draw;
+    } else {
+        icon->images.push_back(AtScale(image.picture, 1));
+    }
+    return NewObjectHandle<HICON>(icon);
+}
 
 HIMAGELIST ImageList_LoadImage(HINSTANCE module, LPCSTR name, int width, int grow, COLORREF clear, UINT type, UINT) {
     if (type != IMAGE_BITMAP) return nullptr;

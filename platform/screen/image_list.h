@@ -30,6 +30,7 @@ int ImageList_Add(HIMAGELIST list, HBITMAP image, HBITMAP mask);
 int ImageList_AddMasked(HIMAGELIST list, HBITMAP image, COLORREF mask);
 int ImageList_ReplaceIcon(HIMAGELIST list, int index, HICON icon);
 int ImageList_AddIcon(HIMAGELIST list, HICON icon);
+HICON ImageList_GetIcon(HIMAGELIST list, int index, UINT style);  ///< a new icon, the caller's to destroy
 HIMAGELIST ImageList_LoadImage(HINSTANCE module, LPCSTR name, int width, int grow, COLORREF mask, UINT type,
                                UINT flags);
 BOOL ImageList_Draw(HIMAGELIST list, int index, HDC dc, int x, int y, UINT style);

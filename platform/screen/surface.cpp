@@ -15,6 +15,7 @@ constexpr std::size_t MaximumDamageRectangles = 4096;
 
 struct Screen {
     std::atomic<int> width{1280}, height{1024}, scale{1};
+    std::atomic<ScreenReader> reader{nullptr};
 };
 constinit Screen screen;
 
@@ -33,6 +34,13 @@ void SetScreen(SIZE size, int scale) {
 SIZE ScreenSize() { return {screen.width, screen.height}; }
 
 int ScreenScale() { return screen.scale; }
+
+void SetScreenReader(ScreenReader reader) { screen.reader = reader; }
+
+std::shared_ptr<Surface> ReadScreen(RECT& area) {
+    const ScreenReader reader = screen.reader;
+    return reader ? reader(area) : nullptr;
+}
 
 Surface::Surface(int width, int height, int scale)
     : width_(std::max(width, 0)),

@@ -83,6 +83,12 @@ void SetScreen(SIZE size, int scale);
 SIZE ScreenSize();
 int ScreenScale();
 
+/// What device contexts without a surface copy from: the pixels of the screen in an area, which is narrowed to what
+/// there is. The window side knows them.
+using ScreenReader = std::shared_ptr<Surface> (*)(RECT& area);
+void SetScreenReader(ScreenReader reader);
+std::shared_ptr<Surface> ReadScreen(RECT& area);
+
 LOGFONT InterfaceFont(int weight = FW_NORMAL);  ///< the interface typeface at 8 points
 
 /// A device context that draws into a surface: `origin` is where its (0, 0) lies, `clip` the part it may

@@ -23,6 +23,7 @@ struct NativeWindowRequest {
     bool topmost = false;
     bool inTaskList = true;
     bool isMenuOrTip = false;
+    bool isDialog = false;
     NativeWindow* owner = nullptr;
     std::string title;
 };
@@ -97,6 +98,9 @@ struct DesktopBackend {
     virtual void AllowScreenSaver(bool allow) = 0;
     virtual std::vector<MonitorRecord> Monitors() = 0;
     virtual int Scale() = 0;
+    /// Fills a picture of the area's size with what the screen shows there, other programs too. False where the
+    /// desktop forbids it.
+    virtual bool ReadScreen(const RECT& area, Surface& picture) = 0;
 
     virtual std::string ClipboardText() = 0;
     virtual void SetClipboardText(const std::string& text) = 0;

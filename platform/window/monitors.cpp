@@ -7,6 +7,7 @@
 #include "platform/screen/pixels.h"
 #include "platform/window/backend.h"
 #include "platform/window/core.h"
+#include "platform/window/screen_picture.h"
 
 namespace {
 
@@ -76,6 +77,7 @@ void RefreshMonitors() {
         all = IsEmpty(all) ? monitor.area : CommonBox(all, monitor.area);
     Desktop().frame = Desktop().client = all;
     SetScreen({all.right - all.left, all.bottom - all.top}, Backend().Scale());
+    SetScreenReader(PictureOfScreen);
 }
 
 RECT VirtualScreen() {

@@ -168,6 +168,7 @@ HDWP DeferWindowPos(HDWP positions, HWND window, HWND after, int x, int y, int w
 BOOL EndDeferWindowPos(HDWP positions) {
     const std::unique_ptr<DeferredPositions> owned(positions);
     return OnWindowThread([&]() -> BOOL {
+        const PaintingGoesOn painting;  // they show their new places together
         BOOL done = TRUE;
         for (const WINDOWPOS& p : owned->positions)
             done &= SetWindowPos(p.hwnd, p.hwndInsertAfter, p.x, p.y, p.cx, p.cy, p.flags);

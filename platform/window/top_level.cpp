@@ -38,6 +38,7 @@ void CreateOnDesktop(Window& topLevel) {
                                       .inTaskList = topLevel.exStyle & WS_EX_APPWINDOW ||
                                                     (!topLevel.owner && !(topLevel.exStyle & WS_EX_TOOLWINDOW)),
                                       .isMenuOrTip = IsMenuOrTip(topLevel),
+                                      .isDialog = IsOfClass(topLevel, "#32770"),
                                       .owner = owner,
                                       .title = topLevel.text});
     topLevel.desktopPlace = area;

@@ -34,6 +34,19 @@ TEST_F(Settings, NumbersAreClampedAndKeptApart) {
     EXPECT_EQ(QvGetMetric(store, 5), 0u);
 }
 
+TEST_F(Settings, SeveralAreStoredInOneStep) {
+    const DWORD number = 7;
+    const QVMETRICVALUE values[] = {
+        {1, REG_DWORD, &number, sizeof number}, {-1, REG_SZ, "name", 5}, {2, REG_SZ, "", -1}};
+    EXPECT_TRUE(FAILED(QvSetMetrics(store, values, 3)));
+    EXPECT_EQ(QvGetMetric(store, 1), 0u);
+    EXPECT_EQ(QvSetMetrics(store, values, 2), S_OK);
+    char name[8];
+    EXPECT_EQ(QvGetMetric(store, 1), 7u);
+    QvGetMetricStringEx(store, -1, name, sizeof name, "", FALSE);
+    EXPECT_STREQ(name, "name");
+}
+
 TEST_F(Settings, TextsFitWholeOrNotAtAll) {
     char out[16];
     const auto read = [&](LPCSTR fallback, BOOL keepEmpty = FALSE) {

@@ -97,6 +97,18 @@ TEST(Folder, AttributesTellLinksAndProtectedFiles) {
     EXPECT_TRUE(DeleteFile(file.c_str()));
 }
 
+TEST(Folder, KnowsWhetherAnyLiesInIt) {
+    const TestFolder folder;
+    folder.Write("song", "");
+    symlink("song", folder.Native("link").c_str());
+    EXPECT_FALSE(HasSubFolder(folder.Path()));
+    EXPECT_FALSE(HasSubFolder(folder.Path("missing")));
+    mkdir(folder.Native("sub").c_str(), 0777);
+    symlink("..", folder.Native("sub/up").c_str());
+    EXPECT_TRUE(HasSubFolder(folder.Path()));
+    EXPECT_TRUE(HasSubFolder(folder.Path("sub"))) << "a link to one";
+}
+
 TEST(Folder, RemovingALinkLeavesWhatItLeadsTo) {
     const TestFolder folder;
     mkdir(folder.Native("real").c_str(), 0777);

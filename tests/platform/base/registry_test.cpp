@@ -118,6 +118,17 @@ TEST_F(Registry, ValuesKeepTheOrderOfTheirCreationAndTheirSpelling) {
     EXPECT_EQ(RegEnumKey(key_, 2, name, sizeof name), ERROR_NO_MORE_ITEMS);
 }
 
+TEST_F(Registry, ValuesThatBelongTogetherAreAllStoredOrNone) {
+    HKEY gone;
+    RegCreateKey(key_, "gone", &gone);
+    RegDeleteKey(key_, "gone");
+    EXPECT_EQ(RegSetValues({{key_, "a", REG_SZ, "1"}, {gone, "b", REG_SZ, "2"}}), ERROR_KEY_DELETED);
+    EXPECT_EQ(RegSetValues({{key_, "a", REG_SZ, "1"}, {nullptr, "b", REG_SZ, "2"}}), ERROR_INVALID_HANDLE);
+    EXPECT_EQ(Names(), List{});
+    EXPECT_EQ(RegSetValues({{key_, "a", REG_SZ, "1"}, {key_, "b", REG_SZ, "2"}}), 0);
+    EXPECT_EQ(Names(), (List{"a", "b"}));
+}
+
 TEST_F(Registry, AHandleMeansItsKeyAndNotThePath) {
     HKEY first, second, other;
     DWORD disposition;

@@ -1,5 +1,6 @@
 #include <cstring>
 
+#include "platform/base/module.h"
 #include "platform/screen/draw_dib.h"
 #include "platform/screen/icon_image.h"
 #include "platform/screen/image_list.h"
@@ -55,6 +56,28 @@ TEST(ImageLists, MagentaIsClearAndPartsAndMasksCanBeDrawn) {
         EXPECT_FALSE(ImageList_Destroy(list));
         ImageList_Destroy(copy);
     }
+}
+
+TEST(ImageLists, GiveTheirImagesAsIconsAndAreCopiedByName) {
+    Canvas canvas(4, 3);
+    const HIMAGELIST list = ImageList_Create(3, 2, ILC_MASK | ILC_COLORDDB, 2, 1);
+    const HBITMAP strip = Strip(canvas.dc);
+    ImageList_AddMasked(list, strip, Magenta);
+    DeleteObject(strip);
+    const HMODULE library = LoadLibrary("COMCTL32.DLL");
+    const auto duplicate = reinterpret_cast<HIMAGELIST (*)(HIMAGELIST)>(GetProcAddress(library, "ImageList_Duplicate"));
+    ASSERT_TRUE(duplicate);
+    const HIMAGELIST copy = duplicate(list);
+    EXPECT_TRUE(FreeLibrary(library));
+
+    const HICON icon = ImageList_GetIcon(list, 0, ILD_NORMAL);
+    EXPECT_FALSE(ImageList_GetIcon(list, 2, ILD_NORMAL));
+    ImageList_Destroy(list);
+    EXPECT_EQ(ImageList_AddIcon(copy, icon), 2);
+    EXPECT_TRUE(DestroyIcon(icon));
+    ImageList_Draw(copy, 2, canvas.dc, 1, 1, ILD_TRANSPARENT);
+    EXPECT_EQ(canvas.Rows({{'r', 0xFF0000}}), (Rows{"....", "..r.", "...."}));
+    ImageList_Destroy(copy);
 }
 
 TEST(Icons, MaskedBitmapsInvertWhereTheyAreClearButNotBlack) {

@@ -1,3 +1,4 @@
+#include "platform/window/backends/headless/headless_backend.h"
 #include "tests/platform/window/window_test.h"
 
 // Surfaces, update regions and clips, told by the pixels.
@@ -158,6 +159,51 @@ TEST_F(Painting, AMovedWindowTakesItsPictureAlong) {
     MoveWindow(anew, 100, 0, 41, 40, TRUE);
     user::ServeMessages();
     EXPECT_EQ(user::PixelAt(anew, 0, 0), White) << "CS_HREDRAW paints everything anew";
+}
+
+TEST_F(Painting, WindowsThatMoveTogetherShowNothingInBetween) {
+    struct Watched : HeadlessBackend {
+        explicit Watched(int* shown) : HeadlessBackend(true, {1280, 1024}), shown_(shown) {}
+        void Present(NativeWindow&, const Surface&, const Region&) override { ++*shown_; }
+        int* shown_;
+    };
+    int shown = 0;
+    UseBackend(std::make_unique<Watched>(&shown));
+    const HWND window = CreateTop(200, 100, "White");
+    const HWND children[] = {CreateChild(window, {0, 0, 50, 50}), CreateChild(window, {50, 0, 100, 50})};
+    UpdateWindow(window);
+    answer = [](HWND moved, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
+        if (message == WM_MOVE) Draw(moved, {0, 0, 50, 50}, RGB(255, 0, 0));
+        return std::nullopt;
+    };
+    shown = 0;
+    HDWP positions = BeginDeferWindowPos(2);
+    for (const HWND child : children)
+        positions = DeferWindowPos(positions, child, nullptr, 100, 20, 50, 50, SWP_NOZORDER);
+    EXPECT_TRUE(EndDeferWindowPos(positions));
+    EXPECT_EQ(shown, 0);
+    Draw(children[1], {0, 0, 1, 1}, RGB(255, 0, 0));
+    EXPECT_EQ(shown, 1);
+}
+
+TEST_F(Painting, TheScreenCanBeCopied) {
+    const HWND lower = CreateTop(200, 100, "White");
+    const HWND upper = Create(WS_POPUP | WS_VISIBLE, {150, 120, 160, 130}, nullptr, "White");
+    colours = {{lower, RGB(255, 0, 0)}, {upper, RGB(0, 255, 0)}};
+    user::ServeMessages();
+    const HDC screen = GetDC(nullptr), memory = CreateCompatibleDC(screen);
+    const HBITMAP bitmap = CreateCompatibleBitmap(screen, 20, 20);
+    const HGDIOBJ old = SelectObject(memory, bitmap);
+    EXPECT_TRUE(BitBlt(memory, 0, 0, 20, 20, screen, 145, 115, SRCCOPY));
+    EXPECT_EQ(GetPixel(memory, 4, 4), RGB(255, 0, 0));
+    EXPECT_EQ(GetPixel(memory, 5, 5), RGB(0, 255, 0));
+    EXPECT_TRUE(BitBlt(memory, 0, 0, 20, 20, screen, -10, -10, SRCCOPY));
+    EXPECT_EQ(GetPixel(memory, 4, 4), RGB(255, 0, 0)) << "nothing lies beside the screen";
+    EXPECT_EQ(GetPixel(memory, 10, 10), GetSysColor(COLOR_BACKGROUND));
+    SelectObject(memory, old);
+    DeleteObject(bitmap);
+    DeleteDC(memory);
+    ReleaseDC(nullptr, screen);
 }
 
 TEST_F(Painting, ScrollingMovesPixelsAndWhatIsStillDue) {

@@ -55,6 +55,7 @@ public:
     void AllowScreenSaver(bool) override {}
     std::vector<MonitorRecord> Monitors() override;
     int Scale() override { return 1; }
+    bool ReadScreen(const RECT&, Surface&) override { return false; }
 
     std::string ClipboardText() override { return clipboard_; }
     void SetClipboardText(const std::string& text) override {

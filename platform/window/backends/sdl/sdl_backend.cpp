@@ -22,6 +22,7 @@ struct SdlWindow : NativeWindow {
     SDL_Window* window = nullptr;
     HWND handle = nullptr;
     x11::WindowId id = 0;
+    bool isResizable = false;
     std::vector<RECT> requestedPlaces;  ///< that the desktop hasn't confirmed yet
 
     ~SdlWindow() override { SDL_DestroyWindow(window); }
@@ -69,7 +70,7 @@ public:
     void SetPointer(HCURSOR cursor) override { cursors_.Show(cursor, scale_); }
     POINT PointerPosition() override;
     bool MovePointer(POINT point) override { return SDL_WarpMouseGlobal(point.x * scale_, point.y * scale_) == 0; }
-    void GrabPointer(NativeWindow* window) override { SDL_CaptureMouse(window ? SDL_TRUE : SDL_FALSE); }
+    void GrabPointer(NativeWindow* window) override;
     bool IsPointerOutside() override {
         SDL_PumpEvents();
         return !SDL_GetMouseFocus();
@@ -79,6 +80,7 @@ public:
     void AllowScreenSaver(bool allow) override { allow ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver(); }
     std::vector<MonitorRecord> Monitors() override;
     int Scale() override { return scale_; }
+    bool ReadScreen(const RECT& area, Surface& picture) override;
 
     std::string ClipboardText() override;
     void SetClipboardText(const std::string& text) override {
@@ -100,6 +102,7 @@ private:
     void TakeWindowEvent(const SDL_WindowEvent& event, std::vector<DesktopEvent>& events);
     void TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events);
     void TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events);
+    void CapturePointer();
     void NotePlace(SDL_Window* window);
     void AddPlaces(std::vector<DesktopEvent>& events);
     void AddLeaving(std::vector<DesktopEvent>& events);
@@ -110,7 +113,7 @@ private:
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
     void NoteServerEvent(const SDL_SysWMmsg& message);
-    POINT OnScreen(Uint32 windowId, int x, int y) const;
+    POINT OnScreen(Uint32 windowId, int x, int y);
     RECT ToUnits(const SDL_Rect& r) const {
         return {r.x / scale_, r.y / scale_, (r.x + r.w) / scale_, (r.y + r.h) / scale_};
     }
@@ -120,6 +123,7 @@ private:
     x11::Display display_ = nullptr;
     CursorSet cursors_;
     bool isClipboardOurs_ = false;
+    bool isPointerGrabbed_ = false;
     bool hasLostFocus_ = false;
     HWND awaitedFocus_ = nullptr;
     Uint32 awaitedUntil_ = 0;
@@ -163,8 +167,10 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     if (!window->window) return window;
     SDL_SetWindowData(window->window, "record", window.get());
     LearnConnection(*window);
+    window->isResizable = request.resizable;
     window->requestedPlaces.push_back(area);
     if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(display_, window->id);
+    if (window->id && request.isDialog) x11::AnnounceDialog(display_, window->id, request.resizable);
     if (window->id && request.owner) x11::SetOwner(display_, window->id, Of(*request.owner).id);
     return window;
 }
@@ -204,6 +210,8 @@ void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
     const RECT area{client.left * scale_, client.top * scale_, std::max(client.right, client.left + 1) * scale_,
                     std::max(client.bottom, client.top + 1) * scale_};
     if (Of(window).id) {
+        if (!Of(window).isResizable)
+            x11::FixSize(display_, Of(window).id, {area.right - area.left, area.bottom - area.top});
         x11::Place(display_, Of(window).id, area);
         return;
     }
@@ -260,6 +268,20 @@ void SdlBackend::Present(NativeWindow& window, const Surface& surface, const Reg
 
 // ---- Pointer, keyboard, screens
 
+void SdlBackend::GrabPointer(NativeWindow* window) {
+    isPointerGrabbed_ = window != nullptr;
+    if (isPointerGrabbed_)
+        CapturePointer();
+    else
+        SDL_CaptureMouse(SDL_FALSE);
+}
+
+/// SDL captures for the window that has the keyboard, and stops when that changes: a press may go on in a new window.
+void SdlBackend::CapturePointer() {
+    SDL_CaptureMouse(SDL_TRUE);
+    if (display_) x11::KeepCapture(display_);
+}
+
 POINT SdlBackend::PointerPosition() {
     POINT place{};
     if (display_)
@@ -305,6 +327,14 @@ std::vector<MonitorRecord> SdlBackend::Monitors() {
     return monitors;
 }
 
+bool SdlBackend::ReadScreen(const RECT& area, Surface& picture) {
+    if (!display_) return false;
+    const std::vector<std::uint32_t> pixels =
+        x11::ReadScreen(display_, {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_});
+    std::ranges::copy(pixels, picture.Pixels());
+    return !pixels.empty();
+}
+
 std::string SdlBackend::ClipboardText() {
     char* text = SDL_GetClipboardText();
     std::string result = text ? text : "";
@@ -330,6 +360,7 @@ RECT SdlBackend::PlaceOf(SDL_Window* window) const {
 /// have moved since.
 void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message) {
     if (message.subsystem != SDL_SYSWM_X11) return;
+    serverPoint_.reset();
     const XEvent& event = message.msg.x11.event;
     if (event.type == FocusOut) hadKeyboardTaken_ = true;
     if (event.type == KeyPress) hadKeyboardTaken_ = false;
@@ -338,8 +369,11 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message) {
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
 }
 
-POINT SdlBackend::OnScreen(Uint32 windowId, int x, int y) const {
-    if (serverPoint_) return {serverPoint_->x / scale_, serverPoint_->y / scale_};
+POINT SdlBackend::OnScreen(Uint32 windowId, int x, int y) {
+    if (const std::optional<POINT> point = std::exchange(serverPoint_, std::nullopt))
+        return {point->x / scale_, point->y / scale_};
+    // Moves without a button come by an extension of the server, whose events SDL keeps to itself.
+    if (display_) return PointerPosition();
     int left = 0, top = 0;
     if (SDL_Window* window = SDL_GetWindowFromID(windowId)) SDL_GetWindowPosition(window, &left, &top);
     return {(left + x) / scale_, (top + y) / scale_};
@@ -466,6 +500,7 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
             break;
         case SDL_WINDOWEVENT_FOCUS_GAINED:
             hasLostFocus_ = false;
+            if (isPointerGrabbed_) CapturePointer();
             if (!IsOldNews(window->handle)) events.push_back({.kind = Kind::Activated, .window = window->handle});
             break;
         case SDL_WINDOWEVENT_LEAVE:

@@ -1,10 +1,12 @@
 #include "platform/window/backends/sdl/x11.h"
 
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/shape.h>
 #include <unistd.h>
 
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -22,6 +24,10 @@ using OwnConnection = std::unique_ptr<::Display, CloseDisplay>;
 
 struct FreeHints {
     void operator()(XSizeHints* hints) const { XFree(hints); }
+};
+
+struct DestroyImage {
+    void operator()(XImage* image) const { XDestroyImage(image); }
 };
 
 struct PointerState {
@@ -64,6 +70,31 @@ void Place(Display display, WindowId window, const RECT& area) {
     XFlush(Real(display));
 }
 
+void FixSize(Display display, WindowId window, SIZE size) {
+    const std::unique_ptr<XSizeHints, FreeHints> hints(XAllocSizeHints());
+    long supplied = 0;
+    XGetWMNormalHints(Real(display), window, hints.get(), &supplied);
+    hints->flags |= PMinSize | PMaxSize;
+    hints->min_width = hints->max_width = size.cx;
+    hints->min_height = hints->max_height = size.cy;
+    XSetWMNormalHints(Real(display), window, hints.get());
+}
+
+void AnnounceDialog(Display display, WindowId window, bool isResizable) {
+    const auto atom = [&](const char* name) { return XInternAtom(Real(display), name, False); };
+    const auto set = [&](const char* property, Atom type, const auto& items) {
+        XChangeProperty(Real(display), window, atom(property), type, 32, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(items.data()), static_cast<int>(items.size()));
+    };
+    set("_NET_WM_WINDOW_TYPE", XA_ATOM, std::array{atom("_NET_WM_WINDOW_TYPE_DIALOG")});
+    if (isResizable) return;
+    constexpr unsigned long Functions = 1, Decorations = 2;
+    constexpr unsigned long Move = 4, Close = 32;
+    constexpr unsigned long Border = 2, Title = 8, Menu = 16;
+    const std::array<unsigned long, 5> hints{Functions | Decorations, Move | Close, Border | Title | Menu, 0, 0};
+    set("_MOTIF_WM_HINTS", atom("_MOTIF_WM_HINTS"), hints);
+}
+
 void SetShape(Display display, WindowId window, const std::vector<RECT>* shape) {
     if (!shape) {
         XShapeCombineMask(Real(display), window, ShapeBounding, 0, 0, None, ShapeSet);
@@ -80,6 +111,15 @@ void SetShape(Display display, WindowId window, const std::vector<RECT>* shape) 
 
 void SetOwner(Display display, WindowId window, WindowId owner) { XSetTransientForHint(Real(display), window, owner); }
 
+void KeepCapture(Display display) {
+    const auto isByCapture = [](::Display*, XEvent* event, XPointer) -> Bool {
+        return event->type == EnterNotify && event->xcrossing.mode != NotifyNormal;
+    };
+    XEvent event;
+    while (XCheckIfEvent(Real(display), &event, isByCapture, nullptr)) {
+    }
+}
+
 POINT PointerPosition(Display display) { return QueryPointer(Real(display)).place; }
 
 std::optional<Modifiers> ModifiersNow() {
@@ -87,6 +127,25 @@ std::optional<Modifiers> ModifiersNow() {
     if (!display) return std::nullopt;
     const unsigned mask = QueryPointer(display.get()).mask;
     return Modifiers{(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
+}
+
+std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {
+    const ::Window root = DefaultRootWindow(Real(display));
+    XWindowAttributes screen{};
+    XGetWindowAttributes(Real(display), root, &screen);
+    // The server ends programs that ask for more than there is.
+    if (area.left < 0 || area.top < 0 || area.right > screen.width || area.bottom > screen.height) return {};
+    const int width = area.right - area.left, height = area.bottom - area.top;
+    const std::unique_ptr<XImage, DestroyImage> image(XGetImage(Real(display), root, area.left, area.top,
+                                                                static_cast<unsigned>(width),
+                                                                static_cast<unsigned>(height), AllPlanes, ZPixmap));
+    if (!image || image->red_mask != 0xFF0000 || image->green_mask != 0xFF00 || image->blue_mask != 0xFF) return {};
+    std::vector<std::uint32_t> pixels;
+    pixels.reserve(static_cast<std::size_t>(width) * height);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            pixels.push_back(static_cast<std::uint32_t>(XGetPixel(image.get(), x, y)) & 0xFFFFFF);
+    return pixels;
 }
 
 int TextResolution() {

@@ -21,10 +21,17 @@ int Descriptor(Display display);
 /// The window's position is that of its client area, whatever frame the window manager draws around it.
 void PositionByClientArea(Display display, WindowId window);
 void Place(Display display, WindowId window, const RECT& area);
+/// For windows that the user can't size. The window manager holds the program to these limits as well, so they have to
+/// follow each size that it gives.
+void FixSize(Display display, WindowId window, SIZE size);
+/// Before it is first shown. What can't be sized gets no buttons to minimise and maximise.
+void AnnounceDialog(Display display, WindowId window, bool isResizable);
 /// Null: the whole window.
 void SetShape(Display display, WindowId window, const std::vector<RECT>* shape);
 void SetOwner(Display display, WindowId window, WindowId owner);
 
+/// After SDL has captured the pointer: the server then tells that it entered the window, and SDL would let go again.
+void KeepCapture(Display display);
 /// SDL only knows where the pointer was when it last moved over a window of ours.
 POINT PointerPosition(Display display);
 /// Asks the server, so it works before there is any window. None without a server.
@@ -32,6 +39,8 @@ struct Modifiers {
     bool shift = false, control = false, alt = false;
 };
 std::optional<Modifiers> ModifiersNow();
+/// Pixels of the whole screen as 0x00RRGGBB, row by row; none where it has no such pixels.
+std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area);
 /// The dots per inch that the user has chosen for texts, 96 when there is no choice.
 int TextResolution();
 
