@@ -18,7 +18,6 @@ namespace {
 
 constexpr UINT RefreshInterval = 250;
 
-bool isTimerOn = false;
 bool showsProgress = false;
 
 void ApplyOverlay() {
@@ -47,6 +46,7 @@ void End(BgOp* operation, const Outcome& outcome) {
                               outcome.isPending);
     }
     if (BgOp_Progress().hasFailed) BgOp_Flush(SUCCEEDED(hr));
+    ApplyOverlay();  // what was dropped doesn't need it either
     BgOp_Free(operation);
 }
 
@@ -66,7 +66,7 @@ UINT ClosingText(HRESULT result) {
 
 void BgOp_ShowWork() {
     ApplyOverlay();
-    if (!isTimerOn) isTimerOn = SetTimer(program.frame, BGOP_TIMER, RefreshInterval, nullptr) != 0;
+    SetTimer(program.frame, BGOP_TIMER, RefreshInterval, nullptr);
 }
 
 void BgOp_RefreshProgress() {
@@ -85,7 +85,7 @@ void BgOp_RefreshProgress() {
                               : std::string();
         StatusBar_ShowProgress(FALSE, text.c_str());
     }
-    if (std::exchange(isTimerOn, false)) KillTimer(program.frame, BGOP_TIMER);
+    KillTimer(program.frame, BGOP_TIMER);
 }
 
 bool BgOp_ConfirmQuit() {

@@ -74,7 +74,7 @@ TEST(Desktop, ThreeFilmsAreConvertedByKeyboard) {
     }
 }
 
-TEST(Desktop, AMistypedPathIsNamedAndHoldsUpNothing) {
+TEST(Desktop, AMistypedPathHoldsUpNothingAndTheMouseIsFollowed) {
     const TestFolder folder;
     const std::string film = folder.Native("a.mpg");
     MakeClip(film, FlashAndBeep("160x128", "25", 1) + " -c:v mpeg1video -c:a mp2 -f mpeg");
@@ -85,6 +85,14 @@ TEST(Desktop, AMistypedPathIsNamedAndHoldsUpNothing) {
     Desktop::SavePicture("program_with_a_mistyped_path");
     Desktop::Keys("Return");
     ASSERT_TRUE(Await(20s, [&] { return !showsBox(); }));
+
+    const auto viewMenu = [] { return Desktop::Pixels(40, 2, 40, 16); };
+    Desktop::Click(300, 400);
+    const std::string atRest = viewMenu();
+    Desktop::MoveMouse(60, 10);
+    EXPECT_TRUE(Await(20s, [&] { return viewMenu() != atRest; })) << "the menu is marked under the pointer";
+    Desktop::Click(300, 400);
+    EXPECT_TRUE(Await(20s, [&] { return viewMenu() == atRest; }));
 
     Desktop::Keys("ctrl+space");
     EXPECT_TRUE(Await(30s, [&] { return std::filesystem::exists(ConvertedName(film)); }));

@@ -98,6 +98,22 @@ public:
     static int CountWindows(const std::string& title) {
         return std::atoi(Output("xdotool search --onlyvisible --name '" + title + "' 2>/dev/null | wc -l").c_str());
     }
+    /// Points are those of the window with the keyboard.
+    static void MoveMouse(int x, int y) {
+        std::system(
+            ("xdotool mousemove --window $(xdotool getactivewindow) " + std::to_string(x) + ' ' + std::to_string(y))
+                .c_str());
+    }
+    static void Click(int x, int y) {
+        MoveMouse(x, y);
+        std::system("xdotool click 1");
+    }
+    /// The pixels of a part of that window.
+    static std::string Pixels(int x, int y, int width, int height) {
+        const std::string area =
+            std::to_string(width) + 'x' + std::to_string(height) + '+' + std::to_string(x) + '+' + std::to_string(y);
+        return Output("import -window $(xdotool getactivewindow) -crop " + area + " -depth 8 rgb:- 2>/dev/null");
+    }
     static void SavePicture(const std::string& name) {
         std::system(("mkdir -p pictures && import -window root 'pictures/" + name + ".png' 2>/dev/null").c_str());
     }
