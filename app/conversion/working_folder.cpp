@@ -74,7 +74,8 @@ void NoteOutput(const std::string& path, const std::string& source) {
     if (!GetFileIdentity(path.c_str(), &output.identity)) return;
     Outputs& outputs = AllOutputs();
     std::lock_guard guard(outputs.lock);
-    std::erase_if(outputs.made, [&](const Output& old) { return old.path == path; });
+    // The disk gives the number of a deleted film to the next one.
+    std::erase_if(outputs.made, [&](const Output& old) { return old.path == path || old.identity == output.identity; });
     outputs.made.push_back(std::move(output));
 }
 

@@ -47,7 +47,7 @@ int SignOf(int value) { return (value > 0) - (value < 0); }
 
 /// How far two texts are the same, at most up to their end. It reads whole blocks, which may reach behind a
 /// terminator but never into another page: sorting long lists consists of little else.
-__attribute__((no_sanitize("address"))) std::size_t CommonLength(const char* a, const char* b) {
+__attribute__((no_sanitize("address", "thread"))) std::size_t CommonLength(const char* a, const char* b) {
     constexpr std::size_t BlockSize = sizeof(__m128i), PageSize = 4096;
     const auto isWithinPage = [](const char* block) {
         return reinterpret_cast<UINT_PTR>(block) % PageSize <= PageSize - BlockSize;

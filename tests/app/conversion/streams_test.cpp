@@ -79,6 +79,19 @@ TEST(AudioSourceStream, OtherRatesStayCleanInBlocksOfAnySizeAndAfterJumps) {
     for (std::size_t i = 0; i < later.size(); ++i) EXPECT_NEAR(later[i], samples[30000 + i], 1);
 }
 
+TEST(AudioSourceStream, TonesThatTheNewRateCantHoldDontComeBackLower) {
+    constexpr double Level = 20000;
+    const auto tone = [](LONGLONG frame, int) {
+        return Level * std::sin(2 * std::numbers::pi * 20000 * static_cast<double>(frame) / 48000);
+    };
+    const auto stream = Input(new FakeAudio(1, 48000, 48000, tone), Pcm16(1, 32000));
+    const std::vector<std::int16_t> samples = ReadAll(*stream.Get(), 1, 4000);
+    double power = 0;
+    for (std::size_t i = 1000; i < samples.size(); ++i) power += samples[i] * samples[i];
+    const double decibels = 10 * std::log10(power / static_cast<double>(samples.size() - 1000) * 2 / Level / Level);
+    EXPECT_LT(decibels, -30);
+}
+
 TEST(AudioSourceStream, ChannelsAndSampleFormats) {
     const auto mixed = [](WORD from, WORD to, std::vector<double> frame) {
         const auto stream =

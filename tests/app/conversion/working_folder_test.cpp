@@ -1,12 +1,17 @@
 #include "app/conversion/working_folder.h"
 
 #include <gmock/gmock.h>
+#include <linux/capability.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <random>
 
+#include "kernel/runtime/results.h"
 #include "platform/base/thread.h"
 #include "tests/support/child.h"
 #include "tests/support/test_folder.h"
@@ -102,6 +107,46 @@ TEST(WorkingFolder, WhatIsGivenUpLeavesNothing) {
     EXPECT_EQ(folder.Read("a.mpg"), "old");
 }
 
+/// Nobody changes anything in this folder, not even the superuser on this thread.
+class FrozenFolder {
+public:
+    explicit FrozenFolder(std::string native) : native_(std::move(native)) {
+        chmod(native_.c_str(), 0555);
+        syscall(SYS_capget, &header_, rights_);
+        __user_cap_data_struct fewer[2] = {rights_[0], rights_[1]};
+        fewer[0].effective &= ~(1u << CAP_DAC_OVERRIDE);
+        syscall(SYS_capset, &header_, fewer);
+    }
+    ~FrozenFolder() {
+        syscall(SYS_capset, &header_, rights_);
+        chmod(native_.c_str(), 0755);
+    }
+
+private:
+    std::string native_;
+    __user_cap_header_struct header_{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct rights_[2]{};
+};
+
+TEST(WorkingFolder, AFilmThatCantBeMovedComesOutAtTheNextStart) {
+    const TestFolder folder;
+    std::string output;
+    WorkingFolder job;
+    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
+    WriteText(job.WritePath(), "film");
+    folder.Write("a.mpg", "the user's");
+    {
+        const FrozenFolder frozen(folder.Native());
+        EXPECT_EQ(job.Deliver(&output), QV_E_WRITE);
+        RecoverWorkingFolders();
+    }
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", ".1.TMP"));
+    RecoverWorkingFolders();
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", "a (2).mpg"));
+    EXPECT_EQ(folder.Read("a (2).mpg"), "film");
+    EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
+}
+
 // Each film is one letter, many times.
 constexpr std::size_t FilmSize = 200'000;
 
@@ -120,23 +165,26 @@ static const ChildRole converter("converter", [](const std::vector<std::string>&
     return 0;
 });
 
+static void RunAndKill(const char* role, const TestFolder& folder, DWORD milliseconds) {
+    std::string commandLine = ChildCommandLine(role, '"' + folder.Path() + '"');
+    STARTUPINFO startup{sizeof startup};
+    PROCESS_INFORMATION process{};
+    ASSERT_TRUE(
+        CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
+    EXPECT_EQ(WaitForSingleObject(process.hProcess, milliseconds), WAIT_TIMEOUT) << "it ended by itself";
+    kill(static_cast<pid_t>(process.dwProcessId), SIGKILL);
+    WaitForSingleObject(process.hProcess, INFINITE);
+    CloseHandle(process.hProcess);
+    CloseHandle(process.hThread);
+}
+
 TEST(WorkingFolder, KilledAtAnyMomentAFilmIsWholeAndNothingElseIsLeft) {
     const TestFolder folder;
     folder.Write("a.avi", "source");
     folder.Write("a.mpg", std::string(FilmSize, 'a'));
     std::mt19937 random(7);
     for (int round = 0; round < 60; ++round) {
-        std::string commandLine = ChildCommandLine("converter", '"' + folder.Path() + '"');
-        STARTUPINFO startup{sizeof startup};
-        PROCESS_INFORMATION process{};
-        ASSERT_TRUE(CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup,
-                                  &process));
-        EXPECT_EQ(WaitForSingleObject(process.hProcess, 20 + random() % 50), WAIT_TIMEOUT) << "it ended by itself";
-        kill(static_cast<pid_t>(process.dwProcessId), SIGKILL);
-        WaitForSingleObject(process.hProcess, INFINITE);
-        CloseHandle(process.hProcess);
-        CloseHandle(process.hThread);
-
+        RunAndKill("converter", folder, 20 + random() % 50);
         RecoverWorkingFolders();
         const std::string film = folder.Read("a.mpg");
         ASSERT_EQ(film.size(), FilmSize) << "round " << round;
@@ -145,6 +193,32 @@ TEST(WorkingFolder, KilledAtAnyMomentAFilmIsWholeAndNothingElseIsLeft) {
             EXPECT_TRUE(name == "a.avi" || name == "a.mpg" || name == "a.mpg.qvl") << name << " in round " << round;
         if (film[0] != 'a') {
             EXPECT_EQ(folder.Read("a.mpg.qvl"), std::string(10, film[0]));
+        }
+    }
+}
+
+static const ChildRole overtaken("overtaken", [](const std::vector<std::string>& arguments) {
+    for (int number = 1;; ++number) {
+        const std::string destination = arguments[0] + '\\' + std::to_string(number) + ".mpg";
+        WorkingFolder job;
+        std::string output;
+        if (FAILED(job.Create(destination, arguments[0] + "\\a.avi", false))) return 1;
+        WriteText(job.WritePath(), std::string(FilmSize, 'b'));
+        WriteText(destination, "the user's");
+        if (FAILED(job.Deliver(&output))) return 2;
+    }
+    return 0;
+});
+
+TEST(WorkingFolder, KilledAtAnyMomentAFilmWhoseNameWasTakenIsFound) {
+    std::mt19937 random(7);
+    for (int round = 0; round < 30; ++round) {
+        const TestFolder folder;
+        RunAndKill("overtaken", folder, 20 + random() % 50);
+        RecoverWorkingFolders();
+        for (const std::string& name : Names(folder)) {
+            const bool isFilm = name.ends_with(" (2).mpg");
+            EXPECT_EQ(folder.Read(name), isFilm ? std::string(FilmSize, 'b') : "the user's") << name;
         }
     }
 }

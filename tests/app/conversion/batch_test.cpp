@@ -1,0 +1,308 @@
+#include "app/conversion/batch.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <mutex>
+
+#include "app/background.h"
+#include "app/conversion/add_files.h"
+#include "app/conversion/engine.h"
+#include "app/conversion/errors.h"
+#include "app/conversion/queue.h"
+#include "app/preferences.h"
+#include "app/program_texts.h"
+#include "app/shell/frame.h"
+#include "app/shell/main_loop.h"
+#include "kernel/ui/msgbox.h"
+#include "platform/base/module.h"
+#include "platform/base/thread.h"
+#include "platform/window/headless.h"
+#include "tests/app/conversion/fake_plugin.h"
+#include "tests/support/test_folder.h"
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::IsEmpty;
+using ::testing::StartsWith;
+using ::testing::UnorderedElementsAre;
+
+namespace {
+
+std::vector<std::string> boxes;
+
+/// Conversions in the real frame, with the pane that shows their files and without any.
+struct Conversion : testing::TestWithParam<bool> {
+    void SetUp() override {
+        user::StartHeadless();
+        program = {};
+        preferences = {};
+        program.instance = GetModuleHandle(nullptr);
+        program.mainThread = GetCurrentThreadId();
+        program.fileIO = manager.Get();
+        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+        ASSERT_EQ(QvLang_Open(&program.language, program.instance, 0x409, 0), S_OK);
+        QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
+        Convert_AddErrorTexts();
+        ASSERT_TRUE(BgOp_Init());
+        program.script = Script_Create();
+        program.script->output = {.usesSourceFolder = true};
+        ASSERT_NE(Frame_Create(program.instance), nullptr);
+        MediaPool_Sort() = {};
+        boxes.clear();
+        QvMsgBoxSetNoUIHook([](LPCSTR text) { boxes.emplace_back(text); });
+        if (!GetParam()) DestroyWindow(Frame_FindPaneById(program.frameState, PANE_FILES)->window);
+        ASSERT_EQ(program.frameState->panes.size(), GetParam() ? 1u : 0u);
+        ASSERT_EQ(Engine_Create(&program.engine, manager.Get(), 0, program.frame, ENGINE_MESSAGE), S_OK);
+    }
+    void TearDown() override {
+        isLongFilmDone = true;
+        std::vector<MediaFileRecord*> records;
+        for (const auto& [path, entry] : MediaCache_Get()) records.push_back(entry.record.get());
+        Queue_RemoveRecords(records);
+        Frame_Close(program.frameState);
+        App_MessageLoop();
+        Frame_Destroy(program.instance);
+        EXPECT_TRUE(BgOp_Shutdown());
+        Script_Release(program.script);
+        MediaPool_Items().clear();
+        QvLang_DestroyStringTables(program.language);
+        QvLang_Close(program.language);
+        QvMetric_CloseAndDeleteKey(program.settings);
+        program = {};
+        preferences = {};
+        QvMsgBoxSetAppData(nullptr, nullptr, "");
+        user::StartHeadless();
+    }
+
+    /// The program's main loop, until something has come about.
+    static void ServeUntil(const std::function<bool()>& hasHappened) {
+        for (MSG message; !hasHappened() && GetMessage(&message, nullptr, 0, 0) > 0;) {
+            DispatchMessage(&message);
+            Frame_FlushChanges(false);
+        }
+    }
+    void Add(const std::vector<std::string>& names) const {
+        std::vector<std::string> paths;
+        for (const std::string& name : names) {
+            folder.Write(name, "source");
+            paths.push_back(folder.Path(name));
+        }
+        AddFilesInBackground(paths);
+        ServeUntil([] { return !BgOp_IsBusy(); });
+    }
+    static void Convert() {
+        ASSERT_EQ(Batch_Start(program.script), S_OK);
+        ServeUntil([] { return !Batch_IsRunning(); });
+    }
+
+    ConversionItem* Item(const std::string& name) const {
+        for (const auto& item : MediaPool_Items())
+            if (item->record && item->record->path == folder.Path(name)) return item.get();
+        return nullptr;
+    }
+    /// Name, number in the queue and status of each row.
+    static std::vector<std::string> Rows() {
+        std::vector<std::string> rows;
+        for (const auto& item : MediaPool_Items())
+            rows.push_back(Item_GetColumnText(*item, COLUMN_NAME) + ' ' + Item_GetColumnText(*item, COLUMN_ORDER) +
+                           ' ' + item->statusText);
+        return rows;
+    }
+    std::vector<std::string> Names() const {
+        std::vector<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.Native()))
+            names.push_back(entry.path().filename());
+        return names;
+    }
+
+    /// One film goes on until the test lets it end.
+    void MakeLong(const std::string& name) {
+        isLongFilmDone = false;
+        manager->format.render = [this, path = folder.Path(name)](const std::string& source, const std::string& target,
+                                                                  IQvRenderSink* sink) {
+            Note(source);
+            if (source == path) {
+                sink->BeginPass(nullptr, 100);
+                while (!isLongFilmDone) {
+                    if (const HRESULT hr = sink->Progress(1); FAILED(hr)) return hr;
+                    Sleep(1);
+                }
+            }
+            return FakeFormat::Write(source, target, sink);
+        };
+    }
+    void StartLong(const std::string& name) {
+        MakeLong(name);
+        ASSERT_EQ(Batch_Start(program.script), S_OK);
+        ServeUntil([&] { return Item(name)->status == ItemStatus::Converting; });
+    }
+    static void ServeToTheEnd() {
+        ServeUntil([] { return !Batch_IsRunning(); });
+    }
+    void Note(const std::string& source) {
+        std::lock_guard guard(lock);
+        converted.push_back(source.substr(source.rfind('\\') + 1));
+    }
+
+    const TestFolder folder;
+    const ComPtr<FakeManager> manager = ComPtr<FakeManager>::Adopt(new FakeManager);
+    std::atomic<bool> isLongFilmDone = true;
+    Lock lock;
+    std::vector<std::string> converted;
+};
+
+INSTANTIATE_TEST_SUITE_P(Panes, Conversion, testing::Bool(),
+                         [](const auto& test) { return test.param ? "WithTheList" : "WithoutPanes"; });
+
+}  // namespace
+
+TEST_P(Conversion, TakesTheFilesInTheirOrderAndThoseThatJoin) {
+    EXPECT_EQ(Batch_Start(program.script), S_FALSE);
+    Add({"b.in", "a.in", "c.in"});
+    EXPECT_THAT(Rows(), ElementsAre("a.in 2 ", "b.in 1 ", "c.in 3 "));
+    StartLong("b.in");
+    EXPECT_THAT(Rows(), ElementsAre("a.in 1 ", "b.in   1% Converted", "c.in 2 "));
+    Add({"d.in"});
+    MediaPool_Sort().Set(COLUMN_ORDER, true);
+    MediaPool_SortItems();
+    EXPECT_EQ(Queue_MoveItems(0, {Item("c.in")->record}), S_OK);
+    isLongFilmDone = true;
+    ServeToTheEnd();
+    EXPECT_THAT(converted, ElementsAre("b.in", "c.in", "a.in", "d.in"));
+    EXPECT_THAT(Batch_Progress().text, StartsWith("All files processed on"));
+    EXPECT_EQ(folder.Read("a.out"), "film of " + folder.Path("a.in"));
+    EXPECT_EQ(Item("a.in")->outputPath, folder.Path("a.out"));
+    for (const auto& item : MediaPool_Items()) EXPECT_EQ(item->status, ItemStatus::Complete);
+}
+
+TEST_P(Conversion, StopsAfterTheCurrentFileAndGoesOnLater) {
+    Add({"a.in", "b.in", "c.in"});
+    StartLong("a.in");
+    Batch_StopAfterFile();
+    EXPECT_EQ(Batch_Progress().text, "Waiting to Stop");
+    isLongFilmDone = true;
+    ServeToTheEnd();
+    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete", "b.in 1 ", "c.in 2 "));
+    EXPECT_THAT(Batch_Progress().text, AllOf(StartsWith("Processing stopped on"), HasSubstr("2 file(s) remaining")));
+    Convert();
+    EXPECT_THAT(converted, ElementsAre("a.in", "b.in", "c.in"));
+}
+
+TEST_P(Conversion, StopsAtOnceAndBeginsWithThatFileAgain) {
+    Add({"a.in", "b.in"});
+    StartLong("a.in");
+    Batch_Stop();
+    ServeToTheEnd();
+    EXPECT_THAT(Rows(), ElementsAre("a.in 1 ", "b.in 2 "));
+    EXPECT_THAT(Names(), UnorderedElementsAre("a.in", "b.in"));
+    isLongFilmDone = true;
+    Convert();
+    EXPECT_THAT(converted, ElementsAre("a.in", "a.in", "b.in"));
+    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete", "b.in   Complete"));
+}
+
+TEST_P(Conversion, TheRunningFileCanBeRemoved) {
+    Add({"a.in", "b.in", "c.in"});
+    StartLong("a.in");
+    EXPECT_EQ(Queue_RemoveRecords({Item("a.in")->record, Item("b.in")->record}), S_OK);
+    ServeUntil([] { return MediaPool_Items().size() == 1; });
+    isLongFilmDone = true;
+    ServeToTheEnd();
+    EXPECT_THAT(Rows(), ElementsAre("c.in   Complete"));
+    EXPECT_THAT(converted, ElementsAre("a.in", "c.in"));
+}
+
+TEST_P(Conversion, CompletedFilesLeaveTheListWhenTheUserWantsIt) {
+    preferences.removesConverted = TRUE;
+    Add({"a.in", "b.in"});
+    Convert();
+    ServeUntil([] { return MediaPool_Items().empty(); });
+    EXPECT_THAT(converted, IsEmpty());
+    EXPECT_THAT(Names(), UnorderedElementsAre("a.in", "b.in", "a.out", "b.out"));
+}
+
+TEST_P(Conversion, TheProgramEndsDuringAJob) {
+    Add({"a.in", "b.in"});
+    folder.Write("a.out", "an older film");
+    StartLong("a.in");
+    Frame_Close(program.frameState);
+    EXPECT_EQ(program.engine, nullptr);
+    EXPECT_FALSE(Batch_IsRunning());
+    EXPECT_THAT(converted, ElementsAre("a.in"));
+    EXPECT_THAT(Names(), UnorderedElementsAre("a.in", "b.in", "a.out"));
+    EXPECT_EQ(folder.Read("a.out"), "an older film");
+}
+
+TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
+    struct Case {
+        const char* text;
+        decltype(FakeFormat::render) render;
+        bool wantsAudio = false;
+        HRESULT audio = E_INVALIDARG;
+    };
+    const Case cases[] = {
+        {"An Exception has occurred.",
+         [](const std::string& source, const std::string& target, IQvRenderSink* sink) -> HRESULT {
+             FakeFormat::Know(sink);
+             FakeFormat::Write(source, target, sink);
+             __builtin_trap();
+         }},
+        {"The disk is full. Please free some space and try again.", [](const auto&...) { return QV_E_DISKFULL; }},
+        {"The file was changed while it was converted.",
+         [](const std::string& source, const std::string& target, IQvRenderSink* sink) {
+             std::ofstream(ToNativePath(source), std::ios::app) << "more";
+             return FakeFormat::Write(source, target, sink);
+         }},
+        {"The file has no audio.", FakeFormat::Write, true},
+        {"An error occurred while opening a codec.", FakeFormat::Write, true, QV_E_AUDIOCODEC},
+    };
+    Add({"a.in", "b.in"});
+    folder.Write("a.out", "an older film");
+    for (const Case& item : cases) {
+        manager->format.wantsAudio = item.wantsAudio;
+        manager->format.audio = item.audio;
+        manager->format.render = [&](const std::string& source, const std::string& target, IQvRenderSink* sink) {
+            return (source.ends_with("a.in") ? item.render : FakeFormat::Write)(source, target, sink);
+        };
+        Queue_ResetAll();
+        Convert();
+        EXPECT_EQ(Item("a.in")->statusText, item.text);
+        EXPECT_EQ(Item("b.in")->status, item.wantsAudio ? ItemStatus::Error : ItemStatus::Complete) << "goes on";
+        EXPECT_EQ(folder.Read("a.out"), "an older film");
+        EXPECT_THAT(Names(), UnorderedElementsAre("a.in", "a.out", "b.in", "b.out")) << item.text;
+    }
+}
+
+TEST_P(Conversion, NobodyChangesTheFormatBetweenItsSettingsAndItsWriter) {
+    Add({"a.in"});
+    Convert();
+    EXPECT_THAT(manager->format.steps, ElementsAre("FORMATS", "TEMPLATE", "CREATE"));
+    manager->format.steps.clear();
+    program.script->output.keepsFormat = true;
+    Queue_ResetAll();
+    Convert();
+    EXPECT_THAT(manager->format.steps, ElementsAre("FORMATS", "CREATE"));
+}
+
+TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
+    std::string deep = "folder";
+    std::filesystem::create_directory(folder.Native(deep));
+    folder.Write(deep + "/a.in", "source");
+    folder.Write(deep + "/damaged.in", "source");
+    folder.Write(deep + "/notes.txt", "text");
+    folder.Write(deep + "/.hidden.in", "source");
+    for (int i = 0; i < 3; ++i) {
+        for (int letter = 0; letter < 80; ++letter) deep += letter ? "\u3042" : "/";
+        std::filesystem::create_directory(folder.Native(deep));
+    }
+    folder.Write(deep + "/long.in", "source");
+    folder.Write(deep + "/long.txt", "text");
+    AddFilesInBackground({folder.Path("folder")});
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
+    ASSERT_EQ(boxes.size(), 1u);
+    EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
+                                HasSubstr("long.in could not be opened. The path of the file is too long")));
+    EXPECT_THAT(boxes[0], Not(HasSubstr(".txt")));
+}
