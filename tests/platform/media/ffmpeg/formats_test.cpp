@@ -278,17 +278,6 @@ TEST(Formats, PicturesAreTurned) {
     }
 }
 
-TEST(Formats, OddSizesAreRoundedUp) {
-    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 97, 81, 1, 32};
-    std::vector<BYTE> bits(97 * 81 * 4);
-    for (std::size_t i = 0; i < bits.size(); ++i) bits[i] = static_cast<BYTE>(i * 7919 >> 4);
-    const FramePtr frame = PictureFeed(header, {98, 82}).NextFrame(bits.data(), 0);
-    const BYTE* const luma = frame->data[0];
-    const int stride = frame->linesize[0];
-    for (int y = 0; y < 82; ++y) EXPECT_EQ(luma[y * stride + 97], luma[y * stride + 96]);
-    EXPECT_TRUE(std::equal(luma + 80 * stride, luma + 80 * stride + 98, luma + 81 * stride));
-}
-
 /// In step with the pictures, and the same samples from any place as in one go.
 TEST(Formats, SoundIsExactFromAnywhere) {
     const TestFolder folder;
@@ -363,12 +352,8 @@ TEST(Formats, TracksGoSideBySideOrOneAfterTheOther) {
                 writer.Add(2, small.NextFrame(picture, frame));
                 if (!isSoundFirst) addSound(frame);
             }
-            if (isSoundFirst) {
-                writer.End(1);
-                writer.End(2);
-            } else {
-                writer.Finish();
-            }
+            if (isSoundFirst) writer.End(1);
+            writer.Finish();
             output.Finish();
         }
         const std::int64_t filmBegin = BeginOf(path, 1);

@@ -1,0 +1,260 @@
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <random>
+
+#include "platform/media/ffmpeg/decoded_sound.h"
+#include "platform/media/ffmpeg/film_writer.h"
+#include "platform/media/ffmpeg/picture_feed.h"
+#include "platform/media/ffmpeg/sound_feed.h"
+#include "platform/media/ffmpeg/track_reader.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/gray_film.h"
+
+// Films as other programs make them, films that were damaged, and what goes into an encoder.
+
+namespace {
+
+constexpr const char* Readers = "mov,asf";
+constexpr AVRational Rate{25, 1};
+
+std::int64_t BeginOf(const std::string& path) {
+    const MediaContainer container(path.c_str(), Readers);
+    return av_rescale_q(container->streams[0]->start_time, container->streams[0]->time_base, AV_TIME_BASE_Q);
+}
+
+int NumberOf(const ComPtr<DecodedPicture>& picture) {
+    std::vector<BYTE> bits(GrayFilmWidth * GrayFilmHeight * 3);
+    return picture && picture->CopyBits(bits.data(), 24) == S_OK ? GrayNumber(bits.data()) : -1;
+}
+
+struct SourceCase {
+    const char* name;
+    const char* coding;
+};
+
+class Sources : public testing::TestWithParam<SourceCase> {};
+
+TEST_P(Sources, GiveEachPictureFromAnywhere) {
+    const TestFolder folder;
+    const std::string path = folder.Path(GetParam().name);
+    MakeGrayFilm(folder.Native(GetParam().name), "25", 8, std::string("-an ") + GetParam().coding);
+    SteadyPictures pictures(path.c_str(), {Readers, 0, BeginOf(path)}, Rate);
+    std::mt19937 random(1);
+    for (int i = 0; i < 60; ++i) {
+        const auto number = static_cast<int>(random() % 200);
+        ASSERT_EQ(NumberOf(pictures.Read(number)), number % GrayShades) << number;
+        ASSERT_EQ(pictures.Read(number).Get(), pictures.Read(number).Get());
+    }
+    EXPECT_EQ(NumberOf(pictures.Read(1000)), 199 % GrayShades) << "the last one stays";
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    All, Sources,
+    testing::Values(SourceCase{"open.mov", "-c:v libx264 -bf 3 -x264-params open-gop=1:keyint=30:scenecut=0"},
+                    SourceCase{"pieces.mp4", "-c:v libx264 -bf 2 -g 25 -movflags frag_keyframe+empty_moov"},
+                    SourceCase{"sparse.wmv", "-c:v wmv2 -g 150"}, SourceCase{"old.mov", "-c:v mpeg4 -bf 2 -g 60"}),
+    [](const auto& info) { return std::string(info.param.name, std::strchr(info.param.name, '.')); });
+
+/// What was lost stays lost, and what comes behind it keeps its time.
+TEST(Tracks, DamageMovesNothing) {
+    const TestFolder folder;
+    for (const auto& [name, coding] :
+         {std::pair{"film.wmv", "-c:v wmv2 -g 12 -c:a wmav2"}, {"film.mov", "-c:v mpeg4 -g 12 -c:a aac"}}) {
+        SCOPED_TRACE(name);
+        MakeGrayFilm(folder.Native(name), "25", 8, coding);
+        const std::string path = folder.Path(name);
+        const std::int64_t begin = BeginOf(path);
+        std::string bytes = folder.Read(name);
+        for (std::size_t i = bytes.size() * 2 / 5; i < bytes.size() / 2; ++i)
+            bytes[i] = static_cast<char>(i * 7919 >> 3);
+        folder.Write(name, bytes);
+        SteadyPictures pictures(path.c_str(), {Readers, 0, begin}, Rate);
+        for (int number = 0; number < 200; ++number) {
+            const int shown = NumberOf(pictures.Read(number));
+            const bool isLost = number >= 70 && number < 125;
+            EXPECT_TRUE(isLost || shown == number % GrayShades) << number << " shows " << shown;
+        }
+        SteadySound sound(path.c_str(), {Readers, 1, begin}, 2, 1);
+        int offset = 0;
+        std::int64_t samples = 0;
+        while (sound.At(samples, &offset)) samples += 100;
+        EXPECT_NEAR(static_cast<double>(samples), 8 * 48000, 48000 / 10);
+    }
+}
+
+/// Whatever a file holds, reading it ends: the sanitizers watch.
+TEST(Tracks, DamagedFilesAreReadOrRefused) {
+    const TestFolder folder;
+    std::mt19937 random(1);
+    for (const auto& [name, coding] : {std::pair{"film.wmv", "-c:v wmv2 -g 12 -c:a wmav2"},
+                                       {"film.mov", "-c:v libx264 -bf 2 -g 12 -c:a aac -movflags faststart"}}) {
+        MakeGrayFilm(folder.Native(name), "25", 1, coding);
+        const std::string whole = folder.Read(name);
+        const std::string path = folder.Path(name);
+        for (int i = 0; i < 60; ++i) {
+            std::string bytes = whole;
+            const std::size_t reach = i % 2 ? bytes.size() : std::min<std::size_t>(bytes.size(), 2000);
+            for (int k = 0; k < 12; ++k) bytes[random() % reach] = static_cast<char>(random());
+            if (i % 3 == 0) bytes.resize(random() % bytes.size());
+            folder.Write(name, bytes);
+            for (const int track : {0, 1}) try {
+                    SteadyPictures pictures(path.c_str(), {Readers, track}, Rate);
+                    for (const int number : {0, 1, 2, 20, 5, 100000}) NumberOf(pictures.Read(number));
+                } catch (const MediaFailure&) {
+                }
+            try {
+                SteadySound sound(path.c_str(), {Readers, 1}, 2, 1);
+                int offset = 0;
+                for (const int position : {0, 1000, 2000, 40000, 10, 100000000}) sound.At(position, &offset);
+            } catch (const MediaFailure&) {
+            }
+        }
+    }
+}
+
+CodecPtr Encoder(const char* name, const auto& set) {
+    CodecPtr codec(CheckMedia(avcodec_alloc_context3(CheckMedia(avcodec_find_encoder_by_name(name)))));
+    codec->time_base = {1, 25};
+    codec->framerate = Rate;
+    codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+    set(*codec);
+    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    return codec;
+}
+
+CodecPtr PictureEncoder(const char* name, int width, int height, AVPixelFormat format) {
+    return Encoder(name, [&](AVCodecContext& codec) {
+        codec.width = width;
+        codec.height = height;
+        codec.pix_fmt = format;
+    });
+}
+
+CodecPtr SoundEncoder(const char* name, int channels) {
+    return Encoder(name, [&](AVCodecContext& codec) {
+        codec.sample_fmt = codec.codec->sample_fmts[0];
+        codec.sample_rate = 48000;
+        codec.time_base = {1, 48000};
+        codec.bit_rate = 128000;
+        av_channel_layout_default(&codec.ch_layout, channels);
+    });
+}
+
+TEST(Tracks, AFullDiskIsToldAsOne) {
+    const TestFolder folder;
+    for (const char* container : {"asf", "mov"}) {
+        const UniqueFile file(CreateFile(folder.Path(container).c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr,
+                                         CREATE_ALWAYS, 0, nullptr));
+        const FullDisk disk(200000);
+        try {
+            MediaOutput output(file.get(), container, MediaOutput::Order::ByTime);
+            FilmWriter writer([&](std::size_t track, PacketPtr packet) { output.Write(track, std::move(packet)); });
+            auto coder = std::make_unique<CodecCoder>(PictureEncoder("mjpeg", 320, 240, AV_PIX_FMT_YUVJ420P));
+            const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 320, 240, 1, 24};
+            PictureFeed feed(header, FormFor(coder->Codec()));
+            output.AddTrack(*coder);
+            output.WriteHeader();
+            writer.AddTrack(std::move(coder));
+            std::vector<BYTE> bits(320 * 240 * 3);
+            for (int frame = 0; frame < 200; ++frame) {
+                for (std::size_t i = 0; i < bits.size(); ++i) bits[i] = static_cast<BYTE>((i * 7919 + frame * i) >> 5);
+                writer.Add(0, feed.NextFrame(bits.data(), frame));
+            }
+            writer.Finish();
+            output.Finish();
+            ADD_FAILURE() << container;
+        } catch (const MediaFailure& failure) {
+            EXPECT_EQ(ResultOf(failure), MakeHresult(0x8004E002)) << container;
+        }
+    }
+}
+
+double LoudnessOf(const AVFrame& frame, int channel) {
+    std::vector<std::int16_t> samples(frame.nb_samples * 2);
+    CopySamples(frame, 0, frame.nb_samples, {2, 16}, samples.data());
+    double sum = 0;
+    for (int i = 0; i < frame.nb_samples; ++i) sum += std::abs(samples[i * 2 + channel] / 32768.0);
+    return sum / frame.nb_samples;
+}
+
+/// Of any form, in the samples and frames of any encoder, and as loud as before.
+TEST(SoundFeeds, KeepLoudnessAndLength) {
+    for (const char* name : {"aac", "pcm_s16le", "libtwolame", "libmp3lame"})
+        for (const int channels : {1, 2})
+            for (const WORD bits : {8, 16, 24}) {
+                SCOPED_TRACE(std::string(name) + " " + std::to_string(channels) + " " + std::to_string(bits));
+                const CodecPtr encoder = SoundEncoder(name, 2);
+                const auto block = static_cast<WORD>(channels * bits / 8);
+                const WAVEFORMATEX wave{WAVE_FORMAT_PCM, static_cast<WORD>(channels), 48000, 0, block, bits, 0};
+                SoundFeed feed(wave, *encoder);
+                // A square wave at half of what there is.
+                std::vector<BYTE> samples;
+                for (int i = 0; i < 5000 * channels; ++i) {
+                    const int level = i / channels / 50 % 2 ? 1 << 30 : -(1 << 30);
+                    for (int byte = 4 - bits / 8; byte < 4; ++byte)
+                        samples.push_back(static_cast<BYTE>((level >> 8 * byte) + (bits == 8 ? 128 : 0)));
+                }
+                feed.Add(samples.data(), static_cast<DWORD>(samples.size()));
+                feed.End();
+                int count = 0;
+                while (const FramePtr frame = feed.NextFrame()) {
+                    EXPECT_EQ(frame->pts, count);
+                    EXPECT_EQ(frame->format, encoder->sample_fmt);
+                    for (const int channel : {0, 1}) EXPECT_NEAR(LoudnessOf(*frame, channel), 0.5, 0.001);
+                    count += frame->nb_samples;
+                }
+                EXPECT_EQ(count, 5000);
+            }
+}
+
+ComPtr<DecodedPicture> PictureOf(AVPixelFormat format, int width, int height) {
+    FramePtr frame = NewFrame();
+    frame->format = format;
+    frame->width = width;
+    frame->height = height;
+    CheckMedia(av_frame_get_buffer(frame.get(), 0));
+    for (int plane = 0; plane < 4 && frame->data[plane]; ++plane)
+        std::memset(frame->data[plane], 100, std::size_t(frame->linesize[plane]) * (plane ? height / 2 : height));
+    return ComPtr<DecodedPicture>::Adopt(new DecodedPicture(std::move(frame), width, height));
+}
+
+TEST(PictureFeeds, CopyNothingThatFitsAndScaleNothingTwice) {
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 64, 48, 1, 24};
+    for (const AVPixelFormat format : {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV422P10, AV_PIX_FMT_GBRP}) {
+        const ComPtr<DecodedPicture> picture = PictureOf(format, 64, 48);
+        PictureFeed same(header, {64, 48, format}), smaller(header, {32, 24, format});
+        EXPECT_EQ(same.NextFrame(picture, 0)->data[0], picture->Frame().data[0]);
+        const FramePtr first = smaller.NextFrame(picture, 0), second = smaller.NextFrame(picture, 1);
+        EXPECT_EQ(first->data[0], second->data[0]);
+        EXPECT_EQ(second->pts, 1);
+    }
+}
+
+TEST(PictureFeeds, RepeatTheEdgesOfOddSizes) {
+    std::vector<std::uint32_t> bits(97 * 81);
+    for (std::size_t i = 0; i < bits.size(); ++i) bits[i] = static_cast<std::uint32_t>(i * 2654435761u);
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 97, 81, 1, 32};
+    for (const AVPixelFormat format : {AV_PIX_FMT_YUV420P, AV_PIX_FMT_YUV444P, AV_PIX_FMT_GBRP, AV_PIX_FMT_GRAY8}) {
+        const FramePtr frame = PictureFeed(header, {98, 82, format}).NextFrame(bits.data(), 0);
+        const BYTE* const rows = frame->data[0];
+        const int stride = frame->linesize[0];
+        for (int y = 0; y < 82; ++y) ASSERT_EQ(rows[y * stride + 97], rows[y * stride + 96]) << format << " " << y;
+        EXPECT_TRUE(std::equal(rows + 80 * stride, rows + 80 * stride + 98, rows + 81 * stride)) << format;
+    }
+}
+
+/// Of bitmaps with 32 bits, in both directions.
+TEST(PictureFeeds, KeepOpacity) {
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 64, 48, 1, 32};
+    std::vector<std::uint32_t> bits(64 * 48), back(64 * 48);
+    for (std::size_t i = 0; i < bits.size(); ++i) bits[i] = static_cast<std::uint32_t>(i * 2654435761u);
+    for (const AVPixelFormat format : {AV_PIX_FMT_ARGB, AV_PIX_FMT_RGBA, AV_PIX_FMT_BGRA}) {
+        DecodedPicture* const made =
+            new DecodedPicture(PictureFeed(header, {64, 48, format}).NextFrame(bits.data(), 0), 64, 48);
+        EXPECT_EQ(ComPtr<DecodedPicture>::Adopt(made)->CopyBits(reinterpret_cast<BYTE*>(back.data()), 32), S_OK);
+        EXPECT_EQ(back, bits) << format;
+    }
+}
+
+}  // namespace
