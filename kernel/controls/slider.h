@@ -8,6 +8,16 @@
 // Beside the usual SB_ codes.
 constexpr int QVSB_TRACKINGBEGINS = 9;
 
+// Messages that all three understand. wParam: paint at once. lParam: the value.
+constexpr UINT QVSLIDERM_GETPOSITION = 1546;
+constexpr UINT QVSLIDERM_GETMINIMUM = 1547;
+constexpr UINT QVSLIDERM_GETMAXIMUM = 1548;
+constexpr UINT QVSLIDERM_SETRANGE = 1549;  ///< two signed words, the minimum in the low one
+constexpr UINT QVSLIDERM_SETMINIMUM = 1550;
+constexpr UINT QVSLIDERM_SETMAXIMUM = 1551;
+constexpr UINT QVSLIDERM_SETPOSITION = 1552;
+constexpr UINT QVSLIDERM_SETHOME = 1553;  ///< where a double click leads; not of the Spinner
+
 // Notices by WM_COMMAND, for those that were asked to give them.
 constexpr WORD QVSLIDERN_SETFOCUS = 1;
 constexpr WORD QVSLIDERN_KILLFOCUS = 2;
