@@ -1,5 +1,8 @@
 #include "app/conversion/media_cache.h"
 
+#include <algorithm>
+#include <mutex>
+
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
@@ -62,6 +65,20 @@ HRESULT MediaCache_AddFile(const std::string& path, MediaFileRecord** added) {
 MediaFileRecord* MediaCache_Find(const std::string& path) {
     const MediaCacheEntry* entry = Find(path);
     return entry ? entry->record.get() : nullptr;
+}
+
+bool MediaCache_HoldsFile(const std::string& path) {
+    FileIdentity wanted;
+    if (!GetFileIdentity(path.c_str(), &wanted)) return false;
+    std::vector<std::string> names;
+    {
+        std::lock_guard guard(ListLock());  // for no longer: the window would wait for sleeping disks
+        for (const auto& [name, entry] : MediaCache_Get()) names.push_back(name);
+    }
+    return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+        FileIdentity own;
+        return GetFileIdentity(name.c_str(), &own) && own == wanted;
+    });
 }
 
 LONG MediaCache_AddRef(const std::string& path) {

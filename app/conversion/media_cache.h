@@ -32,6 +32,8 @@ HRESULT MediaCache_AddRecord(std::unique_ptr<MediaFileRecord> record, MediaFileR
 /// Opens, scans and enters a file at once: for single files that the user waits for.
 HRESULT MediaCache_AddFile(const std::string& path, MediaFileRecord** added);
 MediaFileRecord* MediaCache_Find(const std::string& path);
+/// Whether the path leads to one of the files, under whatever name. For any thread.
+bool MediaCache_HoldsFile(const std::string& path);
 // The new count, or -1 when the path isn't there.
 LONG MediaCache_AddRef(const std::string& path);
 LONG MediaCache_GetUseCount(const std::string& path);

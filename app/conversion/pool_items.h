@@ -36,14 +36,6 @@ enum PoolColumn : int {
     POOLCOLUMN_NONE = POOLCOLUMN_COUNT,
 };
 
-struct PoolColumnInfo {
-    UINT command;  ///< shows and hides it
-    short width;   ///< in eighths of an average character
-    bool isLeft;
-    int place;  ///< from 1, until the user moves it
-};
-extern const std::array<PoolColumnInfo, POOLCOLUMN_COUNT> PoolColumns;
-
 /// What a row shows of its file. Made together with the record, on the thread that scans.
 struct ItemDetails {
     LONGLONG size = 0;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "app/conversion/media_cache.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/clock.h"
@@ -62,7 +63,6 @@ struct Output {
 struct Outputs {
     Lock lock;
     std::vector<Output> made;
-    std::function<bool(const std::string&)> holdsFile;
 };
 Outputs& AllOutputs() {
     static Outputs outputs;
@@ -87,14 +87,6 @@ bool IsOfAnotherSource(const Stamp& file, const std::string& path, const std::st
     });
 }
 
-bool IsWaiting(const std::string& path) {
-    Outputs& outputs = AllOutputs();
-    outputs.lock.lock();
-    const auto holdsFile = outputs.holdsFile;
-    outputs.lock.unlock();
-    return holdsFile && holdsFile(path);
-}
-
 std::string NumberedStem(const std::string& stem, int number) {
     return number == 1 ? stem : stem + " (" + std::to_string(number) + ")";
 }
@@ -106,12 +98,6 @@ std::string NotesFolder() {
 }
 
 }  // namespace
-
-void SetFileListQuery(std::function<bool(const std::string&)> holdsFile) {
-    Outputs& outputs = AllOutputs();
-    std::lock_guard guard(outputs.lock);
-    outputs.holdsFile = std::move(holdsFile);
-}
 
 /// What the note holds: records of a letter, a text and a NUL, each of which replaces an earlier one. One that was cut
 /// by a power failure has no NUL and doesn't count.
@@ -228,7 +214,7 @@ struct WorkingFolder::Job {
         if (file == now.end() || std::find(before.begin(), before.end(), *file) == before.end()) return false;
         FileIdentity own;
         if (GetFileIdentity(source.c_str(), &own) && own == file->identity) return replacesSource && IsWritable(path);
-        return !IsWaiting(path) && !IsOfAnotherSource(*file, path, source) && IsWritable(path);
+        return !MediaCache_HoldsFile(path) && !IsOfAnotherSource(*file, path, source) && IsWritable(path);
     }
 
     /// The film's stem, or the first numbered one that is free for each of the names.

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string>
 
@@ -9,8 +8,8 @@
 /// Where a job writes: an empty folder beside its destination, out of which the finished files are moved. A note in
 /// the program's data folder says what is there, so that even a killed program leaves nothing half done.
 ///
-/// A job replaces nothing but an old file of its name that has lain there unchanged since the job began. Where
-/// anything else has the name, the new film takes the next free number.
+/// A job replaces nothing but an old file of its name that has lain there unchanged since the job began, and none of
+/// the list. Where anything else has the name, the new film takes the next free number.
 class WorkingFolder {
 public:
     WorkingFolder();
@@ -38,6 +37,3 @@ private:
 
 /// Finishes or removes what earlier runs of the program have left. It may wait for disks: not on the main thread.
 void RecoverWorkingFolders();
-
-/// Tells which files wait to be converted: no conversion replaces them. Called on the worker's thread.
-void SetFileListQuery(std::function<bool(const std::string& path)> holdsFile);

@@ -5,6 +5,15 @@
 
 #include "app/program_texts.h"
 
+const std::array<PoolColumnInfo, POOLCOLUMN_COUNT> PoolColumns{{
+    {40150, 176, true, 1},   {40152, 96, false, 2},   {40202, 128, true, 3},   {40160, 80, false, 6},
+    {40158, 96, true, 5},    {40161, 136, true, 7},   {40162, 240, true, 8},   {40153, 128, true, 4},
+    {40163, 160, false, 9},  {40164, 112, false, 12}, {40165, 80, false, 13},  {40166, 80, false, 14},
+    {40167, 160, false, 10}, {40168, 128, true, 15},  {40169, 112, false, 16}, {40170, 168, true, 17},
+    {40171, 128, true, 18},  {40172, 112, false, 19}, {40173, 120, false, 20}, {40174, 96, false, 21},
+    {40175, 160, false, 11}, {40176, 128, true, 22},
+}};
+
 namespace {
 
 constexpr LONG AllColumnsId = 3700;

@@ -7,6 +7,15 @@
 #include "app/conversion/pool_items.h"
 #include "kernel/controls/spread/spread.h"
 
+/// A column as it is until the user changes it.
+struct PoolColumnInfo {
+    UINT command;  ///< shows and hides it
+    short width;   ///< in eighths of an average character
+    bool isLeft;
+    int place;  ///< from 1
+};
+extern const std::array<PoolColumnInfo, POOLCOLUMN_COUNT> PoolColumns;
+
 /// Which columns the list shows, where and how wide. Hidden ones keep their width.
 class PoolColumnSet {
 public:

@@ -55,20 +55,6 @@ void DeletePreviewFiles(const std::string& path) {
     for (const std::string& file : found) DeleteFile(file.c_str());
 }
 
-bool HoldsFile(const std::string& path) {
-    FileIdentity wanted;
-    if (!GetFileIdentity(path.c_str(), &wanted)) return false;
-    std::vector<std::string> names;
-    {
-        std::lock_guard guard(ListLock());  // for no longer: the window would wait for sleeping disks
-        for (const auto& [name, entry] : MediaCache_Get()) names.push_back(name);
-    }
-    return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
-        FileIdentity own;
-        return GetFileIdentity(name.c_str(), &own) && own == wanted;
-    });
-}
-
 HRESULT OpenServices(HINSTANCE instance) {
     HRESULT hr = QvOleInit(TRUE) ? S_OK : E_UNEXPECTED;
     if (SUCCEEDED(hr)) hr = QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr);
@@ -85,7 +71,6 @@ HRESULT StartWorkers() {
     RegisterDeliveredPlugIns();
     const HRESULT hr = TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, FileManagerMode, 0);
     if (FAILED(hr)) return hr;
-    SetFileListQuery(HoldsFile);
     return BgOp_Init() ? S_OK : E_OUTOFMEMORY;
 }
 

@@ -11,6 +11,7 @@
 #include <fstream>
 #include <random>
 
+#include "app/conversion/media_cache.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/thread.h"
 #include "tests/support/child.h"
@@ -82,6 +83,18 @@ TEST(WorkingFolder, AProtectedFileStays) {
     ASSERT_TRUE(SetFileAttributes(folder.Path("a.mpg").c_str(), FILE_ATTRIBUTE_READONLY));
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
     EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", "a (2).mpg"));
+}
+
+TEST(WorkingFolder, AFileOfTheListStays) {
+    const TestFolder folder;
+    folder.Write("a.mpg", "waits");
+    auto record = std::make_unique<MediaFileRecord>();
+    record->path = folder.Path("A.mpg");
+    MediaFileRecord* added = nullptr;
+    ASSERT_EQ(MediaCache_AddRecord(std::move(record), &added), S_OK);
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
+    MediaCache_Remove(added->path);
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a.mpg"));
 }
 
 TEST(WorkingFolder, WhatIsGivenUpLeavesNothing) {
