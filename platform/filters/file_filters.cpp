@@ -3,12 +3,6 @@
 
 namespace {
 
-LPWSTR CopiedText(std::u16string_view text) {
-    auto* copy = static_cast<LPWSTR>(CoTaskMemAlloc((text.size() + 1) * sizeof(WCHAR)));
-    if (copy) copy[text.copy(copy, text.size())] = 0;
-    return copy;
-}
-
 /// Names a file for the filter behind it, which reads it as it needs.
 class AsyncReader final : public Filter<IFileSourceFilter> {
 public:

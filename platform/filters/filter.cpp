@@ -2,42 +2,23 @@
 
 #include <algorithm>
 
-#include "platform/base/text.h"
+#include "platform/com/list_enumerator.h"
 
-namespace {
-
-/// Hands out a fixed list piece by piece.
-template <typename Interface, typename Entry, typename Item>
-class ListEnumerator : public ComObject<Interface> {
-public:
-    explicit ListEnumerator(std::vector<Item> items) : items_(std::move(items)) {}
-    HRESULT Next(ULONG count, Entry* entries, ULONG* fetched) override {
-        ULONG given = 0;
-        for (; given < count && next_ < items_.size(); ++given, ++next_) entries[given] = Give(items_[next_]);
-        if (fetched) *fetched = given;
-        return given == count ? S_OK : S_FALSE;
-    }
-    HRESULT Reset() override {
-        next_ = 0;
-        return S_OK;
-    }
-
-private:
-    static IPin* Give(const ComPtr<IPin>& pin) { return ComPtr(pin).Detach(); }
-    static AM_MEDIA_TYPE* Give(const MediaType& type) {
-        auto* copy = static_cast<AM_MEDIA_TYPE*>(CoTaskMemAlloc(sizeof(AM_MEDIA_TYPE)));
-        if (copy) *copy = MediaType(type).Detach();
-        return copy;
-    }
-
-    std::vector<Item> items_;
-    std::size_t next_ = 0;
-};
-
-}  // namespace
+LPWSTR CopiedText(std::u16string_view text) {
+    auto* copy = static_cast<LPWSTR>(CoTaskMemAlloc((text.size() + 1) * sizeof(WCHAR)));
+    if (copy) copy[text.copy(copy, text.size())] = 0;
+    return copy;
+}
 
 HRESULT MakePinEnumerator(std::vector<ComPtr<IPin>> pins, IEnumPins** out) {
     *out = new ListEnumerator<IEnumPins, IPin*, ComPtr<IPin>>(std::move(pins));
+    return S_OK;
+}
+
+HRESULT ReceiveEach(IMemInputPin& pin, IMediaSample** samples, LONG count, LONG* processed) {
+    if (!samples || !processed) return E_POINTER;
+    for (*processed = 0; *processed < count; ++*processed)
+        if (const HRESULT hr = pin.Receive(samples[*processed]); hr != S_OK) return hr;
     return S_OK;
 }
 
@@ -54,12 +35,11 @@ HRESULT Pin::Connect(IPin* receiver, const AM_MEDIA_TYPE* type) {
     if (direction_ != PINDIR_OUTPUT) return E_UNEXPECTED;
     if (peer_) return VFW_E_ALREADY_CONNECTED;
     HRESULT result = VFW_E_NO_ACCEPTABLE_TYPES;
-    for (MediaType& offered : Types()) {
+    for (const MediaType& offered : Types()) {
         if (type && !(type->majortype == offered.Get().majortype && type->subtype == offered.Get().subtype)) continue;
         const HRESULT hr = receiver->ReceiveConnection(this, &offered.Get());
         if (SUCCEEDED(hr)) {
-            peer_ = ComPtr(receiver);
-            type_ = std::move(offered);
+            Attach(*receiver, offered.Get());
             return S_OK;
         }
         if (hr != VFW_E_TYPE_NOT_ACCEPTED) result = hr;
@@ -74,17 +54,25 @@ HRESULT Pin::ReceiveConnection(IPin* connector, const AM_MEDIA_TYPE* type) {
     HRESULT hr = CheckType(*type);
     if (hr == S_OK) hr = BeginConnection(*connector);
     if (hr != S_OK) return FAILED(hr) ? hr : VFW_E_TYPE_NOT_ACCEPTED;
-    peer_ = ComPtr(connector);
-    type_ = MediaType(*type);
+    Attach(*connector, *type);
     return S_OK;
 }
 
 HRESULT Pin::Disconnect() {
     if (!peer_) return S_FALSE;
     EndConnection();
+    Detach();
+    return S_OK;
+}
+
+void Pin::Attach(IPin& peer, const AM_MEDIA_TYPE& type) {
+    peer_ = ComPtr(&peer);
+    type_ = MediaType(type);
+}
+
+void Pin::Detach() {
     peer_.Reset();
     type_ = {};
-    return S_OK;
 }
 
 HRESULT Pin::ConnectedTo(IPin** pin) {
@@ -111,6 +99,12 @@ HRESULT Pin::QueryDirection(PIN_DIRECTION* direction) {
     if (!direction) return E_POINTER;
     *direction = direction_;
     return S_OK;
+}
+
+HRESULT Pin::QueryId(LPWSTR* id) {
+    if (!id) return E_POINTER;
+    *id = CopiedText(name_);
+    return *id ? S_OK : E_OUTOFMEMORY;
 }
 
 HRESULT Pin::QueryAccept(const AM_MEDIA_TYPE* type) {

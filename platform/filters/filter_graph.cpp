@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/com/list_enumerator.h"
 #include "platform/filters/filter.h"
 
 namespace {
@@ -30,10 +31,15 @@ class FilterGraph final : public ComObject<IGraphBuilder, IMediaControl, IMediaP
 public:
     HRESULT AddFilter(IBaseFilter* filter, LPCWSTR name) override;
     HRESULT RemoveFilter(IBaseFilter* filter) override;
-    HRESULT Disconnect(IPin* pin) override { return pin ? pin->Disconnect() : E_POINTER; }
-    HRESULT Connect(IPin* output, IPin* input) override {
-        return output && input ? output->Connect(input, nullptr) : E_POINTER;
+    HRESULT EnumFilters(IEnumFilters** filters) override;
+    HRESULT FindFilterByName(LPCWSTR name, IBaseFilter** filter) override;
+    HRESULT ConnectDirect(IPin* output, IPin* input, const AM_MEDIA_TYPE* type) override {
+        return output && input ? output->Connect(input, type) : E_POINTER;
     }
+    HRESULT Reconnect(IPin* pin) override;
+    HRESULT SetDefaultSyncSource() override { return S_OK; }  // without a clock
+    HRESULT Disconnect(IPin* pin) override { return pin ? pin->Disconnect() : E_POINTER; }
+    HRESULT Connect(IPin* output, IPin* input) override { return ConnectDirect(output, input, nullptr); }
 
     HRESULT Run() override;
     HRESULT Stop() override;
@@ -87,6 +93,37 @@ HRESULT FilterGraph::RemoveFilter(IBaseFilter* filter) {
     filters_.erase(
         std::find_if(filters_.begin(), filters_.end(), [&](const auto& known) { return known.Get() == filter; }));
     return removed->JoinFilterGraph(nullptr, nullptr);
+}
+
+HRESULT FilterGraph::EnumFilters(IEnumFilters** filters) {
+    if (!filters) return E_POINTER;
+    *filters = new ListEnumerator<IEnumFilters, IBaseFilter*, ComPtr<IBaseFilter>>(filters_);
+    return S_OK;
+}
+
+HRESULT FilterGraph::FindFilterByName(LPCWSTR name, IBaseFilter** filter) {
+    if (!name || !filter) return E_POINTER;
+    *filter = nullptr;
+    for (const ComPtr<IBaseFilter>& known : filters_) {
+        FILTER_INFO information;
+        if (FAILED(known->QueryFilterInfo(&information))) continue;
+        if (information.pGraph) information.pGraph->Release();
+        if (std::u16string_view(information.achName) != name) continue;
+        *filter = ComPtr(known).Detach();
+        return S_OK;
+    }
+    return VFW_E_NOT_FOUND;
+}
+
+HRESULT FilterGraph::Reconnect(IPin* pin) {
+    if (!pin) return E_POINTER;
+    ComPtr<IPin> peer;
+    const HRESULT hr = pin->ConnectedTo(peer.Out());
+    if (FAILED(hr)) return hr;
+    PIN_DIRECTION direction = PINDIR_INPUT;
+    pin->QueryDirection(&direction);
+    DisconnectBoth(*pin);
+    return direction == PINDIR_OUTPUT ? pin->Connect(peer.Get(), nullptr) : peer->Connect(pin, nullptr);
 }
 
 /// The ends of the graph come first, so that nobody meets one that stands.

@@ -50,3 +50,14 @@ private:
 
     AM_MEDIA_TYPE type_{};
 };
+
+inline AM_MEDIA_TYPE* GiveOut(const MediaType& type) {
+    auto* copy = static_cast<AM_MEDIA_TYPE*>(CoTaskMemAlloc(sizeof(AM_MEDIA_TYPE)));
+    if (copy) *copy = MediaType(type).Detach();
+    return copy;
+}
+/// Frees a type that somebody gave out.
+inline void FreeMediaType(AM_MEDIA_TYPE* type) {
+    if (type) CoTaskMemFree(type->pbFormat);
+    CoTaskMemFree(type);
+}

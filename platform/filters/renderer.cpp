@@ -39,6 +39,10 @@ HRESULT Renderer::InputPin::Receive(IMediaSample* sample) {
     return renderer_.DoRender(*sample);
 }
 
+HRESULT Renderer::InputPin::ReceiveMultiple(IMediaSample** samples, LONG count, LONG* processed) {
+    return ReceiveEach(*this, samples, count, processed);
+}
+
 HRESULT Renderer::InputPin::EndOfStream() {
     renderer_.OnEndOfStream();
     return S_OK;

@@ -33,7 +33,7 @@ protected:
     std::vector<IPin*> Pins() override { return {&input_}; }
 
 private:
-    class InputPin final : public Pin, public IMemInputPin {
+    class InputPin final : public Pin, public IMemInputPin, public ISampleDemand {
     public:
         InputPin(Renderer& renderer, std::u16string name)
             : Pin(renderer, PINDIR_INPUT, std::move(name)), renderer_(renderer) {}
@@ -41,7 +41,13 @@ private:
         HRESULT QueryInterface(REFIID iid, void** object) override { return Pin::QueryInterface(iid, object); }
         ULONG AddRef() override { return Pin::AddRef(); }
         ULONG Release() override { return Pin::Release(); }
+        // Samples come from the memory of whoever decodes them.
+        HRESULT GetAllocator(IMemAllocator**) override { return E_NOTIMPL; }
+        HRESULT NotifyAllocator(IMemAllocator*, BOOL) override { return E_NOTIMPL; }
+        HRESULT GetAllocatorRequirements(ALLOCATOR_PROPERTIES*) override { return E_NOTIMPL; }
         HRESULT Receive(IMediaSample* sample) override;
+        HRESULT ReceiveMultiple(IMediaSample** samples, LONG count, LONG* processed) override;
+        HRESULT ReceiveCanBlock() override { return S_OK; }
         HRESULT AwaitDemand() override;
         HRESULT EndOfStream() override;
         HRESULT BeginFlush() override;
@@ -50,7 +56,9 @@ private:
 
     private:
         void* FindInterface(REFIID iid) override {
-            return iid == InterfaceId<IMemInputPin> ? static_cast<IMemInputPin*>(this) : Pin::FindInterface(iid);
+            if (iid == InterfaceId<IMemInputPin>) return static_cast<IMemInputPin*>(this);
+            if (iid == InterfaceId<ISampleDemand>) return static_cast<ISampleDemand*>(this);
+            return Pin::FindInterface(iid);
         }
         HRESULT CheckType(const AM_MEDIA_TYPE& type) override { return renderer_.CheckMediaType(type); }
 

@@ -30,6 +30,7 @@ ULONG SamplePool::Sample::Release() {
     const ULONG left = --references_;
     if (left > 0) return left;
     picture_.Reset();
+    Forget();
     const std::shared_ptr<SamplePool> pool = std::move(pool_);
     std::lock_guard guard(pool->lock_);
     pool->free_.emplace_back(this);
@@ -43,10 +44,4 @@ HRESULT SamplePool::Sample::GetPointer(BYTE** data) {
     const HRESULT hr = picture_->CopyBits(*data, 24);
     isBitmap_ = hr == S_OK;
     return hr;
-}
-
-HRESULT SamplePool::Sample::GetTime(REFERENCE_TIME* start, REFERENCE_TIME* end) {
-    if (start) *start = start_;
-    if (end) *end = end_;
-    return S_OK;
 }

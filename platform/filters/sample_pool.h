@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/base/sync.h"
-#include "platform/filters/graph.h"
+#include "platform/filters/media_sample.h"
 #include "platform/media/picture.h"
 
 /// Samples of one size, whose memory is used again when the last reference goes.
@@ -13,7 +13,7 @@ class SamplePool : public std::enable_shared_from_this<SamplePool> {
 public:
     explicit SamplePool(std::size_t bytes) : bytes_(bytes) {}
 
-    class Sample final : public IMediaSample {
+    class Sample final : public MediaSampleBase {
     public:
         explicit Sample(std::size_t bytes) : size_(bytes) {}
         HRESULT QueryInterface(REFIID iid, void** object) override;
@@ -21,8 +21,6 @@ public:
         ULONG Release() override;
         HRESULT GetPointer(BYTE** data) override;
         LONG GetSize() override { return static_cast<LONG>(size_); }
-        HRESULT GetTime(REFERENCE_TIME* start, REFERENCE_TIME* end) override;
-        LONG GetActualDataLength() override { return length_; }
 
         BYTE* Data() {
             if (!data_) data_ = std::make_unique_for_overwrite<BYTE[]>(size_);
@@ -34,9 +32,8 @@ public:
             isBitmap_ = false;
         }
         void Set(LONG length, REFERENCE_TIME start, REFERENCE_TIME end) {
-            length_ = length;
-            start_ = start;
-            end_ = end;
+            SetActualDataLength(length);
+            SetTime(&start, &end);
         }
 
     private:
@@ -45,9 +42,6 @@ public:
         std::size_t size_;
         ComPtr<IMediaPicture> picture_;
         bool isBitmap_ = false;
-        LONG length_ = 0;
-        REFERENCE_TIME start_ = 0;
-        REFERENCE_TIME end_ = 0;
         std::atomic<ULONG> references_{0};
         std::shared_ptr<SamplePool> pool_;  ///< while the sample is in use
     };

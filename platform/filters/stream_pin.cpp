@@ -159,7 +159,8 @@ void StreamPin::Stop() {
 
 /// A refused sample ends the stream without being a failure: the graph stops, or seeks.
 HRESULT StreamPin::Run(IMemInputPin& receiver) {
-    if (receiver.AwaitDemand() != S_OK) return S_OK;
+    const auto demand = ComPtr(&receiver).As<ISampleDemand>();
+    if (demand && demand->AwaitDemand() != S_OK) return S_OK;
     for (;;) {
         isWorking_ = true;
         SamplePtr sample;
