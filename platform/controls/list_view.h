@@ -3,15 +3,24 @@
 #include "platform/controls/notifications.h"
 #include "platform/screen/image_list.h"
 
-// The list view: items with an icon and a name, in columns that scroll sideways.
+// The list view: items with an icon and a name. They stand in columns that scroll sideways, as rows with details, or as
+// large icons; a view that is written into the window's style holds at once.
 
 constexpr char WC_LISTVIEW[] = "SysListView32";
 
+constexpr DWORD LVS_ICON = 0x0000;
+constexpr DWORD LVS_REPORT = 0x0001;
 constexpr DWORD LVS_LIST = 0x0003;
+constexpr DWORD LVS_TYPEMASK = 0x0003;
+constexpr DWORD LVS_SINGLESEL = 0x0004;
 constexpr DWORD LVS_SHOWSELALWAYS = 0x0008;
 constexpr DWORD LVS_SHAREIMAGELISTS = 0x0040;  ///< else the image list ends with the control
 constexpr DWORD LVS_AUTOARRANGE = 0x0100;
 constexpr DWORD LVS_EDITLABELS = 0x0200;
+constexpr DWORD LVS_OWNERDRAWFIXED = 0x0400;  ///< of rows with details: WM_MEASUREITEM once, WM_DRAWITEM for each
+constexpr DWORD LVS_NOSORTHEADER = 0x8000;    ///< the header takes no clicks
+constexpr DWORD LVS_EX_HEADERDRAGDROP = 0x10;
+constexpr DWORD LVS_EX_FULLROWSELECT = 0x20;
 
 // ---- Items
 
@@ -54,6 +63,25 @@ struct LVHITTESTINFO {
     int iItem;
 };
 
+// Columns of the rows with details. The first one is the name.
+constexpr UINT LVCF_FMT = 0x01;
+constexpr UINT LVCF_WIDTH = 0x02;
+constexpr UINT LVCF_TEXT = 0x04;
+constexpr UINT LVCF_SUBITEM = 0x08;
+constexpr int LVCFMT_LEFT = 0;
+constexpr int LVCFMT_RIGHT = 1;
+struct LVCOLUMN {
+    UINT mask;
+    int fmt;
+    int cx;
+    LPSTR pszText;
+    int cchTextMax;
+    int iSubItem;
+    int iImage;
+    int iOrder;
+};
+
+constexpr int LVSIL_NORMAL = 0;
 constexpr int LVSIL_SMALL = 1;
 constexpr int LVIR_BOUNDS = 0;
 constexpr int LVIR_ICON = 1;
@@ -88,8 +116,12 @@ constexpr UINT LVM_ENSUREVISIBLE = LVM_FIRST + 19;
 constexpr UINT LVM_REDRAWITEMS = LVM_FIRST + 21;
 constexpr UINT LVM_EDITLABEL = LVM_FIRST + 23;
 constexpr UINT LVM_GETEDITCONTROL = LVM_FIRST + 24;
+constexpr UINT LVM_GETCOLUMN = LVM_FIRST + 25;
+constexpr UINT LVM_INSERTCOLUMN = LVM_FIRST + 27;
+constexpr UINT LVM_DELETECOLUMN = LVM_FIRST + 28;
 constexpr UINT LVM_GETCOLUMNWIDTH = LVM_FIRST + 29;
 constexpr UINT LVM_SETCOLUMNWIDTH = LVM_FIRST + 30;
+constexpr UINT LVM_GETHEADER = LVM_FIRST + 31;
 constexpr UINT LVM_CREATEDRAGIMAGE = LVM_FIRST + 33;
 constexpr UINT LVM_GETTOPINDEX = LVM_FIRST + 39;
 constexpr UINT LVM_GETCOUNTPERPAGE = LVM_FIRST + 40;
@@ -100,6 +132,10 @@ constexpr UINT LVM_SETITEMTEXT = LVM_FIRST + 46;
 constexpr UINT LVM_SETITEMCOUNT = LVM_FIRST + 47;  ///< makes room for that many
 constexpr UINT LVM_SORTITEMS = LVM_FIRST + 48;
 constexpr UINT LVM_GETSELECTEDCOUNT = LVM_FIRST + 50;
+constexpr UINT LVM_SETEXTENDEDLISTVIEWSTYLE = LVM_FIRST + 54;  ///< wParam: a mask, 0 for all
+constexpr UINT LVM_GETEXTENDEDLISTVIEWSTYLE = LVM_FIRST + 55;
+constexpr UINT LVM_SETCOLUMNORDERARRAY = LVM_FIRST + 58;
+constexpr UINT LVM_GETCOLUMNORDERARRAY = LVM_FIRST + 59;
 
 template <typename Parameter>
 LRESULT SendToListView(HWND list, UINT message, WPARAM wParam, const Parameter* parameter) {
@@ -148,6 +184,23 @@ inline HWND ListView_EditLabel(HWND list, int item) {
 inline HWND ListView_GetEditControl(HWND list) {
     return reinterpret_cast<HWND>(SendMessage(list, LVM_GETEDITCONTROL, 0, 0));
 }
+inline int ListView_InsertColumn(HWND list, int column, const LVCOLUMN* description) {
+    return static_cast<int>(SendToListView(list, LVM_INSERTCOLUMN, static_cast<WPARAM>(column), description));
+}
+inline BOOL ListView_DeleteColumn(HWND list, int column) {
+    return SendMessage(list, LVM_DELETECOLUMN, static_cast<WPARAM>(column), 0) != 0;
+}
+inline HWND ListView_GetHeader(HWND list) { return reinterpret_cast<HWND>(SendMessage(list, LVM_GETHEADER, 0, 0)); }
+/// From left to right. FALSE unless the count is that of the columns.
+inline BOOL ListView_GetColumnOrderArray(HWND list, int count, int* columns) {
+    return SendToListView(list, LVM_GETCOLUMNORDERARRAY, static_cast<WPARAM>(count), columns) != 0;
+}
+inline BOOL ListView_SetColumnOrderArray(HWND list, int count, const int* columns) {
+    return SendToListView(list, LVM_SETCOLUMNORDERARRAY, static_cast<WPARAM>(count), columns) != 0;
+}
+inline void ListView_SetExtendedListViewStyle(HWND list, DWORD style) {
+    SendMessage(list, LVM_SETEXTENDEDLISTVIEWSTYLE, 0, static_cast<LPARAM>(style));
+}
 inline int ListView_GetColumnWidth(HWND list, int column) {
     return static_cast<int>(SendMessage(list, LVM_GETCOLUMNWIDTH, static_cast<WPARAM>(column), 0));
 }
@@ -195,6 +248,7 @@ constexpr UINT LVN_DELETEITEM = static_cast<UINT>(-103);
 constexpr UINT LVN_DELETEALLITEMS = static_cast<UINT>(-104);  ///< nonzero: no LVN_DELETEITEM for each
 constexpr UINT LVN_BEGINLABELEDIT = static_cast<UINT>(-105);  ///< nonzero refuses it
 constexpr UINT LVN_ENDLABELEDIT = static_cast<UINT>(-106);    ///< nonzero takes the text, which may be rewritten
+constexpr UINT LVN_COLUMNCLICK = static_cast<UINT>(-108);     ///< `iSubItem` is the column
 constexpr UINT LVN_BEGINDRAG = static_cast<UINT>(-109);
 constexpr UINT LVN_BEGINRDRAG = static_cast<UINT>(-111);
 constexpr UINT LVN_GETDISPINFO = static_cast<UINT>(-150);

@@ -41,3 +41,11 @@ constexpr DWORD LBS_NOINTEGRALHEIGHT = 0x0100;
 constexpr DWORD SBS_HORZ = 0x0000;
 constexpr DWORD SBS_VERT = 0x0001;
 constexpr DWORD SBS_SIZEGRIP = 0x0010;
+
+// Of all common controls that lie along an edge of their parent.
+constexpr DWORD CCS_TOP = 0x0001;
+constexpr DWORD CCS_NOMOVEY = 0x0002;
+constexpr DWORD CCS_NORESIZE = 0x0004;
+constexpr DWORD CCS_NOPARENTALIGN = 0x0008;
+constexpr DWORD CCS_ADJUSTABLE = 0x0020;  ///< accepted without effect
+constexpr DWORD CCS_NODIVIDER = 0x0040;
