@@ -21,6 +21,7 @@ struct FakeFormat {
     std::function<HRESULT(const std::string& source, const std::string& target, IQvRenderSink* sink)> render = Write;
     HRESULT audio = E_INVALIDARG;  ///< what a source answers who asks for its sound: it has none
     bool wantsAudio = false;
+    CLSID writer{};                                 ///< the only one that is installed; without it, any is
     std::vector<std::string> steps;                 ///< of the set-up; in capitals while the manager was locked
     static inline thread_local std::string source;  ///< opened last: a job stays on its thread
 
@@ -94,7 +95,7 @@ public:
     HRESULT SetIndex(LONG) override { return E_NOTIMPL; }
     HRESULT SetSite(IQvFileIOManager*) override { return E_NOTIMPL; }
     HRESULT GetSite(IUnknown**) override { return E_NOTIMPL; }
-    HRESULT GetClassID(CLSID*) override { return E_NOTIMPL; }
+    HRESULT GetClassID(CLSID* clsid) override { return *clsid = format_.writer, S_OK; }
     HRESULT GetStreamType(DWORD*) override { return E_NOTIMPL; }
     HRESULT GetCaps(DWORD*) override { return E_NOTIMPL; }
     HRESULT GetReaderClass(IQvReadFileClass**) override { return E_NOTIMPL; }
@@ -195,7 +196,8 @@ public:
         FakeFormat::Know(*file = new FakeReader(format, reader_));
         return S_OK;
     }
-    HRESULT GetRendererClassByID(IQvRenderFileClass** writer, REFCLSID) override {
+    HRESULT GetRendererClassByID(IQvRenderFileClass** writer, REFCLSID clsid) override {
+        if (format.writer != CLSID{} && format.writer != clsid) return QV_E_UNSUPPORTED;
         return *writer = ComPtr(writer_).Detach(), S_OK;
     }
     HRESULT FindReaderClassByExt(IQvReadFileClass** reader, LPCWSTR extension) override {
