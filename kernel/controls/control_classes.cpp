@@ -2,7 +2,9 @@
 
 #include "kernel/controls/done_bar.h"
 #include "kernel/controls/plexiglas.h"
+#include "kernel/controls/spinner.h"
 #include "kernel/controls/spread/spread.h"
+#include "kernel/controls/trackbar.h"
 #include "kernel/ui/wheel.h"
 
 namespace {
@@ -14,6 +16,8 @@ struct ControlClass {
 };
 
 constexpr ControlClass Controls[] = {
+    {QVTRACKBAR_CLASS, TrackbarInitialize, TrackbarTerminate},
+    {QVSPINNER_CLASS, SpinnerInitialize, SpinnerTerminate},
     {QVDONEBAR_CLASS, DoneBarInitialize, DoneBarTerminate},
     {QVPLEXIGLAS_CLASS, PlexiglasInitialize, PlexiglasTerminate},
     {QVSPREAD_CLASS, SpreadInitialize, SpreadTerminate},

@@ -16,7 +16,12 @@ constexpr UINT QVSLIDERM_SETRANGE = 1549;  ///< two signed words, the minimum in
 constexpr UINT QVSLIDERM_SETMINIMUM = 1550;
 constexpr UINT QVSLIDERM_SETMAXIMUM = 1551;
 constexpr UINT QVSLIDERM_SETPOSITION = 1552;
-constexpr UINT QVSLIDERM_SETHOME = 1553;  ///< where a double click leads; not of the Spinner
+// Not of the Spinner.
+constexpr UINT QVSLIDERM_SETHOME = 1553;   ///< where a double click leads
+constexpr UINT QVSLIDERM_SETVALUE = 1575;  ///< kept for the owner
+constexpr UINT QVSLIDERM_GETVALUE = 1576;
+constexpr UINT QVSLIDERM_SETUSERDATA = 1577;
+constexpr UINT QVSLIDERM_GETUSERDATA = 1578;
 
 // Notices by WM_COMMAND, for those that were asked to give them.
 constexpr WORD QVSLIDERN_SETFOCUS = 1;

@@ -23,28 +23,42 @@ constexpr DWORD QVTBS_MORETICKS = 0x2000;
 constexpr DWORD QVTBS_NOREPAINT = 0x4000;
 constexpr DWORD QVTBS_NOTIFY = 0x8000;
 
-constexpr UINT QVTBM_GETPOSITION = 1546;
-constexpr UINT QVTBM_GETMINIMUM = 1547;
-constexpr UINT QVTBM_GETMAXIMUM = 1548;
-// wParam: paint at once. lParam: the value.
-constexpr UINT QVTBM_SETRANGE = 1549;  ///< two signed words, the minimum in the low one
-constexpr UINT QVTBM_SETMINIMUM = 1550;
-constexpr UINT QVTBM_SETMAXIMUM = 1551;
-constexpr UINT QVTBM_SETPOSITION = 1552;
-constexpr UINT QVTBM_SETHOME = 1553;  ///< where a double click leads
+constexpr UINT QVTBM_GETPOSITION = QVSLIDERM_GETPOSITION;
+constexpr UINT QVTBM_GETMINIMUM = QVSLIDERM_GETMINIMUM;
+constexpr UINT QVTBM_GETMAXIMUM = QVSLIDERM_GETMAXIMUM;
+constexpr UINT QVTBM_SETRANGE = QVSLIDERM_SETRANGE;
+constexpr UINT QVTBM_SETMINIMUM = QVSLIDERM_SETMINIMUM;
+constexpr UINT QVTBM_SETMAXIMUM = QVSLIDERM_SETMAXIMUM;
+constexpr UINT QVTBM_SETPOSITION = QVSLIDERM_SETPOSITION;
+constexpr UINT QVTBM_SETHOME = QVSLIDERM_SETHOME;
 constexpr UINT QVTBM_GETTRACK = 1566;
 constexpr UINT QVTBM_FILLFROMHOME = 1567;
 constexpr UINT QVTBM_FILL = 1568;
-constexpr UINT QVTBM_SETVALUE = 1575;  ///< kept for the owner
-constexpr UINT QVTBM_GETVALUE = 1576;
-constexpr UINT QVTBM_SETUSERDATA = 1577;
-constexpr UINT QVTBM_GETUSERDATA = 1578;
+constexpr UINT QVTBM_SETVALUE = QVSLIDERM_SETVALUE;
+constexpr UINT QVTBM_GETVALUE = QVSLIDERM_GETVALUE;
+constexpr UINT QVTBM_SETUSERDATA = QVSLIDERM_SETUSERDATA;
+constexpr UINT QVTBM_GETUSERDATA = QVSLIDERM_GETUSERDATA;
 
 using QVTRACKBARSCROLL = LONG (*)(tQVTRACKBAR* trackbar, int id, void* userData, int code, int value);
 
 extern "C" {
 BOOL TrackbarInitialize(HINSTANCE module, LPCSTR className);
 BOOL TrackbarTerminate(HINSTANCE module, LPCSTR className);
-/// Carries out what a scroll message asks for. 0 for a step means the usual one. The position then.
+/// Carries out what a scroll message asks for. A page step of 0 is a tenth of the range. The position then.
 LONG Trackbar_DefScrollProc(UINT message, WPARAM wParam, HWND trackbar, LONG lineStep, LONG pageStep);
+
+// Inside of somebody else's window. The host keeps TrackbarInst_GetSize bytes for it, places it before it draws it, and
+// hands on the mouse, also while it holds the capture that the trackbar took, and timer 42.
+int TrackbarInst_GetSize();
+void TrackbarInst_GetMinSize(tQVTRACKBAR* trackbar, SIZE* size);
+BOOL TrackbarInst_Init(tQVTRACKBAR* trackbar, DWORD style, const RECT* area, HWND host, int id, QVTRACKBARSCROLL scroll,
+                       void* userData);
+LRESULT TrackbarInst_Message(tQVTRACKBAR* trackbar, UINT message, WPARAM wParam, LPARAM lParam);
+int TrackbarInst_Move(tQVTRACKBAR* trackbar, const RECT* area);
+int TrackbarInst_Draw(tQVTRACKBAR* trackbar, HDC dc);
+int TrackbarInst_DrawThumb(tQVTRACKBAR* trackbar, HDC dc);
+RECT TrackbarInst_GetThumbRect(tQVTRACKBAR* trackbar);
+HBITMAP TrackbarInst_SetThumbBitmap(tQVTRACKBAR* trackbar, HBITMAP image, HBITMAP mask);
+int TrackbarInst_SetId(tQVTRACKBAR* trackbar, int id);
+LONG TrackbarInst_DefScrollProc(tQVTRACKBAR* trackbar, int code, LONG value, LONG lineStep, LONG pageStep);
 }
