@@ -18,6 +18,16 @@ int TextHeight(HDC dc) {
     return metrics.tmHeight;
 }
 
+LRESULT NotifyParent(HWND control, UINT code, NMHDR& header) {
+    header = {control, static_cast<UINT_PTR>(GetWindowLong(control, GWL_ID)), code};
+    return SendMessage(GetParent(control), WM_NOTIFY, header.idFrom, reinterpret_cast<LPARAM>(&header));
+}
+
+LRESULT NotifyParent(HWND control, UINT code) {
+    NMHDR header;
+    return NotifyParent(control, code, header);
+}
+
 LRESULT Control::HandleByDefault(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_SETFONT:

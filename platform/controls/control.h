@@ -62,3 +62,7 @@ protected:
 };
 
 std::string TextOf(HWND window);
+
+/// WM_NOTIFY with the record that begins with `header`. Gives back what the parent answers.
+LRESULT NotifyParent(HWND control, UINT code, NMHDR& header);
+LRESULT NotifyParent(HWND control, UINT code);

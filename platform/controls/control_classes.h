@@ -12,4 +12,5 @@ WNDCLASS ListBoxClass();
 WNDCLASS ListViewClass();
 WNDCLASS ScrollBarClass();
 WNDCLASS StaticClass();
+WNDCLASS TabControlClass();
 WNDCLASS TooltipClass();

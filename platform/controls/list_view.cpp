@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/base/text.h"
+#include "platform/controls/control.h"
 #include "platform/controls/control_classes.h"
 #include "platform/controls/control_record.h"
 #include "platform/controls/edit.h"
@@ -213,15 +214,9 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
 
 // ---- What the parent hears
 
-LRESULT ListView::Notify(NMHDR& header, UINT code) const {
-    header = {window_, static_cast<UINT_PTR>(GetWindowLong(window_, GWL_ID)), code};
-    return SendMessage(GetParent(window_), WM_NOTIFY, header.idFrom, reinterpret_cast<LPARAM>(&header));
-}
+LRESULT ListView::Notify(NMHDR& header, UINT code) const { return NotifyParent(window_, code, header); }
 
-LRESULT ListView::Notify(UINT code) const {
-    NMHDR header;
-    return Notify(header, code);
-}
+LRESULT ListView::Notify(UINT code) const { return NotifyParent(window_, code); }
 
 LRESULT ListView::NotifyOfItem(UINT code, int index, POINT point) {
     const ListItem* const item = Find(index);

@@ -10,7 +10,7 @@
 constexpr DWORD PSP_DEFAULT = 0x0000;
 constexpr DWORD PSP_DLGINDIRECT = 0x0001;  ///< `pResource` holds in place of `pszTemplate`
 constexpr DWORD PSP_USETITLE = 0x0008;     ///< `pszTitle` in place of the template's own
-constexpr DWORD PSP_HASHELP = 0x0020;
+constexpr DWORD PSP_HASHELP = 0x0020;      ///< accepted without effect: F1 asks for help
 struct PROPSHEETPAGE {
     DWORD dwSize;
     DWORD dwFlags;
@@ -19,14 +19,12 @@ struct PROPSHEETPAGE {
         LPCSTR pszTemplate;
         const DLGTEMPLATE* pResource;
     };
-    HICON hIcon;
     LPCSTR pszTitle;  ///< or a string of the module
     DLGPROC pfnDlgProc;
     LPARAM lParam;  ///< for the page; WM_INITDIALOG gets the address of a copy of this record
 };
 
 constexpr DWORD PSH_DEFAULT = 0x0000;
-constexpr DWORD PSH_PROPTITLE = 0x0001;  ///< "Properties" is added to the caption
 constexpr DWORD PSH_PROPSHEETPAGE = 0x0008;
 constexpr DWORD PSH_WIZARD = 0x0020;
 constexpr DWORD PSH_NOAPPLYNOW = 0x0080;
@@ -36,7 +34,6 @@ struct PROPSHEETHEADER {
     DWORD dwFlags;
     HWND hwndParent;
     HINSTANCE hInstance;
-    HICON hIcon;
     LPCSTR pszCaption;  ///< or a string of the module
     UINT nPages;
     UINT nStartPage;
@@ -50,35 +47,19 @@ INT_PTR PropertySheet(const PROPSHEETHEADER* sheet);
 
 // ---- Messages of the sheet
 
-constexpr UINT PSM_SETCURSEL = WM_USER + 101;  ///< wParam: the page's place
-constexpr UINT PSM_CHANGED = WM_USER + 104;    ///< wParam: the page. Apply becomes usable
-constexpr UINT PSM_CANCELTOCLOSE = WM_USER + 107;
-constexpr UINT PSM_UNCHANGED = WM_USER + 109;
-constexpr UINT PSM_APPLY = WM_USER + 110;  ///< TRUE when all pages have agreed
-constexpr UINT PSM_SETTITLE = WM_USER + 111;
-constexpr UINT PSM_SETWIZBUTTONS = WM_USER + 112;  ///< lParam: PSWIZB_ values
-constexpr UINT PSM_PRESSBUTTON = WM_USER + 113;
-constexpr UINT PSM_GETTABCONTROL = WM_USER + 116;
+constexpr UINT PSM_SETCURSEL = WM_USER + 101;           ///< wParam: the page's place
+constexpr UINT PSM_CHANGED = WM_USER + 104;             ///< wParam: the page. Apply becomes usable
+constexpr UINT PSM_SETWIZBUTTONS = WM_USER + 112;       ///< lParam: PSWIZB_ values
 constexpr UINT PSM_ISDIALOGMESSAGE = WM_USER + 117;     ///< lParam: a MSG for a modeless sheet
 constexpr UINT PSM_GETCURRENTPAGEHWND = WM_USER + 118;  ///< null once OK or Cancel was pressed
 
+/// Those that aren't given are grey.
 constexpr LPARAM PSWIZB_BACK = 0x1;
 constexpr LPARAM PSWIZB_NEXT = 0x2;
 constexpr LPARAM PSWIZB_FINISH = 0x4;  ///< takes the place of Next
-constexpr LPARAM PSWIZB_DISABLEDFINISH = 0x8;
-
-constexpr int PSBTN_BACK = 0;
-constexpr int PSBTN_NEXT = 1;
-constexpr int PSBTN_FINISH = 2;
-constexpr int PSBTN_OK = 3;
-constexpr int PSBTN_APPLYNOW = 4;
-constexpr int PSBTN_CANCEL = 5;
 
 inline void PropSheet_Changed(HWND sheet, HWND page) {
     SendMessage(sheet, PSM_CHANGED, reinterpret_cast<WPARAM>(page), 0);
-}
-inline void PropSheet_UnChanged(HWND sheet, HWND page) {
-    SendMessage(sheet, PSM_UNCHANGED, reinterpret_cast<WPARAM>(page), 0);
 }
 inline void PropSheet_SetWizButtons(HWND sheet, LPARAM buttons) { PostMessage(sheet, PSM_SETWIZBUTTONS, 0, buttons); }
 inline HWND PropSheet_GetCurrentPageHwnd(HWND sheet) {
@@ -94,11 +75,9 @@ constexpr UINT PSN_SETACTIVE = static_cast<UINT>(-200);   ///< 0 accepts, -1 goe
 constexpr UINT PSN_KILLACTIVE = static_cast<UINT>(-201);  ///< nonzero: the page stays
 constexpr UINT PSN_APPLY = static_cast<UINT>(-202);       ///< PSNRET_NOERROR, or the sheet stays open
 constexpr UINT PSN_RESET = static_cast<UINT>(-203);
-constexpr UINT PSN_HELP = static_cast<UINT>(-205);
 constexpr UINT PSN_WIZBACK = static_cast<UINT>(-206);    ///< 0 goes, -1 stays, else the template id of the page to show
 constexpr UINT PSN_WIZNEXT = static_cast<UINT>(-207);    ///< likewise
 constexpr UINT PSN_WIZFINISH = static_cast<UINT>(-208);  ///< nonzero: the wizard stays open
-constexpr UINT PSN_QUERYCANCEL = static_cast<UINT>(-209);  ///< nonzero: likewise
 constexpr LONG_PTR PSNRET_NOERROR = 0;
 constexpr LONG_PTR PSNRET_INVALID = 1;               ///< the page that refuses comes to the front
 constexpr LONG_PTR PSNRET_INVALID_NOCHANGEPAGE = 2;  ///< the page in front stays there

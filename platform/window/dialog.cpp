@@ -201,12 +201,18 @@ INT_PTR WithTemplate(const void* bytes, auto use) {
     return -1;
 }
 
+}  // namespace
+
 const DLGTEMPLATE* FindTemplate(HINSTANCE module, LPCSTR name) {
     const HRSRC resource = FindResource(module, name, RT_DIALOG);
     return resource ? static_cast<const DLGTEMPLATE*>(LockResource(LoadResource(module, resource))) : nullptr;
 }
 
-}  // namespace
+SIZE SizeOf(const DialogDescription& description) {
+    const RECT place =
+        description.isInPixels ? description.place : ToPixels(description.place, NewRecord(description)->units);
+    return {place.right, place.bottom};
+}
 
 Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND parent, DLGPROC procedure,
                    LPARAM parameter) {

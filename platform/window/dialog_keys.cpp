@@ -74,8 +74,18 @@ void PressDefault(Window& dialog, HWND focus) {
     Send(dialog, WM_COMMAND, MAKEWPARAM(id, BN_CLICKED), reinterpret_cast<LPARAM>(button));
 }
 
+/// Ctrl with Tab or a page key turns the pages of a dialog that has some.
+bool TurnPage(Window& dialog, int key, bool isShift) {
+    if (!dialog.dialog || !dialog.dialog->turnPage || (key != VK_TAB && key != VK_PRIOR && key != VK_NEXT))
+        return false;
+    const std::shared_ptr<DialogRecord> record = dialog.dialog;
+    record->turnPage(key == VK_TAB ? isShift : key == VK_PRIOR);
+    return true;
+}
+
 bool HandleKey(Window& dialog, const MSG& message, LRESULT code) {
     const bool isShift = GetKeyState(VK_SHIFT) < 0, isControl = GetKeyState(VK_CONTROL) < 0;
+    if (isControl && TurnPage(dialog, static_cast<int>(message.wParam), isShift)) return true;
     switch (message.wParam) {
         case VK_TAB:
             if (code & DLGC_WANTTAB || isControl) return false;

@@ -33,6 +33,8 @@ struct DialogDescription {
     bool isInPixels = false;  ///< not in dialog units
 };
 
+/// Null when the module has none of that name.
+const DLGTEMPLATE* FindTemplate(HINSTANCE module, LPCSTR name);
 /// False for what is no template.
 bool ReadDialogTemplate(const void* bytes, DialogDescription* dialog);
 
@@ -46,12 +48,15 @@ struct DialogRecord {
     bool hasEnded = false;
     INT_PTR result = 0;
     HWND disabledOwner = nullptr;
+    std::function<void(bool backwards)> turnPage;  ///< by Ctrl+Tab, where there are pages
 
     ~DialogRecord() {
         if (ownsFont) DeleteObject(font);
     }
 };
 
+/// The client area in pixels.
+SIZE SizeOf(const DialogDescription& description);
 /// Made hidden, with its controls; WM_INITDIALOG has run. Null with the last error set.
 Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND parent, DLGPROC procedure,
                    LPARAM parameter);

@@ -39,6 +39,11 @@ constexpr std::array<Translations, static_cast<std::size_t>(SystemText::Count)> 
     {"Select &All\bCtrl+A", "Alles &markieren\bStrg+A", "&Tout sélectionner\bCtrl+A", "&Seleccionar todo\bCtrl+A",
      "&Seleziona tutto\bCtrl+A", "すべて選択(&A)\bCtrl+A"},
 
+    {"&Apply", "Ü&bernehmen", "Appli&quer", "Apli&car", "A&pplica", "適用(&A)"},
+    {"< &Back", "< &Zurück", "< &Précédent", "< &Atrás", "< &Indietro", "< 戻る(&B)"},
+    {"&Next >", "&Weiter >", "&Suivant >", "&Siguiente >", "&Avanti >", "次へ(&N) >"},
+    {"&Finish", "&Fertig stellen", "&Terminer", "&Finalizar", "&Fine", "完了(&F)"},
+
     {"&Open", "Ö&ffnen", "&Ouvrir", "&Abrir", "&Apri", "開く(&O)"},
     {"&Save", "&Speichern", "&Enregistrer", "&Guardar", "&Salva", "保存(&S)"},
     {"Save As", "Speichern unter", "Enregistrer sous", "Guardar como", "Salva con nome", "名前を付けて保存"},

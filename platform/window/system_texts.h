@@ -31,6 +31,11 @@ enum class SystemText {
     Delete,
     SelectAll,
 
+    Apply,
+    Back,
+    Next,
+    Finish,
+
     Open,
     Save,
     SaveAs,
