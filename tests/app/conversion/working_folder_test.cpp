@@ -9,6 +9,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <random>
 
 #include "app/conversion/media_cache.h"
@@ -178,13 +179,15 @@ static const ChildRole converter("converter", [](const std::vector<std::string>&
     return 0;
 });
 
-static void RunAndKill(const char* role, const TestFolder& folder, DWORD milliseconds) {
+/// Kills the role when `await` returns.
+static void RunAndKill(const char* role, const TestFolder& folder, const std::function<void()>& await) {
     std::string commandLine = ChildCommandLine(role, '"' + folder.Path() + '"');
     STARTUPINFO startup{sizeof startup};
     PROCESS_INFORMATION process{};
     ASSERT_TRUE(
         CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
-    EXPECT_EQ(WaitForSingleObject(process.hProcess, milliseconds), WAIT_TIMEOUT) << "it ended by itself";
+    await();
+    EXPECT_EQ(WaitForSingleObject(process.hProcess, 0), WAIT_TIMEOUT) << "it ended by itself";
     kill(static_cast<pid_t>(process.dwProcessId), SIGKILL);
     WaitForSingleObject(process.hProcess, INFINITE);
     CloseHandle(process.hProcess);
@@ -197,7 +200,7 @@ TEST(WorkingFolder, KilledAtAnyMomentAFilmIsWholeAndNothingElseIsLeft) {
     folder.Write("a.mpg", std::string(FilmSize, 'a'));
     std::mt19937 random(7);
     for (int round = 0; round < 60; ++round) {
-        RunAndKill("converter", folder, 20 + random() % 50);
+        RunAndKill("converter", folder, [&] { Sleep(20 + random() % 50); });
         RecoverWorkingFolders();
         const std::string film = folder.Read("a.mpg");
         ASSERT_EQ(film.size(), FilmSize) << "round " << round;
@@ -210,28 +213,36 @@ TEST(WorkingFolder, KilledAtAnyMomentAFilmIsWholeAndNothingElseIsLeft) {
     }
 }
 
+// Enough that the program is killed while it moves them.
+constexpr std::size_t SideFiles = 40;
+
 static const ChildRole overtaken("overtaken", [](const std::vector<std::string>& arguments) {
     for (int number = 1;; ++number) {
         const std::string destination = arguments[0] + '\\' + std::to_string(number) + ".mpg";
         WorkingFolder job;
         std::string output;
         if (FAILED(job.Create(destination, arguments[0] + "\\a.avi", false))) return 1;
-        WriteText(job.WritePath(), std::string(FilmSize, 'b'));
+        WriteText(job.WritePath(), "film");
+        for (std::size_t i = 0; i < SideFiles; ++i) WriteText(job.WritePath() + '.' + std::to_string(i), "film");
         WriteText(destination, "the user's");
         if (FAILED(job.Deliver(&output))) return 2;
     }
     return 0;
 });
 
-TEST(WorkingFolder, KilledAtAnyMomentAFilmWhoseNameWasTakenIsFound) {
-    std::mt19937 random(7);
-    for (int round = 0; round < 30; ++round) {
+TEST(WorkingFolder, KilledWhileItMovesAFilmWhoseNameWasTakenTheRestFollows) {
+    for (int round = 0; round < 5; ++round) {
         const TestFolder folder;
-        RunAndKill("overtaken", folder, 20 + random() % 50);
+        RunAndKill("overtaken", folder, [&] {
+            for (int look = 0; look < 1'000'000 && !folder.Has("1 (2).mpg"); ++look) continue;
+        });
         RecoverWorkingFolders();
+        std::size_t parts = 0;
         for (const std::string& name : Names(folder)) {
-            const bool isFilm = name.ends_with(" (2).mpg");
-            EXPECT_EQ(folder.Read(name), isFilm ? std::string(FilmSize, 'b') : "the user's") << name;
+            const bool isPart = name.find(" (2).mpg") != std::string::npos;
+            parts += isPart;
+            EXPECT_EQ(folder.Read(name), isPart ? "film" : "the user's") << name;
         }
+        EXPECT_EQ(parts % (1 + SideFiles), 0u) << "round " << round;
     }
 }
