@@ -223,6 +223,29 @@ TEST(ReplacementFile, FailuresSayWhyAndLeaveNothing) {
     EXPECT_EQ(folder.Read("half"), "old");
 }
 
+TEST(ReplacementFile, AFullDiskLeavesTheOldOneAndNothingElse) {
+    const TestFolder folder;
+    folder.Write("f", "old");
+    const pid_t child = fork();
+    if (child == 0) {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{50, 50};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        bool isWhole = false;
+        {
+            ReplacementFile file(folder.Path("f"));
+            const char data[100]{};
+            isWhole = WriteFile(file.get(), data, sizeof data, nullptr, nullptr) && file.Commit();
+        }
+        _exit(isWhole ? 0 : static_cast<int>(GetLastError()));
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(WEXITSTATUS(status), ERROR_DISK_FULL);
+    EXPECT_EQ(folder.Read("f"), "old");
+    EXPECT_EQ(NamesIn(folder), std::vector<std::string>{"f"});
+}
+
 TEST(File, TimesThatWereSetStayWhileTheFileIsWritten) {
     const TestFolder folder;
     const FILETIME creation = FileTimeOfValue(125'000'000'000'000'001),
