@@ -1,6 +1,7 @@
 #include "kernel/controls/control_classes.h"
 
 #include "kernel/controls/done_bar.h"
+#include "kernel/controls/fader.h"
 #include "kernel/controls/plexiglas.h"
 #include "kernel/controls/spinner.h"
 #include "kernel/controls/spread/spread.h"
@@ -16,6 +17,7 @@ struct ControlClass {
 };
 
 constexpr ControlClass Controls[] = {
+    {QVFADER_CLASS, FaderInitialize, FaderTerminate},
     {QVTRACKBAR_CLASS, TrackbarInitialize, TrackbarTerminate},
     {QVSPINNER_CLASS, SpinnerInitialize, SpinnerTerminate},
     {QVDONEBAR_CLASS, DoneBarInitialize, DoneBarTerminate},

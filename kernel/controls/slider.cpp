@@ -6,11 +6,13 @@
 #include "kernel/controls/slider_record.h"
 #include "kernel/ui/wheel.h"
 #include "platform/controls/notifications.h"
+#include "platform/screen/painter.h"
 
 namespace {
 
 constexpr UINT_PTR RepeatTimer = 42;
 constexpr UINT RepeatMilliseconds = 250;
+constexpr LONG CaretInset = 2;
 
 /// A pointer that moves less than this after a pause wants to be precise. It stays so more easily than it begins.
 struct Creep {
@@ -124,6 +126,37 @@ LONG SliderLine::ValueAt(const SliderScale& scale, LONG pixel) const {
     return scale.ValueAt(static_cast<LONG>(scale.range.minimum + pixels * scale.range.Span() / length));
 }
 
+// ---- Pictures
+
+namespace {
+
+void CopyPicture(HDC dc, const RECT& place, HBITMAP bitmap, POINT from, DWORD operation) {
+    const HDC memory = CreateCompatibleDC(dc);
+    const HGDIOBJ old = SelectObject(memory, bitmap);
+    BitBlt(dc, place.left, place.top, place.right - place.left, place.bottom - place.top, memory, from.x, from.y,
+           operation);
+    SelectObject(memory, old);
+    DeleteDC(memory);
+}
+
+}  // namespace
+
+SliderThumb SliderThumb::Of(HBITMAP image, HBITMAP mask) {
+    BITMAP picture{};
+    if (!image || !GetObject(image, sizeof picture, &picture)) return {};
+    return {image, mask, {picture.bmWidth, picture.bmHeight}};
+}
+
+/// Where the mask is white the picture is black, and what was there stays.
+void SliderThumb::Draw(HDC dc, const RECT& place, POINT from) const {
+    if (mask) {
+        SetTextColor(dc, RGB(0, 0, 0));
+        SetBkColor(dc, RGB(255, 255, 255));
+        CopyPicture(dc, place, mask, from, SRCAND);
+    }
+    CopyPicture(dc, place, image, from, mask ? SRCINVERT : SRCCOPY);
+}
+
 // ---- The slider
 
 SliderSetup SliderSetup::Of(HWND window, const CREATESTRUCT& create) {
@@ -160,11 +193,16 @@ std::optional<LRESULT> Slider::Handle(UINT message, WPARAM wParam, LPARAM lParam
             LayOut();
             Redraw();
             return 0;
+        case WM_DESTROY:
+            EndCaret();
+            return std::nullopt;
         case WM_LBUTTONDBLCLK:
-            if (HitTest(point) == SB_THUMBTRACK)
-                GoHome();
-            else
+            if (HitTest(point) != SB_THUMBTRACK) {
                 BeginPress(point);
+                return 0;
+            }
+            ChooseThumb(point);
+            GoHome();
             return 0;
         case WM_LBUTTONDOWN:
             BeginPress(point);
@@ -314,29 +352,54 @@ LRESULT Slider::SendScroll(int code, LONG value) const {
 
 // ---- Focus
 
-void Slider::MakeCaret() const {
-    const RECT grip = Grip();
-    CreateCaret(window_, SliderCaret, grip.right - grip.left - 2 * SliderCaretInset,
-                grip.bottom - grip.top - 2 * SliderCaretInset);
+/// The caret marks every thumb that the keys move.
+void Slider::PlaceCaret() {
+    if (!hasFocus_) return;
+    EndCaret();
+    const HDC screen = GetDC(window_), dc = CreateCompatibleDC(screen);
+    caret_ = CreateCompatibleBitmap(screen, area_.right - area_.left, area_.bottom - area_.top);
+    const HGDIOBJ old = SelectObject(dc, caret_);
+    SetViewportOrgEx(dc, -area_.left, -area_.top, nullptr);
+    FillRect(dc, &area_, static_cast<HBRUSH>(GetStockObject(BLACK_BRUSH)));
+    const HBRUSH mark = CreateSolidBrush(RGB(255, 255, 255) ^ look::FocusRing);  // it inverts white thumbs
+    for (std::size_t thumb = 0; thumb < values_.size(); ++thumb) {
+        RECT place = GripOf(thumb);
+        InflateRect(&place, -CaretInset, -CaretInset);
+        if (IsSelected(thumb)) FillRect(dc, &place, mark);
+    }
+    DeleteObject(mark);
+    SelectObject(dc, old);
+    DeleteDC(dc);
+    ReleaseDC(window_, screen);
+    CreateCaret(window_, caret_, 0, 0);
+    SetCaretPos(area_.left, area_.top);
+    if (!IsHeld()) ShowCaret(window_);
 }
 
-void Slider::PlaceCaret() const {
+void Slider::EndCaret() {
+    if (!caret_) return;
+    DestroyCaret();
+    DeleteObject(std::exchange(caret_, nullptr));
+}
+
+void Slider::DrawFocus(HDC dc) const {
     if (!hasFocus_) return;
-    const RECT grip = Grip();
-    SetCaretPos(grip.left + SliderCaretInset, grip.top + SliderCaretInset);
+    Painter painter(dc);
+    for (std::size_t thumb = 0; thumb < values_.size(); ++thumb)
+        if (IsSelected(thumb)) painter.FocusRing(GripOf(thumb));
 }
 
 void Slider::TakeFocus() {
     hasFocus_ = true;
-    MakeCaret();
     PlaceCaret();
-    ShowCaret(window_);
+    Redraw();
     TellOwner(QVSLIDERN_SETFOCUS);
 }
 
 void Slider::LoseFocus() {
     hasFocus_ = false;
-    DestroyCaret();
+    EndCaret();
+    Redraw();
     if (isWindowless_) return TellOwner(QVSLIDERN_KILLFOCUS);
     NMHDR record;
     TellOwner(&record, static_cast<int>(NM_KILLFOCUS));
@@ -352,6 +415,7 @@ void Slider::AcceptPress() {
 void Slider::BeginPress(POINT point) {
     const int part = HitTest(point);
     if (part == NoSliderPart) return PressBeside();
+    ChooseThumb(point);
     AcceptPress();
     if (!IsWindow(window_)) return;
     press_ = {.values = values_, .last = point, .lastTime = static_cast<DWORD>(GetMessageTime())};

@@ -81,8 +81,17 @@ struct SliderSetup {
 
 /// Parts that can be held are the scroll codes of what they do: SB_LINEUP to SB_PAGEDOWN, and SB_THUMBTRACK.
 constexpr int NoSliderPart = -1;
-constexpr LONG SliderCaretInset = 2;
-inline const HBITMAP SliderCaret = reinterpret_cast<HBITMAP>(INT_PTR{1});  ///< grey
+
+/// Pictures for the thumb, in place of the usual look. They stay their owner's.
+struct SliderThumb {
+    HBITMAP image = nullptr;
+    HBITMAP mask = nullptr;
+    SIZE size{};
+
+    static SliderThumb Of(HBITMAP image, HBITMAP mask);
+    /// The thumbs of a pair lie side by side in one picture.
+    void Draw(HDC dc, const RECT& place, POINT from = {}) const;
+};
 
 class Slider {
 public:
@@ -95,7 +104,8 @@ public:
     void Move(const RECT& area);
     virtual void Draw(HDC dc) const = 0;
     void DrawWithGround(HDC dc) const;
-    void PlaceCaret() const;
+    void PlaceCaret();
+    void EndCaret();
 
     int SetId(int id) { return id_ = id; }
     /// Carries out a scroll code. The position then.
@@ -109,8 +119,8 @@ protected:
     // What each kind has of its own.
     virtual void LayOut() = 0;
     virtual int HitTest(POINT point) const = 0;
-    virtual RECT Grip() const = 0;        ///< what is dragged
-    virtual SliderLine Line() const = 0;  ///< what it is dragged along
+    virtual RECT GripOf(std::size_t thumb) const = 0;  ///< what is dragged
+    virtual SliderLine Line() const = 0;               ///< what it is dragged along
     virtual SliderStepping Stepping() const = 0;
     virtual int CodeOfArrow(WPARAM key) const = 0;
     virtual void CallScrollProcedure(int code) = 0;
@@ -122,6 +132,7 @@ protected:
     virtual void Redraw() const;
     virtual bool IsValuePerPixel() const;
     virtual bool IsSlow(POINT pointer, DWORD elapsed, DWORD pause) const;
+    virtual void ChooseThumb(POINT) {}
     virtual void AcceptPress();
     virtual void PressBeside() {}
     virtual void TellStart();  ///< the value that a press began with, or came back to
@@ -132,7 +143,6 @@ protected:
     virtual void BeginKey(LPARAM) {}
     virtual void TakeOtherKey(WPARAM key, LPARAM data);
     virtual void OnWheel(WPARAM wParam, LPARAM lParam);
-    virtual void MakeCaret() const;
 
     /// False when that has ended the window.
     bool Tell(int code);
@@ -149,6 +159,8 @@ protected:
     bool IsSelected(std::size_t thumb) const { return (selection_ >> thumb & 1) != 0; }
     bool IsVertical() const { return (style_ & QVSLS_VERTICAL) != 0; }
     LONG Along(POINT point) const { return IsVertical() ? point.y : point.x; }
+    RECT Grip() const { return GripOf(active_); }
+    void DrawFocus(HDC dc) const;
     LONG Active() const { return values_[active_]; }
     LONG ActiveAtPress() const { return press_.values[active_]; }
     void SetSelected(LONG value);
@@ -201,6 +213,7 @@ private:
     bool isOverPart_ = false;
     bool isMovingPointer_ = false;
     Press press_;
+    HBITMAP caret_ = nullptr;
 };
 
 /// The form with a window of its own.

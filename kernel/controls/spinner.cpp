@@ -15,7 +15,7 @@ namespace {
 
 constexpr LONG DragLength = 6;
 constexpr LONG LeastAcross = 4, LeastAlong = DragLength + 4;
-constexpr LONG BuddyWidth = 13;  // dialogs leave that much beside their number fields
+constexpr LONG BuddyWidth = 13;         // dialogs leave that much beside their number fields
 constexpr LPARAM KeyWasDown = 1 << 30;  // the key repeats itself
 constexpr UINT VerticalCursor = 12, HorizontalCursor = 11;
 
@@ -109,7 +109,7 @@ std::optional<LRESULT> tQVSPINNER::Handle(UINT message, WPARAM wParam, LPARAM lP
     switch (message) {
         case WM_DESTROY:
             SetBuddy(nullptr, 0);
-            return std::nullopt;
+            break;
         case WM_SETFOCUS:
         case WM_KILLFOCUS:
             if (HasOwnFocus()) break;
@@ -255,6 +255,7 @@ void tQVSPINNER::Draw(HDC dc) const {
     draw(layout_.first, SB_LINEUP, IsVertical() ? DFCS_SCROLLUP : DFCS_SCROLLLEFT);
     draw(layout_.second, SB_LINEDOWN, IsVertical() ? DFCS_SCROLLDOWN : DFCS_SCROLLRIGHT);
     if (layout_.hasDragArea) DrawDragArea(dc);
+    DrawFocus(dc);
 }
 
 /// A short line that can be taken hold of.

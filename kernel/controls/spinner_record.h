@@ -32,7 +32,7 @@ struct tQVSPINNER final : Slider {
 private:
     void LayOut() override { layout_ = LayOutSpinner(area_, style_); }
     int HitTest(POINT point) const override;
-    RECT Grip() const override { return layout_.dragArea; }
+    RECT GripOf(std::size_t) const override { return layout_.dragArea; }
     SliderLine Line() const override;
     SliderStepping Stepping() const override { return SpinnerStepping(style_); }
     int CodeOfArrow(WPARAM key) const override;

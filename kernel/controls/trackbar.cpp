@@ -14,7 +14,7 @@ constexpr DWORD TrackMask = 0x0300;
 constexpr DWORD ArrowMask = QVTBS_NOARROWS | QVTBS_ARROWS;
 constexpr DWORD ThumbMask = 0x0030;
 
-LONG ThumbLength(DWORD style, const TrackbarThumb* thumb) {
+LONG ThumbLength(DWORD style, const SliderThumb* thumb) {
     if (!thumb) return 12;
     if (thumb->image) return style & QVTBS_VERTICAL ? thumb->size.cy : thumb->size.cx;
     return (style & ThumbMask) == QVTBS_SMALLTHUMB ? 8 : 10;
@@ -22,7 +22,7 @@ LONG ThumbLength(DWORD style, const TrackbarThumb* thumb) {
 
 }  // namespace
 
-TrackbarLayout LayOutTrackbar(const RECT& area, DWORD style, const TrackbarThumb* thumb) {
+TrackbarLayout LayOutTrackbar(const RECT& area, DWORD style, const SliderThumb* thumb) {
     const bool isVertical = (style & QVTBS_VERTICAL) != 0, isUsual = !thumb;
     TrackbarLayout layout{.isGroove = (style & TrackMask) == QVTBS_GROOVE, .thumbLength = ThumbLength(style, thumb)};
     layout.line.isVertical = isVertical;
@@ -137,11 +137,9 @@ bool tQVTRACKBAR::IsValuePerPixel() const { return style_ & QVTBS_DIRECTDRAG || 
 
 HBITMAP tQVTRACKBAR::SetThumb(HBITMAP image, HBITMAP mask) {
     const HBITMAP previous = thumb_.image;
-    thumb_ = {image, mask, {}};
-    BITMAP picture{};
-    if (!image || !GetObject(image, sizeof picture, &picture)) return previous;
-    thumb_.size = {picture.bmWidth, picture.bmHeight};
-    ownersValue_ = MAKELONG(picture.bmWidth, picture.bmHeight);
+    thumb_ = SliderThumb::Of(image, mask);
+    if (!thumb_.image) return previous;
+    ownersValue_ = MAKELONG(thumb_.size.cx, thumb_.size.cy);
     hasBitmapLook_ = true;
     return previous;
 }
@@ -174,7 +172,7 @@ int TrackbarInst_Draw(tQVTRACKBAR* trackbar, HDC dc) {
 
 int TrackbarInst_DrawThumb(tQVTRACKBAR* trackbar, HDC dc) { return trackbar->DrawThumb(dc); }
 
-RECT TrackbarInst_GetThumbRect(tQVTRACKBAR* trackbar) { return trackbar->Grip(); }
+RECT TrackbarInst_GetThumbRect(tQVTRACKBAR* trackbar) { return trackbar->GripOf(0); }
 
 HBITMAP TrackbarInst_SetThumbBitmap(tQVTRACKBAR* trackbar, HBITMAP image, HBITMAP mask) {
     return trackbar->SetThumb(image, mask);

@@ -3,16 +3,9 @@
 
 namespace {
 
-void Fill(HDC dc, const RECT& area, int colour) { FillRect(dc, &area, QvGetUIBrush(colour)); }
+constexpr LONG LineWidth = 3;
 
-/// Black parts of the picture let through what the mask keeps.
-void DrawPicture(HDC dc, const RECT& place, HBITMAP bitmap, DWORD operation) {
-    const HDC memory = CreateCompatibleDC(dc);
-    const HGDIOBJ old = SelectObject(memory, bitmap);
-    BitBlt(dc, place.left, place.top, place.right - place.left, place.bottom - place.top, memory, 0, 0, operation);
-    SelectObject(memory, old);
-    DeleteDC(memory);
-}
+void Fill(HDC dc, const RECT& area, int colour) { FillRect(dc, &area, QvGetUIBrush(colour)); }
 
 }  // namespace
 
@@ -20,7 +13,7 @@ void tQVTRACKBAR::Draw(HDC dc) const {
     if (!layout_.hasRoom) return;
     if (layout_.hasTicks) DrawTicks(dc);
     DrawTrack(dc);
-    DrawThumb(dc);
+    if (DrawThumb(dc)) DrawFocus(dc);
     if (layout_.hasArrows) DrawArrows(dc);
 }
 
@@ -33,20 +26,21 @@ void tQVTRACKBAR::DrawTicks(HDC dc) const {
     const LONG middle = spansZero ? Line().PixelOf(scale_, 0) : (from + to + 1) / 2;
     for (const LONG at : {from, middle, to}) {
         if (IsVertical()) {
-            Fill(dc, {area_.left, at, track.left - 1, at + 1}, COLOR_WINDOWFRAME);
-            Fill(dc, {track.right + 1, at, area_.right, at + 1}, COLOR_WINDOWFRAME);
+            Fill(dc, {area_.left, at, track.left - 1, at + 1}, COLOR_BTNSHADOW);
+            Fill(dc, {track.right + 1, at, area_.right, at + 1}, COLOR_BTNSHADOW);
         } else {
-            Fill(dc, {at, area_.top, at + 1, track.top - 1}, COLOR_WINDOWFRAME);
-            Fill(dc, {at, track.bottom + 1, at + 1, area_.bottom}, COLOR_WINDOWFRAME);
+            Fill(dc, {at, area_.top, at + 1, track.top - 1}, COLOR_BTNSHADOW);
+            Fill(dc, {at, track.bottom + 1, at + 1, area_.bottom}, COLOR_BTNSHADOW);
         }
     }
 }
 
 void tQVTRACKBAR::DrawTrack(HDC dc) const {
     RECT track = layout_.track;
-    if (layout_.isGroove) {
-        InflateRect(&track, IsVertical() ? -4 : 0, IsVertical() ? 0 : -4);
-    }
+    LONG& from = IsVertical() ? track.left : track.top;
+    LONG& to = IsVertical() ? track.right : track.bottom;
+    from += (to - from - LineWidth) / 2;
+    to = from + LineWidth;
     Fill(dc, track, COLOR_BTNSHADOW);
     if (!isFilled_) return;
     const LONG at = Line().PixelOf(scale_, Active());
@@ -66,12 +60,7 @@ bool tQVTRACKBAR::DrawThumb(HDC dc) const {
     if (!HasThumb()) return false;
     RECT place = Grip();
     if (!thumb_.image) return DrawFrameControl(dc, &place, DFC_BUTTON, DFCS_BUTTONPUSH) != FALSE;
-    if (thumb_.mask) {
-        SetTextColor(dc, RGB(0, 0, 0));
-        SetBkColor(dc, RGB(255, 255, 255));
-        DrawPicture(dc, place, thumb_.mask, SRCAND);
-    }
-    DrawPicture(dc, place, thumb_.image, thumb_.mask ? SRCINVERT : SRCCOPY);
+    thumb_.Draw(dc, place);
     return true;
 }
 

@@ -3,13 +3,6 @@
 #include "kernel/controls/slider_record.h"
 #include "kernel/controls/trackbar.h"
 
-/// Pictures for the thumb, in place of the usual look. They stay their owner's.
-struct TrackbarThumb {
-    HBITMAP image = nullptr;
-    HBITMAP mask = nullptr;
-    SIZE size{};
-};
-
 /// Where the parts lie. Without room there are none.
 struct TrackbarLayout {
     bool hasRoom = false;
@@ -28,7 +21,7 @@ struct TrackbarLayout {
     RECT Arrow(bool isFirst) const;
 };
 /// `thumb`: NULL in the usual look.
-TrackbarLayout LayOutTrackbar(const RECT& area, DWORD style, const TrackbarThumb* thumb);
+TrackbarLayout LayOutTrackbar(const RECT& area, DWORD style, const SliderThumb* thumb);
 
 inline SliderStepping TrackbarStepping(DWORD style) {
     return style & QVTBS_VERTICAL ? SliderStepping::Upward : SliderStepping::Rightward;
@@ -39,7 +32,7 @@ struct tQVTRACKBAR final : Slider {
 
     void Draw(HDC dc) const override;
     bool DrawThumb(HDC dc) const;
-    RECT Grip() const override { return layout_.ThumbAt(Line().PixelOf(scale_, Active())); }
+    RECT GripOf(std::size_t thumb) const override { return layout_.ThumbAt(Line().PixelOf(scale_, values_[thumb])); }
     HBITMAP SetThumb(HBITMAP image, HBITMAP mask);
 
 private:
@@ -64,7 +57,7 @@ private:
 
     const QVTRACKBARSCROLL scroll_;
     TrackbarLayout layout_;
-    TrackbarThumb thumb_;
+    SliderThumb thumb_;
     bool hasBitmapLook_ = false;
     bool isFilled_ = true;
     bool isFilledFromHome_ = false;
