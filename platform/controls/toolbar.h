@@ -9,11 +9,10 @@
 
 constexpr char TOOLBARCLASSNAME[] = "ToolbarWindow32";
 
-constexpr DWORD TBSTYLE_TOOLTIPS = 0x0100;
-constexpr DWORD TBSTYLE_WRAPABLE = 0x0200;
+constexpr DWORD TBSTYLE_TOOLTIPS = 0x0100;      ///< all toolbars have tips
 constexpr DWORD TBSTYLE_ALTDRAG = 0x0400;       ///< accepted without effect
 constexpr DWORD TBSTYLE_FLAT = 0x0800;          ///< all toolbars are
-constexpr DWORD TBSTYLE_LIST = 0x1000;          ///< labels stand beside the pictures, not below
+constexpr DWORD TBSTYLE_LIST = 0x1000;          ///< labels stand beside the pictures; else they are only tips
 constexpr DWORD TBSTYLE_REGISTERDROP = 0x4000;  ///< accepted without effect
 constexpr DWORD TBSTYLE_EX_DRAWDDARROWS = 0x01;
 constexpr DWORD TBSTYLE_EX_MIXEDBUTTONS = 0x08;  ///< only buttons with BTNS_SHOWTEXT show their label
@@ -22,13 +21,10 @@ constexpr BYTE BTNS_BUTTON = 0x00;
 constexpr BYTE BTNS_SEP = 0x01;
 constexpr BYTE BTNS_CHECK = 0x02;
 constexpr BYTE BTNS_DROPDOWN = 0x08;
-constexpr BYTE BTNS_AUTOSIZE = 0x10;
 constexpr BYTE BTNS_SHOWTEXT = 0x40;
 
 constexpr BYTE TBSTATE_CHECKED = 0x01;
-constexpr BYTE TBSTATE_PRESSED = 0x02;
 constexpr BYTE TBSTATE_ENABLED = 0x04;  ///< without it a button is grey
-constexpr BYTE TBSTATE_HIDDEN = 0x08;
 constexpr BYTE TBSTATE_INDETERMINATE = 0x10;
 
 struct TBBUTTON {
@@ -58,7 +54,6 @@ constexpr UINT TB_ADDSTRING = WM_USER + 28;  ///< lParam: texts, each ended by N
 constexpr UINT TB_GETITEMRECT = WM_USER + 29;
 constexpr UINT TB_BUTTONSTRUCTSIZE = WM_USER + 30;
 constexpr UINT TB_SETBUTTONSIZE = WM_USER + 31;  ///< lParam: width and height. What needs more gets more
-constexpr UINT TB_SETBITMAPSIZE = WM_USER + 32;
 constexpr UINT TB_AUTOSIZE = WM_USER + 33;
 constexpr UINT TB_GETTOOLTIPS = WM_USER + 35;
 constexpr UINT TB_SETTOOLTIPS = WM_USER + 36;
@@ -95,9 +90,6 @@ HWND CreateToolbarEx(HWND parent, DWORD style, UINT id, int bitmaps, HINSTANCE m
 // ---- Notifications. A click is WM_COMMAND with code 0; TTN_NEEDTEXT comes with the button's command.
 
 constexpr UINT TBN_DROPDOWN = static_cast<UINT>(-710);
-constexpr LRESULT TBDDRET_DEFAULT = 0;
-constexpr LRESULT TBDDRET_NODEFAULT = 1;
-constexpr LRESULT TBDDRET_TREATPRESSED = 2;  ///< as if the button itself had been pressed
 struct NMTOOLBAR {
     NMHDR hdr;
     int iItem;  ///< the command
