@@ -13,6 +13,7 @@ struct DeliveredPlugIn {
     const char* clsid;
 };
 constexpr DeliveredPlugIn DeliveredPlugIns[] = {
+    {"ondrel.so", "{52EEE45E-D508-11D3-8AC5-00AA006BA2BA}"},
     {"pexolin.so", "{C70B096E-3E7E-4F62-8E1A-00AA006BA2BA}"},
 };
 

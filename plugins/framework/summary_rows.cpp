@@ -136,6 +136,15 @@ void* SummaryRows::FindInterface(REFIID iid) {
     return iid == InterfaceId<IQvZolvMetadata> && !loops ? nullptr : ComObject::FindInterface(iid);
 }
 
+void SummaryRows::Clear() {
+    markers.clear();
+    commands.clear();
+    texts.clear();
+    loops.reset();
+    for (ComPtr<IStream>* const stream : {&markerStream_, &commandStream_, &textStream_, &stretchStream_})
+        stream->Reset();
+}
+
 HRESULT SummaryRows::GetMarkers(IStream** rows) { return HandOutRows(markerStream_, markers, rows); }
 HRESULT SummaryRows::GetCommands(IStream** rows) { return HandOutRows(commandStream_, commands, rows); }
 HRESULT SummaryRows::GetTextItems(IStream** rows) { return HandOutRows(textStream_, texts, rows); }

@@ -44,6 +44,9 @@ public:
     std::vector<TextRow> texts;
     std::optional<LoopData> loops;  ///< nothing for formats that can't hold any
 
+    /// For files that are opened anew.
+    void Clear();
+
     HRESULT GetMarkers(IStream** rows) override;
     HRESULT GetCommands(IStream** rows) override;
     HRESULT GetThirdList(IStream**) override { return E_NOTIMPL; }

@@ -1,0 +1,265 @@
+#include "platform/media/windowsmedia/film.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "platform/base/clock.h"
+#include "platform/base/text.h"
+#include "platform/media/ffmpeg/decoded_sound.h"
+
+namespace {
+
+constexpr const char* Readers = "asf";
+constexpr LONGLONG UnitsPerSecond = 10'000'000;
+constexpr AVRational Units{1, 10'000'000};
+constexpr AVRational UsualRate{15, 1};
+constexpr int HighestRate = 60;
+constexpr int SampleBits = 16;
+/// Few enough for a quick start, and enough that handing them over costs nothing.
+constexpr int PieceSamples = 8192;
+/// Decoders need that much before what they give is right, and leave it out at the beginning.
+constexpr int RunUpFrames = 2;
+
+bool IsReasonable(AVRational rate) {
+    return rate.num > 0 && rate.den > 0 && av_cmp_q(rate, {1, 1000}) > 0 && av_cmp_q(rate, {HighestRate, 1}) <= 0;
+}
+
+/// The time of one picture has 7 places; most rates are simple fractions.
+AVRational RateOf(LONGLONG averageTime) {
+    for (const AVRational rate : {AVRational{24000, 1001}, {30000, 1001}, {60000, 1001}})
+        if (std::abs(av_rescale_q(1, av_inv_q(rate), Units) - averageTime) <= 1) return rate;
+    AVRational rate;
+    av_reduce(&rate.num, &rate.den, UnitsPerSecond, averageTime, 100000);
+    return rate;
+}
+
+AVRational RateOf(const AsfStream& facts, const AVStream& stream) {
+    if (facts.averageTime > 0)
+        if (const AVRational rate = RateOf(facts.averageTime); IsReasonable(rate)) return rate;
+    if (IsReasonable(stream.r_frame_rate)) return stream.r_frame_rate;
+    return IsReasonable(stream.avg_frame_rate) ? stream.avg_frame_rate : UsualRate;
+}
+
+/// How many samples a frame of the codec has: the file's times are whole milliseconds, and sound is counted by these.
+int FrameSamples(const AVCodecParameters& codec) {
+    const int rate = codec.sample_rate;
+    const bool isNewer = codec.codec_id == AV_CODEC_ID_WMAPRO || codec.codec_id == AV_CODEC_ID_WMALOSSLESS;
+    const bool isFirst = codec.codec_id == AV_CODEC_ID_WMAV1;
+    if (!isNewer && !isFirst && codec.codec_id != AV_CODEC_ID_WMAV2) return 1;
+    if (rate <= 16000) return 512;
+    if (rate <= 22050 || (rate <= 32000 && isFirst)) return 1024;
+    if (!isNewer) return 2048;
+    int samples = rate <= 48000 ? 2048 : rate <= 96000 ? 4096 : 8192;
+    if (codec.extradata_size < 16) return samples;
+    switch (codec.extradata[14] & 6) {
+        case 2:
+            return samples * 2;
+        case 4:
+            return samples / 2;
+        case 6:
+            return samples / 4;
+        default:
+            return samples;
+    }
+}
+
+WM_OUTPUT_PROPS SoundOutput(const AVCodecParameters& codec) {
+    WM_OUTPUT_PROPS output{.isSound = true};
+    const auto channels = static_cast<WORD>(codec.ch_layout.nb_channels);
+    const auto alignment = static_cast<WORD>(channels * SampleBits / 8);
+    const auto rate = static_cast<DWORD>(codec.sample_rate);
+    output.sound = {WAVE_FORMAT_PCM, channels, rate, alignment * rate, alignment, SampleBits, 0};
+    return output;
+}
+
+WM_OUTPUT_PROPS PictureOutput(const AVStream& stream, AVRational rate) {
+    WM_OUTPUT_PROPS output;
+    const AVCodecParameters& codec = *stream.codecpar;
+    BITMAPINFOHEADER& picture = output.picture;
+    picture.biSize = sizeof picture;
+    picture.biWidth = codec.width;
+    picture.biHeight = codec.height;
+    picture.biPlanes = 1;
+    picture.biBitCount = 24;
+    picture.biSizeImage = static_cast<DWORD>((codec.width * 3 + 3) / 4 * 4 * codec.height);
+    // Rounded down: a film would have one picture less otherwise.
+    output.averageTime = av_rescale_q_rnd(1, av_inv_q(rate), Units, AV_ROUND_DOWN);
+    const AVRational shape = stream.sample_aspect_ratio.num ? stream.sample_aspect_ratio : codec.sample_aspect_ratio;
+    if (shape.num > 0 && shape.den > 0) output.pixelAspect = av_q2d(shape);
+    return output;
+}
+
+bool HasSize(const AVCodecParameters& codec) {
+    return codec.width > 0 && codec.height > 0 && av_image_check_size(codec.width, codec.height, 0, nullptr) >= 0;
+}
+
+void FindTracks(AsfFilm& film) {
+    const MediaContainer container(film.path.c_str(), Readers);
+    const std::vector<const AsfStream*> outputs = film.header.Outputs();
+    std::optional<LONGLONG> begin;
+    for (const AsfStream* const output : outputs) {
+        // Streams are known by their numbers; pictures of covers have none.
+        for (unsigned i = 0; i < container->nb_streams; ++i) {
+            const AVStream& stream = *container->streams[i];
+            const AVCodecParameters& codec = *stream.codecpar;
+            if (stream.id != output->number || (stream.disposition & AV_DISPOSITION_ATTACHED_PIC)) continue;
+            AsfTrack track{.stream = *output, .index = static_cast<int>(i)};
+            if (output->isVideo && HasSize(codec)) {
+                track.rate = RateOf(*output, stream);
+                track.output = PictureOutput(stream, track.rate);
+                if (!begin && stream.start_time != AV_NOPTS_VALUE)
+                    begin = av_rescale_q(stream.start_time, stream.time_base, Units);
+            } else if (output->isSound && codec.sample_rate > 0 && codec.ch_layout.nb_channels > 0) {
+                track.output = SoundOutput(codec);
+                track.frameSamples = FrameSamples(codec);
+            } else {
+                continue;
+            }
+            film.tracks.push_back(track);
+            break;
+        }
+    }
+    film.begin = begin.value_or(0);
+    // Everybody else asks for the time that is left.
+    const auto preroll = static_cast<LONGLONG>(film.header.properties.preroll) * 10000;
+    const LONGLONG duration = std::max<LONGLONG>(film.header.Duration() - film.begin, 0);
+    film.header.properties.playDuration = static_cast<ULONGLONG>(duration + preroll);
+}
+
+class PictureDecoder final : public AsfDecoder {
+public:
+    PictureDecoder(std::shared_ptr<const AsfFilm> film, const AsfTrack& track)
+        : film_(std::move(film)),
+          output_(track.output),
+          count_(film_->header.Duration() / std::max<LONGLONG>(output_.averageTime, 1) + 1),
+          pictures_(
+              film_->path.c_str(),
+              {.readers = Readers, .stream = track.index, .begin = film_->begin / 10, .colours = AVCOL_SPC_SMPTE170M},
+              track.rate) {}
+
+    void SeekTo(LONGLONG time) override { next_ = std::max<LONGLONG>(time, 0) / output_.averageTime; }
+
+    std::optional<AsfSample> Next() override {
+        if (next_ >= count_) return {};
+        ComPtr<DecodedPicture> picture = pictures_.Read(next_);
+        if (!picture) return {};
+        ComPtr<IMediaPicture> shown(static_cast<IMediaPicture*>(picture.Get()));
+        // The times of the film itself are whole milliseconds, and half of all pictures would miss their number.
+        return AsfSample{output_.averageTime * next_++, output_.averageTime,
+                         ComPtr<INSSBuffer>::Adopt(new PictureBuffer(std::move(shown), output_.picture.biSizeImage))};
+    }
+
+private:
+    std::shared_ptr<const AsfFilm> film_;
+    const WM_OUTPUT_PROPS output_;
+    const LONGLONG count_;
+    SteadyPictures pictures_;
+    LONGLONG next_ = 0;
+};
+
+class SoundDecoder final : public AsfDecoder {
+public:
+    SoundDecoder(std::shared_ptr<const AsfFilm> film, const AsfTrack& track)
+        : film_(std::move(film)),
+          form_{track.output.sound.nChannels, SampleBits},
+          rate_(track.output.sound.nSamplesPerSec),
+          sound_(film_->path.c_str(), {.readers = Readers, .stream = track.index}, RunUpFrames, track.frameSamples) {
+        FindBegin();
+    }
+
+    /// Exactly that sample: whoever listens copies from the beginning of what comes first.
+    void SeekTo(LONGLONG time) override { next_ = av_rescale(std::max<LONGLONG>(time, 0), rate_, UnitsPerSecond); }
+
+    std::optional<AsfSample> Next() override {
+        auto buffer =
+            ComPtr<MemoryBuffer>::Adopt(new MemoryBuffer(static_cast<std::size_t>(PieceSamples) * form_.Bytes()));
+        BYTE* bytes = nullptr;
+        DWORD length = 0;
+        buffer->GetBufferAndLength(&bytes, &length);
+        int filled = 0;
+        while (filled < PieceSamples) {
+            int offset = 0;
+            const AVFrame* const frame = sound_.At(begin_ + next_ + filled, &offset);
+            if (!frame) break;
+            const int count = std::min(offset < 0 ? -offset : frame->nb_samples - offset, PieceSamples - filled);
+            // Nothing sounds before a track begins; the buffer is silent as it comes.
+            if (offset >= 0) CopySamples(*frame, offset, count, form_, bytes + std::ptrdiff_t{filled} * form_.Bytes());
+            filled += count;
+        }
+        if (filled == 0) return {};
+        buffer->SetLength(static_cast<DWORD>(filled * form_.Bytes()));
+        const LONGLONG start = TimeOf(next_);
+        next_ += filled;
+        return AsfSample{start, TimeOf(next_) - start, ComPtr<INSSBuffer>(buffer.Get())};
+    }
+
+private:
+    LONGLONG TimeOf(LONGLONG sample) const { return av_rescale(sample, UnitsPerSecond, rate_); }
+
+    /// Counts the samples from the film's beginning. Sound that begins there begins with its first sample, whatever the
+    /// milliseconds say; without pictures it always does.
+    void FindBegin() {
+        begin_ = av_rescale(film_->begin, rate_, UnitsPerSecond);
+        const LONGLONG first = av_rescale_q(sound_.Track().Start(), sound_.Track().Stream().time_base, {1, rate_});
+        int offset = 0;
+        if (!sound_.At(first, &offset)) return;
+        const LONGLONG start = first - std::min(offset, 0);
+        const bool isAlone =
+            std::ranges::none_of(film_->tracks, [](const AsfTrack& track) { return !track.output.isSound; });
+        if (isAlone || std::abs(start - begin_) <= rate_ / 500) begin_ = start;
+    }
+
+    std::shared_ptr<const AsfFilm> film_;
+    const SampleForm form_;
+    const int rate_;
+    SteadySound sound_;
+    LONGLONG begin_ = 0;
+    LONGLONG next_ = 0;
+};
+
+}  // namespace
+
+HRESULT OpenFilm(const std::string& path, std::shared_ptr<const AsfFilm>* result) {
+    struct Known {
+        FILETIME written{};
+        std::weak_ptr<const AsfFilm> film;
+    };
+    static Lock lock;
+    static std::vector<Known> known;
+
+    const UniqueFile file(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                                     nullptr, OPEN_EXISTING, 0, nullptr));
+    FILETIME written{};
+    if (!file || !GetFileTime(file.get(), nullptr, nullptr, &written)) return NS_E_FILE_OPEN_FAILED;
+    {
+        std::lock_guard guard(lock);
+        std::erase_if(known, [](const Known& entry) { return entry.film.expired(); });
+        for (const Known& entry : known)
+            if (const auto film = entry.film.lock();
+                film && film->path == path && CompareFileTime(&entry.written, &written) == 0) {
+                *result = film;
+                return S_OK;
+            }
+    }
+    const auto film = std::make_shared<AsfFilm>();
+    film->path = path;
+    if (const HRESULT hr = film->header.Read(file.get()); FAILED(hr)) return hr;
+    try {
+        FindTracks(*film);
+    } catch (const MediaFailure& failure) {
+        const HRESULT hr = ResultOf(failure);
+        return hr == E_FAIL ? NS_E_INVALID_DATA : hr;
+    }
+    if (film->tracks.empty()) return NS_E_INVALID_DATA;
+    std::lock_guard guard(lock);
+    known.push_back({written, film});
+    *result = film;
+    return S_OK;
+}
+
+std::unique_ptr<AsfDecoder> AsfDecoder::Open(std::shared_ptr<const AsfFilm> film, std::size_t number) {
+    const AsfTrack& track = film->tracks[number];
+    if (track.output.isSound) return std::make_unique<SoundDecoder>(std::move(film), track);
+    return std::make_unique<PictureDecoder>(std::move(film), track);
+}

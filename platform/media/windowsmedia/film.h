@@ -1,0 +1,44 @@
+#pragma once
+
+#include <optional>
+
+#include "platform/media/ffmpeg/track_reader.h"
+#include "platform/media/windowsmedia/reader.h"
+
+// Internal to this folder: an opened file with its streams, decoded piece by piece.
+
+/// An output of the reader: what the header says of it, and what only the packets tell.
+struct AsfTrack {
+    AsfStream stream;
+    int index = 0;          ///< of FFmpeg's stream
+    AVRational rate{0, 1};  ///< of pictures
+    int frameSamples = 1;   ///< of coded sound
+    WM_OUTPUT_PROPS output;
+};
+
+struct AsfFilm {
+    std::string path;
+    AsfHeader header;  ///< its duration is that of what comes out
+    std::vector<AsfTrack> tracks;
+    LONGLONG begin = 0;  ///< of the first picture, for the sound, too; in 100-ns units of the file
+};
+
+/// Those who have the same file open share what is known of it, until it is written anew.
+HRESULT OpenFilm(const std::string& path, std::shared_ptr<const AsfFilm>* film);
+
+struct AsfSample {
+    LONGLONG time;
+    LONGLONG duration;
+    ComPtr<INSSBuffer> buffer;
+};
+
+/// Gives what one output holds from a time on. All calls come from one thread at a time.
+class AsfDecoder {
+public:
+    virtual ~AsfDecoder() = default;
+    virtual void SeekTo(LONGLONG time) = 0;
+    /// Nothing at the end.
+    virtual std::optional<AsfSample> Next() = 0;
+
+    static std::unique_ptr<AsfDecoder> Open(std::shared_ptr<const AsfFilm> film, std::size_t track);
+};

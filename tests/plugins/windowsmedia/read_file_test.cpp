@@ -1,0 +1,154 @@
+#include "plugins/windowsmedia/read_file.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <random>
+
+#include "kernel/runtime/results.h"
+#include "platform/base/clock.h"
+#include "platform/base/text.h"
+#include "platform/base/thread.h"
+#include "plugins/windowsmedia/reader_class.h"
+#include "tests/support/gray_film.h"
+
+namespace {
+
+ComPtr<IQvReadFile> OpenFile(const std::string& path) {
+    static const auto reader = ComPtr<CWMReadClass>::Adopt(new CWMReadClass(WMFormat::Video));
+    ComPtr<IQvReadFile> file;
+    EXPECT_EQ(reader->CreateInstance(file.Out(), INVALID_HANDLE_VALUE, ToWide(path).c_str(), 1), S_OK);
+    return file;
+}
+
+template <typename Stream>
+ComPtr<Stream> StreamOf(IQvReadFile& file, DWORD kind) {
+    ComPtr<IQvFileStream> stream;
+    EXPECT_EQ(file.GetStream(stream.Out(), static_cast<LONG>(kind), 0, 0, 0, 0), S_OK);
+    return stream.As<Stream>();
+}
+
+int NumberAt(IQvVideoStream& stream, LONGLONG frame) {
+    void* bits = nullptr;
+    LONGLONG delivered = -1;
+    const HRESULT hr = stream.ReadFrame(frame, &bits, nullptr, nullptr, nullptr, &delivered, 0, nullptr);
+    if (hr != S_OK) return -1;
+    EXPECT_EQ(delivered, frame);
+    const int number = GrayNumber(static_cast<const BYTE*>(bits));
+    stream.UnlockFrame(TRUE);
+    return number;
+}
+
+std::vector<SHORT> Samples(IQvAudioStream& stream, LONGLONG position, DWORD count) {
+    std::vector<SHORT> samples(count);
+    DWORD read = 0;
+    EXPECT_GE(stream.ReadSamples(position, samples.data(), count, &read), S_OK);
+    samples.resize(read);
+    return samples;
+}
+
+TEST(WMReadFile, PicturesKeepTheirNumbersFromAnywhere) {
+    const TestFolder folder;
+    struct {
+        const char* rate;
+        const char* codec;
+        int count;
+    } const films[] = {{"15", "wmv1", 90}, {"25", "wmv2", 150}, {"30000/1001", "msmpeg4", 180}, {"30", "wmv2", 180}};
+    for (const auto& film : films) {
+        SCOPED_TRACE(film.rate);
+        MakeGrayFilm(folder.Native("film.wmv"), film.rate, 6, std::string("-g 40 -c:a wmav2 -c:v ") + film.codec);
+        const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+        const auto stream = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+        LONGLONG count = 0;
+        stream->GetFrameCount(&count);
+        ASSERT_EQ(count, film.count);
+        std::vector<int> numbers;
+        for (LONGLONG i = 0; i < count; ++i) numbers.push_back(NumberAt(*stream.Get(), i));
+        EXPECT_EQ(numbers, GrayNumbers(0, film.count));
+        std::mt19937 random(1);
+        for (int i = 0; i < 40; ++i) {
+            const auto frame = static_cast<int>(random() % static_cast<unsigned>(film.count));
+            EXPECT_EQ(NumberAt(*stream.Get(), frame), frame % GrayShades) << frame;
+        }
+        void* bits = nullptr;
+        EXPECT_EQ(stream->ReadFrame(count, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr), S_FALSE);
+    }
+}
+
+TEST(WMReadFile, SoundIsTheSameFromAnywhere) {
+    const TestFolder folder;
+    ASSERT_EQ(MakeFilm("-f lavfi -i \"sine=300:r=44100:d=12,asetrate=44100,tremolo=f=3\" -f lavfi -i "
+                       "\"sine=1100:r=44100:d=12\" -filter_complex amix -ac 1 -c:a wmav2 -b:a 64k '" +
+                       folder.Native("sound.wma") + "'"),
+              "");
+    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("sound.wma"));
+    const auto stream = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
+    const std::vector<SHORT> whole = Samples(*stream.Get(), 0, 44100 * 11);
+    ASSERT_EQ(whole.size(), 44100U * 11);
+    std::mt19937 random(1);
+    for (int i = 0; i < 60; ++i) {
+        const std::size_t position = random() % (whole.size() - 1000);
+        const std::vector<SHORT> part = Samples(*stream.Get(), static_cast<LONGLONG>(position), 1000);
+        EXPECT_TRUE(std::equal(part.begin(), part.end(), whole.begin() + static_cast<std::ptrdiff_t>(position)))
+            << position;
+    }
+}
+
+TEST(WMReadFile, SoundStaysWithThePictures) {
+    const TestFolder folder;
+    // White pictures and a tone begin together, at 3 seconds.
+    ASSERT_EQ(
+        MakeFilm("-f lavfi -i \"color=black:s=160x128:r=25:d=6,drawbox=c=white:t=fill:enable='gte(t,3)'\" -f lavfi "
+                 "-i \"aevalsrc='gte(t,3)*sin(2764*t)/2':s=44100:d=6\" -c:v wmv2 -c:a wmav2 -b:a 128k '" +
+                 folder.Native("film.wmv") + "'"),
+        "");
+    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+    const auto pictures = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+    const auto sound = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
+    LONGLONG frame = 0;
+    while (frame < 150 && NumberAt(*pictures.Get(), frame) < 20) ++frame;
+    EXPECT_EQ(frame, 75);
+    const std::vector<SHORT> samples = Samples(*sound.Get(), 0, 44100 * 5);
+    const auto loud = std::ranges::find_if(samples, [](SHORT sample) { return std::abs(sample) > 8000; });
+    EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / 44100, 3, 0.01);
+}
+
+TEST(WMReadFile, ClosesWhileOthersRead) {
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("film.wmv"), "25", 4, "-g 20 -c:v wmv2 -c:a wmav2");
+    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+    const auto pictures = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+    const auto sound = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
+    const auto start = [](THREAD_START_ROUTINE run, void* stream) {
+        return UniqueHandle(CreateThread(nullptr, 0, run, stream, 0, nullptr));
+    };
+    for (int round = 0; round < 20; ++round) {
+        const UniqueHandle threads[] = {
+            start(
+                [](void* stream) -> DWORD {
+                    std::mt19937 random(2);
+                    while (NumberAt(*static_cast<IQvVideoStream*>(stream), random() % 100) >= 0) continue;
+                    return 0;
+                },
+                pictures.Get()),
+            start(
+                [](void* stream) -> DWORD {
+                    std::mt19937 random(3);
+                    SHORT samples[2000];
+                    DWORD read = 0;
+                    while (static_cast<IQvAudioStream*>(stream)->ReadSamples(random() % 100000, samples, 1000, &read) >=
+                           S_OK)
+                        continue;
+                    return 0;
+                },
+                sound.Get())};
+        Sleep(static_cast<DWORD>(round));
+        EXPECT_EQ(file->Close(), S_OK);
+        for (const UniqueHandle& thread : threads) EXPECT_EQ(WaitForSingleObject(thread.get(), 10000), WAIT_OBJECT_0);
+        ASSERT_EQ(file->Open(0, 32), S_OK);
+    }
+}
+
+}  // namespace
