@@ -130,6 +130,7 @@ LRESULT QvKernel_UserPrefChanges(HWND, UINT message, WPARAM, LPARAM) {
     if (message == WM_SYSCOLORCHANGE) {
         QvUI_ResetColorCache(FALSE);
         QvUI_ResetColorCache(TRUE);
+        QvControls_UserPrefChanges(0, QVPREF_SYSTEMCOLOURS);
     }
     return 0;
 }

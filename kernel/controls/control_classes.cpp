@@ -5,6 +5,8 @@
 #include "kernel/controls/plexiglas.h"
 #include "kernel/controls/spinner.h"
 #include "kernel/controls/spread/spread.h"
+#include "kernel/controls/static_control.h"
+#include "kernel/controls/tab_control.h"
 #include "kernel/controls/trackbar.h"
 #include "kernel/ui/wheel.h"
 
@@ -20,7 +22,9 @@ constexpr ControlClass Controls[] = {
     {QVFADER_CLASS, FaderInitialize, FaderTerminate},
     {QVTRACKBAR_CLASS, TrackbarInitialize, TrackbarTerminate},
     {QVSPINNER_CLASS, SpinnerInitialize, SpinnerTerminate},
+    {QVTABCONTROL_CLASS, TabControlInitialize, TabControlTerminate},
     {QVDONEBAR_CLASS, DoneBarInitialize, DoneBarTerminate},
+    {QVSTATIC_CLASS, StaticInitialize, StaticTerminate},
     {QVPLEXIGLAS_CLASS, PlexiglasInitialize, PlexiglasTerminate},
     {QVSPREAD_CLASS, SpreadInitialize, SpreadTerminate},
 };
@@ -38,3 +42,6 @@ BOOL QvControls_Terminate(HINSTANCE module) {
     QvWheel_Terminate(0);
     return TRUE;
 }
+
+/// No control keeps pictures in system colours beyond its window, and windows hear of the change themselves.
+void QvControls_UserPrefChanges(LONG, LONG) {}

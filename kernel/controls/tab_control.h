@@ -58,8 +58,17 @@ struct QVTABNOTIFY {
     int index;
     int value;  ///< the new index, or the check box's value
 };
+/// Of QVTCN_BACKGROUND. The parent paints as if on itself; 0 leaves the ground to the control.
+struct QVTABBACKGROUNDNOTIFY {
+    NMHDR hdr;
+    HDC dc;
+    RECT* area;
+    int dx, dy;  ///< the control's corner in the parent
+};
 
 extern "C" {
 BOOL TabControlInitialize(HINSTANCE module, LPCSTR className);
 BOOL TabControlTerminate(HINSTANCE module, LPCSTR className);
+/// The edges between tabs, for who draws tabs like these. The list is the caller's.
+HIMAGELIST TabControl_GenerateTransitions(BOOL alternateShape, SIZE* cellSize);
 }

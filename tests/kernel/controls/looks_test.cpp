@@ -2,6 +2,8 @@
 
 #include "kernel/controls/fader.h"
 #include "kernel/controls/spinner.h"
+#include "kernel/controls/static_control.h"
+#include "kernel/controls/tab_control.h"
 #include "kernel/controls/trackbar.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/window/dialog.h"
@@ -28,9 +30,9 @@ protected:
         UnregisterClass("LooksPanel", nullptr);
     }
     HWND Make(const char* name, const char* text, DWORD style, RECT place, void* parameter = nullptr) {
-        const HWND control = CreateWindow(name, text, WS_CHILD | WS_VISIBLE | style, place.left, place.top,
-                                          place.right - place.left, place.bottom - place.top, panel, ChildId(++lastId_),
-                                          nullptr, parameter);
+        const HWND control =
+            CreateWindow(name, text, WS_CHILD | WS_VISIBLE | style, place.left, place.top, place.right - place.left,
+                         place.bottom - place.top, panel, ChildId(++lastId_), nullptr, parameter);
         SendMessage(control, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_UI)), FALSE);
         return control;
     }
@@ -52,6 +54,20 @@ protected:
 private:
     int lastId_ = 0;
 };
+
+/// A disc on white.
+HBITMAP SmallPicture() {
+    const HDC screen = GetDC(nullptr), dc = CreateCompatibleDC(screen);
+    const HBITMAP bitmap = CreateCompatibleBitmap(screen, 32, 32);
+    const HGDIOBJ old = SelectObject(dc, bitmap);
+    PatBlt(dc, 0, 0, 32, 32, WHITENESS);
+    SelectObject(dc, GetSysColorBrush(COLOR_HIGHLIGHT));
+    Ellipse(dc, 2, 2, 30, 30);
+    SelectObject(dc, old);
+    DeleteDC(dc);
+    ReleaseDC(nullptr, screen);
+    return bitmap;
+}
 
 }  // namespace
 
@@ -83,4 +99,49 @@ TEST_F(Looks, OfSliders) {
     SetFocus(pair);
     user::ServeMessages();
     user::SavePicture(panel, "sliders_pair");
+}
+
+TEST_F(Looks, OfTabs) {
+    struct {
+        DWORD size = sizeof *this, count = 5, flags = 0;
+        tQVTABITEM items[5] = {
+            {"General", 1, 0}, {"Audio", 2, 1}, {"Video", 3, 0}, {"Streaming", 4, 0}, {"Tests", 5, 1}};
+    } tabs;
+    int y = 12;
+    const auto make = [&](DWORD style, int width, int current) {
+        const HWND strip = Make(QVTABCONTROL_CLASS, "", style, {12, y, 12 + width, y + 22}, &tabs);
+        SendMessage(strip, QVTCM_SETCURRENT, static_cast<WPARAM>(current), 0);
+        y += 30;
+        return strip;
+    };
+    for (const DWORD style : {DWORD{0}, QVTCS_UPWARD, QVTCS_ALTERNATESHAPE}) {
+        SetFocus(make(style | QVTCS_FOCUSRECT, 400, 1));
+        make(style, 200, 0);
+        make(style, 200, 3);
+    }
+    make(WS_DISABLED, 400, 0);
+    tabs.flags = QVTABS_CHECKBOXES;
+    make(0, 500, 2);
+    make(QVTCS_ALTERNATESHAPE, 500, 2);
+    ExpectPictures();
+    user::SavePicture(panel, "tabs");
+}
+
+TEST_F(Looks, OfTextsAndPictures) {
+    constexpr char Long[] = "Texts without an end wrap to as many lines as they need, &and are read like this.";
+    Make(QVSTATIC_CLASS, Long, 0, {12, 12, 212, 60});
+    Make(QVSTATIC_CLASS, Long, WS_DISABLED, {12, 70, 212, 118});
+    Make(QVSTATIC_CLASS, Long, QVSTS_LEFTNOWRAP | QVSTS_ELLIPSIS, {12, 130, 212, 150});
+    Make(QVSTATIC_CLASS, "In the middle", QVSTS_CENTER, {12, 160, 212, 180});
+    Make(QVSTATIC_CLASS, "At the right", QVSTS_RIGHT, {12, 190, 212, 210});
+    Make(QVSTATIC_CLASS, "In a frame", QVSTS_FRAME, {12, 220, 212, 240});
+    Make(QVSTATIC_CLASS, "Visit the web site", QVSTS_LINK | QVSTS_MOUSE, {12, 250, 212, 270});
+    int x = 240;
+    for (const DWORD style : {DWORD{0}, QVSTS_STRETCH, QVSTS_OWNCOLOURS, WS_DISABLED}) {
+        const HWND picture = Make(QVSTATIC_CLASS, "", style, {x, 12, x + 60, 72});
+        SendMessage(picture, QVSTM_SETBITMAP, 0, reinterpret_cast<LPARAM>(SmallPicture()));
+        x += 70;
+    }
+    ExpectPictures();
+    user::SavePicture(panel, "statics");
 }

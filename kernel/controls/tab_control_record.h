@@ -1,0 +1,120 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "kernel/controls/tab_control.h"
+#include "platform/controls/control.h"
+
+/// Where everything lies. Before each tab and behind the last one is a cell for the edge between two tabs.
+struct TabStrip {
+    SIZE cell{};
+    LONG right = 0;  ///< of the control
+    RECT leftButton{};
+    RECT rightButton{};
+    std::vector<RECT> tabs;
+    LONG totalWidth = 0;
+    std::size_t firstVisible = 0;
+    bool overflows = false;  ///< the buttons show
+    bool canScrollLeft = false;
+    bool canScrollRight = false;
+
+    /// Where tabs end and the buttons begin.
+    LONG VisibleRight() const { return overflows ? leftButton.left : right; }
+};
+
+/// The size of a cell for texts of this height.
+SIZE TabCell(LONG textHeight, bool isAlternate);
+TabStrip LayOutTabs(const RECT& client, DWORD style, SIZE cell, const std::vector<LONG>& textWidths,
+                    bool hasCheckBoxes);
+/// Follows `firstVisible`, or brings the wanted tab into view.
+void ScrollTabs(TabStrip& strip, std::optional<std::size_t> wanted);
+
+struct TabItem {
+    std::string text;
+    int data = 0;
+    int checkValue = 0;
+};
+
+class TabBar : public Control {
+public:
+    explicit TabBar(HWND window) : Control(window) {}
+    ~TabBar();
+    LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
+
+private:
+    enum class Mode { Idle, ScrollButton, DragPending, Drag, Click };
+    static constexpr std::size_t None = static_cast<std::size_t>(-1);
+
+    LRESULT Create(const tQVTABS* tabs);
+    LRESULT HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam);
+    LRESULT SetTabs(const tQVTABS* tabs);
+    LRESULT GetTabs(tQVTABS* tabs) const;
+    LRESULT GetText(std::size_t index, LPSTR text) const;
+    LRESULT SetText(std::size_t index, LPCSTR text);
+    LRESULT Select(std::size_t index);
+    void LayOut();
+    void Repaint() const;
+
+    std::size_t TabAt(POINT point) const;
+    std::size_t CheckBoxAt(POINT point) const;
+    RECT CheckBoxOf(const RECT& tab) const;
+    LRESULT GapAt(POINT point) const;
+    LRESULT ShowGap(int gap);
+
+    void OnKeyDown(WPARAM key);
+    std::size_t TabOfKey(WPARAM key) const;
+    void Press(POINT point);
+    bool PressScrollButton(POINT point);
+    void ScrollBy(int tabs);
+    void OnMouseMove(POINT point);
+    void FollowScrollButton(POINT point);
+    void BeginDrag();
+    void DragTab(POINT point);
+    void MoveTab(std::size_t from, std::size_t to);
+    void Release();
+    void CancelMouse();
+    Mode EndMouse();
+    void TellSelected() const;
+    void Tell(int code, std::size_t index, int value) const;
+
+    void Paint();
+    LRESULT EraseGround(HDC dc) const;
+    bool OfferGround(HDC dc, const RECT& area) const;
+    void DrawStrip(HDC dc) const;
+    void DrawButtons(HDC dc) const;
+    void DrawTab(HDC dc, std::size_t index) const;
+    void DrawBody(HDC dc, const RECT& tab, bool isSelected) const;
+    void DrawCaption(HDC dc, std::size_t index) const;
+    void DrawTornEdges(HDC dc, std::size_t index) const;
+    void DrawPageEdge(HDC dc, LONG from, LONG to) const;
+
+    bool IsUpward() const { return (style_ & QVTCS_UPWARD) != 0; }
+    bool IsAlternate() const { return (style_ & QVTCS_ALTERNATESHAPE) != 0; }
+    HFONT MeasuringFont() const;
+
+    DWORD style_ = 0;
+    std::vector<TabItem> tabs_;
+    std::size_t capacity_ = 0;
+    std::size_t current_ = None;
+    bool canReorder_ = false;
+    bool hasCheckBoxes_ = false;
+    bool defers_ = false;
+    bool isShowingDue_ = false;  ///< of the current tab, once there is room
+    int gap_ = -1;
+    COLORREF fill_ = 0;
+    TabStrip strip_;
+    HIMAGELIST transitions_ = nullptr;
+
+    Mode mode_ = Mode::Idle;
+    POINT press_{};
+    int pressedStep_ = 0;  ///< of the scroll button that is held
+    bool isOverButton_ = false;
+    std::size_t dragOrigin_ = None;
+    LONG grabLeft_ = 0, grabRight_ = 0;
+    HWND focusBefore_ = nullptr;
+};
+
+/// The edges between tabs, as TabControl_GenerateTransitions makes them.
+HIMAGELIST MakeTabTransitions(bool isAlternate, bool isUpward, SIZE cell);
