@@ -28,6 +28,33 @@ LRESULT NotifyParent(HWND control, UINT code) {
     return NotifyParent(control, code, header);
 }
 
+LRESULT PassMouseToParent(HWND control, UINT message, WPARAM wParam, LPARAM lParam) {
+    const HWND parent = GetParent(control);
+    POINT point = PointFromLParam(lParam);
+    MapWindowPoints(control, parent, &point, 1);
+    return SendMessage(parent, message, wParam, MAKELPARAM(static_cast<WORD>(point.x), static_cast<WORD>(point.y)));
+}
+
+HIMAGELIST PictureForDrag(HWND control, HFONT font, SIZE size, const std::function<void(HDC dc)>& draw) {
+    const HDC screen = GetDC(control), dc = CreateCompatibleDC(screen);
+    const HBITMAP picture = CreateCompatibleBitmap(screen, size.cx, size.cy);
+    const HGDIOBJ before = SelectObject(dc, picture);
+    ReleaseDC(control, screen);
+    SelectObject(dc, font);
+    SetBkMode(dc, TRANSPARENT);
+    SetTextColor(dc, GetSysColor(COLOR_HIGHLIGHTTEXT));
+    const RECT whole{0, 0, size.cx, size.cy};
+    FillRect(dc, &whole, GetSysColorBrush(COLOR_HIGHLIGHT));
+    draw(dc);
+    SelectObject(dc, before);
+    DeleteDC(dc);
+
+    const HIMAGELIST images = ImageList_Create(size.cx, size.cy, ILC_COLOR32, 1, 0);
+    ImageList_Add(images, picture, nullptr);
+    DeleteObject(picture);
+    return images;
+}
+
 LRESULT Control::HandleByDefault(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_SETFONT:

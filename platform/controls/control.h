@@ -1,9 +1,11 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 
 #include "platform/controls/control_record.h"
+#include "platform/screen/image_list.h"
 
 // What controls have in common, the standard ones and those of modules alike.
 
@@ -66,3 +68,8 @@ std::string TextOf(HWND window);
 /// WM_NOTIFY with the record that begins with `header`. Gives back what the parent answers.
 LRESULT NotifyParent(HWND control, UINT code, NMHDR& header);
 LRESULT NotifyParent(HWND control, UINT code);
+/// A mouse message that the control has no use for, at the same place of the parent.
+LRESULT PassMouseToParent(HWND control, UINT message, WPARAM wParam, LPARAM lParam);
+
+/// What is dragged along with the pointer, on the colour of the selection: a list of one picture.
+HIMAGELIST PictureForDrag(HWND control, HFONT font, SIZE size, const std::function<void(HDC dc)>& draw);

@@ -3,6 +3,7 @@
 #include "platform/window/core.h"
 
 std::vector<WNDCLASS> ControlClasses() {
-    return {ButtonClass(), ComboBoxClass(),  DropListClass(), EditClass(),       ListBoxClass(), ListViewClass(),
-            RebarClass(),  ScrollBarClass(), StaticClass(),   TabControlClass(), ToolbarClass(), TooltipClass()};
+    return {ButtonClass(),   ComboBoxClass(), DropListClass(),  EditClass(),   ListBoxClass(),
+            ListViewClass(), RebarClass(),    ScrollBarClass(), StaticClass(), TabControlClass(),
+            ToolbarClass(),  TooltipClass(),  TreeViewClass()};
 }

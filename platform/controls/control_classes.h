@@ -16,3 +16,4 @@ WNDCLASS StaticClass();
 WNDCLASS TabControlClass();
 WNDCLASS ToolbarClass();
 WNDCLASS TooltipClass();
+WNDCLASS TreeViewClass();

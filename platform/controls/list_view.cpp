@@ -101,6 +101,9 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
                               PointFromLParam(lParam)))
                 return 0;
             break;
+        case WM_MBUTTONDOWN:
+        case WM_MBUTTONUP:
+            return PassMouseToParent(window_, message, wParam, lParam);
         case WM_CAPTURECHANGED:
             ForgetPress();
             return 0;

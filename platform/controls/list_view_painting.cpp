@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/controls/control.h"
 #include "platform/controls/list_view_window.h"
 #include "platform/screen/painter.h"
 
@@ -95,20 +96,7 @@ HIMAGELIST ListView::CreateDragImage(int index, POINT* corner) {
     const int width = place.right - place.left, height = place.bottom - place.top;
     if (corner) *corner = {place.left, place.top};
 
-    const HDC screen = GetDC(window_), dc = CreateCompatibleDC(screen);
-    const HBITMAP picture = CreateCompatibleBitmap(screen, width, height);
-    const HGDIOBJ before = SelectObject(dc, picture);
-    ReleaseDC(window_, screen);
-    SelectObject(dc, font_);
-    SetBkMode(dc, TRANSPARENT);
-    const RECT whole{0, 0, width, height};
-    FillRect(dc, &whole, GetSysColorBrush(COLOR_HIGHLIGHT));
-    DrawItem(dc, index, whole, CLR_NONE, GetSysColor(COLOR_HIGHLIGHTTEXT));
-    SelectObject(dc, before);
-    DeleteDC(dc);
-
-    const HIMAGELIST images = ImageList_Create(width, height, ILC_COLOR32, 1, 0);
-    ImageList_Add(images, picture, nullptr);
-    DeleteObject(picture);
-    return images;
+    return PictureForDrag(window_, font_, {width, height}, [&](HDC dc) {
+        DrawItem(dc, index, {0, 0, width, height}, CLR_NONE, GetSysColor(COLOR_HIGHLIGHTTEXT));
+    });
 }

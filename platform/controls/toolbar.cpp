@@ -305,11 +305,14 @@ void PaintStandardImage(Painter& painter, int image, POINT corner, COLORREF colo
     if (image == STD_DELETE) {
         painter.Cross({corner.x, corner.y, corner.x + UsualImage, corner.y + UsualImage}, colour, 10);
     } else if (image == STD_FILESAVE) {
+        // An edge of each line lies between pixels.
+        const double left = x + 3.75, top = y + 3.75, right = x + 14.25, bottom = y + 14.25;
         painter.Stroke(
-            {{x + 3, y + 3}, {x + 12, y + 3}, {x + 15, y + 6}, {x + 15, y + 15}, {x + 3, y + 15}, {x + 3, y + 3}},
+            {{left, top}, {right - 2.5, top}, {right, top + 2.5}, {right, bottom}, {left, bottom}, {left, top}},
             colour);
-        painter.Stroke({{x + 6, y + 3}, {x + 6, y + 7}, {x + 11, y + 7}, {x + 11, y + 3}}, colour);
-        painter.Stroke({{x + 6, y + 15}, {x + 6, y + 10.5}, {x + 12, y + 10.5}, {x + 12, y + 15}}, colour);
+        painter.Stroke({{left + 3, top}, {left + 3, top + 3}, {right - 4, top + 3}, {right - 4, top}}, colour);
+        painter.Stroke({{left + 3, bottom}, {left + 3, bottom - 4}, {right - 3, bottom - 4}, {right - 3, bottom}},
+                       colour);
     }
 }
 

@@ -11,7 +11,7 @@
 constexpr char WC_TREEVIEW[] = "SysTreeView32";
 
 constexpr DWORD TVS_HASBUTTONS = 0x0001;
-constexpr DWORD TVS_HASLINES = 0x0002;
+constexpr DWORD TVS_HASLINES = 0x0002;     ///< accepted without effect: the indent tells enough
 constexpr DWORD TVS_LINESATROOT = 0x0004;  ///< buttons also stand before the top items
 constexpr DWORD TVS_EDITLABELS = 0x0008;
 
@@ -70,8 +70,6 @@ constexpr UINT TVGN_PREVIOUS = 2;
 constexpr UINT TVGN_PARENT = 3;
 constexpr UINT TVGN_CHILD = 4;
 constexpr UINT TVGN_FIRSTVISIBLE = 5;
-constexpr UINT TVGN_NEXTVISIBLE = 6;
-constexpr UINT TVGN_PREVIOUSVISIBLE = 7;
 constexpr UINT TVGN_DROPHILITE = 8;
 constexpr UINT TVGN_CARET = 9;
 
@@ -91,7 +89,6 @@ constexpr UINT TVM_GETITEM = TVM_FIRST + 12;
 constexpr UINT TVM_SETITEM = TVM_FIRST + 13;
 constexpr UINT TVM_EDITLABEL = TVM_FIRST + 14;
 constexpr UINT TVM_GETEDITCONTROL = TVM_FIRST + 15;
-constexpr UINT TVM_GETVISIBLECOUNT = TVM_FIRST + 16;
 constexpr UINT TVM_HITTEST = TVM_FIRST + 17;
 constexpr UINT TVM_CREATEDRAGIMAGE = TVM_FIRST + 18;
 constexpr UINT TVM_ENSUREVISIBLE = TVM_FIRST + 20;
@@ -181,13 +178,10 @@ inline int TreeView_GetItemHeight(HWND tree) { return static_cast<int>(SendMessa
 
 // ---- Notifications, besides those of all common controls
 
-constexpr UINT TVN_SELCHANGING = static_cast<UINT>(-401);  ///< nonzero keeps the selection
 constexpr UINT TVN_SELCHANGED = static_cast<UINT>(-402);
-constexpr UINT TVN_ITEMEXPANDING = static_cast<UINT>(-405);  ///< nonzero refuses it
 constexpr UINT TVN_ITEMEXPANDED = static_cast<UINT>(-406);
 constexpr UINT TVN_BEGINDRAG = static_cast<UINT>(-407);
 constexpr UINT TVN_BEGINRDRAG = static_cast<UINT>(-408);
-constexpr UINT TVN_DELETEITEM = static_cast<UINT>(-409);
 constexpr UINT TVN_BEGINLABELEDIT = static_cast<UINT>(-410);  ///< nonzero refuses it
 constexpr UINT TVN_ENDLABELEDIT = static_cast<UINT>(-411);    ///< nonzero takes the text
 constexpr UINT TVN_KEYDOWN = static_cast<UINT>(-412);
