@@ -65,6 +65,16 @@ constexpr Text Texts[] = {
     {1147,
      "A background operation is currently in progress.\n\n$(AppName) cannot shut down until this operation is complete "
      "or cancelled.\n\nWould you like to cancel this operation?"},
+    {1162, "New Script (Ctrl+N)"},
+    {1163, "Open Script (Ctrl+O)"},
+    {1164, "Save Script (Ctrl+S)"},
+    {1165, "Save Script As..."},
+    {1170, "Properties"},
+    {1180, "Remove Media"},
+    {1181, "Add Media"},
+    {1182, "Convert Files"},
+    {1183, "Stop Conversion"},
+    {1184, "Stop After Current File (Ctrl+Enter)"},
     {1185, "Opening %s"},
     {1196, "Files to Convert"},
 

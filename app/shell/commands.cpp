@@ -10,6 +10,7 @@
 #include "app/files/pool_pane.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
+#include "app/shell/rebar.h"
 
 namespace {
 
@@ -64,6 +65,24 @@ HRESULT Cmd_CancelBackgroundWork(const CommandCall&) {
 HRESULT Cmd_ToggleStatusBar(const CommandCall& call) {
     preferences.showsStatusBar = !preferences.showsStatusBar;
     Frame_ApplyStatusBar(call.frame);
+    return S_FALSE;
+}
+
+HRESULT Cmd_ToggleToolbarText(const CommandCall& call) {
+    preferences.showsToolbarText = !preferences.showsToolbarText;
+    Toolbar_RebuildMain(call.frame);
+    return S_FALSE;
+}
+
+HRESULT Cmd_ToggleMainToolbar(const CommandCall& call) {
+    preferences.showsMainToolbar = !preferences.showsMainToolbar;
+    Rebar_ShowBand(call.frame, 0, preferences.showsMainToolbar != FALSE);
+    return S_FALSE;
+}
+
+HRESULT Cmd_ToggleSecondToolbar(const CommandCall& call) {
+    preferences.showsSecondToolbar = !preferences.showsSecondToolbar;
+    Rebar_ShowBand(call.frame, 1, preferences.showsSecondToolbar != FALSE);
     return S_FALSE;
 }
 

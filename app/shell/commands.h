@@ -14,6 +14,9 @@ HRESULT Cmd_StopAfterFile(const CommandCall& call);
 HRESULT Cmd_Stop(const CommandCall& call);
 HRESULT Cmd_CancelBackgroundWork(const CommandCall& call);
 HRESULT Cmd_ToggleStatusBar(const CommandCall& call);
+HRESULT Cmd_ToggleToolbarText(const CommandCall& call);
+HRESULT Cmd_ToggleMainToolbar(const CommandCall& call);
+HRESULT Cmd_ToggleSecondToolbar(const CommandCall& call);
 HRESULT Cmd_ShowFiles(const CommandCall& call);
 /// The pane "Files to Convert" does it.
 HRESULT Cmd_SendToFiles(const CommandCall& call);

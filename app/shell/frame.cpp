@@ -14,6 +14,8 @@
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/menus.h"
+#include "app/shell/rebar.h"
+#include "app/shell/skin.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
 #include "kernel/controls/plexiglas.h"
@@ -24,6 +26,7 @@
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
+#include "platform/controls/rebar.h"
 #include "platform/window/dialog.h"
 
 namespace {
@@ -48,6 +51,7 @@ void OnCreate(FrameState* frame, HWND window) {
     frame->bands.statusHeight = preferences.showsStatusBar ? StatusBar_DefaultHeight() : 0;
     frame->cornerIcon = QvLoadIcon(program.language, MAKEINTRESOURCE(CornerIcon));
     if (program.IsWithoutWindow()) return;
+    Rebar_Create(frame);
     for (UINT id = 0; id < PANE_SLOTS; ++id) Frame_OnCommand(frame, COMMAND_FIRSTPANE + id, nullptr, 0);
 }
 
@@ -178,6 +182,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SYSCOLORCHANGE:
         case WM_SETTINGCHANGE:
             QvKernel_UserPrefChanges(window, message, wParam, lParam);
+            Skin_Colorize();
             return 0;
         case WM_COMMAND:
             Frame_OnCommand(frame, LOWORD(wParam), reinterpret_cast<HWND>(lParam), HIWORD(wParam));
@@ -193,6 +198,10 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_ENTERIDLE:
             App_OnEnterIdle(static_cast<int>(wParam), reinterpret_cast<HWND>(lParam));
+            return 0;
+        case WM_NOTIFY:
+            if (wParam == REBAR_ID && reinterpret_cast<const NMHDR*>(lParam)->code == RBN_HEIGHTCHANGE)
+                Frame_Layout(frame, FRAME_LAYOUTREBAR);
             return 0;
         case WM_DROPFILES:
             Frame_OnDropFiles(frame, window, reinterpret_cast<HANDLE>(wParam));
@@ -223,6 +232,7 @@ HWND Frame_Create(HINSTANCE instance) {
                      ? S_OK
                      : E_OUTOFMEMORY;
     if (SUCCEEDED(hr)) {
+        Skin_Load(preferences.skin);
         program.frameState = new FrameState;
         program.frameState->bands.left = std::max<int>(preferences.leftDockWidth, SmallestLeftBand);
         program.frameState->bands.bottom = preferences.bottomDockHeight;
@@ -252,6 +262,7 @@ void Frame_Destroy(HINSTANCE instance) {
     MediaPool_UnregisterClasses(instance);
     Pane_UnregisterClass(instance);
     delete std::exchange(program.frameState, nullptr);
+    Skin_Free();
     QvUnregisterClass(FrameClass, instance);
 }
 
@@ -266,6 +277,7 @@ void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced
     // The items follow the files also while no pane shows them.
     if (wordA & CHANGE_FILES && MediaPool_RebuildItems()) wordA |= CHANGE_ITEMS;
     Frame_TellPanes(frame, wordA, wordB);
+    if (wordA & (CHANGE_COMMANDS | CHANGE_BATCH | CHANGE_ITEMS) && frame->toolbar) Toolbar_UpdateMain(frame);
     if (wordA & CHANGE_BATCH) ShowBatch();
     if (wordA & CHANGE_DISK) StatusBar_UpdateDiskFree();
     if (wordA & CHANGE_TITLE) Frame_UpdateTitle();

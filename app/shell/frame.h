@@ -49,6 +49,8 @@ struct FrameState {
     Pane* hoverPane = nullptr;                 ///< has heard of a drag last
     HWND overlay = nullptr;
     HWND statusBar = nullptr;
+    HWND rebar = nullptr;
+    HWND toolbar = nullptr;
     HWND lastFocus = nullptr;  ///< inside the frame: gets the focus back
     DWORD heldWordA = 0;       ///< changes that wait for the end of the overlay
     DWORD heldWordB = 0;

@@ -5,6 +5,7 @@
 #include "app/shell/frame.h"
 #include "app/shell/status_bar.h"
 #include "kernel/ui/ui_cursors.h"
+#include "platform/controls/rebar.h"
 
 namespace {
 
@@ -47,6 +48,12 @@ void DragBottom(FrameState& frame, POINT point) {
     preferences.bottomDockHeight = bands.bottom = std::min(wanted, limit);
 }
 
+/// With the line below it.
+int RebarHeight(const FrameState& frame) {
+    const auto height = frame.rebar ? static_cast<int>(SendMessage(frame.rebar, RB_GETBARHEIGHT, 0, 0)) : 0;
+    return height ? height + 2 : 0;
+}
+
 bool HasLeftPressArea(const FrameState& frame, POINT point) {
     return std::abs(point.x - frame.press.x) > (GetSystemMetrics(SM_CXDRAG) + 1) / 2 ||
            std::abs(point.y - frame.press.y) > (GetSystemMetrics(SM_CYDRAG) + 1) / 2;
@@ -87,6 +94,7 @@ void Frame_Layout(FrameState* frame, int sizeKind) {
     GetClientRect(frame->window, &client);
     bands.width = client.right;
     bands.height = client.bottom;
+    bands.rebarHeight = RebarHeight(*frame);
     Frame_ComputeLayout(bands);
     if (!bands.width || !bands.height) return;
     constexpr UINT Flags = SWP_NOZORDER | SWP_NOACTIVATE;
@@ -94,6 +102,7 @@ void Frame_Layout(FrameState* frame, int sizeKind) {
     if (frame->statusBar)
         moves = DeferWindowPos(moves, frame->statusBar, nullptr, 0, bands.available, bands.width - CornerRoom,
                                bands.statusHeight, Flags);
+    if (frame->rebar) moves = DeferWindowPos(moves, frame->rebar, nullptr, 0, 0, bands.width, bands.rebarHeight, Flags);
     const RECT place = Frame_PanePlace(frame);
     for (const auto& pane : frame->panes)
         if (pane->mode == PANE_CHILD)

@@ -1,0 +1,51 @@
+#include "app/shell/toolbars.h"
+
+#include <string>
+
+#include "app/program.h"
+#include "app/shell/skin.h"
+#include "kernel/ui/window_tools.h"
+#include "platform/controls/tooltip.h"
+
+namespace {
+
+constexpr DWORD Style = WS_CHILD | WS_VISIBLE | WS_CLIPSIBLINGS | WS_CLIPCHILDREN | TBSTYLE_LIST | TBSTYLE_FLAT |
+                        TBSTYLE_TOOLTIPS | CCS_NODIVIDER | CCS_NOPARENTALIGN | CCS_NORESIZE;
+
+void Add(HWND toolbar, const ToolbarButton& button) {
+    TBBUTTON record{.iBitmap = button.image,
+                    .idCommand = static_cast<int>(button.command),
+                    .fsState = TBSTATE_ENABLED,
+                    .fsStyle = button.command ? BTNS_BUTTON : BTNS_SEP,
+                    .iString = -1};
+    if (button.showsLabel) record.fsStyle |= BTNS_SHOWTEXT;
+    if (button.label) record.iString = reinterpret_cast<INT_PTR>(ProgramText(button.label));
+    SendMessage(toolbar, TB_ADDBUTTONS, 1, reinterpret_cast<LPARAM>(&record));
+}
+
+}  // namespace
+
+HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons) {
+    const HWND toolbar = QvCreateToolbarEmpty(program.language, parent, Style, id);
+    if (!toolbar) return nullptr;
+    SendMessage(toolbar, TB_SETEXTENDEDSTYLE, 0, TBSTYLE_EX_DRAWDDARROWS | TBSTYLE_EX_MIXEDBUTTONS);
+    const GlyphStrip& images = Skin_Current().mainButtons;
+    SendMessage(toolbar, TB_SETDISABLEDIMAGELIST, 0, reinterpret_cast<LPARAM>(images.disabled));
+    SendMessage(toolbar, TB_SETHOTIMAGELIST, 0, reinterpret_cast<LPARAM>(images.hot));
+    SendMessage(toolbar, TB_SETIMAGELIST, 0, reinterpret_cast<LPARAM>(images.normal));
+    for (const ToolbarButton& button : buttons) Add(toolbar, button);
+    return toolbar;
+}
+
+SIZE Toolbar_GetSize(HWND toolbar) {
+    SIZE size{};
+    const auto count = SendMessage(toolbar, TB_BUTTONCOUNT, 0, 0);
+    for (LRESULT i = 0; i < count; ++i) {
+        RECT place{};
+        SendMessage(toolbar, TB_GETITEMRECT, static_cast<WPARAM>(i), reinterpret_cast<LPARAM>(&place));
+        size = {place.right, place.bottom};
+    }
+    return size;
+}
+
+void Toolbar_Enable(HWND toolbar, UINT command, bool enable) { SendMessage(toolbar, TB_ENABLEBUTTON, command, enable); }

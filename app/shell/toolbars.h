@@ -1,0 +1,19 @@
+#pragma once
+
+#include <span>
+
+#include "platform/controls/toolbar.h"
+
+// The toolbars of the program's windows. Their pictures are those of the skin.
+
+struct ToolbarButton {
+    int image = 0;     ///< in the skin's strip of main buttons
+    UINT command = 0;  ///< 0 for a separator
+    UINT label = 0;    ///< a text of the program: the tip, unless it is shown
+    bool showsLabel = false;
+};
+
+/// All buttons begin enabled. The caller places the toolbar: Toolbar_GetSize says how much it needs.
+HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons);
+SIZE Toolbar_GetSize(HWND toolbar);
+void Toolbar_Enable(HWND toolbar, UINT command, bool enable);
