@@ -1,0 +1,56 @@
+// Whole conversions of films by the program's own engine: conversion_bench FILM... Each comes out beside its source,
+// and a line says how long it took. For a comparison run it in turn with others, on the same processors (taskset).
+
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+
+#include "app/conversion/engine.h"
+#include "app/shell/plugin_setup.h"
+#include "bench/temporary_home.h"
+#include "kernel/fileio/file_io_manager.h"
+#include "platform/base/file.h"
+#include "platform/base/module.h"
+#include "platform/window/headless.h"
+#include "platform/window/window.h"
+
+namespace {
+
+int filmCount;
+char** films;
+
+int Convert(HINSTANCE, LPSTR) {
+    user::StartHeadless();
+    if (FAILED(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr))) return 1;
+    RegisterDeliveredPlugIns();
+    if (FAILED(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0))) return 1;
+    ScriptDocument* const script = Script_CreateUsual();
+    ConversionEngine* engine = nullptr;
+    if (FAILED(Engine_Create(&engine, program.fileIO, 0, nullptr, 0))) return 1;
+    const UniqueHandle done(CreateEvent(nullptr, FALSE, FALSE, nullptr));
+    for (int i = 0; i < filmCount; ++i) {
+        ConvertJobRequest job{.streamKinds = 4 | 8, .cookie = static_cast<DWORD>(i + 1)};
+        job.source = FromNativePath(std::filesystem::absolute(films[i]).string());
+        job.doneEvent = done.get();
+        job.script = Script_Copy(script);
+        const auto start = std::chrono::steady_clock::now();
+        Engine_AddJob(engine, job);
+        WaitServingMessages(done.get(), INFINITE);
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+        std::printf("%.2f s  %s\n", time.count(), films[i]);
+    }
+    Engine_Release(engine);
+    Script_Release(script);
+    program.fileIO->Uninitialize();
+    program.fileIO->Release();
+    return 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    const TemporaryHome home;
+    filmCount = argc - 1;
+    films = argv + 1;
+    return RunProgram(argc, argv, Convert);
+}
