@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
+#include <iterator>
 #include <vector>
 
 #include "kernel/controls/spread/spread.h"
@@ -71,6 +72,22 @@ void RepaintManyRanges(benchmark::State& state) {
     }
 }
 BENCHMARK(RepaintManyRanges)->Unit(benchmark::kMillisecond);
+
+/// With a Fader, a Spinner and a Trackbar column, and without them.
+void RequeryRows(benchmark::State& state, bool hasSliders) {
+    const HWND grid = CreateGrid();
+    static const QVSPREADCONTROL controls[] = {{.kind = QVSPCONTROL_FADER, .maximum = 100},
+                                               {.kind = QVSPCONTROL_SPINNER, .maximum = 100, .style = 13},
+                                               {.kind = QVSPCONTROL_TRACKBAR, .maximum = 100}};
+    auto* const columns = reinterpret_cast<_spreadcol*>(SendMessage(grid, QVSPM_GETCOLUMNS, 0, 0));
+    for (std::size_t i = 0; i < std::size(controls); ++i) columns[i].control = hasSliders ? &controls[i] : nullptr;
+    for (auto _ : state) {
+        SendMessage(grid, QVSPM_REQUERYROWS, 0, 0);
+        UpdateWindow(grid);
+    }
+}
+BENCHMARK_CAPTURE(RequeryRows, Texts, false)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(RequeryRows, Sliders, true)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 

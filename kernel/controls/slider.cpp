@@ -10,7 +10,6 @@
 
 namespace {
 
-constexpr UINT_PTR RepeatTimer = 42;
 constexpr UINT RepeatMilliseconds = 250;
 constexpr LONG CaretInset = 2;
 
@@ -218,7 +217,7 @@ std::optional<LRESULT> Slider::Handle(UINT message, WPARAM wParam, LPARAM lParam
             if (IsHeld()) Release();
             return 0;
         case WM_TIMER:
-            if (wParam == RepeatTimer) Repeat();
+            if (wParam == SliderTimer) Repeat();
             return 0;
         case WM_MOUSEWHEEL:
             OnWheel(wParam, lParam);
@@ -315,7 +314,8 @@ void Slider::SetSelected(LONG value) {
 
 void Slider::Redraw() const {
     InvalidateRect(window_, &area_, FALSE);
-    UpdateWindow(window_);
+    // A host shows its own value, which it hears of only now.
+    if (!isWindowless_) UpdateWindow(window_);
 }
 
 void Slider::DrawWithGround(HDC dc) const {
@@ -426,7 +426,7 @@ void Slider::BeginPress(POINT point) {
     if (!Tell(QVSB_TRACKINGBEGINS) || part_ != part) return;
     if (IsDragged()) return TellStart();
     ShowWhetherOver(point);
-    SetTimer(window_, RepeatTimer, RepeatMilliseconds, nullptr);
+    SetTimer(window_, SliderTimer, RepeatMilliseconds, nullptr);
     Step(part);
 }
 
@@ -438,7 +438,7 @@ void Slider::TellStart() {
 void Slider::EndPress() {
     const int part = std::exchange(part_, NoSliderPart);
     isOverPart_ = false;
-    KillTimer(window_, RepeatTimer);
+    KillTimer(window_, SliderTimer);
     if (GetCapture() == window_) ReleaseCapture();
     if (part == SB_THUMBTRACK && !Tell(SB_THUMBPOSITION)) return;
     if (!Tell(SB_ENDSCROLL)) return;

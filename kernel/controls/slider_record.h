@@ -81,6 +81,7 @@ struct SliderSetup {
 
 /// Parts that can be held are the scroll codes of what they do: SB_LINEUP to SB_PAGEDOWN, and SB_THUMBTRACK.
 constexpr int NoSliderPart = -1;
+constexpr UINT_PTR SliderTimer = 42;  ///< of a window, or of the host
 
 /// Pictures for the thumb, in place of the usual look. They stay their owner's.
 struct SliderThumb {
@@ -95,6 +96,7 @@ struct SliderThumb {
 
 class Slider {
 public:
+    virtual ~Slider() = default;
     Slider(const Slider&) = delete;
     Slider& operator=(const Slider&) = delete;
 
@@ -107,6 +109,7 @@ public:
     void PlaceCaret();
     void EndCaret();
 
+    bool IsHeld() const { return part_ != NoSliderPart && IsWindow(window_); }
     int SetId(int id) { return id_ = id; }
     /// Carries out a scroll code. The position then.
     LONG StepTo(int code, LONG line, LONG page);
@@ -114,8 +117,6 @@ public:
 protected:
     /// `notices`: the style that asks for WM_COMMAND.
     Slider(const SliderSetup& setup, DWORD notices);
-    ~Slider() = default;
-
     // What each kind has of its own.
     virtual void LayOut() = 0;
     virtual int HitTest(POINT point) const = 0;
@@ -153,7 +154,6 @@ protected:
     HWND Target() const { return owner_ ? owner_ : GetParent(window_); }
 
     void UpdateRange(bool paints);
-    bool IsHeld() const { return part_ != NoSliderPart && IsWindow(window_); }
     bool IsDragged() const { return part_ == SB_THUMBTRACK; }
     bool ShowsPressed(int part) const { return part_ == part && isOverPart_; }
     bool IsSelected(std::size_t thumb) const { return (selection_ >> thumb & 1) != 0; }

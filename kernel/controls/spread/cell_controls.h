@@ -2,8 +2,7 @@
 
 #include "kernel/controls/spread/instance.h"
 
-// Controls in cells, as the columns describe them: here the button cells. Faders, spinners and trackbars join here,
-// with a windowless instance for each row; until then their cells show the text of the value.
+// Buttons in cells, as the columns describe them.
 
 /// The description of a column of button cells, else NULL.
 const QVSPREADCONTROL* FindButtonCell(const Spread& spread, DWORD column);

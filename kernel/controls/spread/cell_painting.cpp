@@ -4,22 +4,19 @@
 #include <string>
 
 #include "kernel/controls/spread/cell_controls.h"
+#include "kernel/controls/spread/slider_cells.h"
 #include "platform/screen/image_list.h"
 
 namespace {
 
 constexpr LONG Margin = 5;      // between a cell's edge and what stands in it
 constexpr LONG PictureGap = 4;  // between a picture and the text
+constexpr LONG TextGap = 3;     // between a text and its slider
 constexpr LONG StripGap = 2;    // between the pictures of a strip
 constexpr WORD FrameControlBits = QVSPCELL_INACTIVE | QVSPCELL_PUSHED | QVSPCELL_CHECKED;
 constexpr int FrameControlShift = 11;
 constexpr char Dots[] = "...";
 constexpr int DotsLength = 3;
-
-int AlignmentOf(const _spreadcol& column, const QVSPREADCELL& cell) {
-    const int alignment = (cell.flags & QVSPCELL_ALIGNMENT ? cell.alignment : column.flags) & QVSPCOL_CENTER;
-    return alignment == QVSPCOL_LEFT || alignment == QVSPCOL_CENTER ? alignment : QVSPCOL_RIGHT;
-}
 
 bool HasButton(const _spreadcol& column, const QVSPREADCELL& cell) {
     return column.flags & QVSPCOL_BUTTON && cell.flags & QVSPCELL_BUTTON;
@@ -155,6 +152,16 @@ void DrawPicture(Spread& spread, HDC dc, DWORD row, DWORD index, const QVSPREADC
 
 }  // namespace
 
+int AlignmentOf(const _spreadcol& column, const QVSPREADCELL& cell) {
+    const int alignment = (cell.flags & QVSPCELL_ALIGNMENT ? cell.alignment : column.flags) & QVSPCOL_CENTER;
+    return alignment == QVSPCOL_LEFT || alignment == QVSPCOL_CENTER ? alignment : QVSPCOL_RIGHT;
+}
+
+RECT WithoutLines(const Spread& spread, const RECT& cell) {
+    return {cell.left, cell.top, cell.right - (spread.style & QVSPS_VERTLINES ? 1 : 0),
+            cell.bottom - (spread.style & QVSPS_HORZLINES ? 1 : 0)};
+}
+
 LONG TextBottom(const Spread& spread) { return 1 + (spread.extraRowHeight + 1) / 2; }
 
 COLORREF GroundColour(const Spread& spread, CellLook look) {
@@ -173,6 +180,18 @@ void DrawCell(Spread& spread, HDC dc, DWORD row, DWORD index, const RECT& area, 
     const HGDIOBJ font = cell.flags & QVSPCELL_FONT ? SelectObject(dc, cell.font) : nullptr;
     const QVSPREADCONTROL* const button = FindButtonCell(spread, index);
     const bool isCurrent = row == spread.currentRow && index == spread.currentColumn;
+    if (const QVSPREADCONTROL* const slider = FindSliderCell(spread, index)) {
+        const int alignment = AlignmentOf(column, cell);
+        const SliderCellParts parts =
+            PartsOfSliderCell(*slider, area, alignment != QVSPCOL_RIGHT, isCurrent && spread.hasFocus);
+        const bool isSpinner = slider->kind == QVSPCONTROL_SPINNER;
+        DrawCellText(spread, dc, area, parts.text.left + (isSpinner ? Margin : 0), parts.text.right - TextGap,
+                     isSpinner ? alignment : QVSPCOL_RIGHT,
+                     IsRectEmpty(&parts.text) ? std::string_view() : TextOf(cell));
+        if (font) SelectObject(dc, font);
+        if (!IsRectEmpty(&parts.slider)) DrawSliderCell(spread, dc, row, index, parts.slider, cell.value);
+        return;
+    }
     // Pictures in the middle or at the right stand alone.
     const bool hasText =
         button ? ShowsText(*button, isCurrent)
@@ -198,7 +217,8 @@ void DrawHeaderCell(Spread& spread, HDC dc, DWORD row, const RECT& area) {
 LONG MeasureCell(Spread& spread, HDC dc, DWORD row, DWORD column) {
     const QVSPREADCELL& cell = *spread.source.GetCell(&spread.source, row, column, QVSPPURPOSE_PAINT);
     const HGDIOBJ font = cell.flags & QVSPCELL_FONT ? SelectObject(dc, cell.font) : nullptr;
-    const LONG width = TextOffset(spread, column, cell) + WidthOf(dc, TextOf(cell)) + Margin + 1;
+    const LONG width =
+        TextOffset(spread, column, cell) + WidthOf(dc, TextOf(cell)) + Margin + 1 + LeastSliderWidth(spread, column);
     if (font) SelectObject(dc, font);
     return width;
 }

@@ -15,6 +15,10 @@ LONG MeasureCell(Spread& spread, HDC dc, DWORD row, DWORD column);
 /// Where its text begins, from the left edge of the cell.
 LONG TextOffset(const Spread& spread, DWORD column, const QVSPREADCELL& cell);
 
+int AlignmentOf(const _spreadcol& column, const QVSPREADCELL& cell);
+/// What the lines leave of a cell.
+RECT WithoutLines(const Spread& spread, const RECT& cell);
+
 /// How far texts stand above the bottom of their cells.
 LONG TextBottom(const Spread& spread);
 

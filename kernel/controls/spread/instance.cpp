@@ -265,6 +265,8 @@ DWORD RequeryRows(Spread& spread, DWORD firstChanged) {
     if (firstChanged > geometry.down.position) area.top = std::min(RowTop(geometry, firstChanged), area.bottom);
     InvalidateRect(spread.window, &area, TRUE);
 
+    spread.sliders.clear();  // they follow the descriptions that the client has now
+
     // Greater indexes stand for headers and whole columns.
     const DWORD before = std::exchange(geometry.rowCount, std::min(asked, QVSPREAD_MAXINDEX));
     if (geometry.rowCount == before) return before;

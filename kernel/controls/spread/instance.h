@@ -38,6 +38,8 @@ struct SpreadPress {
     SpreadSelection selectionBefore;
 };
 
+struct SliderCell;
+
 struct Spread : SpreadSelection {
     explicit Spread(HWND grid) : window(grid) {}
     LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
@@ -81,6 +83,10 @@ struct Spread : SpreadSelection {
     LONG resizeLine = -1;                 ///< where it is drawn; -1 for nowhere
     bool isAutoScrolling = false;
     SpreadPress press;
+
+    // Sliders in cells.
+    std::vector<std::shared_ptr<SliderCell>> sliders;  ///< for each column, made when it is painted
+    std::shared_ptr<SliderCell> heldSlider;            ///< by the mouse
 
     // The tip over a clipped cell.
     HWND tip = nullptr;

@@ -52,6 +52,7 @@ _spreadcol* SetColumns(Spread& spread, const QVSPREADLAYOUT& layout) {
     geometry.frozen = std::min(layout.frozen, layout.count);
     spread.columnCapacity = layout.capacity;
     spread.titles = layout.titles ? layout.titles : "";
+    spread.sliders.clear();
     RequireLayout(spread);
     if (hasFewer) {
         geometry.across.position = geometry.frozen;
@@ -359,6 +360,9 @@ LRESULT Spread_MessageHandler(Spread& spread, UINT message, WPARAM wParam, LPARA
             return 0;
         case QVSPM_GETFROZENCOLUMNS:
             return geometry.frozen;
+        case QVSPM_FREECELLCONTROLS:
+            spread.sliders.clear();
+            return 0;
         case QVSPM_SETFROZENCOLUMNS:
             return SetFrozenColumns(spread, wParam);
         case QVSPM_SETSORTINDICATOR:

@@ -8,6 +8,7 @@
 #include "kernel/controls/spread/paint.h"
 #include "kernel/controls/spread/scrolling.h"
 #include "kernel/controls/spread/selection.h"
+#include "kernel/controls/spread/slider_cells.h"
 #include "kernel/ui/ui_cursors.h"
 
 namespace {
@@ -402,6 +403,9 @@ void FitColumn(Spread& spread, DWORD column) {
 }
 
 void OnMouse(Spread& spread, UINT message, WPARAM keys, POINT point) {
+    if (PassToHeldSlider(spread, message, keys, MAKELPARAM(point.x, point.y))) return;
+    const bool isPress = message == WM_LBUTTONDOWN || message == WM_LBUTTONDBLCLK;
+    if (isPress && PressSliderCell(spread, message, keys, point)) return;
     switch (message) {
         case WM_MOUSEMOVE:
             Move(spread, point);
@@ -424,6 +428,7 @@ void OnMouse(Spread& spread, UINT message, WPARAM keys, POINT point) {
 }
 
 void CancelMouse(Spread& spread) {
+    if (PassToHeldSlider(spread, WM_CANCELMODE, 0, 0)) return;
     if (!HasCapture(spread)) return;
     const SpreadPress press = EndPress(spread);
     if (press.onButton) InvalidateCell(spread, press.row, press.column, QVSPREDRAW_CELL);
@@ -431,12 +436,14 @@ void CancelMouse(Spread& spread) {
 }
 
 void OnCaptureLost(Spread& spread) {
+    if (PassToHeldSlider(spread, WM_CAPTURECHANGED, 0, 0)) return;
     if (spread.resizeLine < 0) return;
     MoveResizeLine(spread, -1);
     ClipCursor(nullptr);
 }
 
 void UndoMouse(Spread& spread) {
+    if (PassToHeldSlider(spread, WM_KEYDOWN, VK_ESCAPE, 0)) return;
     if (!HasCapture(spread)) return;
     const SpreadSelection before = spread.press.selectionBefore;
     CancelMouse(spread);

@@ -210,20 +210,20 @@ void DrawRow(const Painting& p, DWORD row) {
     Spread& spread = p.spread;
     const LONG top = RowTop(spread.geometry, row), bottom = top + spread.geometry.rowHeight;
     const bool isRow = row < spread.geometry.rowCount && spread.source.GetRow(&spread.source, row)->row;
-    const LONG lineHeight = spread.style & QVSPS_HORZLINES ? 1 : 0, lineWidth = spread.style & QVSPS_VERTLINES ? 1 : 0;
+    const bool hasLines = (spread.style & (QVSPS_HORZLINES | QVSPS_VERTLINES)) != 0;
     const LONG right = p.columns.empty() ? CellsArea(spread.geometry).left : p.columns.back().right;
     const std::vector<QVSPREADRANGE> ranges = RangesInRow(spread, row);
     for (const ShownColumn& column : p.columns) {
         if (column.right <= p.due.left || column.left >= p.due.right) continue;
         const CellLook look = LookOf(spread, ranges, row, column.index);
-        const RECT inner{column.left, top, column.right - lineWidth, bottom - lineHeight};
+        const RECT inner = WithoutLines(spread, {column.left, top, column.right, bottom});
         if (isRow) {
             DrawCell(spread, p.dc, row, column.index, inner, look);
         } else {
             SetBkColor(p.dc, GroundColour(spread, look));
             ExtTextOut(p.dc, 0, 0, ETO_OPAQUE, &inner, "", 0, nullptr);
         }
-        if (lineWidth || lineHeight) DrawLines(p, {column.left, top, column.right, bottom}, look == CellLook::Selected);
+        if (hasLines) DrawLines(p, {column.left, top, column.right, bottom}, look == CellLook::Selected);
     }
     FillGround(p, {right, top, spread.geometry.client.cx, bottom});
 }

@@ -1,5 +1,6 @@
 #include <new>
 
+#include "kernel/controls/slider_record.h"
 #include "kernel/controls/spread/commands.h"
 #include "kernel/controls/spread/edit.h"
 #include "kernel/controls/spread/keyboard.h"
@@ -7,6 +8,7 @@
 #include "kernel/controls/spread/mouse.h"
 #include "kernel/controls/spread/paint.h"
 #include "kernel/controls/spread/scrolling.h"
+#include "kernel/controls/spread/slider_cells.h"
 #include "kernel/controls/spread/tip.h"
 #include "kernel/ui/ui_resources.h"
 
@@ -158,6 +160,7 @@ LRESULT HandleMessage(Spread& spread, UINT message, WPARAM wParam, LPARAM lParam
             OnScroll(spread, SB_VERT, wParam);
             return 0;
         case WM_TIMER:
+            if (wParam == SliderTimer) PassToHeldSlider(spread, message, wParam, lParam);
             if (wParam == SpreadTipTimer) OnTipTimer(spread);
             if (wParam == SpreadScrollTimer || wParam == SpreadExtendTimer) Spread_AutoScrollStep(spread, wParam);
             return 0;
