@@ -4,11 +4,9 @@
 #include <vector>
 
 #include "kernel/fileio/contract/host.h"
+#include "kernel/fileio/settings_store.h"
 
 // The users' own render templates: small ones in the registry, larger ones in files that the registry names.
-
-/// Saved settings, byte for byte.
-using SavedSettings = std::vector<BYTE>;
 
 HRESULT ReadStoredTemplate(IQvRenderFileClass* rendererClass, const std::string& name, SavedSettings* settings);
 HRESULT LoadStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream, const std::string& name);

@@ -82,7 +82,8 @@ template <>
 inline constexpr IID InterfaceId<IPersistStreamInit> = IID_IPersistStreamInit;
 
 /// What a stream answers that is only read, or only written, in order. Classes override what they can do.
-class StreamBase : public ComObject<IStream> {
+template <typename Interface>
+class BasicStream : public ComObject<Interface> {
 public:
     HRESULT Read(void*, ULONG, ULONG*) override { return E_NOTIMPL; }
     HRESULT Write(const void*, ULONG, ULONG*) override { return E_NOTIMPL; }
@@ -96,6 +97,7 @@ public:
     HRESULT Stat(STATSTG*, DWORD) override { return E_NOTIMPL; }
     HRESULT Clone(IStream**) override { return E_NOTIMPL; }
 };
+using StreamBase = BasicStream<IStream>;
 
 /// A new stream in memory of its own, which goes with it: callers pass NULL and TRUE. A short read answers S_FALSE
 /// with the true count; what a write leaves out behind the old end is zero.

@@ -1,0 +1,147 @@
+#include "kernel/fileio/settings_store.h"
+
+#include <cstring>
+
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/registry.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/replacement_file.h"
+#include "platform/base/text.h"
+
+namespace {
+
+constexpr char LocationValue[] = "DefLocation";
+constexpr LONGLONG LargestFile = 64 << 20;
+
+struct Value {
+    DWORD type = REG_NONE;
+    std::vector<BYTE> data;
+
+    std::string Text() const {
+        return {reinterpret_cast<const char*>(data.data()),
+                strnlen(reinterpret_cast<const char*>(data.data()), data.size())};
+    }
+};
+
+bool ReadValue(HKEY key, const std::string& name, Value* value) {
+    DWORD size = 0;
+    if (RegQueryValueEx(key, name.c_str(), nullptr, &value->type, nullptr, &size) != ERROR_SUCCESS) return false;
+    value->data.resize(size);
+    return RegQueryValueEx(key, name.c_str(), nullptr, &value->type, value->data.data(), &size) == ERROR_SUCCESS;
+}
+
+/// The file that a value names; empty when the data lies in the registry itself.
+std::string FileOf(const SettingsPlace& place, HKEY key, const std::string& valueName) {
+    Value value;
+    if (!ReadValue(key, valueName, &value) || value.type != REG_SZ) return "";
+    const std::string path = value.Text(), extension = place.extension;
+    const bool isOurs =
+        path.size() > extension.size() && EqualNoCase(path.substr(path.size() - extension.size()), extension);
+    return isOurs ? path : "";
+}
+
+/// "a/b" and "a:b" are two names, and two files.
+std::string NewFileFor(const SettingsPlace& place, const std::string& folder, const std::string& name) {
+    std::string file = name;
+    QvValidateFileName(file.data(), TRUE);
+    std::string path = folder + '\\' + file + place.extension;
+    for (int number = 2; QvDoesFileExist(path.c_str()); ++number)
+        path = folder + '\\' + file + ' ' + std::to_string(number) + place.extension;
+    return path;
+}
+
+HRESULT WriteSettingsFile(const std::string& path, const SavedSettings& settings) {
+    ReplacementFile file(path);
+    if (!file) return FileFailure(QV_E_CREATE);
+    const bool isWhole =
+        WriteFile(file.get(), settings.data(), static_cast<DWORD>(settings.size()), nullptr, nullptr) && file.Commit();
+    return isWhole ? S_OK : FileFailure(QV_E_WRITE);
+}
+
+HRESULT ReadSettingsFile(const std::string& path, SavedSettings* settings) {
+    const UniqueFile file(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING,
+                                     FILE_ATTRIBUTE_NORMAL, nullptr));
+    if (!file) return QV_E_OPEN;
+    const LONGLONG size = GetFileSize64(file.get());
+    if (size < 0 || size > LargestFile) return QV_E_FORMAT;
+    settings->resize(static_cast<std::size_t>(size));
+    DWORD read = 0;
+    return ReadFile(file.get(), settings->data(), static_cast<DWORD>(size), &read, nullptr) && read == size ? S_OK
+                                                                                                            : QV_E_READ;
+}
+
+}  // namespace
+
+HRESULT SetSettingsFolder(const SettingsPlace& place, LPCSTR folder) {
+    const UniqueKey key = CreateKey(HKEY_CURRENT_USER, place.key);
+    const bool isStored =
+        key && RegSetValueEx(key.get(), LocationValue, 0, REG_EXPAND_SZ, reinterpret_cast<const BYTE*>(folder),
+                             static_cast<DWORD>(std::strlen(folder) + 1)) == ERROR_SUCCESS;
+    return isStored ? S_OK : S_FALSE;
+}
+
+HRESULT GetSettingsFolder(const SettingsPlace& place, LPSTR folder, DWORD size) {
+    const UniqueKey key = CreateKey(HKEY_CURRENT_USER, place.key);
+    Value value;
+    const bool isKnown = key && ReadValue(key.get(), LocationValue, &value) && value.type == REG_EXPAND_SZ;
+    if (!isKnown) return S_FALSE;
+    const DWORD length = ExpandEnvironmentStrings(value.Text().c_str(), folder, size);
+    return length > 0 && length <= size ? S_OK : S_FALSE;
+}
+
+std::string SettingsFolder(const SettingsPlace& place) {
+    char folder[MAX_PATH] = "";
+    if (GetSettingsFolder(place, folder, sizeof folder) == S_OK && IsFolder(folder)) {
+        QvAddSlashToPathName(folder, sizeof folder);
+        return folder;
+    }
+    const std::string usual = FromNativePath(DataFolder()) + '\\' + place.usualFolder + '\\';
+    QvCreateDirectory(usual.c_str(), nullptr);
+    SetSettingsFolder(place, usual.c_str());
+    return usual;
+}
+
+HRESULT ReadSettings(HKEY key, const std::string& valueName, SavedSettings* settings) {
+    Value value;
+    if (!ReadValue(key, valueName, &value)) return QV_E_NOTFOUND;
+    if (value.type == REG_SZ) return ReadSettingsFile(value.Text(), settings);
+    if (value.type != REG_BINARY) return E_UNEXPECTED;
+    *settings = std::move(value.data);
+    return S_OK;
+}
+
+HRESULT WriteSettings(const SettingsPlace& place, HKEY key, const std::string& valueName, const std::string& subFolder,
+                      const std::string& name, const SavedSettings& settings) {
+    const auto store = [&](DWORD type, const void* data, std::size_t size) {
+        return RegSetValueEx(key, valueName.c_str(), 0, type, static_cast<const BYTE*>(data),
+                             static_cast<DWORD>(size)) == ERROR_SUCCESS
+                   ? S_OK
+                   : S_FALSE;
+    };
+    const std::string oldFile = FileOf(place, key, valueName);
+    if (settings.size() <= place.largestInRegistry) {
+        const HRESULT hr = store(REG_BINARY, settings.data(), settings.size());
+        if (hr == S_OK && !oldFile.empty()) DeleteFile(oldFile.c_str());
+        return hr;
+    }
+    const std::string folder = SettingsFolder(place) + subFolder;
+    if (!QvCreateDirectory(folder.c_str(), nullptr)) return QV_E_CREATE;
+    const std::string path = oldFile.empty() ? NewFileFor(place, folder, name) : oldFile;
+    if (const HRESULT hr = WriteSettingsFile(path, settings); FAILED(hr)) return hr;
+    return store(REG_SZ, path.c_str(), path.size() + place.endsPaths);
+}
+
+void DeleteSettingsFile(const SettingsPlace& place, HKEY key, const std::string& valueName) {
+    if (const std::string file = FileOf(place, key, valueName); !file.empty()) DeleteFile(file.c_str());
+}
+
+HRESULT ReadWholeStream(IStream* stream, SavedSettings* settings) {
+    ULONGLONG size = 0;
+    if (const HRESULT hr = stream->Seek(0, STREAM_SEEK_CUR, &size); FAILED(hr)) return hr;
+    settings->resize(size);
+    ULONG read = 0;
+    stream->Seek(0, STREAM_SEEK_SET, nullptr);
+    const HRESULT hr = stream->Read(settings->data(), static_cast<ULONG>(size), &read);
+    stream->Seek(0, STREAM_SEEK_SET, nullptr);
+    return FAILED(hr) || read != size ? QV_E_READ : S_OK;
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <functional>
+
+#include "kernel/fxchain/effect_interfaces.h"
+#include "platform/filters/transform_filter.h"
+
+// Effects that the tests describe, registered like those of the layer.
+
+constexpr CLSID AddOneClass{0x11111111, 1, 1, {1}};       ///< adds one to every 16-bit sample, or what its settings say
+constexpr CLSID BytesOnlyClass{0x11111111, 1, 2, {1}};    ///< 8-bit sound only; changes nothing
+constexpr CLSID HalfRateClass{0x11111111, 1, 3, {1}};     ///< every second frame
+constexpr CLSID HoldBackClass{0x11111111, 1, 4, {1}};     ///< one buffer behind; the last comes at the end
+constexpr CLSID MonoClass{0x11111111, 1, 5, {1}};         ///< one channel only; changes nothing
+constexpr CLSID MissingClass{0x11111111, 1, 6, {1}};      ///< not registered
+constexpr CLSID FailingClass{0x11111111, 1, 7, {1}};      ///< refuses every sample
+constexpr CLSID NothingFitsClass{0x11111111, 1, 8, {1}};  ///< takes no format at all
+constexpr CLSID SlowRateClass{0x11111111, 1, 9, {1}};     ///< 22050 Hz only; changes nothing
+
+void RegisterTestEffects();
+
+/// Of the live effects: the sizes of the samples that came, in bytes.
+std::vector<LONG>& SeenSizes();
