@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr DWORD CopyBilinear = 3;
+constexpr DWORD CopySmoothly = 3 | QVDIB_AREA;  // what shrinks flickers otherwise
 
 /// The header with the masks or colours that stand behind it.
 DWORD FormatBytes(const BITMAPINFOHEADER* header) {
@@ -122,7 +122,7 @@ HRESULT VideoSourceStream::ReadFrame(LONGLONG frame, void** bits, LONG* pitch, c
     if (sourcePitch < 0) bottom += static_cast<LONGLONG>(-sourcePitch) * (std::abs(header->biHeight) - 1);
     BYTE* const pixels = reinterpret_cast<BYTE*>(output_.get()) + PixelOffset(output_.get());
     const HRESULT copied =
-        QvDibCopy(output_.get(), pixels, nullptr, 0, header, bottom, nullptr, sourcePitch, CopyBilinear);
+        QvDibCopy(output_.get(), pixels, nullptr, 0, header, bottom, nullptr, sourcePitch, CopySmoothly);
     source_->UnlockFrame(1);
     if (FAILED(copied)) return copied;
     *bits = pixels;
