@@ -53,6 +53,10 @@ constexpr Text Texts[] = {
     {1116, "Complete: $.3z Seconds"},
     {1117, "Failed: $.3z Seconds"},
     {1122, "Quorvane Tarvex"},
+    {1123, "Docking"},
+    {1124, "Floating"},
+    {1125, "Docker"},
+    {1126, "Toolbar"},
     {1127,
      "The file %s is a DirectX Plug-In that supports self registration. %s can automatically register this plug-in for "
      "use in all DirectX compatible applications.\n\nWould you like to register it now (click No to un-register)?"},

@@ -10,6 +10,7 @@
 #include "app/program_texts.h"
 #include "app/shell/background_view.h"
 #include "app/shell/command_line.h"
+#include "app/shell/dock_bar.h"
 #include "app/shell/drop_target.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
@@ -40,7 +41,27 @@ constexpr int PlacementId = 100;
 constexpr DWORD StartOperation = 26;
 constexpr int SmallestLeftBand = 100;
 
-void OnCreate(FrameState* frame, HWND window) {
+/// As they stood last: first those that float, then the columns from the left. A new tab comes before the others, so
+/// the last one of a column is opened first.
+void RestorePanes(FrameState* frame) {
+    const PaneLayouts layouts = frame->layouts;
+    std::vector<UINT> slots;
+    for (UINT slot = 0; slot < PANE_SLOTS; ++slot)
+        if (layouts[slot].isOpen) slots.push_back(slot);
+    std::ranges::stable_sort(slots, {}, [&](UINT slot) {
+        const PaneLayout& layout = layouts[slot];
+        return layout.isDocked ? std::pair(layout.dock.column, -layout.dock.tab) : std::pair(-1, 0);
+    });
+    for (const UINT slot : slots) Frame_OnCommand(frame, COMMAND_FIRSTPANE + slot, nullptr, 0);
+    std::ranges::stable_sort(slots, std::greater(),
+                             [&](UINT slot) { return std::pair(layouts[slot].dock.column, layouts[slot].dock.tab); });
+    for (const UINT slot : slots)
+        if (Pane* const pane = Frame_FindPaneById(frame, slot);
+            pane && layouts[slot].isDocked && layouts[slot].dock.isFront)
+            Pane_BringToFront(*pane);
+}
+
+bool OnCreate(FrameState* frame, HWND window) {
     frame->window = program.frame = window;
     SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(frame));
     if (!program.IsWithoutWindow()) {
@@ -50,9 +71,13 @@ void OnCreate(FrameState* frame, HWND window) {
     frame->statusBar = StatusBar_Create(window, StatusBarId);
     frame->bands.statusHeight = preferences.showsStatusBar ? StatusBar_DefaultHeight() : 0;
     frame->cornerIcon = QvLoadIcon(program.language, MAKEINTRESOURCE(CornerIcon));
-    if (program.IsWithoutWindow()) return;
+    if (program.IsWithoutWindow()) return true;
     Rebar_Create(frame);
-    for (UINT id = 0; id < PANE_SLOTS; ++id) Frame_OnCommand(frame, COMMAND_FIRSTPANE + id, nullptr, 0);
+    frame->dockBar = DockBar_Create(frame);
+    if (!frame->dockBar) return false;
+    frame->layouts = PaneLayouts_Load();
+    RestorePanes(frame);
+    return true;
 }
 
 void OnStartupDone(FrameState* frame) {
@@ -93,7 +118,7 @@ void OnClose(FrameState* frame) {
 }
 
 void OnDestroy(FrameState* frame) {
-    if (!program.IsWithoutWindow()) QvWindowPlacement(frame->window, program.settings, PlacementId, QVPLACEMENT_SAVE);
+    frame->isClosing = true;
     Frame_RevokeDropTarget(frame);
     while (!frame->panes.empty()) DestroyWindow(frame->panes.back()->window);
     StatusBar_Destroy(frame->statusBar);
@@ -134,8 +159,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     auto* const frame = reinterpret_cast<FrameState*>(GetWindowLong(window, GWL_USERDATA));
     if (message == WM_CREATE) {
         const auto* creation = reinterpret_cast<const CREATESTRUCT*>(lParam);
-        OnCreate(static_cast<FrameState*>(creation->lpCreateParams), window);
-        return 0;
+        return OnCreate(static_cast<FrameState*>(creation->lpCreateParams), window) ? 0 : -1;
     }
     if (!frame) return DefWindowProc(window, message, wParam, lParam);
     switch (message) {
@@ -255,7 +279,16 @@ void Frame_Close(FrameState* frame) {
     if (std::exchange(frame->isClosing, true)) return;
     if (!Batch_End()) App_EndAtOnce();
     Engine_Release(std::exchange(program.engine, nullptr));
+    Frame_SaveLayout(frame);  // floating panes end before the frame hears of its own end
     DestroyWindow(frame->window);
+}
+
+void Frame_SaveLayout(FrameState* frame) {
+    if (program.IsWithoutWindow() || !frame->window) return;
+    QvWindowPlacement(frame->window, program.settings, PlacementId, QVPLACEMENT_SAVE);
+    for (const auto& pane : frame->panes)
+        if (pane->CanDock()) frame->layouts[pane->id] = Pane_LayoutOf(*pane);
+    PaneLayouts_Save(frame->layouts);
 }
 
 void Frame_Destroy(HINSTANCE instance) {

@@ -35,6 +35,8 @@ struct FrameBands {
 enum class SplitterHit { None = 0, Vertical = 1, Bottom = 4 };
 enum class SplitterDrag { None, Pressed, Dragging };
 
+struct DockBar;
+
 struct FrameState {
     HWND window = nullptr;
     bool isClosing = false;
@@ -45,8 +47,10 @@ struct FrameState {
     FrameBands pressBands;
     HICON cornerIcon = nullptr;
     std::vector<std::unique_ptr<Pane>> panes;  ///< as they were made
-    Pane* activePane = nullptr;                ///< had the focus last
-    Pane* hoverPane = nullptr;                 ///< has heard of a drag last
+    DockBar* dockBar = nullptr;
+    PaneLayouts layouts;         ///< of all panes that can be opened by a command
+    Pane* activePane = nullptr;  ///< had the focus last
+    Pane* hoverPane = nullptr;   ///< has heard of a drag last
     HWND overlay = nullptr;
     HWND statusBar = nullptr;
     HWND rebar = nullptr;
@@ -59,6 +63,8 @@ struct FrameState {
 HWND Frame_Create(HINSTANCE instance);
 void Frame_Destroy(HINSTANCE instance);
 void Frame_Close(FrameState* frame);
+/// Stores where the window and its panes stand.
+void Frame_SaveLayout(FrameState* frame);
 void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced);
 void Frame_UpdateTitle();
 void Frame_ShowBusyOverlay(FrameState* frame);
@@ -69,7 +75,6 @@ bool Frame_IsBusy();  ///< under the overlay
 void Frame_ComputeLayout(FrameBands& bands);
 constexpr int FRAME_LAYOUTREBAR = 255;
 void Frame_Layout(FrameState* frame, int sizeKind);
-RECT Frame_PanePlace(const FrameState* frame);  ///< of the panes inside the frame
 void Frame_Invalidate(FrameState* frame);
 void Frame_ApplyStatusBar(FrameState* frame);
 void Frame_OnMouse(FrameState* frame, UINT message, POINT point);

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "app/preferences.h"
+#include "app/shell/dock_bar.h"
 #include "app/shell/frame.h"
 #include "app/shell/status_bar.h"
 #include "kernel/ui/ui_cursors.h"
@@ -98,24 +99,18 @@ void Frame_Layout(FrameState* frame, int sizeKind) {
     Frame_ComputeLayout(bands);
     if (!bands.width || !bands.height) return;
     constexpr UINT Flags = SWP_NOZORDER | SWP_NOACTIVATE;
-    HDWP moves = BeginDeferWindowPos(2);
+    HDWP moves = BeginDeferWindowPos(3);
     if (frame->statusBar)
         moves = DeferWindowPos(moves, frame->statusBar, nullptr, 0, bands.available, bands.width - CornerRoom,
                                bands.statusHeight, Flags);
     if (frame->rebar) moves = DeferWindowPos(moves, frame->rebar, nullptr, 0, 0, bands.width, bands.rebarHeight, Flags);
-    const RECT place = Frame_PanePlace(frame);
-    for (const auto& pane : frame->panes)
-        if (pane->mode == PANE_CHILD)
-            moves = DeferWindowPos(moves, pane->window, nullptr, place.left, place.top, place.right - place.left,
-                                   place.bottom - place.top, Flags);
+    if (frame->dockBar) {
+        const int top = bands.rebarHeight ? bands.rebarHeight + bands.splitterHeight : 0;
+        moves = DeferWindowPos(moves, frame->dockBar->window, nullptr, 0, top, bands.width,
+                               std::max(bands.available - top, 0), Flags);
+    }
     EndDeferWindowPos(moves);
     if (frame->overlay) SetWindowPos(frame->overlay, nullptr, 0, 0, bands.width, bands.available, Flags | SWP_NOMOVE);
-}
-
-RECT Frame_PanePlace(const FrameState* frame) {
-    const FrameBands& bands = frame->bands;
-    const int top = bands.rebarHeight ? bands.rebarHeight + bands.splitterHeight : 0;
-    return {0, top, bands.width, bands.available};
 }
 
 void Frame_Invalidate(FrameState* frame) { InvalidateRect(frame->window, nullptr, TRUE); }

@@ -4,9 +4,12 @@
 #include <utility>
 #include <vector>
 
+#include "app/shell/dock_bar.h"
 #include "app/shell/drop_target.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
+#include "app/shell/pane_drag.h"
+#include "app/shell/pane_nonclient.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/window/dialog.h"
@@ -29,8 +32,8 @@ ModeStyles StylesOf(DWORD mode) {
 /// Without a record the pane hears nothing of the new window yet.
 HWND MakeWindow(const FrameState& frame, DWORD mode, LPCSTR title, Pane* record) {
     const auto [style, exStyle] = StylesOf(mode);
-    return CreateWindowEx(exStyle, PaneClass, title, style, 0, 0, 0, 0, frame.window, nullptr, program.instance,
-                          record);
+    const HWND parent = mode == PANE_DOCKED ? frame.dockBar->window : frame.window;
+    return CreateWindowEx(exStyle, PaneClass, title, style, 0, 0, 0, 0, parent, nullptr, program.instance, record);
 }
 
 /// Comes when the pane has its controls: it lays them out on what it hears.
@@ -38,7 +41,18 @@ void Place(HWND window, const RECT& place) {
     MoveWindow(window, place.left, place.top, place.right - place.left, place.bottom - place.top, TRUE);
 }
 
+Pane* PaneOfWindow(const FrameState* frame, HWND window) {
+    const auto found = std::ranges::find(frame->panes, window, [](const auto& pane) { return pane->window; });
+    return found == frame->panes.end() ? nullptr : found->get();
+}
+
 Pane* PaneOf(HWND window) { return reinterpret_cast<Pane*>(GetWindowLong(window, GWL_USERDATA)); }
+
+SIZE SizeOfWindow(HWND window) {
+    RECT place;
+    GetWindowRect(window, &place);
+    return {place.right - place.left, place.bottom - place.top};
+}
 
 void Bind(Pane& pane, HWND window) {
     pane.window = window;
@@ -62,7 +76,51 @@ void Forget(FrameState& frame, const Pane* pane) {
     if (frame.activePane == pane) FindNextActive(frame);
 }
 
-bool IsModal(const Pane& pane) { return pane.defaultProcedure != DefWindowProc; }
+void Leave(FrameState& frame, const Pane& pane) {
+    if (pane.mode == PANE_DOCKED && !frame.isClosing) DockBar_Detach(*frame.dockBar, pane);
+}
+
+/// Where the pane will be opened again.
+void NoteLayout(const Pane& pane) {
+    if (pane.frame->isClosing || !pane.CanDock()) return;
+    pane.frame->layouts[pane.id] = Pane_LayoutOf(pane);
+    pane.frame->layouts[pane.id].isOpen = false;
+}
+
+/// Another window for the pane, with everything in it; not placed yet. The old one is gone then.
+bool ReplaceWindow(Pane& pane, DWORD mode) {
+    const HWND old = pane.window;
+    char title[512];
+    GetWindowText(old, title, sizeof title);
+    const HWND window = MakeWindow(*pane.frame, mode, title, nullptr);
+    if (!window) return false;
+    SetWindowLong(old, GWL_USERDATA, 0);
+    Bind(pane, window);
+    pane.mode = mode;
+    if (pane.descriptor.attach) pane.descriptor.attach(pane, window);
+    if (pane.frame->activePane == &pane) App_SetDialogWindow(window);
+    DestroyWindow(old);
+    return true;
+}
+
+/// The focus stays where it was in the pane, while that gets another window.
+class FocusIsKept {
+public:
+    explicit FocusIsKept(const Pane& pane) : pane_(pane), old_(pane.window), focus_(GetFocus()) {
+        hadFocus_ = Pane_HasFocus(pane);
+    }
+    ~FocusIsKept() {
+        if (hadFocus_) SetFocus(focus_ == old_ ? pane_.window : focus_);
+    }
+    FocusIsKept(const FocusIsKept&) = delete;
+    FocusIsKept& operator=(const FocusIsKept&) = delete;
+
+private:
+    const Pane& pane_;
+    const HWND old_;
+    const HWND focus_;
+    bool hadFocus_;
+};
 
 LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_NCCREATE)
@@ -71,6 +129,7 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     Pane* const pane = PaneOf(window);
     if (!pane) return DefWindowProc(window, message, wParam, lParam);
     FrameState* const frame = pane->frame;
+    if (LRESULT result; PaneGrip_OnMessage(*pane, message, wParam, lParam, result)) return result;
     switch (message) {
         case WM_MENUSELECT:
         case WM_ENTERIDLE:
@@ -82,13 +141,29 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             break;
         case WM_ENABLE:
             // A box over a floating pane holds up the whole program, as one over the frame does.
-            if (pane->mode == PANE_FLOATING && !IsModal(*pane)) EnableWindow(frame->window, wParam != 0);
+            if (pane->mode == PANE_FLOATING && !pane->IsModal()) EnableWindow(frame->window, wParam != 0);
             break;
         case WM_DROPFILES:
             Frame_OnDropFiles(frame, window, reinterpret_cast<HANDLE>(wParam));
             return 0;
+        case WM_ENTERSIZEMOVE:
+            PaneDrag_Begin(*pane);
+            break;
+        case WM_MOVING:
+            PaneDrag_Move(*pane, *reinterpret_cast<RECT*>(lParam));
+            return TRUE;
+        case WM_EXITSIZEMOVE:
+            PaneDrag_End(*pane);
+            break;
+        case WM_SIZE:
+            if (pane->mode == PANE_FLOATING && !pane->isPreviewed) pane->floatingSize = SizeOfWindow(pane->window);
+            break;
+        case WM_DESTROY:
+            NoteLayout(*pane);
+            break;
         case WM_NCDESTROY: {
             const LRESULT result = Pane_Default(*pane, message, wParam, lParam);
+            Leave(*frame, *pane);
             Forget(*frame, pane);
             return result;
         }
@@ -147,14 +222,35 @@ BOOL Pane_UnregisterClass(HINSTANCE instance) { return QvUnregisterClass(PaneCla
 
 Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title) {
     Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
+    const bool isUsual = pane->id >= PANE_SLOTS || GetAsyncKeyState(VK_CONTROL) < 0;
+    PaneLayout layout = isUsual ? PaneLayout_Usual(pane->id) : frame->layouts[pane->id];
     pane->frame = frame;
+    pane->mode = layout.isDocked ? PANE_DOCKED : PANE_FLOATING;
+    pane->floatingSize = layout.floating;
+    pane->dock = layout.dock;
     if (!MakeWindow(*frame, pane->mode, title, pane)) {
         Forget(*frame, pane);
         return nullptr;
     }
-    Place(pane->window, Frame_PanePlace(frame));
-    ShowWindow(pane->window, SW_SHOWNA);
+    if (layout.isDocked) {
+        DockBar_Insert(*frame->dockBar, *pane, layout.dock);
+    } else {
+        QvFixWindowPlacement(&layout.placement);
+        Place(pane->window, layout.placement.rcNormalPosition);
+        ShowWindow(pane->window, SW_SHOWNA);
+    }
     Pane_BringToFront(*pane);
+    return pane;
+}
+
+Pane* Pane_CreateChild(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title) {
+    Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
+    pane->frame = frame;
+    if (!MakeWindow(*frame, PANE_CHILD, title, pane)) {
+        Forget(*frame, pane);
+        return nullptr;
+    }
+    ShowWindow(pane->window, SW_SHOWNA);
     return pane;
 }
 
@@ -177,32 +273,48 @@ LRESULT Pane_Default(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
     return CallWindowProc(pane.defaultProcedure, pane.window, message, wParam, lParam);
 }
 
-bool Pane_ChangeMode(Pane& pane, DWORD mode) {
-    if (mode == pane.mode) return false;
-    const HWND old = pane.window, focus = GetFocus();
-    const bool hadFocus = Pane_HasFocus(pane);
-    char title[512];
-    GetWindowText(old, title, sizeof title);
-    RECT place;
-    GetWindowRect(old, &place);
-    if (mode == PANE_CHILD) place = Frame_PanePlace(pane.frame);
-    const HWND window = MakeWindow(*pane.frame, mode, title, nullptr);
-    if (!window) return false;
-    SetWindowLong(old, GWL_USERDATA, 0);
-    Bind(pane, window);
-    pane.mode = mode;
-    if (pane.descriptor.attach) pane.descriptor.attach(pane, window);
-    DestroyWindow(old);
-    Place(window, place);
-    ShowWindow(window, SW_SHOWNA);
-    if (hadFocus) SetFocus(focus == old ? window : focus);
+bool Pane_Float(Pane& pane, const RECT& place) {
+    const FocusIsKept focus(pane);
+    const bool wasDocked = pane.mode == PANE_DOCKED;
+    if (wasDocked) pane.dock = Dock_PlaceOf(pane.frame->dockBar->columns, pane.id);
+    if (!ReplaceWindow(pane, PANE_FLOATING)) return false;
+    Place(pane.window, place);
+    ShowWindow(pane.window, SW_SHOWNA);
+    if (wasDocked) DockBar_Detach(*pane.frame->dockBar, pane);
     return true;
 }
 
+bool Pane_Dock(Pane& pane, const DockPlace& place) {
+    const FocusIsKept focus(pane);
+    if (!ReplaceWindow(pane, PANE_DOCKED)) return false;
+    DockBar_Drop(*pane.frame->dockBar, pane, place);
+    return true;
+}
+
+bool Pane_ChangeMode(Pane& pane, DWORD mode) {
+    if (mode == pane.mode || !pane.CanDock()) return false;
+    if (mode == PANE_DOCKED) return Pane_Dock(pane, pane.dock);
+    RECT place;
+    GetWindowRect(pane.window, &place);
+    return Pane_Float(pane,
+                      {place.left, place.top, place.left + pane.floatingSize.cx, place.top + pane.floatingSize.cy});
+}
+
+PaneLayout Pane_LayoutOf(const Pane& pane) {
+    PaneLayout layout{
+        .isOpen = true,
+        .isDocked = pane.mode == PANE_DOCKED,
+        .dock = pane.mode == PANE_DOCKED ? Dock_PlaceOf(pane.frame->dockBar->columns, pane.id) : pane.dock,
+        .floating = pane.floatingSize};
+    GetWindowPlacement(pane.window, &layout.placement);
+    return layout;
+}
+
 void Pane_BringToFront(Pane& pane) {
+    if (pane.mode == PANE_DOCKED) DockBar_Select(*pane.frame->dockBar, pane);
     BringWindowToTop(pane.window);
     Frame_SetActivePane(pane.frame, &pane);
-    if (pane.mode == PANE_CHILD) pane.frame->lastFocus = pane.window;
+    if (pane.mode == PANE_DOCKED) pane.frame->lastFocus = pane.window;
     if (program.flags & APP_FRAMEACTIVE) SetFocus(pane.window);
 }
 
@@ -218,16 +330,15 @@ Pane* Frame_FindPaneById(const FrameState* frame, UINT id) {
 
 Pane* Frame_PaneFromWindow(const FrameState* frame, HWND window) {
     // From the inside out: panes can lie in a pane.
-    for (; window && window != frame->window; window = GetParent(window)) {
-        const auto found = std::ranges::find(frame->panes, window, [](const auto& pane) { return pane->window; });
-        if (found != frame->panes.end()) return found->get();
-    }
+    for (; window && window != frame->window; window = GetParent(window))
+        if (Pane* const pane = PaneOfWindow(frame, window)) return pane;
     return nullptr;
 }
 
 Pane* Frame_UppermostPane(const FrameState* frame) {
-    for (HWND child = GetTopWindow(frame->window); child; child = GetWindow(child, GW_HWNDNEXT))
-        if (Pane* const pane = Frame_PaneFromWindow(frame, child)) return pane;
+    if (!frame->dockBar) return nullptr;
+    for (HWND child = GetTopWindow(frame->dockBar->window); child; child = GetWindow(child, GW_HWNDNEXT))
+        if (Pane* const pane = PaneOfWindow(frame, child); pane && IsWindowVisible(child)) return pane;
     return nullptr;
 }
 
@@ -240,7 +351,7 @@ Pane* Frame_SetActivePane(FrameState* frame, Pane* pane) {
 void Frame_FollowFocus(FrameState* frame) {
     const HWND focus = GetFocus();
     Pane* const pane = Frame_PaneFromWindow(frame, focus);
-    if (!pane) return;
+    if (!pane || pane == frame->dockBar) return;
     if (IsChild(frame->window, focus)) frame->lastFocus = focus;
     if (pane != frame->activePane) Frame_SetActivePane(frame, pane);
 }

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "app/conversion/open_list.h"
+#include "app/shell/pane_layout.h"
 #include "platform/window/window.h"
 
 // Every tool window of the frame is a pane: a record of its kind, and a window that can be made anew.
@@ -39,11 +40,11 @@ constexpr UINT PANE_CHANGED = 1593;
 constexpr UINT COMMAND_FIRSTPANE = 1098;
 constexpr UINT PANE_SCRIPT = 1;
 constexpr UINT PANE_FILES = 2;
-constexpr UINT PANE_SLOTS = 7;
 
 // Modes
 constexpr DWORD PANE_FLOATING = 1;
-constexpr DWORD PANE_CHILD = 2;
+constexpr DWORD PANE_CHILD = 2;  ///< the dock bar itself
+constexpr DWORD PANE_DOCKED = 3;
 
 /// Kinds derive their records from it.
 struct Pane {
@@ -56,18 +57,31 @@ struct Pane {
     HWND window = nullptr;
     DWORD mode = PANE_CHILD;
     WNDPROC defaultProcedure = DefWindowProc;  ///< that of a dialog while the pane runs as one
+    SIZE floatingSize{};
+    DockPlace dock;            ///< the last one of a floating pane
+    bool isPreviewed = false;  ///< floats over the dock bar and shows how it would be docked
+
+    bool IsModal() const { return defaultProcedure != DefWindowProc; }
+    bool CanDock() const { return id < PANE_SLOTS && !IsModal(); }
 };
 
 BOOL Pane_RegisterClass(HINSTANCE instance);
 BOOL Pane_UnregisterClass(HINSTANCE instance);
 
-/// The record lives as long as its window. NULL when there is no window.
+/// The record lives as long as its window. NULL when there is no window. The pane stands where it stood last, or in its
+/// usual place while Ctrl is held.
 Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title);
+/// For the dock bar, which lies in the frame.
+Pane* Pane_CreateChild(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title);
 /// The pane as a dialog, until EndDialog gets its window. -1 when the dialog can't be made.
 INT_PTR Pane_RunModal(FrameState* frame, HWND owner, std::unique_ptr<Pane> record, LPCSTR title, const RECT& place);
 LRESULT Pane_Default(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam);
-/// Gives the pane a window of another mode, with everything in it. False when it stays as it was.
+// Each gives the pane another window, with everything in it. False when it stays as it was.
+bool Pane_Float(Pane& pane, const RECT& place);
+bool Pane_Dock(Pane& pane, const DockPlace& place);
+/// Docks a floating pane where it was last, or sets a docked one free where it stands.
 bool Pane_ChangeMode(Pane& pane, DWORD mode);
+PaneLayout Pane_LayoutOf(const Pane& pane);
 void Pane_BringToFront(Pane& pane);
 bool Pane_HasFocus(const Pane& pane);
 

@@ -192,6 +192,7 @@ int App_Shutdown(int exitCode) {
 
 void App_EndAtOnce() {
     if (program.settings && !program.IsWithoutWindow()) {
+        if (program.frameState) Frame_SaveLayout(program.frameState);
         Prefs_Save(&preferences);
         Keys_Save();
     }

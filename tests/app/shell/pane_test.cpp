@@ -142,7 +142,9 @@ struct Panes : testing::Test {
         GetClientRect(window, &client);
         return client.right;
     }
-    Notes* Open() const { return static_cast<Notes*>(Pane_Create(frame, std::make_unique<Notes>(), "Notes")); }
+    Notes* Open(UINT id = NotesPane) const {
+        return static_cast<Notes*>(Pane_Create(frame, std::make_unique<Notes>(id), "Notes"));
+    }
 
     FrameState* frame = nullptr;
     std::size_t rows = 0;
@@ -232,7 +234,7 @@ TEST_F(Panes, APaneGetsFocusKeysDropsAndChanges) {
 TEST_F(Panes, WhenAPaneClosesTheKeysGoWhereTheFocusIs) {
     Notes* const below = Open();
     below->canRemove = true;
-    Notes* const floating = Open();
+    Notes* const floating = Open(4);
     Pane_ChangeMode(*floating, PANE_FLOATING);
     user::Click(floating->field, 5, 5);
     Serve();
@@ -247,7 +249,7 @@ TEST_F(Panes, WhenAPaneClosesTheKeysGoWhereTheFocusIs) {
     Serve();
     EXPECT_EQ(GetFocus(), below->button);
 
-    Notes* const above = Open();
+    Notes* const above = Open(5);
     above->canRemove = true;
     Serve();
     DestroyWindow(above->window);
@@ -320,7 +322,7 @@ TEST_F(Panes, APaneKeepsItsContentsInAnotherWindow) {
     user::Click(notes->field, 5, 5);
     user::Type("abc");
     Serve();
-    for (const DWORD mode : {PANE_FLOATING, PANE_CHILD}) {
+    for (const DWORD mode : {PANE_FLOATING, PANE_DOCKED}) {
         EXPECT_TRUE(Pane_ChangeMode(*notes, mode));
         user::Type("d");
         Serve();
@@ -328,7 +330,7 @@ TEST_F(Panes, APaneKeepsItsContentsInAnotherWindow) {
         EXPECT_EQ(notes->width, WidthOf(notes->window));
     }
     EXPECT_GT(notes->width, 0);
-    SetParent(notes->window, Open()->window);
+    SetParent(notes->window, Open(4)->window);
     EXPECT_EQ(Frame_PaneFromWindow(frame, notes->field), notes) << "in another pane";
     char text[10];
     GetWindowText(notes->field, text, sizeof text);
@@ -386,7 +388,7 @@ TEST_F(Panes, APaneRunsAsADialogAlsoOverAnother) {
     refusing->refuses = true;
     EXPECT_EQ(run(std::move(refusing)), -1);
     EXPECT_EQ(Notes::ended, 3);
-    EXPECT_EQ(frame->panes.size(), 2u);
+    EXPECT_EQ(frame->panes.size(), 3u);
     EXPECT_EQ(GetFocus(), focus);
 
     // Back in the frame without a click, the keys are the list's again.
@@ -412,26 +414,4 @@ TEST_F(Panes, AWindowRunOverADialogLeavesTheFrameToIt) {
     user::Then([&] { user::CloseWindow(notes->window); });
     Pane_RunModal(frame, program.frame, std::move(record), "Notes", Notes::Place);
     EXPECT_TRUE(IsWindowEnabled(program.frame));
-}
-
-/// The table has a row for a pane that the frame has never heard of.
-struct PanesAtStart : Panes {
-    void SetUp() override {
-        CommandTable().push_back({.id = COMMAND_FIRSTPANE + NotesPane, .run = [](const CommandCall& call) {
-                                      Pane_Create(call.frame, std::make_unique<Notes>(), "Notes");
-                                      return S_OK;
-                                  }});
-        Panes::SetUp();
-    }
-    void TearDown() override {
-        Panes::TearDown();
-        CommandTable().pop_back();
-    }
-};
-
-TEST_F(PanesAtStart, AreOpenedByTheirRow) {
-    const Pane* const notes = Frame_FindPaneById(frame, NotesPane);
-    ASSERT_NE(notes, nullptr);
-    EXPECT_EQ(Frame_UppermostPane(frame), notes);
-    EXPECT_TRUE(Pane_HasFocus(*notes));
 }
