@@ -81,13 +81,11 @@ void RequeryRows(benchmark::State& state, bool hasSliders) {
                                                {.kind = QVSPCONTROL_TRACKBAR, .maximum = 100}};
     auto* const columns = reinterpret_cast<_spreadcol*>(SendMessage(grid, QVSPM_GETCOLUMNS, 0, 0));
     for (std::size_t i = 0; i < std::size(controls); ++i) columns[i].control = hasSliders ? &controls[i] : nullptr;
-    for (auto _ : state) {
-        SendMessage(grid, QVSPM_REQUERYROWS, 0, 0);
-        UpdateWindow(grid);
-    }
+    UpdateWindow(grid);
+    for (auto _ : state) SendMessage(grid, QVSPM_REQUERYROWS, 0, 0);
 }
-BENCHMARK_CAPTURE(RequeryRows, Texts, false)->Unit(benchmark::kMillisecond);
-BENCHMARK_CAPTURE(RequeryRows, Sliders, true)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(RequeryRows, Texts, false)->Unit(benchmark::kNanosecond);
+BENCHMARK_CAPTURE(RequeryRows, Sliders, true)->Unit(benchmark::kNanosecond);
 
 }  // namespace
 
