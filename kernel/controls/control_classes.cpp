@@ -2,6 +2,7 @@
 
 #include "kernel/controls/done_bar.h"
 #include "kernel/controls/fader.h"
+#include "kernel/controls/pan.h"
 #include "kernel/controls/plexiglas.h"
 #include "kernel/controls/spinner.h"
 #include "kernel/controls/spread/spread.h"
@@ -22,6 +23,7 @@ constexpr ControlClass Controls[] = {
     {QVFADER_CLASS, FaderInitialize, FaderTerminate},
     {QVTRACKBAR_CLASS, TrackbarInitialize, TrackbarTerminate},
     {QVSPINNER_CLASS, SpinnerInitialize, SpinnerTerminate},
+    {QVPAN_CLASS, PanInitialize, PanTerminate},
     {QVTABCONTROL_CLASS, TabControlInitialize, TabControlTerminate},
     {QVDONEBAR_CLASS, DoneBarInitialize, DoneBarTerminate},
     {QVSTATIC_CLASS, StaticInitialize, StaticTerminate},

@@ -355,31 +355,13 @@ LRESULT Slider::SendScroll(int code, LONG value) const {
 /// The caret marks every thumb that the keys move.
 void Slider::PlaceCaret() {
     if (!hasFocus_) return;
-    EndCaret();
-    const HDC screen = GetDC(window_), dc = CreateCompatibleDC(screen);
-    caret_ = CreateCompatibleBitmap(screen, area_.right - area_.left, area_.bottom - area_.top);
-    const HGDIOBJ old = SelectObject(dc, caret_);
-    SetViewportOrgEx(dc, -area_.left, -area_.top, nullptr);
-    FillRect(dc, &area_, static_cast<HBRUSH>(GetStockObject(BLACK_BRUSH)));
-    const HBRUSH mark = CreateSolidBrush(RGB(255, 255, 255) ^ look::FocusRing);  // it inverts white thumbs
-    for (std::size_t thumb = 0; thumb < values_.size(); ++thumb) {
-        RECT place = GripOf(thumb);
-        InflateRect(&place, -CaretInset, -CaretInset);
-        if (IsSelected(thumb)) FillRect(dc, &place, mark);
-    }
-    DeleteObject(mark);
-    SelectObject(dc, old);
-    DeleteDC(dc);
-    ReleaseDC(window_, screen);
-    CreateCaret(window_, caret_, 0, 0);
-    SetCaretPos(area_.left, area_.top);
-    if (!IsHeld()) ShowCaret(window_);
-}
-
-void Slider::EndCaret() {
-    if (!caret_) return;
-    DestroyCaret();
-    DeleteObject(std::exchange(caret_, nullptr));
+    caret_.Place(window_, area_, !IsHeld(), [this](HDC dc, HBRUSH mark) {
+        for (std::size_t thumb = 0; thumb < values_.size(); ++thumb) {
+            RECT place = GripOf(thumb);
+            InflateRect(&place, -CaretInset, -CaretInset);
+            if (IsSelected(thumb)) FillRect(dc, &place, mark);
+        }
+    });
 }
 
 void Slider::DrawFocus(HDC dc) const {
@@ -601,13 +583,4 @@ LONG StepSliderWindow(HWND slider, int code, LONG line, LONG page, SliderSteppin
     const SliderRange range{ask(QVSLIDERM_GETMINIMUM), ask(QVSLIDERM_GETMAXIMUM)};
     const LONG position = StepSlider(code, ask(QVSLIDERM_GETPOSITION), range, line, page, stepping);
     return static_cast<LONG>(SendMessage(slider, QVSLIDERM_SETPOSITION, TRUE, position));
-}
-
-LRESULT HandleWindowless(Slider* slider, UINT message, WPARAM wParam, LPARAM lParam) {
-    if (!slider) return 0;
-    if (message == WM_ERASEBKGND) {
-        slider->DrawWithGround(reinterpret_cast<HDC>(wParam));
-        return 0;
-    }
-    return slider->Handle(message, wParam, lParam).value_or(0);
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "kernel/controls/focus_caret.h"
 #include "kernel/controls/slider.h"
 #include "platform/controls/control_record.h"
 
@@ -107,7 +108,7 @@ public:
     virtual void Draw(HDC dc) const = 0;
     void DrawWithGround(HDC dc) const;
     void PlaceCaret();
-    void EndCaret();
+    void EndCaret() { caret_.End(); }
 
     bool IsHeld() const { return part_ != NoSliderPart && IsWindow(window_); }
     int SetId(int id) { return id_ = id; }
@@ -213,7 +214,7 @@ private:
     bool isOverPart_ = false;
     bool isMovingPointer_ = false;
     Press press_;
-    HBITMAP caret_ = nullptr;
+    FocusCaret caret_;
 };
 
 /// The form with a window of its own.
@@ -267,4 +268,10 @@ inline int SliderWheelDelta(WPARAM wParam) { return static_cast<short>(HIWORD(wP
 LONG StepSliderWindow(HWND slider, int code, LONG line, LONG page, SliderStepping stepping);
 
 /// A message to the form that has no window.
-LRESULT HandleWindowless(Slider* slider, UINT message, WPARAM wParam, LPARAM lParam);
+template <typename Instance>
+LRESULT HandleWindowless(Instance* instance, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (!instance) return 0;
+    if (message != WM_ERASEBKGND) return instance->Handle(message, wParam, lParam).value_or(0);
+    instance->DrawWithGround(reinterpret_cast<HDC>(wParam));
+    return 0;
+}
