@@ -36,6 +36,10 @@ HRESULT PictureSource::Open(ComPtr<IQvVideoStream> stream, FrameRate rate, bool 
     return FAILED(hr) ? hr : sourceRate_ > 0 ? S_OK : E_INVALIDARG;
 }
 
+DWORD PictureSource::ImageBytes() const {
+    return static_cast<DWORD>(PaddedRowSize(Format()) * std::abs(Format()->biHeight));
+}
+
 LONGLONG PictureSource::FrameCount() const {
     return static_cast<LONGLONG>(std::llround(static_cast<double>(sourceFrames_) / sourceRate_ * Rate()));
 }

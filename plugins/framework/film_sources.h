@@ -27,6 +27,9 @@ public:
     const BITMAPINFOHEADER* Format() const {
         return stream_ ? reinterpret_cast<const BITMAPINFOHEADER*>(format_.data()) : nullptr;
     }
+    DWORD FormatBytes() const { return static_cast<DWORD>(format_.size()); }
+    /// Of the bits that are handed out.
+    DWORD ImageBytes() const;
     double Rate() const { return rate_.numerator ? rate_.Value() : sourceRate_; }
     LONGLONG FrameCount() const;
 
@@ -56,6 +59,7 @@ public:
     explicit operator bool() const { return static_cast<bool>(stream_); }
     const WAVEFORMATEX* Format() const { return stream_ ? &format_ : nullptr; }
     bool HasEnded() const { return hasEnded_; }
+    LONGLONG SampleCount() const { return samples_; }
     LONGLONG FrameCount() const;
 
     using Take = std::function<HRESULT(const void* samples, DWORD bytes)>;

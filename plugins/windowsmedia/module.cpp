@@ -1,5 +1,6 @@
 #include "plugins/framework/server.h"
 #include "plugins/windowsmedia/reader_class.h"
+#include "plugins/windowsmedia/render_class.h"
 
 namespace {
 
@@ -9,6 +10,7 @@ constexpr CLSID CLSID_WMAFileFormat{0xD6C9703A, 0x3257, 0x11D4, {0x8B, 0x2F, 0x0
 template <WMFormat Format>
 HRESULT CreateClassObject(REFIID iid, void** object) {
     if (iid == InterfaceId<IQvReadFileClass>) return HandOut(new (std::nothrow) CWMReadClass(Format), iid, object);
+    if (iid == InterfaceId<IQvRenderFileClass>) return HandOut(new (std::nothrow) CWMRenderClass(Format), iid, object);
     return E_NOINTERFACE;
 }
 

@@ -39,3 +39,10 @@ public:
 private:
     IUnknown& owner_;
 };
+
+struct WMSummaryTexts;
+/// Texts, commands, markers and loops into a header. Texts that the summary lacks come from `fallback`, when there is
+/// one.
+HRESULT WriteSummaryTo(IWMHeaderInfo& header, IQvSummaryInfo* summary, const WMSummaryTexts* fallback);
+/// Takes out of a header what the summary is to replace.
+void RemoveSummary(IWMHeaderInfo& header, IQvSummaryInfo* summary);

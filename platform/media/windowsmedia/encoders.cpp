@@ -1,0 +1,100 @@
+#include "platform/media/windowsmedia/encoders.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/media/windowsmedia/codecs.h"
+
+namespace {
+
+constexpr int LowestSoundRate = 24000;  ///< that the encoder opens with
+constexpr int LowestStatedRate = 6440;  ///< with less, decoders look things up in other tables than the encoder
+constexpr double UsualWindow = 3.0;     ///< seconds of the bit rate that players hold back
+constexpr int LongestGroup = 600;
+constexpr int CoarsestScale = 31;
+constexpr int CoarsestSharpScale = 20;  ///< at full quality; finer ones would leave nearly all pictures out
+
+CodecPtr NewEncoder(const char* name) {
+    const AVCodec* const codec = avcodec_find_encoder_by_name(name);
+    if (!codec) throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
+    return CodecPtr(CheckMedia(avcodec_alloc_context3(codec)));
+}
+
+const char* PictureEncoder(DWORD compression) {
+    switch (compression) {
+        case FourCC("WMV1"):
+            return "wmv1";
+        case FourCC("WMV2"):
+            return "wmv2";
+        case FourCC("MP43"):
+            return "msmpeg4";
+        case FourCC("MP42"):
+            return "msmpeg4v2";
+        default:
+            throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
+    }
+}
+
+/// The encoder overshoots low rates by a fifth.
+class PictureCoder final : public CodecCoder {
+public:
+    PictureCoder(CodecPtr codec, double window) : CodecCoder(std::move(codec)), window_(window) {}
+
+    void Encode(FramePtr frame, const TakePacket& take) override {
+        if (frame) {
+            const auto rate = static_cast<double>(codec_->bit_rate);
+            const double due = rate * static_cast<double>(frame->pts) * av_q2d(codec_->time_base);
+            if (bits_ - due > rate * window_ / 2) return;
+        }
+        CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {
+            bits_ += packet->size * 8.0;
+            take(std::move(packet));
+        });
+    }
+
+private:
+    const double window_;
+    double bits_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<CodecCoder> OpenSoundEncoder(const WM_STREAM_CONFIG& stream) {
+    const WAVEFORMATEX& format = stream.sound;
+    const bool isFirst = format.wFormatTag == WAVE_FORMAT_MSAUDIO1;
+    CodecPtr codec = NewEncoder(isFirst ? "wmav1" : "wmav2");
+    const auto bitrate = static_cast<int>(format.nAvgBytesPerSec * 8);
+    codec->sample_fmt = AV_SAMPLE_FMT_FLTP;
+    codec->sample_rate = static_cast<int>(format.nSamplesPerSec);
+    codec->time_base = {1, codec->sample_rate};
+    codec->bit_rate = std::max(bitrate, LowestSoundRate);
+    av_channel_layout_default(&codec->ch_layout, format.nChannels);
+    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    // It packs to the block, whatever rate it was opened with.
+    if (format.nBlockAlign) {
+        codec->block_align = format.nBlockAlign;
+        codec->bit_rate = std::max(bitrate, LowestStatedRate);
+    }
+    return std::make_unique<CodecCoder>(std::move(codec));
+}
+
+std::unique_ptr<CodecCoder> OpenPictureEncoder(const WM_STREAM_CONFIG& stream, AVRational rate, double pixelAspect) {
+    CodecPtr codec = NewEncoder(PictureEncoder(stream.compression));
+    // Odd widths are refused; the feed repeats the last column.
+    codec->width = stream.width + stream.width % 2;
+    codec->height = stream.height;
+    codec->pix_fmt = AV_PIX_FMT_YUV420P;
+    codec->colorspace = AVCOL_SPC_SMPTE170M;
+    codec->framerate = rate;
+    codec->time_base = av_inv_q(rate);
+    codec->sample_aspect_ratio = av_d2q(pixelAspect, 255);
+    const double seconds = stream.keyFrameSpacing > 0 ? static_cast<double>(stream.keyFrameSpacing) / 1e7 : 8;
+    codec->gop_size = static_cast<int>(std::clamp(std::lround(seconds * av_q2d(rate)), 1L, long{LongestGroup}));
+    const double window = stream.bufferWindow == WM_DEFAULT_BUFFER ? UsualWindow : stream.bufferWindow / 1000.0;
+    codec->bit_rate = codec->rc_max_rate = stream.bitrate;
+    codec->rc_buffer_size = static_cast<int>(std::clamp(stream.bitrate * window, 1000.0, 2e9));
+    const auto quality = static_cast<int>(std::min<DWORD>(stream.quality, 100));
+    codec->qmax = CoarsestScale - (CoarsestScale - CoarsestSharpScale) * quality / 100;
+    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    return std::make_unique<PictureCoder>(std::move(codec), window);
+}

@@ -1,0 +1,256 @@
+#include "plugins/windowsmedia/write_file.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "kernel/fileio/file_io_manager.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+#include "plugins/windowsmedia/reader_class.h"
+#include "plugins/windowsmedia/render_class.h"
+#include "plugins/windowsmedia/summary.h"
+#include "tests/app/conversion/fakes.h"
+#include "tests/support/gray_film.h"
+
+using ::testing::ElementsAre;
+
+namespace {
+
+struct Sink final : ComObject<IQvRenderSink> {
+    HRESULT BeginPass(LPCWSTR, LONGLONG) override { return S_OK; }
+    HRESULT SetStatusText(LPCWSTR) override { return S_OK; }
+    HRESULT Begin(LONGLONG) override { return S_OK; }
+    HRESULT Progress(LONGLONG position) override {
+        last = position;
+        return position >= stopAt ? QV_E_CANCELLED : S_OK;
+    }
+    HRESULT IsCancelled() override { return S_OK; }
+    HRESULT ReservedSink(DWORD_PTR) override { return S_OK; }
+
+    LONGLONG stopAt = INT64_MAX;
+    LONGLONG last = 0;
+};
+
+struct Summary final : SummaryRows {};
+
+/// Films go through the plug-in into files of its own.
+class WMWriting : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(QvFileIOManager_CreateDefault(nullptr, InterfaceId<IQvFileIOManager>, host.OutVoid(), 0, 0), S_OK);
+    }
+    void TearDown() override {
+        for (const auto& each : renderers) each->SetSite(nullptr);
+        renderers.clear();
+        if (host) host->Uninitialize();
+    }
+
+    ComPtr<IQvRenderFile> NewFile(WMFormat format, LONG preset, const std::string& name) {
+        auto renderer = ComPtr<CWMRenderClass>::Adopt(new CWMRenderClass(format));
+        renderer->SetSite(host.Get());
+        EXPECT_EQ(renderer->SelectTemplate(preset), S_OK);
+        ComPtr<IQvRenderFile> file;
+        EXPECT_EQ(renderer->CreateInstance(file.Out(), ToWide(folder.Path(name)).c_str(), 0, nullptr), S_OK);
+        renderers.push_back(std::move(renderer));
+        return file;
+    }
+
+    ComPtr<IQvReadFile> OpenFile(const std::string& name) {
+        static const auto reader = ComPtr<CWMReadClass>::Adopt(new CWMReadClass(WMFormat::Video));
+        ComPtr<IQvReadFile> file;
+        EXPECT_EQ(reader->CreateInstance(file.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path(name)).c_str(), 1), S_OK);
+        return file;
+    }
+
+    static void AddStreams(IQvRenderFile& to, IQvReadFile& from) {
+        LONG count = 0;
+        from.GetStreamCount(&count);
+        for (LONG i = 0; i < count; ++i) {
+            ComPtr<IQvFileStream> stream;
+            ASSERT_EQ(from.GetStream(stream.Out(), -1, i, 0, 0, 0), S_OK);
+            to.AddSource(stream.Get(), i);
+        }
+    }
+
+    const TestFolder folder;
+    const ComPtr<Sink> sink = ComPtr<Sink>::Adopt(new Sink);
+    ComPtr<IQvFileIOManager> host;
+    std::vector<ComPtr<CWMRenderClass>> renderers;
+};
+
+TEST_F(WMWriting, EveryFilmPresetComesOutAsItSays) {
+    MakeGrayFilm(folder.Native("source.wmv"), "30", 8, "-b:v 4M -g 30 -c:v wmv2 -c:a wmav2 -b:a 128k");
+    const struct {
+        const char* picture;
+        const char* sound;
+        int count;
+    } presets[] = {{"wmv1|176|144|15/1", "wmav2|8000|1", 120},  {"wmv1|176|144|15/1", "wmav2|16000|1", 120},
+                   {"wmv1|320|240|15/1", "wmav2|16000|1", 120}, {"wmv1|320|240|30/1", "wmav2|22050|2", 240},
+                   {"wmv1|320|240|30/1", "wmav2|44100|2", 240}, {"wmv1|320|240|30/1", "wmav2|44100|2", 240}};
+    for (LONG i = 0; i < 6; ++i) {
+        SCOPED_TRACE(i);
+        const ComPtr<IQvReadFile> source = OpenFile("source.wmv");
+        const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, i, "film.wmv");
+        AddStreams(*file.Get(), *source.Get());
+        ASSERT_EQ(file->Render(sink.Get()), S_OK);
+        const std::string film = folder.Native("film.wmv");
+        EXPECT_EQ(ProbeStream(film, "v:0", "codec_name,width,height,r_frame_rate"), presets[i].picture);
+        EXPECT_EQ(ProbeStream(film, "a:0", "codec_name,sample_rate,channels"), presets[i].sound);
+        EXPECT_EQ(DecodingErrors(film), "");
+        const ComPtr<IQvReadFile> written = OpenFile("film.wmv");
+        LONGLONG duration = 0;
+        written->GetDuration(&duration);
+        EXPECT_NEAR(static_cast<double>(duration) / 1e7, 8, 0.001);
+        ComPtr<IQvFileStream> stream;
+        ASSERT_EQ(written->GetStream(stream.Out(), QVSTREAM_VIDEO, 0, 0, 0, 0), S_OK);
+        LONGLONG count = 0;
+        stream.As<IQvVideoStream>()->GetFrameCount(&count);
+        EXPECT_EQ(count, presets[i].count);
+    }
+}
+
+TEST_F(WMWriting, SoundKeepsItsFirstAndLastSample) {
+    constexpr LONGLONG Frames = 100'001;
+    const auto tone = [](LONGLONG position, int) {
+        return 16000 * std::sin(2 * std::numbers::pi * 440 * static_cast<double>(position) / 44100);
+    };
+    const auto source = ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, Frames, tone));
+    const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Audio, 5, "music.wma");
+    file->AddSource(source.Get(), 0);
+    ASSERT_EQ(file->Render(sink.Get()), S_OK);
+    const ComPtr<IQvReadFile> written = OpenFile("music.wma");
+    ComPtr<IQvFileStream> stream;
+    ASSERT_EQ(written->GetStream(stream.Out(), QVSTREAM_AUDIO, 0, 0, 0, 0), S_OK);
+    const auto sound = stream.As<IQvAudioStream>();
+    LONGLONG count = 0;
+    sound->GetSampleCount(&count);
+    EXPECT_NEAR(static_cast<double>(count), Frames, 1);
+    std::vector<SHORT> samples(static_cast<std::size_t>(Frames) * 2);
+    DWORD read = 0;
+    ASSERT_EQ(sound->ReadSamples(0, samples.data(), static_cast<DWORD>(Frames), &read), S_OK);
+    EXPECT_GE(read, Frames - 1);
+    double signal = 0, noise = 0;
+    for (LONGLONG i = 0; i < read; ++i) {
+        const double wanted = tone(i, 0), got = samples[static_cast<std::size_t>(i) * 2];
+        signal += wanted * wanted;
+        noise += (wanted - got) * (wanted - got);
+    }
+    EXPECT_GT(10 * std::log10(signal / noise), 25);
+}
+
+TEST_F(WMWriting, EveryMusicPresetComesOutAsItSays) {
+    const char* const presets[] = {"8000|1", "22050|1", "22050|2", "44100|2", "44100|2", "44100|2", "44100|2"};
+    // Louder than full scale once it has another rate.
+    const auto noise = [](LONGLONG frame, int) { return frame / 60 % 2 ? 32767.0 : -32768.0; };
+    for (LONG i = 0; i < 7; ++i) {
+        SCOPED_TRACE(i);
+        const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Audio, i, "music.wma");
+        file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 48000, 96000, noise)).Get(), 0);
+        ASSERT_EQ(file->Render(sink.Get()), S_OK);
+        EXPECT_EQ(ProbeStream(folder.Native("music.wma"), "a:0", "sample_rate,channels"), presets[i]);
+        EXPECT_EQ(DecodingErrors(folder.Native("music.wma")), "");
+    }
+}
+
+TEST_F(WMWriting, TextsMarkersCommandsAndLoopsComeBack) {
+    const auto summary = ComPtr<Summary>::Adopt(new Summary);
+    for (const WMTextField& field : WMTextFields)
+        summary->texts.push_back(
+            {field.id, field.id == FourCC("TRCK") ? u"12" : field.attribute + std::u16string(u" Ümläut 日本")});
+    summary->markers = {{0, 0, false, u"Anfang"}, {5'000'000, 1, true, u"region"}, {12'340'000, 0, false, u"日本"}};
+    summary->commands = {{10'000'000, u"URL", u"http://example.com/ü"}, {15'000'000, u"TEXT", u""}};
+    summary->loops = LoopData{{{1, 2, 3}}, {{4, 5, 6}}, {{{7}}, {{8}}}};
+    const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Audio, 3, "music.wma");
+    file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 88200, [](LONGLONG, int) { return 0; })).Get(), 0);
+    file->SetSummary(summary.Get());
+    ASSERT_EQ(file->Render(sink.Get()), S_OK);
+
+    const auto compare = [&] {
+        const ComPtr<IQvReadFile> written = OpenFile("music.wma");
+        ComPtr<IQvSummaryInfo> read;
+        ASSERT_EQ(written->GetSummary(read.Out()), S_OK);
+        for (const TextRow& row : summary->texts) {
+            WCHAR text[260];
+            read->GetText(row.id, text, 260);
+            EXPECT_EQ(FromWide(text), FromWide(row.text));
+        }
+        ComPtr<IStream> rows;
+        read->GetMarkers(rows.Out());
+        const std::vector<MarkerRow> markers = ReadMarkerRows(rows.Get());
+        ASSERT_EQ(markers.size(), 2U);
+        EXPECT_EQ(markers[1].start, 12'340'000);
+        EXPECT_EQ(markers[1].name, u"日本");
+        read->GetCommands(rows.Out());
+        const std::vector<CommandRow> commands = ReadCommandRows(rows.Get());
+        ASSERT_EQ(commands.size(), 2U);
+        EXPECT_EQ(commands[0].time, 10'000'000);
+        EXPECT_EQ(commands[0].parameter, u"http://example.com/ü");
+        const std::optional<LoopData> loops = ReadLoopData(read.Get());
+        ASSERT_TRUE(loops);
+        EXPECT_EQ(loops->chunk, summary->loops->chunk);
+        EXPECT_EQ(loops->stretches, summary->loops->stretches);
+    };
+    compare();
+    // In the finished file, first where there is room and then where there is none.
+    for (const std::size_t length : {100, 5000}) {
+        summary->texts[0].text.assign(length, u'ä');
+        ASSERT_EQ(file->WriteSummary(0), S_OK);
+        if (length < 260) compare();
+        EXPECT_EQ(DecodingErrors(folder.Native("music.wma")), "");
+    }
+    EXPECT_EQ(OpenFile("music.wma")->IsClosed(), S_OK);
+}
+
+TEST_F(WMWriting, EachBandIsFoundThroughItsOwnIndex) {
+    MakeGrayFilm(folder.Native("source.wmv"), "25", 20, "-b:v 4M -g 30 -c:v wmv2 -c:a wmav2");
+    const ComPtr<IQvReadFile> source = OpenFile("source.wmv");
+    const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 3, "film.wmv");
+    QVRENDER_SETTINGS* settings = nullptr;
+    ASSERT_EQ(file.As<IQvRenderFileOptions>()->GetSettingsRecord(&settings), S_OK);
+    QVWMF_PARAMS& params = *WMParamsOf(settings);
+    params.bandUsed[1] = params.bandUsed[2] = params.bandUsed[3] = 1;
+    params.bandTotal[1] = 60000;
+    AddStreams(*file.Get(), *source.Get());
+    ASSERT_EQ(file->Render(sink.Get()), S_OK);
+    const std::string film = folder.Native("film.wmv");
+    EXPECT_EQ(ProbeStream(film, "v:2", "codec_name"), "wmv1");
+    for (const char* const stream : {"v:0", "v:1", "v:2"})
+        for (const int second : {3, 9, 15}) {
+            const std::string first =
+                OutputOf("ffprobe -v error -select_streams " + std::string(stream) + " -read_intervals " +
+                         std::to_string(second) + "%+#1 -show_entries packet=pts_time -of csv=p=0 '" + film + "'");
+            EXPECT_LE(std::stod(first), second + 0.001) << stream;
+            EXPECT_GT(std::stod(first), second - 4.1) << stream;
+        }
+    // Whoever reads it gets the richest one.
+    LONG count = 0;
+    OpenFile("film.wmv")->GetStreamCount(&count);
+    EXPECT_EQ(count, 2);
+}
+
+TEST_F(WMWriting, SaysWhyNothingCame) {
+    MakeGrayFilm(folder.Native("source.wmv"), "25", 4, "-c:v wmv2 -c:a wmav2");
+    const ComPtr<IQvReadFile> source = OpenFile("source.wmv");
+    for (const LONGLONG stopAt : {100, 960}) {
+        const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 3, "film.wmv");
+        AddStreams(*file.Get(), *source.Get());
+        sink->stopAt = stopAt;
+        EXPECT_EQ(file->Render(sink.Get()), QV_E_CANCELLED);
+    }
+    sink->stopAt = INT64_MAX;
+    const auto silence = [](LONGLONG, int) { return 0; };
+    ComPtr<IQvRenderFile> file = NewFile(WMFormat::Audio, 3, "music.wma");
+    file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 0, silence)).Get(), 0);
+    EXPECT_EQ(file->Render(sink.Get()), QV_E_READ);
+    file = NewFile(WMFormat::Audio, 3, "music.wma");
+    AddStreams(*file.Get(), *source.Get());
+    EXPECT_EQ(file->Render(sink.Get()), E_FAIL) << "there are no pictures in such files";
+    file = NewFile(WMFormat::Audio, 3, "music.wma");
+    file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 1000, silence)).Get(), 0);
+    file.As<IQvRenderFileOptions>()->SetUseDrm(TRUE);
+    EXPECT_TRUE(FAILED(file->Render(sink.Get())));
+}
+
+}  // namespace
