@@ -121,9 +121,14 @@ void FindTracks(AsfFilm& film) {
         }
     }
     film.begin = begin.value_or(0);
-    // Everybody else asks for the time that is left.
+    // Everybody else asks for the time that is left. The header of a film that was cut off still tells the whole one.
     const auto preroll = static_cast<LONGLONG>(film.header.properties.preroll) * 10000;
-    const LONGLONG duration = std::max<LONGLONG>(film.header.Duration() - film.begin, 0);
+    LONGLONG duration = film.header.Duration();
+    const bool isCut = avio_size(container->pb) + film.header.properties.largestPacket <
+                       static_cast<LONGLONG>(film.header.properties.fileSize);
+    if ((isCut || duration == 0) && container->duration != AV_NOPTS_VALUE)
+        duration = av_rescale_q(container->duration, AV_TIME_BASE_Q, Units);
+    duration = std::max<LONGLONG>(duration - film.begin, 0);
     film.header.properties.playDuration = static_cast<ULONGLONG>(duration + preroll);
 }
 
