@@ -7,6 +7,7 @@
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
+#include "plugins/windowsmedia/pages.h"
 #include "plugins/windowsmedia/write_file.h"
 
 namespace {
@@ -22,6 +23,9 @@ constexpr RenderTemplate AudioTexts[] = {{511, 427}, {512, 461}, {513, 425}, {51
 constexpr DWORD SummaryFields[] = {FourCC("INAM"), FourCC("IART"), FourCC("IENG"), FourCC("ICOP"), FourCC("ISRC"),
                                    FourCC("IGNR"), FourCC("TRCK"), FourCC("TURL"), FourCC("ICMT"), FourCC("ISBJ")};
 
+constexpr PageMaker VideoPages[] = {NewPage<AudioPage>, NewPage<VideoPage>, NewPage<BitratePage>, NewPage<SummaryPage>};
+constexpr PageMaker AudioPages[] = {NewPage<AudioPage>, NewPage<SummaryPage>};
+
 constexpr RenderClassFacts VideoFacts{.clsid = CLSID_WMVRendererClass,
                                       .reader = CLSID_WMReaderClass,
                                       .streamType = QVSTREAM_AUDIO | QVSTREAM_VIDEO,
@@ -31,6 +35,7 @@ constexpr RenderClassFacts VideoFacts{.clsid = CLSID_WMVRendererClass,
                                       .extensions = 109,
                                       .typeName = 440,
                                       .templates = VideoTexts,
+                                      .pages = VideoPages,
                                       .summaryFields = SummaryFields};
 constexpr RenderClassFacts AudioFacts{.clsid = CLSID_WMARendererClass,
                                       .reader = CLSID_WMReaderClass,
@@ -41,6 +46,7 @@ constexpr RenderClassFacts AudioFacts{.clsid = CLSID_WMARendererClass,
                                       .extensions = 110,
                                       .typeName = 414,
                                       .templates = AudioTexts,
+                                      .pages = AudioPages,
                                       .summaryFields = SummaryFields};
 
 constexpr DWORD UsualTotals[WMBands] = {22528, 32768, 65536, 131072, 512000};
@@ -192,9 +198,7 @@ IQvRenderFile* CWMRenderClass::NewInstance(HostSettings settings) {
     return new CWMRenderFile(this, std::move(settings), {format_, UsesSummaryTexts(Site())});
 }
 
-LONG CWMRenderClass::PageCount() {
-    return std::max<LONG>(RenderClassBase::PageCount() - (UsesSummaryTexts(Site()) ? 0 : 1), 0);
-}
+LONG CWMRenderClass::PageCount() { return RenderClassBase::PageCount() - (UsesSummaryTexts(Site()) ? 0 : 1); }
 
 HRESULT CWMRenderClass::ShowAbout(HWND) { return E_NOTIMPL; }
 

@@ -1,0 +1,321 @@
+#include "plugins/windowsmedia/pages.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/controls/trackbar.h"
+#include "kernel/runtime/numtext.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/edit.h"
+#include "plugins/windowsmedia/render_class.h"
+
+namespace {
+
+constexpr DWORD Kilo = 1024;
+constexpr DWORD Mega = Kilo * Kilo;
+constexpr int RateTolerance = 250;
+constexpr UINT FirstSizeText = 120;
+constexpr DWORD LargestWidth = 800;
+constexpr DWORD LargestHeight = 600;
+constexpr DWORD LongestWindow = 30;  ///< in seconds
+
+struct Band {
+    int check;
+    int edit;
+};
+constexpr Band Bands[WMBands] = {{ModemCheck, ModemEdit},
+                                 {FastModemCheck, FastModemEdit},
+                                 {IsdnCheck, IsdnEdit},
+                                 {BroadbandCheck, BroadbandEdit},
+                                 {LanCheck, LanEdit}};
+
+/// The sizes of the list, from the second one on.
+constexpr SIZE Sizes[] = {{246, 243}, {176, 144}, {160, 120}, {320, 240}};
+
+ComPtr<IWMCodecInfo> Codecs() {
+    ComPtr<IWMProfileManager> manager;
+    WMCreateProfileManager(manager.Out());
+    return manager.As<IWMCodecInfo>();
+}
+
+/// One item for each codec, with its tag or code.
+void FillCodecs(HWND box, WMCodecKind kind) {
+    SendMessage(box, CB_RESETCONTENT, 0, 0);
+    const ComPtr<IWMCodecInfo> codecs = Codecs();
+    std::u16string name;
+    for (DWORD i = 0; SUCCEEDED(codecs->GetCodecName(kind, i, &name)); ++i) {
+        WM_STREAM_CONFIG stream;
+        codecs->GetCodecFormat(kind, i, 0, &stream, nullptr);
+        const LRESULT item = SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(FromWide(name).c_str()));
+        const DWORD data = stream.isSound ? stream.sound.wFormatTag : stream.compression;
+        SendMessage(box, CB_SETITEMDATA, static_cast<WPARAM>(item), static_cast<LPARAM>(data));
+    }
+}
+
+/// "22 K", "2 M", or the plain number.
+std::string RateText(DWORD rate) {
+    if (rate == 0) return {};
+    const DWORD unit = rate % Mega == 0 ? Mega : rate % Kilo == 0 ? Kilo : 1;
+    char text[32];
+    QvDWordToText(rate / unit, text, TRUE);
+    return text + std::string(unit == Mega ? " M" : unit == Kilo ? " K" : "");
+}
+
+DWORD RateOf(std::string text) {
+    while (text.ends_with(' ')) text.pop_back();
+    double rate = std::max(QvTextToDoubleToken(text.c_str(), nullptr), 0.0);
+    if (text.ends_with('K') || text.ends_with('k')) rate *= Kilo;
+    if (text.ends_with('M') || text.ends_with('m')) rate *= Mega;
+    return static_cast<DWORD>(std::min(std::ceil(rate), 2147483647.0));
+}
+
+std::string TextOf(HWND dialog, int edit) {
+    char text[1024];
+    GetDlgItemText(dialog, edit, text, sizeof text);
+    return text;
+}
+
+}  // namespace
+
+// ---- What all share
+
+HRESULT CWMSettingsPage::OnReload() { return WMParamsOf(Settings().get()) ? S_OK : E_INVALIDARG; }
+
+/// The writer is given what the plain formats say.
+HRESULT CWMSettingsPage::OnApply() {
+    QVRENDER_SETTINGS& settings = *Settings().get();
+    if (Params().useAudio) settings.audio->format.nSamplesPerSec = Params().audio.sampleRate;
+    if (settings.video) settings.video->value = settings.video->secondValue = Params().useVideo ? 1 : 0;
+    return SyncFormats(Settings());
+}
+
+void CWMSettingsPage::LimitText(int edit, WPARAM characters) const {
+    SendDlgItemMessage(Window(), edit, EM_LIMITTEXT, characters, 0);
+}
+
+DWORD CWMSettingsPage::NumberOf(int edit, DWORD lowest, DWORD highest) const {
+    return std::clamp<DWORD>(GetDlgItemInt(Window(), edit, nullptr, FALSE), lowest, highest);
+}
+
+DWORD CWMSettingsPage::ChosenData(int box) const {
+    const LRESULT item = SendDlgItemMessage(Window(), box, CB_GETCURSEL, 0, 0);
+    return static_cast<DWORD>(SendDlgItemMessage(Window(), box, CB_GETITEMDATA, static_cast<WPARAM>(item), 0));
+}
+
+/// The first item when none has it.
+void CWMSettingsPage::ChooseData(int box, DWORD data) const {
+    WPARAM item = static_cast<WPARAM>(SendDlgItemMessage(Window(), box, CB_GETCOUNT, 0, 0));
+    while (item > 0 && static_cast<DWORD>(SendDlgItemMessage(Window(), box, CB_GETITEMDATA, item, 0)) != data) --item;
+    SendDlgItemMessage(Window(), box, CB_SETCURSEL, item, 0);
+}
+
+void CWMSettingsPage::Enable(int control, bool isEnabled) const {
+    EnableWindow(GetDlgItem(Window(), control), isEnabled);
+}
+
+// ---- Audio
+
+void AudioPage::Fill() {
+    FillCodecs(GetDlgItem(Window(), FormatBox), WMCodecKind::Sound);
+    ChooseData(FormatBox, Params().audio.tag);
+    FillAttributes();
+}
+
+void AudioPage::FillAttributes() {
+    QVWMF_AUDIO_PART& audio = Params().audio;
+    audio.tag = ChosenData(FormatBox);
+    const HWND box = GetDlgItem(Window(), AttributesBox);
+    SendMessage(box, CB_RESETCONTENT, 0, 0);
+    formats_.clear();
+    const ComPtr<IWMCodecInfo> codecs = Codecs();
+    WM_STREAM_CONFIG stream;
+    std::u16string text;
+    std::size_t chosen = 0;
+    for (DWORD codec = 0; codec < codecs->GetCodecInfoCount(WMCodecKind::Sound); ++codec)
+        for (DWORD i = 0; SUCCEEDED(codecs->GetCodecFormat(WMCodecKind::Sound, codec, i, &stream, &text)); ++i) {
+            const WAVEFORMATEX& format = stream.sound;
+            if (format.wFormatTag != audio.tag) continue;
+            const auto distance = static_cast<LONG>(stream.bitrate - audio.bitrate);
+            const bool isMeant = format.nSamplesPerSec == audio.sampleRate && format.nChannels == audio.channels &&
+                                 std::abs(distance) < RateTolerance &&
+                                 (!audio.block || format.nBlockAlign == audio.block);
+            if (isMeant && chosen == 0) chosen = formats_.size();
+            formats_.push_back(format);
+            SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(FromWide(text).c_str()));
+        }
+    SendMessage(box, CB_SETCURSEL, chosen, 0);
+}
+
+HRESULT AudioPage::Read() {
+    const auto item = static_cast<std::size_t>(SendDlgItemMessage(Window(), AttributesBox, CB_GETCURSEL, 0, 0));
+    if (item >= formats_.size()) return S_OK;
+    const WAVEFORMATEX& format = formats_[item];
+    Params().audio = {format.nAvgBytesPerSec * 8, format.wFormatTag, format.nSamplesPerSec, format.nChannels,
+                      format.nBlockAlign};
+    return S_OK;
+}
+
+void AudioPage::OnCommand(WORD id, WORD notice) {
+    if (id == FormatBox && notice == CBN_SELCHANGE) FillAttributes();
+}
+
+// ---- Video
+
+HRESULT VideoPage::OnActivate() {
+    LimitText(WidthEdit, 3);
+    LimitText(HeightEdit, 3);
+    LimitText(FramesEdit, 2);
+    LimitText(KeyFrameEdit, 4);
+    LimitText(BufferEdit, 2);
+    FillCodecs(GetDlgItem(Window(), FormatBox), WMCodecKind::Video);
+    for (DWORD i = 0; i <= WMSizeCustom; ++i) {
+        const std::string text = PlugInText(FirstSizeText + i);
+        SendDlgItemMessage(Window(), SizeBox, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str()));
+        SendDlgItemMessage(Window(), SizeBox, CB_SETITEMDATA, i, static_cast<LPARAM>(i));
+    }
+    SendDlgItemMessage(Window(), QualityBar, QVTBM_SETRANGE, 0, MAKELPARAM(0, 100));
+    return S_OK;
+}
+
+void VideoPage::Fill() {
+    const QVWMF_VIDEO_PART& video = Params().video;
+    ChooseData(FormatBox, video.codec);
+    SetDlgItemInt(Window(), FramesEdit, video.framesPerSecond, FALSE);
+    SetDlgItemInt(Window(), KeyFrameEdit, video.secondsPerKeyFrame, FALSE);
+    ChooseData(SizeBox, video.sizeChoice);
+    SendDlgItemMessage(Window(), QualityBar, QVTBM_SETPOSITION, TRUE, static_cast<LPARAM>(video.quality));
+    const DWORD window = BufferWindowOf(Settings().get());
+    const bool hasWindow = window != WM_DEFAULT_BUFFER, isUsed = Params().useVideo != 0;
+    CheckDlgButton(Window(), BufferCheck, hasWindow);
+    if (hasWindow) SetDlgItemInt(Window(), BufferEdit, window / 1000, FALSE);
+    for (const int control : {FormatBox, FramesEdit, KeyFrameEdit, SizeBox, QualityBar, BufferCheck})
+        Enable(control, isUsed);
+    Enable(BufferEdit, isUsed && hasWindow);
+    ShowQuality();
+    ShowSize();
+}
+
+void VideoPage::ShowQuality() const {
+    const LRESULT quality = SendDlgItemMessage(Window(), QualityBar, QVTBM_GETPOSITION, 0, 0);
+    SetDlgItemText(Window(), QualityText, (std::to_string(quality) + " %").c_str());
+}
+
+void VideoPage::ShowSize() {
+    const QVWMF_VIDEO_PART& video = Params().video;
+    SetDlgItemInt(Window(), WidthEdit, video.width, FALSE);
+    SetDlgItemInt(Window(), HeightEdit, video.height, FALSE);
+    for (const int edit : {WidthEdit, HeightEdit}) Enable(edit, Params().useVideo && video.sizeChoice == WMSizeCustom);
+}
+
+HRESULT VideoPage::Read() {
+    QVWMF_VIDEO_PART& video = Params().video;
+    video.codec = ChosenData(FormatBox);
+    const DWORD choice = ChosenData(SizeBox);
+    const BITMAPINFOHEADER* const source = Settings()->video ? Settings()->video->secondFormat : nullptr;
+    if (choice == WMSizeKept && source) {
+        // Each film has its own size then; this is that of the one that is at hand.
+        video.width = static_cast<DWORD>(source->biWidth);
+        video.height = static_cast<DWORD>(std::abs(source->biHeight));
+    } else if (choice == WMSizeCustom) {
+        video.width = NumberOf(WidthEdit, 1, LargestWidth);
+        video.height = NumberOf(HeightEdit, 1, LargestHeight);
+    } else if (choice != WMSizeKept) {
+        video.width = static_cast<DWORD>(Sizes[choice - 1].cx);
+        video.height = static_cast<DWORD>(Sizes[choice - 1].cy);
+    }
+    video.sizeChoice = choice;
+    video.hasOwnSize = choice != WMSizeKept;
+    video.framesPerSecond = NumberOf(FramesEdit, 1, 60);
+    video.secondsPerKeyFrame = NumberOf(KeyFrameEdit, 1, 1000);
+    video.quality = static_cast<DWORD>(SendDlgItemMessage(Window(), QualityBar, QVTBM_GETPOSITION, 0, 0));
+    const DWORD seconds = NumberOf(BufferEdit, 0, LongestWindow);
+    const bool hasWindow = IsDlgButtonChecked(Window(), BufferCheck) && seconds > 0;
+    return SetBufferWindow(Settings(), hasWindow ? seconds * 1000 : WM_DEFAULT_BUFFER);
+}
+
+void VideoPage::OnCommand(WORD id, WORD notice) {
+    if (id == BufferCheck) Enable(BufferEdit, IsDlgButtonChecked(Window(), BufferCheck));
+    if (id != SizeBox || notice != CBN_SELCHANGE) return;
+    Read();
+    ShowSize();
+}
+
+BOOL VideoPage::OnMessage(UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message != WM_HSCROLL) return FALSE;
+    Trackbar_DefScrollProc(message, wParam, reinterpret_cast<HWND>(lParam), 1, 10);
+    ShowQuality();
+    MarkChanged();
+    return TRUE;
+}
+
+// ---- Bitrate
+
+HRESULT BitratePage::OnActivate() {
+    for (const Band& band : Bands) LimitText(band.edit, 7);
+    return S_OK;
+}
+
+void BitratePage::Fill() {
+    const QVWMF_PARAMS& params = Params();
+    for (std::size_t i = 0; i < WMBands; ++i) {
+        CheckDlgButton(Window(), Bands[i].check, params.bandUsed[i] != 0);
+        SetDlgItemText(Window(), Bands[i].edit, RateText(params.bandTotal[i]).c_str());
+        Enable(Bands[i].check, params.useVideo != 0);
+        Enable(Bands[i].edit, params.useVideo && params.bandUsed[i]);
+    }
+}
+
+HRESULT BitratePage::Read() {
+    QVWMF_PARAMS& params = Params();
+    for (std::size_t i = 0; i < WMBands; ++i) {
+        params.bandUsed[i] = IsDlgButtonChecked(Window(), Bands[i].check) ? 1 : 0;
+        params.bandTotal[i] = RateOf(TextOf(Window(), Bands[i].edit));
+    }
+    return S_OK;
+}
+
+/// One band there must be.
+void BitratePage::OnCommand(WORD id, WORD notice) {
+    const auto band = std::ranges::find(Bands, id, &Band::check);
+    if (band == std::end(Bands) || notice != BN_CLICKED) return;
+    const bool hasAny =
+        std::ranges::any_of(Bands, [&](const Band& each) { return IsDlgButtonChecked(Window(), each.check); });
+    if (!hasAny) CheckDlgButton(Window(), id, TRUE);
+    Enable(band->edit, IsDlgButtonChecked(Window(), id));
+}
+
+// ---- Summary
+
+namespace {
+
+struct Field {
+    int edit;
+    std::u16string WMSummaryTexts::*text;
+};
+constexpr Field Fields[] = {{TitleEdit, &WMSummaryTexts::title},
+                            {AuthorEdit, &WMSummaryTexts::author},
+                            {CopyrightEdit, &WMSummaryTexts::copyright},
+                            {DescriptionEdit, &WMSummaryTexts::description},
+                            {RatingEdit, &WMSummaryTexts::rating}};
+
+}  // namespace
+
+HRESULT SummaryPage::OnActivate() {
+    for (const Field& field : Fields) LimitText(field.edit, 260);
+    return S_OK;
+}
+
+void SummaryPage::Fill() {
+    WMSummaryTexts texts;
+    ReadSummaryTexts(Settings().get(), &texts);
+    for (const Field& field : Fields) SetDlgItemText(Window(), field.edit, FromWide(texts.*field.text).c_str());
+}
+
+HRESULT SummaryPage::Read() {
+    WMSummaryTexts texts;
+    for (const Field& field : Fields) texts.*field.text = ToWide(TextOf(Window(), field.edit));
+    return WriteSummaryTexts(Settings(), texts);
+}

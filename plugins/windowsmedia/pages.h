@@ -1,0 +1,70 @@
+#pragma once
+
+#include "plugins/framework/settings_page.h"
+#include "plugins/windowsmedia/page_ids.h"
+#include "plugins/windowsmedia/params.h"
+
+/// What the pages for the settings of Windows Media files share.
+class CWMSettingsPage : public SettingsPageBase {
+protected:
+    CWMSettingsPage(UINT dialog, UINT title) : SettingsPageBase(dialog, title, "QVWMF.HLP") {}
+
+    HRESULT OnReload() override;
+    HRESULT OnApply() override;
+    QVWMF_PARAMS& Params() { return *WMParamsOf(Settings().get()); }
+
+    void LimitText(int edit, WPARAM characters) const;
+    /// Out of its range a number becomes the nearest one that is allowed.
+    DWORD NumberOf(int edit, DWORD lowest, DWORD highest) const;
+    DWORD ChosenData(int box) const;
+    void ChooseData(int box, DWORD data) const;
+    void Enable(int control, bool isEnabled) const;
+};
+
+class AudioPage final : public CWMSettingsPage {
+public:
+    AudioPage() : CWMSettingsPage(AudioDialog, 419) {}
+
+private:
+    void Fill() override;
+    HRESULT Read() override;
+    void OnCommand(WORD id, WORD notice) override;
+    void FillAttributes();
+
+    std::vector<WAVEFORMATEX> formats_;  ///< of the chosen codec
+};
+
+class VideoPage final : public CWMSettingsPage {
+public:
+    VideoPage() : CWMSettingsPage(VideoDialog, 422) {}
+
+private:
+    HRESULT OnActivate() override;
+    void Fill() override;
+    HRESULT Read() override;
+    void OnCommand(WORD id, WORD notice) override;
+    BOOL OnMessage(UINT message, WPARAM wParam, LPARAM lParam) override;
+    void ShowQuality() const;
+    void ShowSize();
+};
+
+class BitratePage final : public CWMSettingsPage {
+public:
+    BitratePage() : CWMSettingsPage(BitrateDialog, 423) {}
+
+private:
+    HRESULT OnActivate() override;
+    void Fill() override;
+    HRESULT Read() override;
+    void OnCommand(WORD id, WORD notice) override;
+};
+
+class SummaryPage final : public CWMSettingsPage {
+public:
+    SummaryPage() : CWMSettingsPage(SummaryDialog, 424) {}
+
+private:
+    HRESULT OnActivate() override;
+    void Fill() override;
+    HRESULT Read() override;
+};

@@ -1,0 +1,138 @@
+#include "plugins/windowsmedia/pages.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/controls/control_classes.h"
+#include "kernel/fileio/file_io_manager.h"
+#include "kernel/runtime/lang_windows.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/edit.h"
+#include "platform/window/headless.h"
+#include "plugins/windowsmedia/render_class.h"
+
+namespace {
+
+/// The pages in a window of the host's, as a template editor has them.
+class WMPages : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(QvFileIOManager_CreateDefault(nullptr, InterfaceId<IQvFileIOManager>, host.OutVoid(), 0, 0), S_OK);
+        user::StartHeadless();
+        renderer = ComPtr<CWMRenderClass>::Adopt(new CWMRenderClass(WMFormat::Video));
+        renderer->SetSite(host.Get());
+        renderer->SelectTemplate(4);
+        const auto leave = [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; };
+        frame = QvCreateDialogParam(PlugInLanguage(), MAKEINTRESOURCE(900), nullptr, leave, 0);
+        ASSERT_NE(frame, nullptr);
+        ShowWindow(frame, SW_SHOW);
+    }
+    void TearDown() override {
+        Leave();
+        DestroyWindow(frame);
+        renderer->SetSite(nullptr);
+        renderer.Reset();
+        host->Uninitialize();
+    }
+    HWND Open(LONG index) {
+        Leave();
+        EXPECT_EQ(renderer->CreatePage(index, page.Out()), S_OK);
+        IUnknown* object = static_cast<IQvRenderFileClass*>(renderer.Get());
+        EXPECT_EQ(page->SetObjects(1, &object), S_OK);
+        const RECT area{0, 0, 420, 300};
+        EXPECT_EQ(page->Activate(frame, &area, FALSE), S_OK);
+        user::ServeMessages();
+        return GetWindow(frame, GW_CHILD);
+    }
+    void Leave() {
+        if (page) page->SetObjects(0, nullptr);
+        page.Reset();
+    }
+    QVWMF_PARAMS Stored() {
+        EXPECT_EQ(page->Apply(), S_OK);
+        QVRENDER_SETTINGS* settings = nullptr;
+        renderer->GetSettings(&settings);
+        const QVWMF_PARAMS params = *WMParamsOf(settings);
+        renderer->FreeSettings(settings);
+        return params;
+    }
+    static void Press(HWND dialog, int control, int key) {
+        SetFocus(GetDlgItem(dialog, control));
+        user::Key(key);
+        user::ServeMessages();
+    }
+    static void Type(HWND dialog, int edit, const char* text) {
+        SetFocus(GetDlgItem(dialog, edit));
+        SendDlgItemMessage(dialog, edit, EM_SETSEL, 0, -1);
+        user::Type(text);
+        user::ServeMessages();
+    }
+
+    ComPtr<IQvFileIOManager> host;
+    ComPtr<CWMRenderClass> renderer;
+    ComPtr<IPropertyPage> page;
+    HWND frame = nullptr;
+};
+
+TEST_F(WMPages, LookAsTheyShould) {
+    const char* const names[] = {"wm-audio", "wm-video", "wm-bitrate", "wm-summary"};
+    for (LONG i = 0; i < 4; ++i) {
+        Open(i);
+        user::SavePicture(frame, names[i]);
+    }
+}
+
+TEST_F(WMPages, TheVideoPageKeepsNumbersInTheirRange) {
+    const HWND dialog = Open(1);
+    EXPECT_EQ(GetDlgItemInt(dialog, WidthEdit, nullptr, FALSE), 320u);
+    EXPECT_FALSE(IsWindowEnabled(GetDlgItem(dialog, WidthEdit)));
+    Press(dialog, SizeBox, VK_END);
+    EXPECT_TRUE(IsWindowEnabled(GetDlgItem(dialog, WidthEdit)));
+    Type(dialog, WidthEdit, "0");
+    Type(dialog, HeightEdit, "601");
+    Type(dialog, FramesEdit, "99");
+    Press(dialog, BufferCheck, VK_SPACE);
+    Type(dialog, BufferEdit, "45");
+    Press(dialog, QualityBar, VK_END);
+    const QVWMF_PARAMS params = Stored();
+    EXPECT_EQ(params.video.sizeChoice, WMSizeCustom);
+    EXPECT_EQ(params.video.width, 1u);
+    EXPECT_EQ(params.video.height, 600u);
+    EXPECT_EQ(params.video.framesPerSecond, 60u);
+    EXPECT_EQ(params.video.quality, 100u);
+    EXPECT_EQ(params.optionBytes, 40u);
+    Open(1);
+    EXPECT_EQ(GetDlgItemInt(GetWindow(frame, GW_CHILD), BufferEdit, nullptr, FALSE), 30u);
+}
+
+TEST_F(WMPages, TheBitratePageReadsRatesAsPeopleWriteThem) {
+    const HWND dialog = Open(2);
+    const HWND lan = GetDlgItem(dialog, LanCheck);
+    SendMessage(lan, BM_CLICK, 0, 0);
+    EXPECT_TRUE(IsDlgButtonChecked(dialog, LanCheck)) << "one there must be";
+    SendDlgItemMessage(dialog, ModemCheck, BM_CLICK, 0, 0);
+    Type(dialog, ModemEdit, "22K");
+    Type(dialog, LanEdit, "2 m ");
+    const QVWMF_PARAMS params = Stored();
+    EXPECT_EQ(params.bandUsed[0], 1u);
+    EXPECT_EQ(params.bandTotal[0], 22528u);
+    EXPECT_EQ(params.bandTotal[4], 2097152u);
+    char text[20];
+    GetDlgItemText(Open(2), LanEdit, text, sizeof text);
+    EXPECT_STREQ(text, "2 M");
+}
+
+TEST_F(WMPages, AudioAndSummaryComeBack) {
+    HWND dialog = Open(0);
+    EXPECT_EQ(Stored().audio.bitrate, 64040u);
+    Press(dialog, FormatBox, VK_DOWN);
+    EXPECT_EQ(Stored().audio.tag, DWORD{WAVE_FORMAT_MSAUDIO1});
+    dialog = Open(3);
+    Type(dialog, TitleEdit, "Möwen");
+    EXPECT_EQ(Stored().optionBytes, 2620u);
+    char text[40];
+    GetDlgItemText(Open(3), TitleEdit, text, sizeof text);
+    EXPECT_STREQ(text, "Möwen");
+}
+
+}  // namespace
