@@ -1,6 +1,8 @@
 #include "kernel/controls/control_classes.h"
 
+#include "kernel/controls/colour_picker.h"
 #include "kernel/controls/done_bar.h"
+#include "kernel/controls/envelope.h"
 #include "kernel/controls/fader.h"
 #include "kernel/controls/pan.h"
 #include "kernel/controls/plexiglas.h"
@@ -24,11 +26,13 @@ constexpr ControlClass Controls[] = {
     {QVTRACKBAR_CLASS, TrackbarInitialize, TrackbarTerminate},
     {QVSPINNER_CLASS, SpinnerInitialize, SpinnerTerminate},
     {QVPAN_CLASS, PanInitialize, PanTerminate},
+    {QVENVELOPE_CLASS, EnvelopeInitialize, EnvelopeTerminate},
     {QVTABCONTROL_CLASS, TabControlInitialize, TabControlTerminate},
     {QVDONEBAR_CLASS, DoneBarInitialize, DoneBarTerminate},
     {QVSTATIC_CLASS, StaticInitialize, StaticTerminate},
     {QVPLEXIGLAS_CLASS, PlexiglasInitialize, PlexiglasTerminate},
     {QVSPREAD_CLASS, SpreadInitialize, SpreadTerminate},
+    {QVCOLORPICK_CLASS, QvColorPickInitialize, QvColorPickTerminate},
 };
 
 }  // namespace
