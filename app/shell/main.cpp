@@ -1,15 +1,17 @@
+#include "app/shell/crash_report.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/start.h"
-#include "platform/base/fault.h"
 #include "platform/base/module.h"
+#include "platform/base/thread.h"
 
 namespace {
 
-FaultAnswer PassOn(const FaultRecord&, void*) { return FaultAnswer::PassOn; }
-
 int RunTarvex(HINSTANCE instance, LPSTR) {
-    int exitCode = 1;
-    if (App_Init(instance, SW_SHOWNORMAL)) exitCode = guarded("GUI", App_MessageLoop, CrashExitCode, PassOn);
+    SetCrashReporter(CrashReport_Write);
+    if (!App_Init(instance, SW_SHOWNORMAL)) return App_Shutdown(1);
+    const int exitCode = guarded("GUI", App_MessageLoop, CrashExitCode, App_ReportException);
+    // After a fault nothing in memory is worth storing.
+    if (exitCode == CrashExitCode) ExitProcess(CrashExitCode);
     return App_Shutdown(exitCode);
 }
 

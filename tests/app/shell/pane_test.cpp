@@ -1,13 +1,17 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "app/background.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/command_table.h"
+#include "app/shell/crash_report.h"
 #include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/splash.h"
 #include "kernel/ui/msgbox.h"
+#include "platform/base/file.h"
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
@@ -21,6 +25,16 @@ constexpr UINT NotesCommand = 5000;
 constexpr UINT NotesPane = 3;
 constexpr UINT OpenAnother = 900;
 constexpr UINT OpenWindow = 901;
+
+[[gnu::no_sanitize("address", "undefined")]] HRESULT Crash() {
+    *reinterpret_cast<volatile int*>(0x1230) = 1;
+    return S_OK;
+}
+
+std::string ContentsOf(const std::string& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
 
 /// A pane of the test's own: a text field and a button.
 struct Notes : Pane {
@@ -414,4 +428,19 @@ TEST_F(Panes, AWindowRunOverADialogLeavesTheFrameToIt) {
     user::Then([&] { user::CloseWindow(notes->window); });
     Pane_RunModal(frame, program.frame, std::move(record), "Notes", Notes::Place);
     EXPECT_TRUE(IsWindowEnabled(program.frame));
+}
+
+TEST_F(Panes, AFaultGivesOneBoxAReportAndTheEndOfTheProgram) {
+    CommandTable().push_back({.id = 6000, .run = [](const CommandCall&) { return Crash(); }});
+    PostMessage(program.frame, WM_COMMAND, 6000, 0);
+    int boxes = 0;
+    user::Then([&] { boxes += !IsWindowEnabled(program.frame); });
+    user::Then([&] { user::SavePicture(user::FrontWindow(), "crash"); });
+    user::Key(VK_RETURN);
+    EXPECT_EQ(guarded("GUI", App_MessageLoop, CrashExitCode, App_ReportException), CrashExitCode);
+    CommandTable().pop_back();
+    EXPECT_EQ(boxes, 1);
+    const std::string report = ContentsOf(ConfigFolder() + "/crash.txt");
+    EXPECT_THAT(report, testing::HasSubstr("GUI"));
+    EXPECT_THAT(report, testing::HasSubstr("0xC0000005"));
 }
