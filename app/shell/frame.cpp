@@ -12,6 +12,7 @@
 #include "app/shell/command_line.h"
 #include "app/shell/dock_bar.h"
 #include "app/shell/drop_target.h"
+#include "app/shell/fonts.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/menus.h"
@@ -256,6 +257,7 @@ HWND Frame_Create(HINSTANCE instance) {
                      ? S_OK
                      : E_OUTOFMEMORY;
     if (SUCCEEDED(hr)) {
+        Fonts_Install();
         Skin_Load(preferences.skin);
         program.frameState = new FrameState;
         program.frameState->bands.left = std::max<int>(preferences.leftDockWidth, SmallestLeftBand);
@@ -296,6 +298,7 @@ void Frame_Destroy(HINSTANCE instance) {
     Pane_UnregisterClass(instance);
     delete std::exchange(program.frameState, nullptr);
     Skin_Free();
+    Fonts_Remove();
     QvUnregisterClass(FrameClass, instance);
 }
 

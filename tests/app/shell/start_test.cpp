@@ -4,10 +4,13 @@
 #include "app/preferences.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/command_line.h"
+#include "app/shell/fonts.h"
 #include "app/shell/frame.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/runtime/results.h"
+#include "platform/base/module.h"
+#include "platform/base/resource.h"
 #include "platform/base/text.h"
 #include "tests/support/test_folder.h"
 
@@ -66,6 +69,18 @@ TEST_F(Start, ANewScriptHasAnInstalledFormat) {
     renderer.Reset();
     program.fileIO->Uninitialize();
     program.fileIO->Release();
+}
+
+TEST_F(Start, OwnTypefacesCanBeUsedWhileTheProgramRuns) {
+    ASSERT_EQ(QvLang_Open(&program.language, GetModuleHandle(nullptr), 0x409, 0), S_OK);
+    EXPECT_EQ(Fonts_Install(), S_OK);
+    Fonts_Remove();
+    const TestFolder folder;
+    folder.Write("logo.ttf", std::string(100000, 'x'));
+    EXPECT_EQ(Resource_WriteToFile(2, RT_FONT, folder.Path("logo.ttf").c_str()), S_OK);
+    EXPECT_LT(folder.Read("logo.ttf").size(), 20000u) << "cut to its size";
+    EXPECT_EQ(Resource_WriteToFile(3, RT_FONT, folder.Path("logo.ttf").c_str()), QV_E_NOTFOUND);
+    QvLang_Close(program.language);
 }
 
 TEST_F(Start, PreferencesComeBackAndDamagedOnesAreMended) {
