@@ -4,6 +4,7 @@
 #include "kernel/controls/done_bar.h"
 #include "kernel/controls/envelope.h"
 #include "kernel/controls/fader.h"
+#include "kernel/controls/meter.h"
 #include "kernel/controls/pan.h"
 #include "kernel/controls/plexiglas.h"
 #include "kernel/controls/spinner.h"
@@ -11,6 +12,7 @@
 #include "kernel/controls/static_control.h"
 #include "kernel/controls/tab_control.h"
 #include "kernel/controls/trackbar.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/ui/wheel.h"
 
 namespace {
@@ -28,6 +30,9 @@ constexpr ControlClass Controls[] = {
     {QVPAN_CLASS, PanInitialize, PanTerminate},
     {QVENVELOPE_CLASS, EnvelopeInitialize, EnvelopeTerminate},
     {QVTABCONTROL_CLASS, TabControlInitialize, TabControlTerminate},
+    {QVMETER_CLASS,
+     [](HINSTANCE module, LPCSTR className) { return MeterInitialize(module, KernelLanguage(), className); },
+     MeterTerminate},
     {QVDONEBAR_CLASS, DoneBarInitialize, DoneBarTerminate},
     {QVSTATIC_CLASS, StaticInitialize, StaticTerminate},
     {QVPLEXIGLAS_CLASS, PlexiglasInitialize, PlexiglasTerminate},
