@@ -1,4 +1,5 @@
 #include "plugins/framework/server.h"
+#include "plugins/windowsmedia/editor.h"
 #include "plugins/windowsmedia/reader_class.h"
 #include "plugins/windowsmedia/render_class.h"
 
@@ -11,6 +12,7 @@ template <WMFormat Format>
 HRESULT CreateClassObject(REFIID iid, void** object) {
     if (iid == InterfaceId<IQvReadFileClass>) return HandOut(new (std::nothrow) CWMReadClass(Format), iid, object);
     if (iid == InterfaceId<IQvRenderFileClass>) return HandOut(new (std::nothrow) CWMRenderClass(Format), iid, object);
+    if (iid == InterfaceId<IQvEditFileClass>) return HandOut(new (std::nothrow) CWMEditClass, iid, object);
     return E_NOINTERFACE;
 }
 

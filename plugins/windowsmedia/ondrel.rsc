@@ -122,6 +122,95 @@ dialog SummaryDialog, "", 0, 0, 236, 104 {
     edittext RatingEdit, 62, 80, 166, 13, ES_AUTOHSCROLL, 0, 105
 }
 
+// The wizard's pages.
+
+dialog WizardNameDialog, "", 0, 0, 252, 130 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    ltext    "What is the template called, and what is it for?", -1, 12, 10, 228, 8
+    ltext    "Na&me:", -1, 12, 32, 56, 8
+    edittext WizardNameEdit, 72, 30, 168, 13, ES_AUTOHSCROLL
+    ltext    "&Description:", -1, 12, 52, 56, 8
+    edittext WizardDescriptionEdit, 72, 50, 168, 66, ES_MULTILINE | WS_VSCROLL
+}
+
+dialog WizardRatesDialog, "", 0, 0, 252, 130 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    ltext       "One file can hold the pictures for several connections. Each viewer gets the best that his can take.", -1, 12, 10, 228, 18
+    radiobutton "&Use multiple bit rate video", ManyRatesButton, 12, 38, 228, 10, WS_GROUP | WS_TABSTOP
+    radiobutton "Use single bit rate &video", OneRateButton, 12, 54, 228, 10
+}
+
+dialog WizardBandsDialog, "", 0, 0, 252, 130 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    ltext    "Which connections is the film for, and how much can each take?", -1, 12, 10, 228, 8
+    checkbox "&28.8 Modem", ModemCheck, 12, 30, 140, 10
+    edittext ModemEdit, 160, 28, 80, 13
+    checkbox "Internet &56 Modem", FastModemCheck, 12, 48, 140, 10
+    edittext FastModemEdit, 160, 46, 80, 13
+    checkbox "I&SDN", IsdnCheck, 12, 66, 140, 10
+    edittext IsdnEdit, 160, 64, 80, 13
+    checkbox "&High Speed Internet", BroadbandCheck, 12, 84, 140, 10
+    edittext BroadbandEdit, 160, 82, 80, 13
+    checkbox "Internet/&LAN", LanCheck, 12, 102, 140, 10
+    edittext LanEdit, 160, 100, 80, 13
+}
+
+dialog WizardNetworkDialog, "", 0, 0, 252, 130 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    ltext       "Which connection is the film for?", -1, 12, 10, 228, 8
+    radiobutton "&28.8 Modem", FirstNetworkButton + 0, 12, 30, 228, 10, WS_GROUP | WS_TABSTOP
+    radiobutton "Internet &56 Modem", FirstNetworkButton + 1, 12, 46, 228, 10
+    radiobutton "I&SDN", FirstNetworkButton + 2, 12, 62, 228, 10
+    radiobutton "&High Speed Internet", FirstNetworkButton + 3, 12, 78, 228, 10
+    radiobutton "Internet/&LAN", FirstNetworkButton + 4, 12, 94, 228, 10
+}
+
+dialog WizardSoundDialog, "", 0, 0, 252, 130 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    ltext    "How is the sound coded?", -1, 12, 10, 228, 8
+    ltext    "&Format:", -1, 12, 32, 56, 8
+    combobox FormatBox, 72, 30, 168, 100, CBS_DROPDOWNLIST
+    ltext    "&Attributes:", -1, 12, 52, 56, 8
+    combobox AttributesBox, 72, 50, 168, 120, CBS_DROPDOWNLIST
+}
+
+dialog WizardResampleDialog, "", 0, 0, 252, 130 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    ltext    "Sound that comes in another rate can be brought to the codec's own before.", -1, 12, 10, 228, 18
+    checkbox "&Resample audio prior to encode", ResampleCheck, 12, 38, 228, 10
+    ltext    "Ra&te (Hz):", ResampleLabel, 24, 58, 48, 8
+    combobox ResampleBox, 76, 56, 70, 80, CBS_DROPDOWNLIST
+}
+
+dialog WizardVideoDialog, "", 0, 0, 252, 130 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    ltext    "How are the pictures coded?", -1, 12, 10, 228, 8
+    checkbox "&Store Video in File", StoreVideoCheck, 12, 30, 228, 10
+    ltext    "&Format:", -1, 12, 52, 56, 8
+    combobox FormatBox, 72, 50, 168, 100, CBS_DROPDOWNLIST
+}
+
+dialog WizardPicturesDialog, "", 0, 0, 252, 130 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    ltext    "How large are the pictures, and what matters more?", -1, 12, 10, 228, 8
+    ltext    "&Width:", -1, 12, 32, 56, 8
+    edittext WidthEdit, 72, 30, 40, 13, ES_NUMBER
+    ltext    "&Height:", -1, 124, 32, 40, 8
+    edittext HeightEdit, 168, 30, 40, 13, ES_NUMBER
+    ltext    "&Quality:", -1, 12, 56, 56, 8
+    control  "", QualityBar, "QvKrn_Trackbar_Class", 72, 52, 136, 16, WS_TABSTOP
+    ltext    "Smooth movement", -1, 72, 72, 68, 8
+    rtext    "Sharp pictures", -1, 148, 72, 60, 8
+}
+
+dialog ChooserDialog, "", 0, 0, 252, 40 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    ltext      "&Template:", -1, 8, 10, 44, 8
+    combobox   TemplateBox, 56, 8, 188, 120, CBS_DROPDOWNLIST
+    pushbutton "C&ustom...", CustomButton, 140, 25, 50, 14
+    pushbutton "&Edit...", EditButton, 194, 25, 50, 14
+}
+
 version {
     "CompanyName", "Quorvane"
     "FileDescription", "Quorvane Windows Media File Format"

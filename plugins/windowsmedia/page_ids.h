@@ -37,3 +37,28 @@ constexpr int TitleEdit = 30925;
 constexpr int DescriptionEdit = 30926;
 constexpr int CopyrightEdit = 30927;
 constexpr int RatingEdit = 30928;
+
+// The pages of the wizard, in their order, and the window that chooses a template.
+constexpr UINT WizardNameDialog = 429;
+constexpr UINT WizardRatesDialog = 248;
+constexpr UINT WizardBandsDialog = 247;
+constexpr UINT WizardNetworkDialog = 249;
+constexpr UINT WizardSoundDialog = 106;
+constexpr UINT WizardResampleDialog = 452;
+constexpr UINT WizardVideoDialog = 796;
+constexpr UINT WizardPicturesDialog = 795;
+constexpr UINT ChooserDialog = 426;
+
+constexpr int WizardNameEdit = 2027;
+constexpr int WizardDescriptionEdit = 2028;
+constexpr int ManyRatesButton = 2029;
+constexpr int OneRateButton = 2030;
+constexpr int FirstNetworkButton = 2031;  ///< and four more
+constexpr int ResampleCheck = 2036;
+constexpr int ResampleLabel = 2037;
+constexpr int ResampleBox = 2038;
+constexpr int StoreVideoCheck = 2039;
+
+constexpr int TemplateBox = 303;
+constexpr int CustomButton = 304;
+constexpr int EditButton = 306;

@@ -10,6 +10,7 @@
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/edit.h"
+#include "plugins/windowsmedia/codec_lists.h"
 #include "plugins/windowsmedia/render_class.h"
 
 namespace {
@@ -34,26 +35,6 @@ constexpr Band Bands[WMBands] = {{ModemCheck, ModemEdit},
 
 /// The sizes of the list, from the second one on.
 constexpr SIZE Sizes[] = {{246, 243}, {176, 144}, {160, 120}, {320, 240}};
-
-ComPtr<IWMCodecInfo> Codecs() {
-    ComPtr<IWMProfileManager> manager;
-    WMCreateProfileManager(manager.Out());
-    return manager.As<IWMCodecInfo>();
-}
-
-/// One item for each codec, with its tag or code.
-void FillCodecs(HWND box, WMCodecKind kind) {
-    SendMessage(box, CB_RESETCONTENT, 0, 0);
-    const ComPtr<IWMCodecInfo> codecs = Codecs();
-    std::u16string name;
-    for (DWORD i = 0; SUCCEEDED(codecs->GetCodecName(kind, i, &name)); ++i) {
-        WM_STREAM_CONFIG stream;
-        codecs->GetCodecFormat(kind, i, 0, &stream, nullptr);
-        const LRESULT item = SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(FromWide(name).c_str()));
-        const DWORD data = stream.isSound ? stream.sound.wFormatTag : stream.compression;
-        SendMessage(box, CB_SETITEMDATA, static_cast<WPARAM>(item), static_cast<LPARAM>(data));
-    }
-}
 
 /// "22 K", "2 M", or the plain number.
 std::string RateText(DWORD rate) {
@@ -119,7 +100,7 @@ void CWMSettingsPage::Enable(int control, bool isEnabled) const {
 // ---- Audio
 
 void AudioPage::Fill() {
-    FillCodecs(GetDlgItem(Window(), FormatBox), WMCodecKind::Sound);
+    WmCodec_FillCodecCombo(GetDlgItem(Window(), FormatBox), WMCodecKind::Sound);
     ChooseData(FormatBox, Params().audio.tag);
     FillAttributes();
 }
@@ -127,26 +108,14 @@ void AudioPage::Fill() {
 void AudioPage::FillAttributes() {
     QVWMF_AUDIO_PART& audio = Params().audio;
     audio.tag = ChosenData(FormatBox);
-    const HWND box = GetDlgItem(Window(), AttributesBox);
-    SendMessage(box, CB_RESETCONTENT, 0, 0);
-    formats_.clear();
-    const ComPtr<IWMCodecInfo> codecs = Codecs();
-    WM_STREAM_CONFIG stream;
-    std::u16string text;
-    std::size_t chosen = 0;
-    for (DWORD codec = 0; codec < codecs->GetCodecInfoCount(WMCodecKind::Sound); ++codec)
-        for (DWORD i = 0; SUCCEEDED(codecs->GetCodecFormat(WMCodecKind::Sound, codec, i, &stream, &text)); ++i) {
-            const WAVEFORMATEX& format = stream.sound;
-            if (format.wFormatTag != audio.tag) continue;
-            const auto distance = static_cast<LONG>(stream.bitrate - audio.bitrate);
-            const bool isMeant = format.nSamplesPerSec == audio.sampleRate && format.nChannels == audio.channels &&
-                                 std::abs(distance) < RateTolerance &&
-                                 (!audio.block || format.nBlockAlign == audio.block);
-            if (isMeant && chosen == 0) chosen = formats_.size();
-            formats_.push_back(format);
-            SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(FromWide(text).c_str()));
-        }
-    SendMessage(box, CB_SETCURSEL, chosen, 0);
+    formats_ = WmCodec_FillAudioFormatCombo(GetDlgItem(Window(), AttributesBox), static_cast<WORD>(audio.tag));
+    const auto chosen = std::ranges::find_if(formats_, [&](const WAVEFORMATEX& format) {
+        const auto distance = static_cast<LONG>(format.nAvgBytesPerSec * 8 - audio.bitrate);
+        return format.nSamplesPerSec == audio.sampleRate && format.nChannels == audio.channels &&
+               std::abs(distance) < RateTolerance && (!audio.block || format.nBlockAlign == audio.block);
+    });
+    const auto item = chosen == formats_.end() ? 0 : chosen - formats_.begin();
+    SendDlgItemMessage(Window(), AttributesBox, CB_SETCURSEL, static_cast<WPARAM>(item), 0);
 }
 
 HRESULT AudioPage::Read() {
@@ -170,7 +139,7 @@ HRESULT VideoPage::OnActivate() {
     LimitText(FramesEdit, 2);
     LimitText(KeyFrameEdit, 4);
     LimitText(BufferEdit, 2);
-    FillCodecs(GetDlgItem(Window(), FormatBox), WMCodecKind::Video);
+    WmCodec_FillCodecCombo(GetDlgItem(Window(), FormatBox), WMCodecKind::Video);
     for (DWORD i = 0; i <= WMSizeCustom; ++i) {
         const std::string text = PlugInText(FirstSizeText + i);
         SendDlgItemMessage(Window(), SizeBox, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str()));
