@@ -73,27 +73,30 @@ struct ConversionEngine final : RenderSinkOwner {
         TellNotice(ENGINE_STATUSTEXT, {runningCookie, ENGINENOTICE_TEXT, text});
     }
 
-    HRESULT Render(const ConvertJobRequest& job, WorkingFolder& folder);
+    HRESULT Render(const ConvertJobRequest& job, WorkingFolder& folder, RenderJob& render);
     void Run(const ConvertJobRequest& job);
     bool TakeJob(ConvertJobRequest* job);
     void EndJob(const ConvertJobRequest& job);
     DWORD Work();
 };
 
-HRESULT ConversionEngine::Render(const ConvertJobRequest& job, WorkingFolder& folder) {
+HRESULT ConversionEngine::Render(const ConvertJobRequest& job, WorkingFolder& folder, RenderJob& render) {
     ComPtr<IQvReadFile> file;
     HRESULT hr = manager->OpenFile(ToWide(job.source).c_str(), file.Out());
     if (FAILED(hr)) return hr;
-    RenderJob render;
     hr = job.script->output.keepsFormat ? Render_SameFormat(manager.Get(), file.Get(), job, folder, &render)
                                         : Render_ConvertFormat(manager.Get(), file.Get(), job, folder, &render);
     if (FAILED(hr)) return hr;
     const auto sink = ComPtr<RenderSink>::Adopt(new RenderSink(this));
     if (render.audio) {
-        render.audio->Rewind();
+        sink->SetPassCount(render.audio->PassCount());
+        hr = render.audio->RunPrescans(*sink.Get());
+        if (SUCCEEDED(hr)) hr = render.audio->Rewind();
+        sink->EndPrescans();
         sink->SetAudioSource(render.audio);
     }
-    hr = render.writer->Render(sink.Get());
+    if (SUCCEEDED(hr)) hr = render.writer->Render(sink.Get());
+    if (render.audio) render.audio->Close();  // nothing but the film may lie in the folder
     // Writers have answers of their own for a cancel, and may give its code for other reasons.
     if (sink->HasRefused()) return QV_E_CANCELLED;
     return hr == QV_E_CANCELLED ? E_FAIL : hr;
@@ -106,7 +109,19 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
                                        0, nullptr));
     const FileState before = FileState::Of(source.get());
     std::string output;
-    HRESULT hr = guarded(FaultPlace, [&] { return Render(job, folder); });
+    RenderJob render;
+    HRESULT hr = guarded(FaultPlace, [&] {
+        const HRESULT result = Render(job, folder, render);
+        render = {};
+        return result;
+    });
+    // After a fault the writer is left alone. The sound between the effects' passes takes a lot of room.
+    render.writer.Detach();
+    guarded(FaultPlace, [&] {
+        if (render.audio) render.audio->Close();
+        render.audio.Reset();
+        return S_OK;
+    });
     // The film of a recording that still goes on looks whole, and would take the place of a better one.
     if (SUCCEEDED(hr) && FileState::Of(source.get()) != before) hr = CONVERT_E_SOURCECHANGED;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);

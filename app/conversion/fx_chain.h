@@ -24,7 +24,7 @@ struct FxChainEntry {
 };
 
 struct FxChain {
-    ScriptDocument* document = nullptr;
+    ScriptDocument* document = nullptr;  ///< whose lock guards the entries
     std::vector<FxChainEntry> entries;
 };
 
@@ -34,6 +34,7 @@ struct FxCopy {
     bool isBypassed = false;
     std::string name;
     std::vector<BYTE> settings;
+    HRESULT failure = S_OK;  ///< of an effect that couldn't tell its settings
 };
 
 // Changes are for the window's thread alone. An index that isn't there changes nothing.
@@ -52,6 +53,8 @@ void FxChain_MovePluginUpDown(FxChain* chain, int index, BOOL up);
 HRESULT FxChain_MovePlugin(FxChain* chain, int from, int to);
 HRESULT FxChain_GetPluginClsid(const FxChain* chain, int index, CLSID* clsid);
 ComPtr<IBaseFilter> FxChain_GetPluginFilter(const FxChain* chain, int index);
+
+std::vector<FxCopy> FxChain_Copy(const FxChain* chain);
 
 /// The effect's settings in a new stream, which stands at its end.
 HRESULT FxChainEntry_SaveState(const FxChainEntry& entry, IStream** state);

@@ -20,3 +20,15 @@ inline WAVEFORMATEX PlainFormat(WAVEFORMATEX format) {
     format.nAvgBytesPerSec = format.nBlockAlign * format.nSamplesPerSec;
     return format;
 }
+
+/// The record of frames with samples of that type.
+inline WAVEFORMATEX PlainFormat(QVSAMPLETYPE type, WORD channels, DWORD rate) {
+    const LONG alignment = QvAudio_BytesFromSampleType(type) * channels;
+    return {QvAudio_FormatTagFromSampleType(type),
+            channels,
+            rate,
+            rate * static_cast<DWORD>(alignment),
+            static_cast<WORD>(alignment),
+            static_cast<WORD>(QvAudio_BitsFromSampleType(type)),
+            0};
+}

@@ -72,10 +72,13 @@ struct Sources {
     Source<IQvVideoStream> video;
 };
 
-HRESULT MakeAudioSource(const Sources& sources, ComPtr<AudioRenderSource>* audio) {
+/// The sound as the writer will get it, through the script's effects.
+HRESULT MakeAudioSource(const Sources& sources, const ConvertJobRequest& job, const WorkingFolder& folder,
+                        ComPtr<AudioRenderSource>* audio) {
     if (!sources.audio.stream) return S_OK;
     *audio = ComPtr<AudioRenderSource>::Adopt(new AudioRenderSource);
-    return (*audio)->Init(sources.audio.stream.Get());
+    const HRESULT hr = (*audio)->Init(sources.audio.stream.Get());
+    return FAILED(hr) ? hr : (*audio)->SetEffects(job.script->effects, folder.Path());
 }
 
 /// The folder that the result belongs to, and in it the working folder of the job.
@@ -93,7 +96,7 @@ HRESULT PrepareFolder(const ConvertJobRequest& job, IQvRenderFileClass* renderer
 HRESULT SetSourceFormats(IQvFileIOManager* manager, IQvRenderFileClass* renderer, const Sources& sources,
                          const AudioRenderSource* audio) {
     WAVEFORMATEX sound{WAVE_FORMAT_PCM, 2, UsualRate, UsualRate * 4, 4, 16, 0};
-    if (audio) sound = PlainFormat(audio->OutputFormat());
+    if (audio) sound = PlainFormat(audio->FormatLikeSource());
     const QVAUDIO_FORMAT_EXTRA soundExtra{};
 
     std::vector<BYTE> picture(sizeof(BITMAPINFOHEADER));
@@ -195,7 +198,7 @@ HRESULT Render_ConvertFormat(IQvFileIOManager* manager, IQvReadFile* file, const
     if (FAILED(hr)) return hr;
 
     const Sources sources(file);
-    if (hr = MakeAudioSource(sources, &render->audio); FAILED(hr)) return hr;
+    if (hr = MakeAudioSource(sources, job, folder, &render->audio); FAILED(hr)) return hr;
     {
         const ManagerLock lock(manager);
         hr = SetSourceFormats(manager, renderer.Get(), sources, render->audio.Get());
@@ -226,7 +229,7 @@ HRESULT Render_SameFormat(IQvFileIOManager* manager, IQvReadFile* file, const Co
     const Sources sources(file);
     for (const HRESULT failure : {sources.audio.failure, sources.video.failure})
         if (FAILED(failure)) return failure;
-    if (hr = MakeAudioSource(sources, &render->audio); FAILED(hr)) return hr;
+    if (hr = MakeAudioSource(sources, job, folder, &render->audio); FAILED(hr)) return hr;
     {
         const ManagerLock lock(manager);
         hr = SetSourceFormats(manager, renderer.Get(), sources, render->audio.Get());
@@ -236,7 +239,7 @@ HRESULT Render_SameFormat(IQvFileIOManager* manager, IQvReadFile* file, const Co
     }
     const auto deriver = render->writer.As<IQvRenderFileAutoFormat>();
     if (!deriver) return QV_E_NORENDERER;
-    if (render->audio) hr = AddAudio(render->writer.Get(), render->audio, render->audio->OutputFormat(), job);
+    if (render->audio) hr = AddAudio(render->writer.Get(), render->audio, render->audio->FormatLikeSource(), job);
     if (SUCCEEDED(hr) && sources.video.stream)
         hr = AddVideo(render->writer.Get(), sources.video.stream.Get(), nullptr, job);
     if (SUCCEEDED(hr)) hr = deriver->DeriveFormat();

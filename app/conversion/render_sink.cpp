@@ -21,6 +21,11 @@ HRESULT RenderSink::Answer() {
     return QV_E_CANCELLED;
 }
 
+void RenderSink::EndPrescans() {
+    prescans_ = std::exchange(pass_, 0);
+    if (prescans_ > 0) SetStatusText(nullptr);
+}
+
 HRESULT RenderSink::BeginPass(LPCWSTR text, LONGLONG total) {
     ++pass_;
     SetStatusText(text);
@@ -50,7 +55,7 @@ LONGLONG RenderSink::FollowAudio(LONGLONG position) const {
 
 HRESULT RenderSink::Progress(LONGLONG position) {
     const int thousandths = static_cast<int>(Share(FollowAudio(position), total_) * 1000);
-    const int earlier = std::max(pass_ - 1, 0) * 1000;
+    const int earlier = (prescans_ + std::max(pass_ - 1, 0)) * 1000;
     owner_->TellProgress(std::min((earlier + thousandths) / (passCount_ * 10), 100));
     return Answer();
 }

@@ -23,6 +23,8 @@ public:
     explicit RenderSink(RenderSinkOwner* owner) : owner_(owner) {}
 
     void SetPassCount(int count) { passCount_ = count; }
+    /// The passes so far were the effects'; the writer's begin.
+    void EndPrescans();
     void SetAudioSource(ComPtr<AudioRenderSource> source) { audio_ = std::move(source); }
     /// Whether the writer was told to stop.
     bool HasRefused() const { return hasRefused_; }
@@ -46,6 +48,7 @@ private:
     std::vector<QVRENDER_REGION> regions_;
     int passCount_ = 1;
     int pass_ = 0;
+    int prescans_ = 0;
     LONGLONG total_ = 0;
     bool hasRefused_ = false;
 };

@@ -83,6 +83,7 @@ ScriptDocument::ScriptDocument() {
 }
 
 ScriptDocument::~ScriptDocument() {
+    FxChain_Clear(&effects);
     lstrcpyn(preferences.lastScript, isUntitled ? "" : path.c_str(), sizeof preferences.lastScript);
 }
 
@@ -150,7 +151,8 @@ DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread) { return scrip
 BOOL Script_IsOwnerThread(const ScriptDocument* script) { return script->lock.IsOwner() ? TRUE : FALSE; }
 
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script) {
-    return std::make_shared<const ScriptCopy>(ScriptCopy{script->output, script->metadata});
+    return std::make_shared<const ScriptCopy>(
+        ScriptCopy{script->output, script->metadata, FxChain_Copy(&script->effects)});
 }
 
 // ---- Files as streams

@@ -5,14 +5,13 @@
 #include <string>
 #include <vector>
 
+#include "app/conversion/fx_chain.h"
 #include "app/conversion/metadata.h"
 #include "app/program.h"
 #include "platform/base/sync.h"
 #include "platform/com/stream.h"
 
 // A script: how every file of the list is converted.
-
-struct FxChain;
 
 struct OutputSettings {
     bool keepsFormat = false;       ///< each file into its own format
@@ -29,6 +28,7 @@ struct OutputSettings {
 struct ScriptCopy {
     OutputSettings output;
     MetadataFields metadata;
+    std::vector<FxCopy> effects;
 };
 
 /// Many readers or one writer. The thread that made the script writes and never waits as a reader; both sides nest,
@@ -72,6 +72,7 @@ struct ScriptDocument : ComObject<IUnknown> {
     bool isModified = false;
     OutputSettings output;
     MetadataFields metadata;
+    FxChain effects{this, {}};
 };
 
 ScriptDocument* Script_Create();

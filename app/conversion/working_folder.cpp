@@ -327,6 +327,8 @@ HRESULT WorkingFolder::Create(const std::string& destination, const std::string&
 
 std::string WorkingFolder::WritePath() const { return job_->folder + job_->writtenStem + job_->extension; }
 
+std::string WorkingFolder::Path() const { return job_->folder; }
+
 HRESULT WorkingFolder::Deliver(std::string* output) {
     output->clear();
     if (FilesLike(job_->folder, "*.*").empty()) {

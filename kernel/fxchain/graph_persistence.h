@@ -16,7 +16,6 @@ HRESULT QvGraph_GetNameFromMem(const void* block, DWORD_PTR reserved, LPSTR name
 // E_NOINTERFACE for a class that has no other id.
 HRESULT QvGraph_MapFxGUID_OriginalToCorradaVideo(GUID* clsid);
 HRESULT QvGraph_MapFxGUID_CorradaVideoToOriginal(GUID* clsid);
-}
-
 /// The id under which the class of an old chain may be installed today.
 void NormaliseEffectClass(GUID* clsid);
+}

@@ -21,10 +21,20 @@ public:
         : format{WAVE_FORMAT_PCM, channels, rate, rate * channels * 2, static_cast<WORD>(channels * 2), 16, 0},
           frames_(frames),
           sample_(std::move(sample)) {}
+    /// Of what a test has made, with samples of any kind.
+    FakeAudio(const WAVEFORMATEX& madeFormat, std::vector<BYTE> bytes)
+        : format(madeFormat),
+          frames_(static_cast<LONGLONG>(bytes.size() / madeFormat.nBlockAlign)),
+          bytes_(std::move(bytes)) {}
 
     HRESULT ReadSamples(LONGLONG position, void* buffer, DWORD frames, DWORD* read) override {
         const LONGLONG left = std::max<LONGLONG>(frames_ - position, 0);
         *read = static_cast<DWORD>(std::min<LONGLONG>(frames, left));
+        if (!sample_) {
+            std::copy_n(bytes_.begin() + position * format.nBlockAlign, *read * format.nBlockAlign,
+                        static_cast<BYTE*>(buffer));
+            return *read ? S_OK : S_FALSE;
+        }
         auto* out = static_cast<std::int16_t*>(buffer);
         for (DWORD frame = 0; frame < *read; ++frame)
             for (int channel = 0; channel < format.nChannels; ++channel)
@@ -57,6 +67,7 @@ public:
 private:
     LONGLONG frames_;
     Sample sample_;
+    std::vector<BYTE> bytes_;
 };
 
 /// Rows as plug-ins hand them out: what a seek answers isn't a place in bytes.

@@ -1,6 +1,9 @@
 #include "tests/kernel/fxchain/test_effects.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <stdexcept>
 
 namespace {
 
@@ -93,6 +96,68 @@ private:
     ComPtr<IMediaSample> held_;
 };
 
+/// Measures the loudest sample and then brings it to full scale.
+struct Loudest final : Stored<InPlaceFilter>, IQvFilterState {
+    Loudest() : Stored(LoudestClass) {}
+    HRESULT QueryInterface(REFIID iid, void** object) override { return Stored::QueryInterface(iid, object); }
+    ULONG AddRef() override { return Stored::AddRef(); }
+    ULONG Release() override { return Stored::Release(); }
+
+    HRESULT SetScan(DWORD word) override { return isMeasuring_ = word != 0, S_OK; }
+    HRESULT Load(IStream* stream) override {
+        stream->Seek(0, STREAM_SEEK_SET, nullptr);
+        return stream->Read(&loudest_, sizeof loudest_, nullptr);
+    }
+    HRESULT Save(IStream** stream) override {
+        CreateStreamOnHGlobal(nullptr, TRUE, stream);
+        return (*stream)->Write(&loudest_, sizeof loudest_, nullptr);
+    }
+
+    HRESULT CheckInputType(const AM_MEDIA_TYPE& type) override {
+        return FormatOf(type).wFormatTag == WAVE_FORMAT_IEEE_FLOAT ? S_OK : E_INVALIDARG;
+    }
+    HRESULT StartStreaming() override { return heard_ = 0, S_OK; }
+    HRESULT StopStreaming() override { return loudest_ = heard_, S_OK; }  // overwrites a measurement
+    HRESULT Transform(IMediaSample& sample) override {
+        BYTE* data = nullptr;
+        sample.GetPointer(&data);
+        auto* samples = reinterpret_cast<float*>(data);
+        for (LONG i = 0; i < sample.GetActualDataLength() / 4; ++i) {
+            heard_ = std::max(heard_, std::abs(samples[i]));
+            if (!isMeasuring_) samples[i] /= loudest_;
+        }
+        return S_OK;
+    }
+
+private:
+    void* FindInterface(REFIID iid) override {
+        return iid == InterfaceId<IQvFilterState> ? static_cast<IQvFilterState*>(this) : Stored::FindInterface(iid);
+    }
+    bool isMeasuring_ = false;
+    float heard_ = 0;
+    float loudest_ = 1;
+};
+
+/// Fails hard where its settings say: 1 while it works, 2 when it goes.
+struct Crashing final : InPlaceEffect {
+    Crashing() : InPlaceEffect(CrashingClass, [](const WAVEFORMATEX&) { return true; }) { Know(); }
+    HRESULT Transform(IMediaSample& sample) override {
+        if (setting == 1) throw std::runtime_error("broken");
+        return InPlaceEffect::Transform(sample);
+    }
+    HRESULT JoinFilterGraph(IFilterGraph* graph, LPCWSTR name) override {
+        if (setting == 2 && !graph) throw std::runtime_error("broken");
+        return InPlaceEffect::JoinFilterGraph(graph, name);
+    }
+
+private:
+    /// What a crash strands can still be found, and is no leak.
+    void Know() {
+        static auto* const known = new std::vector<Crashing*>;
+        known->push_back(this);
+    }
+};
+
 struct HalfRate final : Stored<TransformFilter> {
     HalfRate() : Stored(HalfRateClass) {}
     HRESULT CheckInputType(const AM_MEDIA_TYPE& type) override {
@@ -133,5 +198,6 @@ void RegisterTestEffects() {
         RegisterFilterClass<AddOne>(AddOneClass) && RegisterFilterClass<BytesOnly>(BytesOnlyClass) &&
         RegisterFilterClass<HalfRate>(HalfRateClass) && RegisterFilterClass<HoldBack>(HoldBackClass) &&
         RegisterFilterClass<Mono>(MonoClass) && RegisterFilterClass<Failing>(FailingClass) &&
-        RegisterFilterClass<NothingFits>(NothingFitsClass) && RegisterFilterClass<SlowRate>(SlowRateClass);
+        RegisterFilterClass<NothingFits>(NothingFitsClass) && RegisterFilterClass<Loudest>(LoudestClass) &&
+        RegisterFilterClass<Crashing>(CrashingClass) && RegisterFilterClass<SlowRate>(SlowRateClass);
 }

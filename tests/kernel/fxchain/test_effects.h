@@ -17,6 +17,10 @@ constexpr CLSID FailingClass{0x11111111, 1, 7, {1}};      ///< refuses every sam
 constexpr CLSID NothingFitsClass{0x11111111, 1, 8, {1}};  ///< takes no format at all
 constexpr CLSID SlowRateClass{0x11111111, 1, 9, {1}};     ///< 22050 Hz only; changes nothing
 
+constexpr CLSID LoudestClass{0x11111111, 1, 10, {1}};  ///< hears all of the sound, then brings it to full scale
+constexpr CLSID CrashingClass{
+    0x11111111, 1, 11, {1}};  ///< fails hard while it works, or with the setting 2 when it goes
+
 void RegisterTestEffects();
 
 /// Of the live effects: the sizes of the samples that came, in bytes.
