@@ -563,8 +563,7 @@ HRESULT ChainGraph::ShowChainDialog(DWORD flags, HWND parent, HWND* dialog) {
         hasDialog_ = false;
         return S_OK;
     }
-    const HWND made = CreateChainDialog(
-        parent, *this, [](void* graph) { static_cast<ChainGraph*>(graph)->OnDialogClosed(); }, this);
+    const HWND made = CreateChainDialog(parent, *this);
     if (dialog) *dialog = made;
     if (!made) return S_FALSE;
     hasDialog_ = true;

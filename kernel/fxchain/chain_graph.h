@@ -55,6 +55,7 @@ public:
     BOOL SetFailOnLoadError(BOOL fail) override { return std::exchange(failsOnLoadError_, fail); }
     BOOL SetReportLoadErrors(BOOL report) override { return std::exchange(reportsLoadErrors_, report); }
 
+    bool IsConnected() const { return isConnected_; }
     /// The modeless dialog is gone.
     void OnDialogClosed();
 

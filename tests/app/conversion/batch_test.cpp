@@ -52,7 +52,7 @@ struct Conversion : testing::TestWithParam<bool> {
         boxes.clear();
         QvMsgBoxSetNoUIHook([](LPCSTR text) { boxes.emplace_back(text); });
         if (!GetParam()) DestroyWindow(Frame_FindPaneById(program.frameState, PANE_FILES)->window);
-        ASSERT_EQ(program.frameState->panes.size(), GetParam() ? 1u : 0u);
+        ASSERT_EQ(Frame_FindPaneById(program.frameState, PANE_FILES) != nullptr, GetParam());
         ASSERT_EQ(Engine_Create(&program.engine, manager.Get(), 0, program.frame, ENGINE_MESSAGE), S_OK);
     }
     void TearDown() override {

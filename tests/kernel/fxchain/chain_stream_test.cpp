@@ -4,6 +4,7 @@
 #include <random>
 
 #include "kernel/fxchain/filter_presets.h"
+#include "kernel/fxchain/fx_packages.h"
 #include "kernel/fxchain/graph_persistence.h"
 #include "kernel/fxchain/streams.h"
 #include "kernel/runtime/results.h"
@@ -154,6 +155,39 @@ TEST(EffectPresets, KeepSettingsUnderNames) {
     EXPECT_EQ(effect->DeletePreset(u"a:b"), S_OK);
     EXPECT_EQ(effect->GetPresetCount(&count), S_OK);
     EXPECT_EQ(count, 1);
+}
+
+TEST(EffectPackages, KeepWholeChains) {
+    const auto graph = NewGraph({AddOneClass, MonoClass, AddOneClass, AddOneClass});  // more than the registry keeps
+    SetSetting(EffectsOf(graph.Get())[0], 9);
+    tQVFXPACKAGEINFO package{GUID_NULL, "Voice: loud", 3, 1};
+    ASSERT_EQ(FXPackage_SavePackage(graph.Get(), &package), S_OK);
+    EXPECT_NE(package.id, GUID_NULL);
+    lstrcpyn(package.name, "voice? LOUD", sizeof package.name);  // the same file
+    EXPECT_EQ(FXPackage_RenamePackage(&package), S_OK);
+    lstrcpyn(package.name, "Speech", sizeof package.name);
+    EXPECT_EQ(FXPackage_RenamePackage(&package), S_OK);
+
+    ComPtr<IQvFXPackageEnum> list;
+    tQVFXPACKAGEINFO found[3]{};
+    ULONG count = 0;
+    ASSERT_EQ(FXPackage_CreateEnumerator(list.Out()), S_OK);
+    EXPECT_EQ(list->Next(3, found, &count), S_OK);
+    ASSERT_EQ(count, 1u);
+    EXPECT_STREQ(found[0].name, "Speech");
+    EXPECT_EQ(found[0].type, 3u);
+
+    const auto other = NewGraph({MonoClass});
+    ASSERT_EQ(FXPackage_LoadPackage(other.Get(), found, TRUE, FALSE), S_OK);
+    ASSERT_EQ(EffectsOf(other.Get()).size(), 4u);
+    EXPECT_EQ(Setting(EffectsOf(other.Get())[0]), 9);
+
+    const char damaged[] = "no chain";
+    ASSERT_EQ(FXPackage_SavePackageData(damaged, sizeof damaged, &package, ".dat"), S_OK);
+    EXPECT_TRUE(FAILED(FXPackage_LoadPackage(other.Get(), &package, TRUE, FALSE)));
+    EXPECT_EQ(EffectsOf(other.Get()).size(), 4u) << "as it was before";
+    EXPECT_EQ(FXPackage_DeletePackage(package.id), S_OK);
+    EXPECT_EQ(FXPackage_DeletePackage(package.id), S_FALSE);
 }
 
 std::string ReadText(IStream& stream, ULONG bytes, HRESULT expected) {

@@ -1,0 +1,300 @@
+#include "kernel/fxchain/chain_dialogs.h"
+#include "kernel/runtime/kernel_state.h"
+#include "kernel/runtime/lang_windows.h"
+#include "kernel/runtime/strings.h"
+#include "platform/base/text.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/tab_control.h"
+
+// The dialog with the settings of all effects of a chain: a tab for each effect, and where one has several pages, a
+// second row of tabs.
+
+namespace {
+
+constexpr int PagesDialog = 167;
+constexpr int PresetsDialog = 169;
+
+constexpr int EffectPresets = 60;
+constexpr int BypassAll = 71;
+constexpr int EffectTabs = 1072;
+constexpr int BypassEffect = 1074;
+constexpr int ChainLabel = 1076;
+constexpr int ShowPresets = 1077;
+constexpr int PageTabs = 1078;
+constexpr int PageArea = 1080;
+constexpr int PresetLabel = 1081;
+constexpr int ChainPresets = 1082;
+
+constexpr UINT CloseText = 4282;
+constexpr std::size_t NameLength = 256;
+
+struct PagesRecord {
+    ChainGraph& graph;
+    const bool isModal;
+    std::vector<ComPtr<IQvFilterWrapper>> effects;
+    IQvFilterWrapper* effect = nullptr;  ///< whose page is shown
+    int page = -1;
+};
+
+PagesRecord& RecordOf(HWND dialog) { return *reinterpret_cast<PagesRecord*>(GetWindowLong(dialog, DWL_USER)); }
+
+RECT PlaceOf(HWND dialog, int id) {
+    RECT place;
+    GetWindowRect(GetDlgItem(dialog, id), &place);
+    MapWindowPoints(nullptr, dialog, reinterpret_cast<POINT*>(&place), 2);
+    return place;
+}
+
+void Move(HWND dialog, int id, int right, int wider, int higher) {
+    const RECT place = PlaceOf(dialog, id);
+    MoveWindow(GetDlgItem(dialog, id), place.left + right, place.top, place.right - place.left + wider,
+               place.bottom - place.top + higher, TRUE);
+}
+
+std::vector<FxPageInfo*> PagesOf(IQvFilterWrapper& effect) {
+    FxPageInfo* pages = nullptr;
+    int count = 0;
+    effect.GetPropertyPages(&pages, &count);
+    std::vector<FxPageInfo*> list;
+    for (int i = 0; i < count; ++i) list.push_back(pages + i);
+    return list;
+}
+
+void InsertTab(HWND tabs, const std::string& text) {
+    std::string label = text;
+    TCITEM item{.mask = TCIF_TEXT, .dwState = 0, .dwStateMask = 0, .pszText = label.data()};
+    TabCtrl_InsertItem(tabs, TabCtrl_GetItemCount(tabs), &item);
+}
+
+// ---- Layout
+
+/// Grows by what the largest page needs more than the template has.
+void FitPages(HWND dialog) {
+    SIZE largest{};
+    std::size_t most = 0;
+    for (const auto& effect : RecordOf(dialog).effects) {
+        const auto pages = PagesOf(*effect.Get());
+        most = std::max(most, pages.size());
+        for (const FxPageInfo* page : pages) {
+            largest.cx = std::max(largest.cx, page->information.size.cx);
+            largest.cy = std::max(largest.cy, page->information.size.cy);
+        }
+    }
+    if (most > 1) {
+        RECT around{0, 0, largest.cx, largest.cy};
+        TabCtrl_AdjustRect(GetDlgItem(dialog, PageTabs), TRUE, &around);
+        largest = {around.right - around.left, around.bottom - around.top};
+    }
+    const RECT area = PlaceOf(dialog, PageArea);
+    const int wider = std::max<int>(largest.cx - (area.right - area.left), 0);
+    const int higher = largest.cy - (area.bottom - area.top);
+    Move(dialog, PageArea, 0, wider, higher);
+    Move(dialog, PageTabs, 0, wider, higher);
+    Move(dialog, EffectTabs, 0, wider, higher);
+    Move(dialog, BypassEffect, wider, 0, 0);
+    for (const int id : {IDOK, IDCANCEL, ChainLabel, ChainPresets, ShowPresets, BypassAll})
+        Move(dialog, id, wider, 0, 0);
+
+    RECT frame;
+    GetWindowRect(dialog, &frame);
+    // The column of buttons needs its height, whatever the pages are like.
+    const int lowest = PlaceOf(dialog, BypassAll).bottom,
+              needed = std::max<int>(PlaceOf(dialog, EffectTabs).bottom, lowest);
+    RECT client;
+    GetClientRect(dialog, &client);
+    const int margin = PlaceOf(dialog, EffectTabs).top;
+    const int grown = needed + margin - client.bottom;
+    MoveWindow(dialog, frame.left - wider / 2, frame.top - grown / 2, frame.right - frame.left + wider,
+               frame.bottom - frame.top + grown, TRUE);
+}
+
+// ---- Pages
+
+void HidePage(HWND dialog) {
+    PagesRecord& record = RecordOf(dialog);
+    if (!record.effect) return;
+    const auto pages = PagesOf(*record.effect);
+    if (record.page >= 0 && static_cast<std::size_t>(record.page) < pages.size()) {
+        pages[static_cast<std::size_t>(record.page)]->isShown = FALSE;
+        static_cast<FilterWrapper*>(record.effect)->ActivatePage(dialog, {}, static_cast<std::size_t>(record.page));
+    }
+    record.page = -1;
+}
+
+void ShowPage(HWND dialog, int index) {
+    PagesRecord& record = RecordOf(dialog);
+    HidePage(dialog);
+    const auto pages = PagesOf(*record.effect);
+    if (static_cast<std::size_t>(index) >= pages.size()) return;
+    RECT area = PlaceOf(dialog, PageArea);
+    if (pages.size() > 1) TabCtrl_AdjustRect(GetDlgItem(dialog, PageTabs), FALSE, &area);
+    pages[static_cast<std::size_t>(index)]->isShown = TRUE;
+    record.page = index;
+    static_cast<FilterWrapper*>(record.effect)
+        ->ActivatePage(dialog, {area.left, area.top}, static_cast<std::size_t>(index));
+}
+
+void ShowBypass(HWND dialog) {
+    PagesRecord& record = RecordOf(dialog);
+    BOOL isAll = FALSE;
+    record.graph.GetProperty(QVGRAPHPROPERTY_BYPASSALL, &isAll);
+    CheckDlgButton(dialog, BypassAll, isAll != FALSE);
+    CheckDlgButton(dialog, BypassEffect, record.effect && record.effect->IsBypassed() == S_OK);
+}
+
+void ShowEffect(HWND dialog, int index) {
+    PagesRecord& record = RecordOf(dialog);
+    HidePage(dialog);
+    record.effect = index >= 0 ? record.effects[static_cast<std::size_t>(index)].Get() : nullptr;
+    for (const int id : {PresetLabel, EffectPresets, BypassEffect})
+        ShowWindow(GetDlgItem(dialog, id), record.effect ? SW_SHOW : SW_HIDE);
+    const HWND tabs = GetDlgItem(dialog, PageTabs);
+    TabCtrl_DeleteAllItems(tabs);
+    ShowWindow(tabs, SW_HIDE);
+    ShowBypass(dialog);
+    if (!record.effect) return;
+    const auto pages = PagesOf(*record.effect);
+    if (pages.size() > 1) {
+        for (const FxPageInfo* page : pages)
+            InsertTab(tabs, page->information.pszTitle ? FromWide(page->information.pszTitle) : "");
+        TabCtrl_SetCurSel(tabs, 0);
+        ShowWindow(tabs, SW_SHOW);
+    }
+    FillPresets(GetDlgItem(dialog, EffectPresets), record.effect);
+    ShowPage(dialog, 0);
+}
+
+/// The page reads its values anew.
+void SelectPreset(HWND dialog) {
+    PagesRecord& record = RecordOf(dialog);
+    if (!record.effect) return;
+    record.effect->SelectPreset(static_cast<int>(SendDlgItemMessage(dialog, EffectPresets, CB_GETCURSEL, 0, 0)));
+    const auto pages = PagesOf(*record.effect);
+    if (record.page < 0) return;
+    FxPageInfo* page = pages[static_cast<std::size_t>(record.page)];
+    if (page->page && FAILED(page->page->SetObjects(1, &page->plugIn))) {
+        page->page->SetObjects(0, nullptr);
+        page->page->SetObjects(1, &page->plugIn);
+    }
+}
+
+// ---- The presets of the chain itself
+
+void FillChainPresets(HWND combo, ChainGraph& graph) {
+    int count = 0, current = 0;
+    graph.GetPresetCount(&count);
+    graph.GetCurrentPreset(&current);
+    for (int i = 0; i < count; ++i) {
+        WCHAR name[NameLength] = u"";
+        graph.GetPresetName(i, name, NameLength);
+        SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(FromWide(name).c_str()));
+    }
+    SendMessage(combo, CB_SETCURSEL, static_cast<WPARAM>(current), 0);
+    EnableWindow(combo, count > 0);
+}
+
+INT_PTR PresetsProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_INITDIALOG) {
+        const HWND combo = GetDlgItem(dialog, PresetLabel);
+        SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(""));
+        FillChainPresets(combo, *reinterpret_cast<ChainGraph*>(lParam));
+        SendMessage(combo, CB_SETCURSEL, 0, 0);
+        return TRUE;
+    }
+    if (message == WM_COMMAND && (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL))
+        EndDialog(dialog, LOWORD(wParam));
+    return FALSE;
+}
+
+// ---- The dialog
+
+void Init(HWND dialog) {
+    PagesRecord& record = RecordOf(dialog);
+    record.effects = EffectsOf(record.graph);
+    if (!record.isModal) {
+        SetDlgItemText(dialog, IDOK, QvGetString2(KernelLanguage(), CloseText));
+        ShowWindow(GetDlgItem(dialog, IDCANCEL), SW_HIDE);
+    }
+    WCHAR name[NameLength];
+    record.graph.GetName(name);
+    SetWindowText(dialog, FromWide(name).c_str());
+    FillChainPresets(GetDlgItem(dialog, ChainPresets), record.graph);
+    for (const auto& effect : record.effects) InsertTab(GetDlgItem(dialog, EffectTabs), NameOf(*effect.Get()));
+    FitPages(dialog);
+    TabCtrl_SetCurSel(GetDlgItem(dialog, EffectTabs), 0);
+    ShowEffect(dialog, record.effects.empty() ? -1 : 0);
+}
+
+void OnCommand(HWND dialog, int id, int notice) {
+    PagesRecord& record = RecordOf(dialog);
+    switch (id) {
+        case EffectPresets:
+            if (notice == CBN_SELCHANGE) SelectPreset(dialog);
+            return;
+        case ChainPresets:
+            if (notice != CBN_SELCHANGE) return;
+            record.graph.SelectPreset(static_cast<int>(SendDlgItemMessage(dialog, ChainPresets, CB_GETCURSEL, 0, 0)));
+            return ShowBypass(dialog);
+        case BypassEffect:
+            if (record.effect) record.effect->SetBypass(IsDlgButtonChecked(dialog, BypassEffect) != 0);
+            return ShowBypass(dialog);
+        case BypassAll:
+            record.graph.SetBypassAll(IsDlgButtonChecked(dialog, BypassAll) != 0);
+            return ShowBypass(dialog);
+        case ShowPresets:
+            QvDialogBoxParam(KernelLanguage(), MAKEINTRESOURCE(PresetsDialog), dialog, PresetsProc,
+                             reinterpret_cast<LPARAM>(&record.graph));
+            return;
+        case IDOK:
+        case IDCANCEL:
+            if (record.isModal)
+                EndDialog(dialog, id);
+            else
+                DestroyWindow(dialog);
+            return;
+        default:
+            return;
+    }
+}
+
+INT_PTR PagesProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_INITDIALOG) {
+        SetWindowLong(dialog, DWL_USER, lParam);
+        Init(dialog);
+        return TRUE;
+    }
+    if (!GetWindowLong(dialog, DWL_USER)) return FALSE;
+    if (message == WM_COMMAND) {
+        OnCommand(dialog, LOWORD(wParam), HIWORD(wParam));
+        return TRUE;
+    }
+    if (message == WM_NOTIFY) {
+        const auto& notice = *reinterpret_cast<const NMHDR*>(lParam);
+        if (notice.code != TCN_SELCHANGE) return FALSE;
+        const int selected = TabCtrl_GetCurSel(notice.hwndFrom);
+        if (notice.idFrom == EffectTabs) ShowEffect(dialog, selected);
+        if (notice.idFrom == PageTabs) ShowPage(dialog, selected);
+        return TRUE;
+    }
+    if (message == WM_DESTROY) {
+        HidePage(dialog);
+        const std::unique_ptr<PagesRecord> record(&RecordOf(dialog));
+        SetWindowLong(dialog, DWL_USER, 0);
+        if (!record->isModal) record->graph.OnDialogClosed();
+    }
+    return FALSE;
+}
+
+}  // namespace
+
+void RunChainDialog(HWND parent, ChainGraph& graph) {
+    QvDialogBoxParam(KernelLanguage(), MAKEINTRESOURCE(PagesDialog), parent, PagesProc,
+                     reinterpret_cast<LPARAM>(new PagesRecord{graph, true, {}}));
+}
+
+HWND CreateChainDialog(HWND parent, ChainGraph& graph) {
+    const HWND dialog = QvCreateDialogParam(KernelLanguage(), MAKEINTRESOURCE(PagesDialog), parent, PagesProc,
+                                            reinterpret_cast<LPARAM>(new PagesRecord{graph, false, {}}));
+    if (dialog) ShowWindow(dialog, SW_SHOW);
+    return dialog;
+}
