@@ -254,8 +254,9 @@ void PaintStreams(HWND window) {
             item && item->details && i < item->details->lines.size() ? item->details->lines[i] : "";
         const int top = StripMargin + static_cast<int>(i) * height;
         line.bottom = i == 0 ? top + height : bottom;
-        ExtTextOut(dc, 2 * StripMargin, top, ETO_OPAQUE | ETO_CLIPPED, &line, text.c_str(),
-                   static_cast<UINT>(text.size()), nullptr);
+        FillRect(dc, &line, GetSysColorBrush(COLOR_BTNFACE));
+        RECT place{2 * StripMargin, top, line.right - StripMargin, line.bottom};
+        DrawText(dc, text.c_str(), -1, &place, DT_SINGLELINE | DT_NOPREFIX | DT_END_ELLIPSIS);
         line.top = line.bottom;
     }
     EndPaint(window, &paint);

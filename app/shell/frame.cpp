@@ -42,23 +42,20 @@ constexpr int PlacementId = 100;
 constexpr DWORD StartOperation = 26;
 constexpr int SmallestLeftBand = 100;
 
-/// As they stood last: first those that float, then the columns from the left. A new tab comes before the others, so
-/// the last one of a column is opened first.
-void RestorePanes(FrameState* frame) {
+/// The columns from the left, as they stood last. A new tab comes before the others, so the last one of a column is
+/// opened first.
+void OpenDockedPanes(FrameState* frame) {
     const PaneLayouts layouts = frame->layouts;
     std::vector<UINT> slots;
     for (UINT slot = 0; slot < PANE_SLOTS; ++slot)
-        if (layouts[slot].isOpen) slots.push_back(slot);
-    std::ranges::stable_sort(slots, {}, [&](UINT slot) {
-        const PaneLayout& layout = layouts[slot];
-        return layout.isDocked ? std::pair(layout.dock.column, -layout.dock.tab) : std::pair(-1, 0);
-    });
+        if (layouts[slot].isOpen && layouts[slot].isDocked) slots.push_back(slot);
+    std::ranges::stable_sort(slots, {},
+                             [&](UINT slot) { return std::pair(layouts[slot].dock.column, -layouts[slot].dock.tab); });
     for (const UINT slot : slots) Frame_OnCommand(frame, COMMAND_FIRSTPANE + slot, nullptr, 0);
     std::ranges::stable_sort(slots, std::greater(),
                              [&](UINT slot) { return std::pair(layouts[slot].dock.column, layouts[slot].dock.tab); });
     for (const UINT slot : slots)
-        if (Pane* const pane = Frame_FindPaneById(frame, slot);
-            pane && layouts[slot].isDocked && layouts[slot].dock.isFront)
+        if (Pane* const pane = Frame_FindPaneById(frame, slot); pane && layouts[slot].dock.isFront)
             Pane_BringToFront(*pane);
 }
 
@@ -77,7 +74,7 @@ bool OnCreate(FrameState* frame, HWND window) {
     frame->dockBar = DockBar_Create(frame);
     if (!frame->dockBar) return false;
     frame->layouts = PaneLayouts_Load();
-    RestorePanes(frame);
+    OpenDockedPanes(frame);
     return true;
 }
 
@@ -209,6 +206,9 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             QvKernel_UserPrefChanges(window, message, wParam, lParam);
             Skin_Colorize();
             return 0;
+        case WM_SYSCHAR:
+            if (wParam == VK_BACK) return 0;  // Alt+Backspace opens no menu
+            break;
         case WM_COMMAND:
             Frame_OnCommand(frame, LOWORD(wParam), reinterpret_cast<HWND>(lParam), HIWORD(wParam));
             return 0;
@@ -283,6 +283,15 @@ void Frame_Close(FrameState* frame) {
     Engine_Release(std::exchange(program.engine, nullptr));
     Frame_SaveLayout(frame);  // floating panes end before the frame hears of its own end
     DestroyWindow(frame->window);
+}
+
+void Frame_OpenFloatingPanes(FrameState* frame) {
+    Pane* const active = frame->activePane;
+    const PaneLayouts layouts = frame->layouts;
+    for (UINT slot = 0; slot < PANE_SLOTS; ++slot)
+        if (layouts[slot].isOpen && !layouts[slot].isDocked)
+            Frame_OnCommand(frame, COMMAND_FIRSTPANE + slot, nullptr, 0);
+    if (active) Pane_BringToFront(*active);
 }
 
 void Frame_SaveLayout(FrameState* frame) {

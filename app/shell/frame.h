@@ -63,6 +63,8 @@ struct FrameState {
 HWND Frame_Create(HINSTANCE instance);
 void Frame_Destroy(HINSTANCE instance);
 void Frame_Close(FrameState* frame);
+/// Those that floated last. The frame must be visible, or they would come up behind it.
+void Frame_OpenFloatingPanes(FrameState* frame);
 /// Stores where the window and its panes stand.
 void Frame_SaveLayout(FrameState* frame);
 void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced);

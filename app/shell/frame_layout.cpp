@@ -55,6 +55,8 @@ int RebarHeight(const FrameState& frame) {
     return height ? height + 2 : 0;
 }
 
+int PanesTop(const FrameBands& bands) { return bands.rebarHeight ? bands.rebarHeight + bands.splitterHeight : 0; }
+
 bool HasLeftPressArea(const FrameState& frame, POINT point) {
     return std::abs(point.x - frame.press.x) > (GetSystemMetrics(SM_CXDRAG) + 1) / 2 ||
            std::abs(point.y - frame.press.y) > (GetSystemMetrics(SM_CYDRAG) + 1) / 2;
@@ -105,7 +107,7 @@ void Frame_Layout(FrameState* frame, int sizeKind) {
                                bands.statusHeight, Flags);
     if (frame->rebar) moves = DeferWindowPos(moves, frame->rebar, nullptr, 0, 0, bands.width, bands.rebarHeight, Flags);
     if (frame->dockBar) {
-        const int top = bands.rebarHeight ? bands.rebarHeight + bands.splitterHeight : 0;
+        const int top = PanesTop(bands);
         moves = DeferWindowPos(moves, frame->dockBar->window, nullptr, 0, top, bands.width,
                                std::max(bands.available - top, 0), Flags);
     }
@@ -166,11 +168,14 @@ void Frame_OnMouse(FrameState* frame, UINT message, POINT point) {
     }
 }
 
-/// The corner beside the status bar, by which the window is sized.
+/// The line above the panes, and the corner beside the status bar, by which the window is sized.
 void Frame_OnPaint(FrameState* frame) {
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(frame->window, &paint);
     const FrameBands& bands = frame->bands;
+    const int top = PanesTop(bands);
+    const RECT line{0, top - 1, bands.width, top};
+    if (top) FillRect(dc, &line, GetSysColorBrush(COLOR_BTNSHADOW));
     if (!IsZoomed(frame->window) && bands.statusHeight) {
         RECT box{bands.width - 64, bands.available + 2, bands.width, bands.height};
         const RECT corner = box;

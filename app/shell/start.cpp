@@ -148,6 +148,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         if (program.splash) placement.showCmd = SW_HIDE;
         SetWindowPlacement(program.frame, &placement);
         if (!IsWindowVisible(program.frame) && !program.IsWithoutWindow()) ShowWindow(program.frame, command);
+        if (!program.IsWithoutWindow()) Frame_OpenFloatingPanes(program.frameState);
         PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
         Engine_Create(&program.engine, program.fileIO, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);
         PreparePreviewFolder();

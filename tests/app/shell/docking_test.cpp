@@ -52,6 +52,15 @@ HRESULT ShowNotes(const CommandCall& call) {
     return S_OK;
 }
 
+int CountBelow(HWND window) {
+    int count = 0;
+    for (HWND child = GetTopWindow(window); child; child = GetWindow(child, GW_HWNDNEXT))
+        count += 1 + CountBelow(child);
+    return count;
+}
+
+constexpr int Acts = 1000;
+
 enum class Start { Tab, Column, Afloat };
 enum class End { Release, Ctrl, Escape };
 
@@ -82,6 +91,7 @@ struct Docking : testing::Test {
         frame = program.frameState;
         MoveWindow(program.frame, 100, 100, width, 600, FALSE);
         ShowWindow(program.frame, SW_SHOW);
+        Frame_OpenFloatingPanes(frame);
         Serve();
     }
     static void CloseFrame() {
@@ -149,6 +159,7 @@ TEST_F(Docking, BeginsWithTwoTabs) {
     EXPECT_EQ(Arrangement(), "script files*");
     EXPECT_TRUE(Pane_HasFocus(*Find(PANE_FILES)));
     EXPECT_FALSE(IsWindowVisible(Find(PANE_SCRIPT)->window));
+    user::SavePicture(program.frame, "panes_tabs");
 }
 
 TEST_F(Docking, PanesGoWhereTheyAreDragged) {
@@ -221,6 +232,7 @@ TEST_F(Docking, TheUsersColumnsOutliveSmallWindowsAndTheEndOfTheProgram) {
     user::Release();
     Serve();
     EXPECT_EQ(edge(), 700);
+    user::SavePicture(program.frame, "panes_columns");
     MoveWindow(program.frame, 100, 100, 400, 300, TRUE);
     Serve();
     EXPECT_LT(edge(), 300) << "still of use";
@@ -275,4 +287,70 @@ TEST_F(Docking, NoStoredLayoutHidesThePanes) {
         CloseFrame();
     }
     OpenFrame();
+}
+
+/// Whatever the user does with panes, nothing of it stays behind.
+TEST_F(Docking, RandomActsLeaveNothingBehind) {
+    std::mt19937 random(7);
+    const auto below = [&](int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); };
+    const auto countWindows = [&] { return CountBelow(GetDesktopWindow()); };
+    const int windows = countWindows();
+    const auto anywhere = [&] { return POINT{below(1280), below(1024)}; };
+    for (int act = 0; act < Acts; ++act) {
+        SCOPED_TRACE(act);
+        const UINT id = below(2) ? PANE_SCRIPT : PANE_FILES;
+        Pane* const pane = Find(id);
+        switch (below(12)) {
+            case 0:
+                if (pane) user::CloseWindow(pane->window);
+                break;
+            case 1:
+            case 2:
+                user::Key(id == PANE_SCRIPT ? '1' : '2', {VK_MENU});
+                break;
+            case 3:
+                if (pane) Pane_ChangeMode(*pane, below(2) ? PANE_DOCKED : PANE_FLOATING);
+                break;
+            case 4:
+                MoveWindow(program.frame, below(400) - 50, below(400) - 50, below(1200), below(900), TRUE);
+                break;
+            case 5:
+                if (pane && pane->mode == PANE_DOCKED) DockBar_MaximizeColumn(*frame->dockBar, *pane);
+                break;
+            case 6:
+                user::Then([] { EXPECT_FALSE(IsWindowEnabled(program.frame)); });
+                user::Key(VK_RETURN);
+                MessageBox(program.frame, "Done.", "Notes", MB_OK);
+                break;
+            case 7:
+                user::Click(frame->dockBar->window, below(900), frame->dockBar->height - 8);
+                break;
+            default: {
+                const POINT from = pane && below(3) ? HandleOf(id) : anywhere();
+                user::MoveTo(from);
+                user::Press();
+                for (int i = below(6); i >= 0; --i) user::MoveTo(anywhere());
+                if (!below(5)) user::Key(VK_ESCAPE);
+                if (!below(8) && pane) user::CloseWindow(pane->window);
+                user::Release();
+            }
+        }
+        Serve();
+        ASSERT_FALSE(GetCapture());
+        ASSERT_TRUE(IsWindowEnabled(program.frame));
+        const DockColumns& columns = frame->dockBar->columns;
+        for (const UINT each : {PANE_SCRIPT, PANE_FILES}) {
+            const Pane* const other = Find(each);
+            ASSERT_EQ(Dock_ColumnOf(columns, each) >= 0, other && other->mode == PANE_DOCKED);
+        }
+    }
+    MoveWindow(program.frame, 100, 100, 1000, 600, TRUE);
+    for (const UINT id : {PANE_FILES, PANE_SCRIPT}) {
+        Frame_OnCommand(frame, COMMAND_FIRSTPANE + id, nullptr, 0);
+        Pane_ChangeMode(*Find(id), PANE_FLOATING);
+        Pane_Dock(*Find(id), {.isTab = true});
+    }
+    Serve();
+    EXPECT_EQ(frame->panes.size(), 3u);
+    EXPECT_EQ(countWindows(), windows);
 }
