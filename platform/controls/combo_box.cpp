@@ -4,79 +4,24 @@
 #include <utility>
 
 #include "platform/base/text.h"
+#include "platform/controls/combo_box_ex.h"
+#include "platform/controls/combo_box_window.h"
 #include "platform/controls/control_classes.h"
-#include "platform/controls/drop_list.h"
 #include "platform/controls/edit.h"
-#include "platform/controls/typed_search.h"
 #include "platform/screen/control_faces.h"
 #include "platform/window/core.h"
+#include "platform/window/dialog.h"
 
 // A field with a list that opens. In a drop-down box the field is an edit, else it shows the selected item.
 
 namespace {
 
 constexpr int EditId = 1001;
-constexpr int FieldPadding = 8;  ///< above and below the text together
-constexpr int Edge = 2;
 constexpr int ArrowWidth = 20;
 constexpr int TextLeft = 7;
 constexpr DWORD KindMask = 0x0003;
 
-class ComboBox : public Control {
-public:
-    using Control::Control;
-    LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
-
-private:
-    void Create(const CREATESTRUCT& creation);
-    int ClosedHeight() const { return LineHeight() + FieldPadding; }
-    void KeepHeight(WINDOWPOS& position);
-    void PlaceEdit() const;
-
-    // Items.
-    int Add(LPCSTR text);
-    LRESULT Remove(int item);
-    void Clear();
-    /// Shows it in the field and tells nobody.
-    void Select(int item);
-    /// By the user.
-    void Choose(int item);
-    void SetFieldText(const std::string& text);
-    LRESULT CopyFieldText(WPARAM size, LPSTR out) const;
-
-    // The list.
-    std::shared_ptr<DropList> List() const { return list_ ? RecordOf<DropList>(list_) : nullptr; }
-    void Open();
-    void Close(int picked);
-    void Toggle();
-    int ItemInField() const;
-
-    // Keyboard and mouse.
-    static LRESULT EditProcedure(HWND edit, UINT message, WPARAM wParam, LPARAM lParam);
-    LRESULT HandleInEdit(HWND edit, UINT message, WPARAM wParam, LPARAM lParam);
-    /// Return and Esc belong to the open list.
-    bool WantsKey(const MSG* message) const;
-    /// Keys with Alt still go on to the default handling: it would open the menu bar when Alt is released.
-    bool PressKey(UINT message, int key);
-    void TypeCharacter(char32_t character);
-    void Press();
-    bool Turn(WPARAM wParam, LPARAM lParam);
-    void HearEdit(UINT code);
-    void LoseFocus(HWND next);
-    bool HasFocusInside() const { return HasFocus() || (edit_ && GetFocus() == edit_); }
-
-    void Paint() const;
-
-    ListItems items_;
-    int selected_ = -1;
-    HWND edit_ = nullptr;
-    WNDPROC editProcedure_ = nullptr;
-    bool isFilling_ = false;  ///< the edit's text is set by the box itself
-    HWND list_ = nullptr;
-    int openHeight_ = 0;
-    TypedSearch search_;
-    WheelNotches wheel_;
-};
+}  // namespace
 
 // ---- Making and place
 
@@ -104,7 +49,7 @@ void ComboBox::KeepHeight(WINDOWPOS& position) {
 void ComboBox::PlaceEdit() const {
     const RECT client = Client();
     if (edit_)
-        SetWindowPos(edit_, nullptr, Edge, Edge, std::max<int>(client.right - Edge - ArrowWidth, 0),
+        SetWindowPos(edit_, nullptr, EditLeft(), Edge, std::max<int>(client.right - EditLeft() - ArrowWidth, 0),
                      client.bottom - 2 * Edge, SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
@@ -112,6 +57,13 @@ void ComboBox::PlaceEdit() const {
 
 int ComboBox::Add(LPCSTR text) {
     const int item = items_.Add(text, Style() & CBS_SORT);
+    if (selected_ >= item) ++selected_;
+    return item;
+}
+
+int ComboBox::Insert(int place, LPCSTR text) {
+    Close(-1);
+    const int item = items_.Insert(place, text);
     if (selected_ >= item) ++selected_;
     return item;
 }
@@ -139,9 +91,13 @@ void ComboBox::Select(int item) {
 
 void ComboBox::Choose(int item) {
     if (!items_.Has(item) || item == selected_) return;
+    Take(item);
+    TellParent(CBN_SELCHANGE);
+}
+
+void ComboBox::Take(int item) {
     Select(item);
     if (edit_) SendMessage(edit_, EM_SETSEL, 0, -1);
-    TellParent(CBN_SELCHANGE);
 }
 
 void ComboBox::SetFieldText(const std::string& text) {
@@ -179,8 +135,11 @@ void ComboBox::Open() {
                             .font = font_,
                             .selected = ItemInField(),
                             .height = openHeight_ - ClosedHeight(),
-                            .end = [this](int picked) { Close(picked); }});
+                            .end = [window = window_](int picked) {
+                                if (const auto box = RecordOf<ComboBox>(window)) box->Close(picked);
+                            }});
     Redraw();
+    TellOfList(CBN_DROPDOWN);
 }
 
 void ComboBox::Close(int picked) {
@@ -189,7 +148,11 @@ void ComboBox::Close(int picked) {
     if (GetCapture() == list) ReleaseCapture();
     DestroyWindow(list);
     Redraw();
-    Choose(picked);
+    const bool hasChanged = items_.Has(picked) && picked != selected_;
+    if (hasChanged) Take(picked);
+    TellOfList(picked < 0 ? CBN_SELENDCANCEL : CBN_SELENDOK);
+    if (hasChanged) TellParent(CBN_SELCHANGE);
+    TellOfList(CBN_CLOSEUP);
 }
 
 void ComboBox::Toggle() {
@@ -228,7 +191,8 @@ LRESULT ComboBox::HandleInEdit(HWND edit, UINT message, WPARAM wParam, LPARAM lP
 }
 
 bool ComboBox::WantsKey(const MSG* message) const {
-    return list_ && message && (message->wParam == VK_RETURN || message->wParam == VK_ESCAPE);
+    if (!message || message->message != WM_KEYDOWN) return false;
+    return (message->wParam == VK_RETURN && (list_ || TakesReturn())) || (message->wParam == VK_ESCAPE && list_);
 }
 
 bool ComboBox::PressKey(UINT message, int key) {
@@ -241,6 +205,10 @@ bool ComboBox::PressKey(UINT message, int key) {
     const auto list = List();
     if (list && (key == VK_RETURN || key == VK_ESCAPE)) {
         Close(key == VK_RETURN ? list->Selected() : -1);
+        return true;
+    }
+    if (key == VK_RETURN && TakesReturn()) {
+        EndEdit(CBENF_RETURN);
         return true;
     }
     if (edit_ && (key == VK_HOME || key == VK_END)) return false;
@@ -304,9 +272,15 @@ bool ComboBox::Turn(WPARAM wParam, LPARAM lParam) {
 }
 
 void ComboBox::HearEdit(UINT code) {
-    if (code == EN_SETFOCUS) Redraw();
+    if (code == EN_SETFOCUS) {
+        Redraw();
+        BeginEdit();
+    }
     // The box hands the focus back to its edit.
-    if (code == EN_KILLFOCUS && !HasFocus()) TellParent(CBN_KILLFOCUS);
+    if (code == EN_KILLFOCUS && !HasFocus()) {
+        EndEdit(CBENF_KILLFOCUS);
+        TellParent(CBN_KILLFOCUS);
+    }
     if (code != EN_CHANGE || isFilling_) return;
     selected_ = -1;
     if (const auto list = List()) list->Mark(ItemInField());
@@ -329,6 +303,7 @@ void ComboBox::Paint() const {
     PaintField(dc, client, GetBkColor(dc), state);
     const RECT arrow{client.right - ArrowWidth, client.top, client.right, client.bottom};
     Painter(dc).Chevron(arrow, Side::Down, state.isDisabled ? look::GreyGlyph : look::Glyph);
+    PaintPicture(dc);
     if (!edit_ && selected_ >= 0) {
         RECT text{TextLeft, client.top, arrow.left, client.bottom};
         const HGDIOBJ font = SelectObject(dc, font_);
@@ -378,6 +353,15 @@ LRESULT ComboBox::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_PAINT:
             Paint();
             return 0;
+        case WM_HELP: {
+            // Whoever asks about the edit means the whole box.
+            auto& help = *reinterpret_cast<HELPINFO*>(lParam);
+            if (edit_ && help.hItemHandle == edit_) {
+                help.iCtrlId = GetDlgCtrlID(window_);
+                help.hItemHandle = window_;
+            }
+            break;
+        }
         case WM_CTLCOLOREDIT:
         case WM_CTLCOLORSTATIC:
             return SendMessage(GetParent(window_), message, wParam, lParam);
@@ -433,6 +417,8 @@ LRESULT ComboBox::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
 
         case CB_ADDSTRING:
             return Add(reinterpret_cast<LPCSTR>(lParam));
+        case CB_INSERTSTRING:
+            return Insert(item, reinterpret_cast<LPCSTR>(lParam));
         case CB_DELETESTRING:
             return Remove(item);
         case CB_RESETCONTENT:
@@ -471,8 +457,6 @@ LRESULT ComboBox::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     }
     return HandleByDefault(message, wParam, lParam);
 }
-
-}  // namespace
 
 WNDCLASS ComboBoxClass() {
     return {.style = CS_GLOBALCLASS,

@@ -39,8 +39,6 @@ constexpr UINT CBEN_BEGINEDIT = static_cast<UINT>(-804);
 constexpr UINT CBEN_ENDEDIT = static_cast<UINT>(-805);
 constexpr int CBENF_KILLFOCUS = 1;
 constexpr int CBENF_RETURN = 2;
-constexpr int CBENF_ESCAPE = 3;
-constexpr int CBENF_DROPDOWN = 4;
 struct NMCBEENDEDIT {
     NMHDR hdr;
     BOOL fChanged;

@@ -3,7 +3,7 @@
 #include "platform/window/core.h"
 
 std::vector<WNDCLASS> ControlClasses() {
-    return {ButtonClass(),   ComboBoxClass(), DropListClass(),  EditClass(),   ListBoxClass(),
-            ListViewClass(), RebarClass(),    ScrollBarClass(), StaticClass(), TabControlClass(),
-            ToolbarClass(),  TooltipClass(),  TreeViewClass()};
+    return {ButtonClass(), ComboBoxClass(),   ComboBoxExClass(), DropListClass(), EditClass(),
+            HeaderClass(), ListBoxClass(),    ListViewClass(),   RebarClass(),    ScrollBarClass(),
+            StaticClass(), TabControlClass(), ToolbarClass(),    TooltipClass(),  TreeViewClass()};
 }

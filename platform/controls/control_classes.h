@@ -6,8 +6,10 @@
 
 WNDCLASS ButtonClass();
 WNDCLASS ComboBoxClass();
+WNDCLASS ComboBoxExClass();
 WNDCLASS DropListClass();
 WNDCLASS EditClass();
+WNDCLASS HeaderClass();
 WNDCLASS ListBoxClass();
 WNDCLASS ListViewClass();
 WNDCLASS RebarClass();

@@ -16,11 +16,11 @@ std::shared_ptr<Record> RecordOf(HWND window) {
 }
 
 /// The window procedure of a class with room for one pointer. It makes a Record of the window, and sends each message
-/// to its Handle.
-template <typename Record>
+/// to its Handle. `Made` may be a kind of Record, by which the others know it.
+template <typename Record, typename Made = Record>
 LRESULT ControlProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_NCCREATE) {
-        auto* const kept = new std::shared_ptr<Record>(std::make_shared<Record>(window));
+        auto* const kept = new std::shared_ptr<Record>(std::make_shared<Made>(window));
         SetWindowLong(window, 0, reinterpret_cast<LONG_PTR>(kept));
     }
     const std::shared_ptr<Record> record = RecordOf<Record>(window);

@@ -15,7 +15,8 @@ const DropList::Request* opened = nullptr;  // what the window that is being mad
 
 int WidestText(HDC dc, const ListItems& items) {
     int widest = 0;
-    for (int i = 0; i < items.Count(); ++i) widest = std::max(widest, TextWidth(dc, items.TextOf(i)));
+    for (int i = 0; i < items.Count(); ++i)
+        widest = std::max(widest, RoomForPicture(items, i) + TextWidth(dc, items.TextOf(i)));
     return widest;
 }
 

@@ -5,10 +5,16 @@
 #include "platform/base/text.h"
 
 int ListItems::Add(LPCSTR text, bool isSorted) {
-    const auto comesBefore = [](LPCSTR added, const Item& item) { return lstrcmpi(added, item.text.c_str()) < 0; };
+    const auto comesBefore = [](LPCSTR added, const ListEntry& item) { return lstrcmpi(added, item.text.c_str()) < 0; };
     const auto before = isSorted ? std::upper_bound(items_.begin(), items_.end(), text, comesBefore) : items_.end();
     const auto added = items_.insert(before, {text});
     return static_cast<int>(added - items_.begin());
+}
+
+int ListItems::Insert(int place, LPCSTR text) {
+    if (place < 0 || place > Count()) place = Count();
+    items_.insert(items_.begin() + place, {text});
+    return place;
 }
 
 bool ListItems::Remove(int place) {

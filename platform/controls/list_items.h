@@ -7,6 +7,14 @@
 
 // Internal to the controls: the items of a list box or a combo box.
 
+struct ListEntry {
+    std::string text;
+    LPARAM value = 0;
+    int image = 0;
+    int selectedImage = 0;
+    int indent = 0;
+};
+
 class ListItems {
 public:
     int Count() const { return static_cast<int>(items_.size()); }
@@ -15,6 +23,8 @@ public:
 
     /// The place that it got.
     int Add(LPCSTR text, bool isSorted);
+    /// Behind the last one where there is no such place.
+    int Insert(int place, LPCSTR text);
     bool Remove(int place);
     void Clear() { items_.clear(); }
     /// The next one behind `after`, all the way around, with this text in any case; -1 when there is none.
@@ -26,10 +36,11 @@ public:
     LRESULT ValueOf(int place) const { return Has(place) ? items_[static_cast<std::size_t>(place)].value : -1; }
     bool SetValue(int place, LPARAM value);
 
+    const ListEntry& At(int place) const { return items_[static_cast<std::size_t>(place)]; }
+    ListEntry& At(int place) { return items_[static_cast<std::size_t>(place)]; }
+    /// Where the items have pictures. It belongs to the program.
+    HIMAGELIST images = nullptr;
+
 private:
-    struct Item {
-        std::string text;
-        LPARAM value = 0;
-    };
-    std::vector<Item> items_;
+    std::vector<ListEntry> items_;
 };

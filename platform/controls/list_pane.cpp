@@ -3,7 +3,16 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/screen/image_list.h"
 #include "platform/screen/painter.h"
+
+namespace {
+
+constexpr int IndentStep = 10, PictureGap = 5;
+
+}  // namespace
+
+int ListPane::RowHeight() const { return LineHeight() + look_.rowPadding; }
 
 int ListPane::RowsInView() const {
     return std::max((static_cast<int>(Client().bottom) - 2 * look_.margin) / RowHeight(), 1);
@@ -66,6 +75,20 @@ int ListPane::TargetOfKey(int key) const {
     }
 }
 
+int RoomForPicture(const ListItems& items, int item) {
+    int width = 0, height = 0;
+    if (!items.images || !ImageList_GetIconSize(items.images, &width, &height)) return 0;
+    return items.At(item).indent * IndentStep + width + PictureGap;
+}
+
+void ListPane::DrawPicture(HDC dc, int item, const RECT& row) const {
+    int width = 0, height = 0;
+    if (!items_.images || !ImageList_GetIconSize(items_.images, &width, &height)) return;
+    const ListEntry& entry = items_.At(item);
+    ImageList_Draw(items_.images, item == selected_ ? entry.selectedImage : entry.image, dc,
+                   row.left + entry.indent * IndentStep, (row.top + row.bottom - height) / 2, ILD_TRANSPARENT);
+}
+
 void ListPane::Paint() const {
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(window_, &paint);
@@ -84,6 +107,8 @@ void ListPane::Paint() const {
                              GetSysColor(isInUse ? COLOR_HIGHLIGHT : COLOR_BTNFACE));
         SetTextColor(dc, isMarked && isInUse ? GetSysColor(COLOR_HIGHLIGHTTEXT) : text);
         InflateRect(&row, -look_.textLeft, 0);
+        DrawPicture(dc, item, row);
+        row.left += RoomForPicture(items_, item);
         DrawText(dc, items_.TextOf(item).c_str(), -1, &row, DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
     }
     if (HasFocus() && selected_ < 0) Painter(dc).FocusRing(client, 0);

@@ -6,6 +6,9 @@
 
 // Internal to the controls: rows of items with one selected, as list boxes and the lists of combo boxes show them.
 
+/// Before the text of an item: its indent and its picture, where items have some.
+int RoomForPicture(const ListItems& items, int item);
+
 class ListPane : public Control {
 protected:
     struct Look {
@@ -16,7 +19,7 @@ protected:
     };
     ListPane(HWND window, const Look& look, const ListItems& items) : Control(window), look_(look), items_(items) {}
 
-    int RowHeight() const { return LineHeight() + look_.rowPadding; }
+    int RowHeight() const;
     int RowsInView() const;
     RECT PlaceOf(int item) const;
     /// -1 where none is.
@@ -30,6 +33,7 @@ protected:
     bool Select(int item);
     /// Where a key leads from the selected item; -1 for keys that lead nowhere.
     int TargetOfKey(int key) const;
+    void DrawPicture(HDC dc, int item, const RECT& row) const;
     void Paint() const;
 
     const Look look_;

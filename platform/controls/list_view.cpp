@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/base/text.h"
+#include "platform/controls/column_header.h"
 #include "platform/controls/control.h"
 #include "platform/controls/control_classes.h"
 #include "platform/controls/control_record.h"
@@ -34,10 +35,16 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             RemoveAll();
             return 0;
         case WM_NCDESTROY:
-            if (!HasStyle(LVS_SHAREIMAGELISTS)) ImageList_Destroy(images_);
+            if (!HasStyle(LVS_SHAREIMAGELISTS)) {
+                ImageList_Destroy(images_);
+                ImageList_Destroy(largeImages_);
+            }
             break;
         case WM_SIZE:
+            ForgetLayout();
+            return 0;
         case WM_STYLECHANGED:
+            UpdateHeader();
             ForgetLayout();
             return 0;
         case WM_ENABLE:
@@ -51,7 +58,8 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SETFONT:
             font_ = reinterpret_cast<HFONT>(wParam);
             for (const auto& item : items_) item->textWidth = -1;
-            widestText_ = 0;
+            widestText_ = ownRowHeight_ = 0;
+            if (header_) SendMessage(header_, WM_SETFONT, wParam, lParam);
             ForgetLayout();
             return 0;
         case WM_GETFONT:
@@ -108,27 +116,37 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             ForgetPress();
             return 0;
         case WM_MOUSEWHEEL:
-            if (Layout().GreatestFirstColumn() == 0) break;
-            ScrollTo(layout_.firstColumn - wheel_.Take(GET_Y_LPARAM(static_cast<LPARAM>(wParam))));
+            if (Layout().GreatestFirstLine() == 0) break;
+            ScrollTo(layout_.firstLine - wheel_.Take(GET_Y_LPARAM(static_cast<LPARAM>(wParam))) *
+                                             (View() == LVS_REPORT ? LinesPerNotch(layout_.wholeLines) : 1));
             return 0;
         case WM_HSCROLL:
-            ScrollTo(PositionAfterScroll(window_, SB_HORZ, LOWORD(wParam)));
+        case WM_VSCROLL:
+            ScrollByBar(message == WM_HSCROLL ? SB_HORZ : SB_VERT, LOWORD(wParam));
+            return 0;
+        case WM_NOTIFY:
+            if (reinterpret_cast<const NMHDR*>(lParam)->hwndFrom == header_)
+                HearHeader(*reinterpret_cast<const NMHDR*>(lParam));
             return 0;
         case WM_COMMAND:
             if (reinterpret_cast<HWND>(lParam) == edit_.Window() && HIWORD(wParam) == EN_CHANGE) edit_.FitToText();
             return 0;
 
         case LVM_GETIMAGELIST:
-            return reinterpret_cast<LRESULT>(wParam == LVSIL_SMALL ? images_ : nullptr);
+            return reinterpret_cast<LRESULT>(wParam == LVSIL_SMALL ? images_ : largeImages_);
         case LVM_SETIMAGELIST:
-            if (wParam != LVSIL_SMALL) return 0;
             ForgetLayout();
-            return reinterpret_cast<LRESULT>(std::exchange(images_, reinterpret_cast<HIMAGELIST>(lParam)));
+            return reinterpret_cast<LRESULT>(
+                std::exchange(wParam == LVSIL_SMALL ? images_ : largeImages_, reinterpret_cast<HIMAGELIST>(lParam)));
         case LVM_GETITEMCOUNT:
             return Count();
         case LVM_GETITEM:
             return Get(*reinterpret_cast<LVITEM*>(lParam));
         case LVM_SETITEM:
+            if (ItemOf(lParam).iSubItem > 0) {
+                SetDetail(ItemOf(lParam).iItem, ItemOf(lParam).iSubItem, ItemOf(lParam).pszText);
+                return Find(ItemOf(lParam).iItem) != nullptr;
+            }
             Change(ItemOf(lParam).iItem, ItemOf(lParam));
             return Find(ItemOf(lParam).iItem) != nullptr;
         case LVM_INSERTITEM:
@@ -167,18 +185,42 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return reinterpret_cast<LRESULT>(EditLabel(index));
         case LVM_GETEDITCONTROL:
             return reinterpret_cast<LRESULT>(edit_.Window());
+        case LVM_INSERTCOLUMN:
+            return InsertColumn(index, *reinterpret_cast<const LVCOLUMN*>(lParam));
+        case LVM_DELETECOLUMN:
+            return RemoveColumn(index);
         case LVM_GETCOLUMNWIDTH:
-            return Layout().columnWidth;
+            if (View() == LVS_LIST) return Layout().cell.cx;
+            return Columns() && Columns()->Has(index) ? Columns()->At(index).width : 0;
         case LVM_SETCOLUMNWIDTH:
-            chosenColumnWidth_ = static_cast<int>(lParam);
-            ForgetLayout();
+            return SetColumnWidth(index, static_cast<int>(lParam));
+        case LVM_GETHEADER:
+            return reinterpret_cast<LRESULT>(header_);
+        case LVM_GETCOLUMNORDERARRAY:
+            if (!Columns() || Columns()->Count() != index) return FALSE;
+            std::ranges::copy(Columns()->Order(), reinterpret_cast<int*>(lParam));
             return TRUE;
+        case LVM_SETCOLUMNORDERARRAY: {
+            const auto* const order = reinterpret_cast<const int*>(lParam);
+            if (index < 0 || !Columns() || !Columns()->SetOrder({order, order + index})) return FALSE;
+            InvalidateRect(window_, nullptr, FALSE);
+            return TRUE;
+        }
+        case LVM_SETEXTENDEDLISTVIEWSTYLE: {
+            const DWORD before = extendedStyle_, mask = wParam ? static_cast<DWORD>(wParam) : ~0U;
+            extendedStyle_ = (before & ~mask) | (static_cast<DWORD>(lParam) & mask);
+            UpdateHeader();
+            InvalidateRect(window_, nullptr, FALSE);
+            return before;
+        }
+        case LVM_GETEXTENDEDLISTVIEWSTYLE:
+            return extendedStyle_;
         case LVM_CREATEDRAGIMAGE:
             return reinterpret_cast<LRESULT>(CreateDragImage(index, reinterpret_cast<POINT*>(lParam)));
         case LVM_GETTOPINDEX:
-            return Layout().firstColumn * Layout().rows;
+            return Layout().firstLine * Layout().perLine;
         case LVM_GETCOUNTPERPAGE:
-            return Layout().wholeColumns * Layout().rows;
+            return Layout().wholeLines * Layout().perLine;
         case LVM_SETITEMSTATE:
             if (index >= 0) {
                 SetState(index, ItemOf(lParam).state, ItemOf(lParam).stateMask);
@@ -192,11 +234,15 @@ LRESULT ListView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case LVM_GETITEMTEXT: {
             const LVITEM& request = ItemOf(lParam);
             if (!request.pszText || request.cchTextMax <= 0) return 0;
-            lstrcpyn(request.pszText, TextOf(index).c_str(), request.cchTextMax);
+            lstrcpyn(request.pszText, DetailOf(index, request.iSubItem).c_str(), request.cchTextMax);
             return lstrlen(request.pszText);
         }
         case LVM_SETITEMTEXT: {
             LVITEM change = ItemOf(lParam);
+            if (change.iSubItem > 0) {
+                SetDetail(index, change.iSubItem, change.pszText);
+                return Find(index) != nullptr;
+            }
             change.mask = LVIF_TEXT;
             Change(index, change);
             return Find(index) != nullptr;
@@ -270,7 +316,7 @@ void ListView::Change(int index, const LVITEM& change) {
 bool ListView::Get(LVITEM& request) {
     if (!Find(request.iItem)) return false;
     if (request.mask & LVIF_TEXT && request.pszText && request.cchTextMax > 0)
-        lstrcpyn(request.pszText, TextOf(request.iItem).c_str(), request.cchTextMax);
+        lstrcpyn(request.pszText, DetailOf(request.iItem, request.iSubItem).c_str(), request.cchTextMax);
     if (request.mask & LVIF_IMAGE) request.iImage = ImageOf(request.iItem);
     const ListItem* const item = Find(request.iItem);
     if (!item) return false;
@@ -305,7 +351,7 @@ void ListView::RemoveAll() {
     focused_ = anchor_ = nullptr;
     if (press_) press_->item = nullptr;
     selectedCount_ = widestText_ = 0;
-    layout_.firstColumn = 0;
+    layout_.firstLine = 0;
     items_.clear();
     ForgetLayout();
 }
@@ -360,12 +406,89 @@ int ListView::ImageOf(int index) {
     return question.item.iImage;
 }
 
+// ---- Columns
+
+std::shared_ptr<ColumnHeader> ListView::Columns() const { return header_ ? RecordOf<ColumnHeader>(header_) : nullptr; }
+
+std::shared_ptr<ColumnHeader> ListView::Header() const { return View() == LVS_REPORT ? Columns() : nullptr; }
+
+int ListView::InsertColumn(int place, const LVCOLUMN& description) {
+    if (!header_) {
+        header_ = CreateWindow(WC_HEADER, nullptr, WS_CHILD, 0, 0, 0, 0, window_, nullptr, nullptr, nullptr);
+        if (!header_) return -1;
+        SendMessage(header_, WM_SETFONT, reinterpret_cast<WPARAM>(font_), FALSE);
+        UpdateHeader();
+    }
+    HeaderColumn column;
+    if (description.mask & LVCF_TEXT && description.pszText) column.text = description.pszText;
+    if (description.mask & LVCF_FMT) column.format = description.fmt;
+    if (description.mask & LVCF_WIDTH) column.width = std::max(description.cx, 0);
+    ForgetLayout();
+    return Columns()->Insert(place, std::move(column));
+}
+
+bool ListView::RemoveColumn(int column) {
+    if (!Columns() || !Columns()->Has(column)) return false;
+    Columns()->Remove(column);
+    for (const auto& item : items_)
+        if (column > 0 && column <= std::ssize(item->details)) item->details.erase(item->details.begin() + column - 1);
+    ForgetLayout();
+    return true;
+}
+
+/// Of a list, the width of all its columns.
+bool ListView::SetColumnWidth(int column, int width) {
+    if (View() == LVS_LIST) {
+        chosenColumnWidth_ = width;
+        ForgetLayout();
+        return true;
+    }
+    if (!Columns() || !Columns()->Has(column)) return false;
+    if (width < 0) {
+        constexpr int Around = 2 * DetailMargin;
+        width = WidthOfText(Columns()->At(column).text) + Around;
+        for (int i = 0; i < Count(); ++i) width = std::max(width, WidthOfText(DetailOf(i, column)) + Around);
+        if (column == 0) width += IconSize().cx + DetailMargin;
+    }
+    Columns()->SetWidth(column, width);
+    ForgetLayout();
+    return true;
+}
+
+std::string ListView::DetailOf(int index, int column) {
+    if (column <= 0) return TextOf(index);
+    const ListItem* const item = Find(index);
+    return item && column <= std::ssize(item->details) ? item->details[static_cast<std::size_t>(column) - 1] : "";
+}
+
+void ListView::SetDetail(int index, int column, LPCSTR text) {
+    ListItem* const item = Find(index);
+    if (!item || !Columns() || !Columns()->Has(column)) return;
+    if (column > std::ssize(item->details)) item->details.resize(static_cast<std::size_t>(column));
+    item->details[static_cast<std::size_t>(column) - 1] = text ? text : "";
+    Redraw(index);
+}
+
+void ListView::HearHeader(const NMHDR& header) {
+    const int column = reinterpret_cast<const NMHEADER&>(header).iItem;
+    if (header.code == HDN_ITEMCHANGED) ForgetLayout();
+    if (header.code == HDN_DIVIDERDBLCLICK) SetColumnWidth(column, LVSCW_AUTOSIZE);
+    if (header.code != HDN_ITEMCLICK) return;
+    NMLISTVIEW notice{.iItem = -1, .iSubItem = column};
+    Notify(notice.hdr, LVN_COLUMNCLICK);
+}
+
+void ListView::UpdateHeader() {
+    if (Columns()) Columns()->Allow(!HasStyle(LVS_NOSORTHEADER), (extendedStyle_ & LVS_EX_HEADERDRAGDROP) != 0);
+}
+
 // ---- Selection and focus
 
 /// Tells of each item and each change. Only one item has the focus.
 void ListView::SetState(int index, UINT state, UINT mask) {
     const ListItem* const wanted = Find(index);
     if (!wanted) return;
+    if (state & mask & LVIS_SELECTED && HasStyle(LVS_SINGLESEL)) DeselectOutside(index, index);
     if (state & mask & LVIS_FOCUSED && focused_ && focused_ != wanted) SetState(IndexOf(focused_), 0, LVIS_FOCUSED);
     ListItem* const item = Find(index);
     if (!item || item != wanted) return;
@@ -388,6 +511,7 @@ void ListView::DeselectOutside(int first, int last) {
 void ListView::Choose(int index, bool withShift, bool withControl) {
     const ListItem* const item = Find(index);
     if (!item) return;
+    if (HasStyle(LVS_SINGLESEL)) withShift = withControl = false;
     if (!withShift || !anchor_) anchor_ = item;
     if (withControl && !withShift) {
         SetState(index, LVIS_FOCUSED | (~item->state & LVIS_SELECTED), LVIS_FOCUSED | LVIS_SELECTED);

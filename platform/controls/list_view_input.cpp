@@ -72,7 +72,9 @@ void ListView::MovePointer(WPARAM keys, POINT point) {
         BeginDrag();
     } else if (press_->button == WM_LBUTTONDOWN) {
         for (const auto& item : items_) item->wasSelected = item->state & LVIS_SELECTED;
-        const POINT start{press_->point.x + Layout().ScrolledBy(), press_->point.y};
+        if (HasStyle(LVS_SINGLESEL)) return;
+        const POINT scrolled = Layout().ScrolledBy();
+        const POINT start{press_->point.x + scrolled.x, press_->point.y + scrolled.y};
         band_ = RubberBand{start, start};
         StretchBand(point, keys & MK_CONTROL);
     }
@@ -114,7 +116,8 @@ void ListView::ForgetPress() {
 
 RECT ListView::BandInView() const {
     RECT place = Between(band_->start, band_->end);
-    OffsetRect(&place, -layout_.ScrolledBy(), 0);
+    const POINT scrolled = layout_.ScrolledBy();
+    OffsetRect(&place, -scrolled.x, -scrolled.y);
     return place;
 }
 
@@ -122,19 +125,23 @@ RECT ListView::BandInView() const {
 void ListView::StretchBand(POINT point, bool toggles) {
     RECT client{};
     GetClientRect(window_, &client);
-    if (point.x < client.left || point.x >= client.right)
+    const bool goesDown = Layout().goesDown;
+    if (goesDown ? point.y < layout_.corner.y || point.y >= client.bottom : point.x < 0 || point.x >= client.right)
         StartLayerTimer(Record(), ScrollBand, BandScrollMilliseconds);
     else
         StopLayerTimer(Record(), ScrollBand);
 
     const RECT before = BandInView();
-    band_->end = {point.x + Layout().ScrolledBy(), std::max(std::min(point.y, client.bottom - 1), client.top)};
+    const POINT scrolled = layout_.ScrolledBy();
+    LONG& across = goesDown ? point.x : point.y;
+    across = std::max(std::min(across, (goesDown ? client.right : client.bottom) - 1), 0);
+    band_->end = {point.x + scrolled.x, point.y + scrolled.y};
     const RECT place = BandInView();
     InvalidateRect(window_, &before, FALSE);
     InvalidateRect(window_, &place, FALSE);
     for (int i = 0; band_ && i < Count(); ++i) {
         const ListItem& item = *items_[static_cast<std::size_t>(i)];
-        const bool isInside = Overlap(layout_.CellOf(i), place) && Overlap(PartOf(i, LVIR_BOUNDS), place);
+        const bool isInside = Overlap(layout_.CellOf(i), place) && Overlap(PartOf(i, LVIR_SELECTBOUNDS), place);
         const bool isSelected = isInside ? !(toggles && item.wasSelected) : item.wasSelected;
         SetState(i, isSelected ? LVIS_SELECTED : 0, LVIS_SELECTED);
     }
@@ -145,7 +152,8 @@ void ListView::FollowBandOutside() {
     POINT point;
     GetCursorPos(&point);
     ScreenToClient(window_, &point);
-    ScrollTo(Layout().firstColumn + (point.x < 0 ? -1 : 1));
+    const bool isBefore = Layout().goesDown ? point.y < layout_.corner.y : point.x < 0;
+    ScrollTo(layout_.firstLine + (isBefore ? -1 : 1));
     StretchBand(point, GetKeyState(VK_CONTROL) < 0);
 }
 
@@ -178,23 +186,16 @@ void ListView::PressKey(int key, LPARAM keyData) {
         else
             Choose(target, withShift, withControl);
         Reveal(target);
+    } else if (View() == LVS_REPORT && (key == VK_LEFT || key == VK_RIGHT)) {
+        ScrollByBar(SB_HORZ, key == VK_LEFT ? SB_LINELEFT : SB_LINERIGHT);
     }
 }
 
 int ListView::TargetOfKey(int key, int focus) {
     const ListLayout& layout = Layout();
-    const int last = Count() - 1, page = layout.rows * layout.wholeColumns;
+    const int last = Count() - 1, page = layout.perLine * layout.wholeLines;
     if (last < 0) return -1;
     switch (key) {
-        case VK_UP:
-            return std::max(focus - 1, 0);
-        case VK_DOWN:
-            return std::min(focus + 1, last);
-        case VK_LEFT:
-            return focus >= layout.rows ? focus - layout.rows : std::max(focus, 0);
-        case VK_RIGHT:
-            // From a full column into a shorter one.
-            return focus / layout.rows < last / layout.rows ? std::min(focus + layout.rows, last) : std::max(focus, 0);
         case VK_PRIOR:
             return std::max(focus - page, 0);
         case VK_NEXT:
@@ -203,6 +204,11 @@ int ListView::TargetOfKey(int key, int focus) {
             return 0;
         case VK_END:
             return last;
+        case VK_UP:
+        case VK_DOWN:
+        case VK_LEFT:
+        case VK_RIGHT:
+            return layout.Neighbour(focus, key);
         default:
             return -1;
     }

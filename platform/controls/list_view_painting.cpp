@@ -1,7 +1,8 @@
 #include <algorithm>
 
-#include "platform/controls/control.h"
+#include "platform/controls/column_header.h"
 #include "platform/controls/list_view_window.h"
+#include "platform/controls/owner_draw.h"
 #include "platform/screen/painter.h"
 
 void ListView::Paint() {
@@ -18,11 +19,14 @@ void ListView::Paint() {
     SetBkMode(dc, TRANSPARENT);
     NMLVCUSTOMDRAW question{.nmcd = {.dwDrawStage = CDDS_PREPAINT, .hdc = dc, .rc = client}};
     const LRESULT answer = Notify(question.nmcd.hdr, NM_CUSTOMDRAW);
-    const int first = (layout.firstColumn + paint.rcPaint.left / layout.columnWidth) * layout.rows;
-    const int last = (layout.firstColumn + (paint.rcPaint.right - 1) / layout.columnWidth + 1) * layout.rows;
+    const auto [first, last] = layout.ItemsIn(paint.rcPaint);
     for (int i = first; i < std::min(last, Count()) && !(answer & CDRF_SKIPDEFAULT); ++i) {
+        RECT common;
         const RECT cell = layout.CellOf(i);
-        if (cell.top < paint.rcPaint.bottom && cell.bottom > paint.rcPaint.top)
+        if (!IntersectRect(&common, &cell, &paint.rcPaint)) continue;
+        if (IsDrawnByOwner())
+            LetOwnerDraw(dc, i);
+        else
             PaintItem(dc, i, answer & CDRF_NOTIFYITEMDRAW);
     }
 
@@ -47,7 +51,7 @@ void ListView::PaintItem(HDC dc, int index, bool asksParent) {
     if (!isEnabled) question.clrText = GetSysColor(COLOR_GRAYTEXT);
 
     // A name that runs out of the window ends with an ellipsis there.
-    RECT place = PartOf(index, LVIR_BOUNDS), client{};
+    RECT place = PartOf(index, LVIR_SELECTBOUNDS), client{};
     GetClientRect(window_, &client);
     place.right = std::min(place.right, client.right);
     LRESULT answer = CDRF_DODEFAULT;
@@ -62,7 +66,12 @@ void ListView::PaintItem(HDC dc, int index, bool asksParent) {
                          .lItemlParam = item->value};
         answer = Notify(question.nmcd.hdr, NM_CUSTOMDRAW);
     }
-    if (!(answer & CDRF_SKIPDEFAULT)) DrawItem(dc, index, place, question.clrTextBk, question.clrText);
+    if (!(answer & CDRF_SKIPDEFAULT)) {
+        DrawItem(dc, index, place, question.clrTextBk, question.clrText);
+        // Details are marked with the name only where the row is selected as a whole.
+        const COLORREF plain = GetSysColor(isEnabled ? COLOR_WINDOWTEXT : COLOR_GRAYTEXT);
+        if (View() == LVS_REPORT) DrawDetails(dc, index, SelectsRows() ? question.clrText : plain);
+    }
     if (answer & CDRF_NOTIFYPOSTPAINT) {
         question.nmcd.dwDrawStage = CDDS_ITEMPOSTPAINT;
         Notify(question.nmcd.hdr, NM_CUSTOMDRAW);
@@ -75,11 +84,11 @@ void ListView::PaintItem(HDC dc, int index, bool asksParent) {
 void ListView::DrawItem(HDC dc, int index, const RECT& place, COLORREF ground, COLORREF text) {
     if (ground != CLR_NONE) Painter(dc).Fill(place, 0, ground);
     const SIZE icon = IconSize();
-    const RECT cell = Layout().CellOf(index);
+    const RECT bounds = PartOf(index, LVIR_SELECTBOUNDS);
     RECT picture = PartOf(index, LVIR_ICON), name = PartOf(index, LVIR_LABEL);
-    for (RECT* const part : {&picture, &name}) OffsetRect(part, place.left - cell.left, place.top - cell.top);
+    for (RECT* const part : {&picture, &name}) OffsetRect(part, place.left - bounds.left, place.top - bounds.top);
     if (icon.cx)
-        ImageList_DrawEx(images_, ImageOf(index), dc, picture.left, picture.top, 0, 0, CLR_NONE,
+        ImageList_DrawEx(Images(), ImageOf(index), dc, picture.left, picture.top, 0, 0, CLR_NONE,
                          GetSysColor(COLOR_BTNFACE),
                          ILD_TRANSPARENT | (IsWindowEnabled(window_) ? ILD_NORMAL : ILD_BLEND50));
     const std::string shown = TextOf(index);
@@ -87,12 +96,44 @@ void ListView::DrawItem(HDC dc, int index, const RECT& place, COLORREF ground, C
     name.right = std::min(name.right, place.right);
     InflateRect(&name, -LabelMargin, 0);
     DrawText(dc, shown.c_str(), static_cast<int>(shown.size()), &name,
-             DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
+             (View() == LVS_ICON ? DT_CENTER : DT_LEFT) | DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
+}
+
+void ListView::DrawDetails(HDC dc, int index, COLORREF text) {
+    const auto header = Columns();
+    SetTextColor(dc, text);
+    for (int column = 1; header && column < header->Count(); ++column) {
+        RECT place = PlaceOfColumn(index, column);
+        InflateRect(&place, -DetailMargin, 0);
+        const std::string detail = DetailOf(index, column);
+        const UINT side = header->At(column).format & LVCFMT_RIGHT ? DT_RIGHT : DT_LEFT;
+        DrawText(dc, detail.c_str(), static_cast<int>(detail.size()), &place,
+                 side | DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX | DT_END_ELLIPSIS);
+    }
+}
+
+void ListView::LetOwnerDraw(HDC dc, int index) {
+    const ListItem* const item = Find(index);
+    const auto id = static_cast<UINT>(GetWindowLong(window_, GWL_ID));
+    const DRAWITEMSTRUCT request{.CtlType = ODT_LISTVIEW,
+                                 .CtlID = id,
+                                 .itemID = static_cast<UINT>(index),
+                                 .itemAction = ODA_DRAWENTIRE,
+                                 .itemState = (item->state & LVIS_SELECTED ? ODS_SELECTED : 0) |
+                                              (item == focused_ && HasFocus() ? ODS_FOCUS : 0) |
+                                              (IsWindowEnabled(window_) ? 0 : ODS_DISABLED),
+                                 .hwndItem = window_,
+                                 .hDC = dc,
+                                 .rcItem = Layout().CellOf(index),
+                                 .itemData = static_cast<DWORD_PTR>(item->value)};
+    const int saved = SaveDC(dc);
+    SendMessage(GetParent(window_), WM_DRAWITEM, id, reinterpret_cast<LPARAM>(&request));
+    RestoreDC(dc, saved);
 }
 
 HIMAGELIST ListView::CreateDragImage(int index, POINT* corner) {
     if (!Find(index)) return nullptr;
-    const RECT place = PartOf(index, LVIR_BOUNDS);
+    const RECT place = PartOf(index, LVIR_SELECTBOUNDS);
     const int width = place.right - place.left, height = place.bottom - place.top;
     if (corner) *corner = {place.left, place.top};
 

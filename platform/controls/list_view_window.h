@@ -14,9 +14,12 @@
 
 // Internal to the list view.
 
+class ColumnHeader;
+
 struct ListItem {
     std::string text;
-    bool isTextAsked = false;  ///< of the parent, each time
+    std::vector<std::string> details;  ///< of the columns behind the name
+    bool isTextAsked = false;          ///< of the parent, each time
     int image = 0;
     LPARAM value = 0;
     UINT state = 0;
@@ -34,7 +37,8 @@ public:
     void FollowBandOutside();
 
 private:
-    static constexpr int LabelMargin = 3;  ///< around icon and name
+    static constexpr int LabelMargin = 3;   ///< around icon and name
+    static constexpr int DetailMargin = 6;  ///< before and behind the other texts of a row
 
     /// A button that is down over the list.
     struct Press {
@@ -72,7 +76,28 @@ private:
     void Choose(int index, bool withShift, bool withControl);
     bool HasFocus() const;
 
+    // Columns of the rows with details.
+    /// Null while they don't show.
+    std::shared_ptr<ColumnHeader> Header() const;
+    std::shared_ptr<ColumnHeader> Columns() const;
+    int InsertColumn(int place, const LVCOLUMN& description);
+    bool RemoveColumn(int column);
+    bool SetColumnWidth(int column, int width);
+    std::string DetailOf(int index, int column);
+    void SetDetail(int index, int column, LPCSTR text);
+    void HearHeader(const NMHDR& header);
+    void UpdateHeader();
+
     // Place.
+    DWORD View() const;
+    HIMAGELIST Images() const { return View() == LVS_ICON ? largeImages_ : images_; }
+    bool SelectsRows() const { return (extendedStyle_ & LVS_EX_FULLROWSELECT) != 0; }
+    bool IsDrawnByOwner() const { return View() == LVS_REPORT && HasStyle(LVS_OWNERDRAWFIXED); }
+    int RowHeight();
+    ListLayout LayOutView();
+    void PlaceHeader();
+    void PlaceEdit();
+    RECT PlaceOfColumn(int index, int column);
     const ListLayout& Layout();
     void ForgetLayout();
     void MeasureItems();
@@ -81,7 +106,10 @@ private:
     RECT PartOf(int index, int part);
     int HitTest(POINT point, UINT* flags = nullptr);
     void Redraw(int index);
-    void ScrollTo(int column);
+    int LineBar() const;
+    void ScrollTo(int line);
+    void ScrollSidewaysTo(int x);
+    void ScrollByBar(int bar, int code);
     void Reveal(int index);
 
     // Mouse and keyboard.
@@ -106,6 +134,8 @@ private:
     void Paint();
     void PaintItem(HDC dc, int index, bool asksParent);
     void DrawItem(HDC dc, int index, const RECT& place, COLORREF ground, COLORREF text);
+    void DrawDetails(HDC dc, int index, COLORREF text);
+    void LetOwnerDraw(HDC dc, int index);
     HIMAGELIST CreateDragImage(int index, POINT* corner);
 
     // What the parent hears.
@@ -119,6 +149,9 @@ private:
     const HWND window_;
     HFONT font_ = static_cast<HFONT>(GetStockObject(DEFAULT_GUI_FONT));
     HIMAGELIST images_ = nullptr;
+    HIMAGELIST largeImages_ = nullptr;
+    HWND header_ = nullptr;
+    DWORD extendedStyle_ = 0;
     std::vector<std::unique_ptr<ListItem>> items_;
     const ListItem* focused_ = nullptr;
     const ListItem* anchor_ = nullptr;  ///< where Shift selects from
@@ -128,6 +161,8 @@ private:
     bool isLayoutOld_ = true;
     int widestText_ = 0;
     int chosenColumnWidth_ = LVSCW_AUTOSIZE;
+    int scrolledX_ = 0;     ///< of rows with details
+    int ownRowHeight_ = 0;  ///< of rows that the program draws; 0 until it was asked
     WheelNotches wheel_;
 
     std::optional<Press> press_;

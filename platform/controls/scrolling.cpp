@@ -29,6 +29,29 @@ int PositionAfterScroll(HWND window, int bar, int code) {
     }
 }
 
+SIZE RoomBesideBars(HWND window, SIZE content) {
+    const LONG barWidth = GetSystemMetrics(SM_CXVSCROLL), barHeight = GetSystemMetrics(SM_CYHSCROLL);
+    const auto style = static_cast<DWORD>(GetWindowLong(window, GWL_STYLE));
+    RECT client{};
+    GetClientRect(window, &client);
+    const SIZE room{client.right + (style & WS_VSCROLL ? barWidth : 0),
+                    client.bottom + (style & WS_HSCROLL ? barHeight : 0)};
+    bool isTall = content.cy > room.cy;
+    const bool isWide = content.cx > room.cx - (isTall ? barWidth : 0);
+    if (isWide) isTall = content.cy > room.cy - barHeight;
+    return {std::max<LONG>(room.cx - (isTall ? barWidth : 0), 1),
+            std::max<LONG>(room.cy - (isWide ? barHeight : 0), 1)};
+}
+
+void UpdateBar(HWND window, int bar, int range, int inView, int position) {
+    const SCROLLINFO information{.cbSize = sizeof information,
+                                 .fMask = SIF_RANGE | SIF_PAGE | SIF_POS,
+                                 .nMax = std::max(range - 1, 0),
+                                 .nPage = static_cast<UINT>(std::max(inView, 1)),
+                                 .nPos = position};
+    SetScrollInfo(window, bar, &information, TRUE);
+}
+
 int LinesPerNotch(int page) {
     UINT lines = 0;
     SystemParametersInfo(SPI_GETWHEELSCROLLLINES, 0, &lines, 0);

@@ -304,8 +304,12 @@ bool TreeView::Select(HTREEITEM handle, UINT cause) {
     if (handle) Reveal(handle);
     if ((handle && !items_.Find(handle)) || handle == selected_) return handle == selected_;
     const HTREEITEM before = std::exchange(selected_, handle);
-    Redraw(before);
-    Redraw(handle);
+    if (before && handle) {
+        Redraw(before);
+        Redraw(handle);
+    } else {
+        Control::Redraw();  // with nothing selected, the focus shows around the whole tree
+    }
     NotifyOfItem(TVN_SELCHANGED, cause, before, handle);
     return true;
 }
@@ -313,6 +317,7 @@ bool TreeView::Select(HTREEITEM handle, UINT cause) {
 void TreeView::Mark(HTREEITEM& mark, HTREEITEM handle) {
     Redraw(std::exchange(mark, handle));
     Redraw(handle);
+    Redraw(selected_);  // it steps back while another item is marked
 }
 
 /// The parent hears of it each time: it may only now make what is inside.

@@ -45,30 +45,13 @@ const std::vector<TreeItem*>& TreeView::Rows() {
         }
     }
 
-    // Each scroll bar takes room from the other direction, and so may call for the other bar.
-    const int barWidth = GetSystemMetrics(SM_CXVSCROLL), barHeight = GetSystemMetrics(SM_CYHSCROLL);
     const int height = RowHeight(), count = static_cast<int>(rows_.size());
-    SIZE room{Client().right, Client().bottom};
-    if (Style() & WS_VSCROLL) room.cx += barWidth;
-    if (Style() & WS_HSCROLL) room.cy += barHeight;
-    bool isTall = count * height > room.cy;
-    const bool isWide = widest > room.cx - (isTall ? barWidth : 0);
-    if (isWide) isTall = count * height > room.cy - barHeight;
-    const int page = std::max<int>((room.cy - (isWide ? barHeight : 0)) / height, 1);
-    const int width = std::max<int>(room.cx - (isTall ? barWidth : 0), 1);
-
+    const SIZE room = RoomBesideBars(window_, {widest, count * height});
+    const int page = std::max<int>(room.cy / height, 1);
     firstRow_ = std::clamp(firstRow_, 0, std::max(count - page, 0));
-    scrolledX_ = std::clamp(scrolledX_, 0, std::max(widest - width, 0));
-    const auto show = [&](int bar, int range, int inView, int position) {
-        const SCROLLINFO information{.cbSize = sizeof information,
-                                     .fMask = SIF_RANGE | SIF_PAGE | SIF_POS,
-                                     .nMax = std::max(range - 1, 0),
-                                     .nPage = static_cast<UINT>(inView),
-                                     .nPos = position};
-        SetScrollInfo(window_, bar, &information, TRUE);
-    };
-    show(SB_VERT, count, page, firstRow_);
-    show(SB_HORZ, widest, width, scrolledX_);
+    scrolledX_ = std::clamp(scrolledX_, 0, std::max<int>(widest - room.cx, 0));
+    UpdateBar(window_, SB_VERT, count, page, firstRow_);
+    UpdateBar(window_, SB_HORZ, widest, room.cx, scrolledX_);
     isLayoutOld_ = false;
     if (const TreeItem* const edited = items_.Find(editedItem_); edited && edited->row >= 0)
         edit_.Place(LabelOf(*edited));

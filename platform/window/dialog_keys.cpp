@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <utility>
 
 #include "platform/base/text.h"
 #include "platform/controls/button.h"
@@ -180,8 +181,13 @@ void ShowDefaultButton(Window& dialog) {
     DialogRecord& record = *dialog.dialog;
     const HWND focus = GetFocus();
     if (focus == record.lastFocus && record.lastFocus) return;
-    record.lastFocus = focus;
-    const bool isOnButton = focus && IsChild(dialog.handle, focus) && IsPushButton(CodeOf(focus));
+    const auto isOwnButton = [&](HWND control) {
+        return control && IsChild(dialog.handle, control) && IsPushButton(CodeOf(control));
+    };
+    const HWND before = std::exchange(record.lastFocus, focus);
+    const bool isOnButton = isOwnButton(focus);
+    // Between other controls the program's own choice stays.
+    if (before && !isOnButton && !isOwnButton(before)) return;
     const HWND wanted = isOnButton ? focus : GetDlgItem(dialog.handle, record.defaultId);
     for (const Window* control : ControlsOf(dialog)) {
         const LRESULT code = CodeOf(control->handle);

@@ -111,3 +111,27 @@ TEST_F(ButtonTest, AScrollBarTellsItsParent) {
     ASSERT_TRUE(message);
     EXPECT_EQ(message->lParam, reinterpret_cast<LPARAM>(bar));
 }
+
+/// Which button looks like the default is the program's choice as long as none has the focus.
+TEST_F(ButtonTest, TheDefaultLookStaysBetweenOtherControls) {
+    const HWND dialog = CreateDialogParam(
+        nullptr, MAKEINTRESOURCE(4), panel, [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; }, 0);
+    const auto defaults = [&] {
+        std::vector<int> ids;
+        for (const int id : {10, IDOK})
+            if (SendMessage(GetDlgItem(dialog, id), WM_GETDLGCODE, 0, 0) & DLGC_DEFPUSHBUTTON) ids.push_back(id);
+        return ids;
+    };
+    const auto goTo = [&](int id) {
+        SendMessage(dialog, WM_NEXTDLGCTL, reinterpret_cast<WPARAM>(GetDlgItem(dialog, id)), TRUE);
+        return defaults();
+    };
+    ShowWindow(dialog, SW_SHOW);
+    EXPECT_THAT(goTo(100), ElementsAre(IDOK));
+    SendMessage(GetDlgItem(dialog, IDOK), BM_SETSTYLE, BS_PUSHBUTTON, TRUE);
+    SendMessage(GetDlgItem(dialog, 10), BM_SETSTYLE, BS_DEFPUSHBUTTON, TRUE);
+    EXPECT_THAT(goTo(101), ElementsAre(10));
+    EXPECT_THAT(goTo(10), ElementsAre(10));
+    EXPECT_THAT(goTo(100), ElementsAre(IDOK));
+    DestroyWindow(dialog);
+}

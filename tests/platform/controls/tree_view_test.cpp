@@ -124,6 +124,7 @@ TEST_F(Trees, AreUsedByMouse) {
     TVHITTESTINFO hit{.pt = At(packages, 24)};
     EXPECT_EQ(TreeView_HitTest(tree, &hit), packages);
     EXPECT_EQ(hit.flags, TVHT_ONITEMBUTTON);
+    user::ServeMessages();
     user::SavePicture(panel, "tree_view");
 }
 
@@ -222,6 +223,7 @@ TEST_F(Trees, SurviveEverything) {
                 break;
             case 3:
                 user::RightClick(tree, x, y);
+                user::Key(VK_ESCAPE);  // an edit shows a menu
                 break;
             case 4:
                 user::Key(Keys[upTo(std::size(Keys) - 1)]);
