@@ -177,20 +177,24 @@ std::optional<SoundHeader> ReadAc3Header(std::span<const BYTE> data) {
     return SoundHeader{SoundCoding::Ac3, words * 2, 1536, rates[rate], 2, static_cast<DWORD>(kilobits * 1000)};
 }
 
-std::optional<SoundHeader> ReadPcmHeader(std::span<const BYTE> packet) {
+std::optional<SoundHeader> ReadPcmHeader(std::span<const BYTE> packet, PcmRest& rest) {
     constexpr int headerBytes = 3;
     constexpr int rates[] = {48000, 96000, 44100, 32000};
-    if (packet.size() < headerBytes) return std::nullopt;
+    if (packet.size() <= headerBytes) return std::nullopt;
     const int depth = packet[1] >> 6;
     if (depth == 3) return std::nullopt;
     const int bits = 16 + depth * 4;
     const int rate = rates[packet[1] >> 4 & 3];
     const int channels = (packet[1] & 7) + 1;
     // Richer samples lie in groups: first the upper halves of all, then what is left of them.
-    const int group = bits == 16 ? 1 : channels == 1 ? 4 : 2;
+    constexpr int richGroups[] = {4, 2, 4, 1, 4, 4, 4, 1};
+    const int group = bits == 16 ? 1 : richGroups[channels - 1];
     const int groupBytes = group * channels * bits / 8;
-    const int groups = (static_cast<int>(packet.size()) - headerBytes) / groupBytes;
-    if (groups == 0) return std::nullopt;
-    return SoundHeader{SoundCoding::Pcm,      headerBytes + groups * groupBytes,         groups * group, rate,
-                       std::min(channels, 2), static_cast<DWORD>(rate * channels * bits)};
+    if (rest.groupBytes != groupBytes) rest = {groupBytes, 0};
+    const int bytes = rest.bytes + static_cast<int>(packet.size()) - headerBytes;
+    if (bytes < groupBytes) return std::nullopt;
+    rest.bytes = bytes % groupBytes;
+    return SoundHeader{SoundCoding::Pcm,           static_cast<int>(packet.size()),
+                       bytes / groupBytes * group, rate,
+                       std::min(channels, 2),      static_cast<DWORD>(rate * channels * bits)};
 }

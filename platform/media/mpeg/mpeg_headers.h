@@ -80,5 +80,11 @@ constexpr std::size_t SoundHeaderBytes = 8;
 
 std::optional<SoundHeader> ReadMpegSoundHeader(std::span<const BYTE> data);
 std::optional<SoundHeader> ReadAc3Header(std::span<const BYTE> data);
-/// Of a whole packet with uncompressed sound. Samples that were cut off at its end don't count.
-std::optional<SoundHeader> ReadPcmHeader(std::span<const BYTE> packet);
+/// What the last packet of uncompressed sound left over: samples of more than 16 bits lie in groups, and packets may
+/// end inside of one.
+struct PcmRest {
+    int groupBytes = 0;
+    int bytes = 0;
+};
+/// Of a whole packet with uncompressed sound. The group that is cut off at its end counts in the next one.
+std::optional<SoundHeader> ReadPcmHeader(std::span<const BYTE> packet, PcmRest& rest);

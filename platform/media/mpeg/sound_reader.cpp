@@ -100,7 +100,9 @@ bool SoundReader::Decoder::SeekTo(std::int64_t position) {
     const std::uint32_t target = wanted.value_or(number);
     const std::uint32_t first = target - std::min(target, RunUpUnits);
     units_.SeekTo(units_.EntryBefore(first));
-    while (units_.NextNumber() < first) units_.Skip(*units_.Look(units_.NextNumber()));
+    // Packets of uncompressed sound can begin inside of a group of samples, but never at an entry.
+    if (codec_->codec_id != AV_CODEC_ID_PCM_DVD)
+        while (units_.NextNumber() < first) units_.Skip(*units_.Look(units_.NextNumber()));
     if (wanted) {
         Enter(*wanted);
         return position < end_;

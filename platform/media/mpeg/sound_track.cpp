@@ -12,23 +12,25 @@ std::optional<SoundHeader> ReadNoHeader(std::span<const BYTE>) { return std::nul
 SoundTrack::SoundTrack(UnitTable& table, TimeAxis& axis, int stream)
     : table_(table),
       axis_(axis),
+      isPcm_(IsPcmStream(stream)),
       read_(IsAc3Stream(stream)      ? ReadAc3Header
-            : IsPcmStream(stream)    ? ReadPcmHeader
             : IsPrivateSound(stream) ? ReadNoHeader
                                      : ReadMpegSoundHeader) {}
 
 void SoundTrack::Add(std::span<const BYTE> data, std::int64_t packet, std::int64_t stamp) {
     trail_.Add(offset_ + static_cast<std::int64_t>(bytes_.size()), packet, stamp);
-    if (read_ == ReadPcmHeader) return TakePacket(data);
+    if (isPcm_) return TakePacket(data);
     bytes_.insert(bytes_.end(), data.begin(), data.end());
     TakeFrames(false);
 }
 
 /// Uncompressed sound has no frames but its packets.
 void SoundTrack::TakePacket(std::span<const BYTE> data) {
-    const std::optional<SoundHeader> header = read_(data);
-    if (header) AddUnit(*header);
-    if (taken_ < data.size()) TakeWaste(data.size() - taken_);
+    const bool beginsGroup = rest_.bytes == 0;
+    if (const std::optional<SoundHeader> header = ReadPcmHeader(data, rest_))
+        AddUnit(*header, beginsGroup);
+    else
+        TakeWaste(data.size());
     taken_ = 0;
     trail_.Forget(offset_);
 }
@@ -94,11 +96,11 @@ void SoundTrack::TakeWaste(std::size_t bytes) {
     last_.reset();
 }
 
-void SoundTrack::AddUnit(const SoundHeader& header) {
+void SoundTrack::AddUnit(const SoundHeader& header, bool canBegin) {
     if (!format_) format_ = header;
     last_ = header;
     const auto unit = static_cast<std::uint32_t>(table_.units.size());
-    if (table_.entries.empty() || ++sinceEntry_ >= UnitsBetweenEntries) {
+    if ((++sinceEntry_ >= UnitsBetweenEntries && canBegin) || table_.entries.empty()) {
         UnitEntry entry{NoStart, 0, 0, unit, -1};
         if (trail_.Locate(offset_, entry)) table_.entries.push_back(entry);
         sinceEntry_ = 0;
@@ -142,7 +144,7 @@ void SoundTrack::Place(const Frame& frame) {
         const bool isOtherCount = std::abs(distance) > SampleAt(LongestGap) && !axis_.Agrees(frame.stamp);
         // Stamps are never exact. Lost frames leave a gap of a whole one at least. Those of uncompressed sound can mean
         // any sample of their packet.
-        const int halves = read_ == ReadPcmHeader ? 3 : 1;
+        const int halves = isPcm_ ? 3 : 1;
         const bool isGap = std::abs(distance) * 2 >= halves * frame.samples * rate / frame.rate;
         if (!hasBegun_ || (isGap && !isOtherCount)) {
             next_ = stamped;

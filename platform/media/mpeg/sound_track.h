@@ -44,14 +44,17 @@ private:
     bool TakeFrame(std::span<const BYTE> data, bool isLast);
     void Take(std::size_t bytes);
     void TakeWaste(std::size_t bytes);
-    void AddUnit(const SoundHeader& header);
+    /// `canBegin`: whether decoding can begin with it.
+    void AddUnit(const SoundHeader& header, bool canBegin = true);
     void Place(const Frame& frame);
     std::size_t FindHeader(std::span<const BYTE> data, const std::optional<SoundHeader>& like) const;
     std::int64_t SampleAt(std::int64_t ticks) const;
 
     UnitTable& table_;
     TimeAxis& axis_;
+    const bool isPcm_;
     const HeaderReader read_;
+    PcmRest rest_;
     PacketTrail trail_;
     std::optional<SoundHeader> format_;
 

@@ -363,7 +363,9 @@ TEST(MpegFilm, OldFrameRateCodesAreRead) {
 TEST(MpegFilm, UncompressedSoundOfDiscsIsReadExactly) {
     TestFolder folder;
     const std::string path = folder.Native("film.mpg");
-    for (const char* coding : {"-c:a pcm_dvd", "-c:a pcm_dvd -ac 1", "-c:a pcm_dvd -ar 96000"}) {
+    // Of 24 bits, packets end inside of groups of samples.
+    for (const char* coding : {"-c:a pcm_dvd", "-c:a pcm_dvd -ac 1", "-c:a pcm_dvd -ar 96000",
+                               "-c:a pcm_dvd -sample_fmt s32", "-c:a pcm_dvd -sample_fmt s32 -ac 1"}) {
         SCOPED_TRACE(coding);
         MakeGrayFilm(path, "25", 2, std::string("-c:v mpeg2video -bf 2 -f vob ") + coding);
         const auto film = Open(path);
@@ -372,7 +374,16 @@ TEST(MpegFilm, UncompressedSoundOfDiscsIsReadExactly) {
         const std::vector<std::int16_t> sound = Sound(film).Read(0, 1 << 20);
         ASSERT_GT(sound.size(), film->Streams()[1].rate.numerator * channels * 19 / 10);
         ASSERT_LE(sound.size() * 2, decoded.size());
-        EXPECT_EQ(std::memcmp(sound.data(), decoded.data() + decoded.size() - sound.size() * 2, sound.size() * 2), 0);
+        std::vector<std::int16_t> expected(sound.size());
+        std::memcpy(expected.data(), decoded.data() + decoded.size() - sound.size() * 2, sound.size() * 2);
+        // Out of 24 bits, we round and FFmpeg cuts.
+        const int isRich = std::strstr(coding, "s32") != nullptr;
+        for (std::size_t i = 0; i < sound.size(); ++i) ASSERT_NEAR(sound[i], expected[i], isRich) << i;
+        for (const int place : {90001, 60007, 335}) {
+            const std::vector<std::int16_t> part = Sound(film).Read(place, 700);
+            EXPECT_TRUE(std::equal(part.begin(), part.end(), sound.begin() + std::ptrdiff_t{place} * channels))
+                << place;
+        }
     }
 }
 
