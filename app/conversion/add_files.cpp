@@ -51,8 +51,9 @@ HRESULT CheckLength(const std::string& path) {
 }
 
 HRESULT ScanFile(const std::string& path, Record* record) {
-    if (const HRESULT hr = CheckLength(path); FAILED(hr)) return hr;
-    const HRESULT hr = MediaFile_Create(MediaCache_Spelling(path), 0, 0, record);
+    const std::string spelled = MediaCache_Spelling(path);
+    if (const HRESULT hr = CheckLength(spelled); FAILED(hr)) return hr;
+    const HRESULT hr = MediaFile_Create(spelled, 0, 0, record);
     if (SUCCEEDED(hr)) (*record)->details = Item_Describe(**record);
     return hr;
 }

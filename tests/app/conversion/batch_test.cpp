@@ -306,3 +306,16 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
                                 HasSubstr("long.in could not be opened. The path of the file is too long")));
     EXPECT_THAT(boxes[0], Not(HasSubstr(".txt")));
 }
+
+TEST_P(Conversion, APathIsTooLongAsAWholeNotAsItIsTyped) {
+    std::string name;
+    while (name.size() < 240) name += "\u3042";
+    folder.Write(name + ".in", "source");
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(folder.Native(""));
+    AddFilesInBackground({name + ".in"});
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    std::filesystem::current_path(before);
+    ASSERT_EQ(boxes.size(), 1u);
+    EXPECT_THAT(boxes[0], HasSubstr("The path of the file is too long"));
+}
