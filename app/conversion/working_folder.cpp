@@ -58,6 +58,7 @@ bool IsWritable(const std::string& path) {
 struct Output {
     std::string path;
     FileIdentity identity;
+    ULONGLONG created = 0;  ///< the disk gives the number of a deleted film to the next one
     std::string source;
 };
 struct Outputs {
@@ -69,21 +70,29 @@ Outputs& AllOutputs() {
     return outputs;
 }
 
+ULONGLONG CreationTime(const std::string& path) {
+    const UniqueFile file(
+        CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
+    FILETIME created{};
+    return file && GetFileTime(file.get(), &created, nullptr, nullptr) ? FileTimeValue(created) : 0;
+}
+
 void NoteOutput(const std::string& path, const std::string& source) {
-    Output output{path, {}, source};
+    Output output{path, {}, CreationTime(path), source};
     if (!GetFileIdentity(path.c_str(), &output.identity)) return;
     Outputs& outputs = AllOutputs();
     std::lock_guard guard(outputs.lock);
-    // The disk gives the number of a deleted film to the next one.
     std::erase_if(outputs.made, [&](const Output& old) { return old.path == path || old.identity == output.identity; });
     outputs.made.push_back(std::move(output));
 }
 
 bool IsOfAnotherSource(const Stamp& file, const std::string& path, const std::string& source) {
+    const ULONGLONG created = CreationTime(path);
     Outputs& outputs = AllOutputs();
     std::lock_guard guard(outputs.lock);
     return std::any_of(outputs.made.begin(), outputs.made.end(), [&](const Output& output) {
-        return (output.path == path || output.identity == file.identity) && output.source != source;
+        const bool isSame = output.identity == file.identity && output.created == created;
+        return (output.path == path || isSame) && output.source != source;
     });
 }
 

@@ -69,6 +69,23 @@ TEST(WorkingFolder, DeliversOverItsOwnOlderFilmOnly) {
     EXPECT_THAT(Names(folder), UnorderedElementsAre("a.avi", "b.avi", "a.mpg", "a (2).mpg", "c.mpg", "c (2).mpg"));
 }
 
+TEST(WorkingFolder, ADeletedFilmLeavesNothingToTheFileThatGetsItsNumber) {
+    const TestFolder folder;
+    const auto numberOf = [&](const std::string& name) {
+        struct stat facts {};
+        return stat(folder.Native(name).c_str(), &facts) == 0 ? facts.st_ino : 0;
+    };
+    ASSERT_EQ(Convert(folder.Path("b.avi"), folder.Path("b.mpg"), "film"), folder.Path("b.mpg"));
+    const ino_t number = numberOf("b.mpg");
+    std::filesystem::remove(folder.Native("b.mpg"));
+    std::string name;
+    for (int i = 0; i < 1000 && (name.empty() || numberOf(name) != number); ++i)
+        folder.Write(name = std::to_string(i), "older");
+    if (numberOf(name) != number) GTEST_SKIP() << "this disk gives no number again";
+    std::filesystem::rename(folder.Native(name), folder.Native("a.mpg"));
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a.mpg"));
+}
+
 TEST(WorkingFolder, TheSourceStaysUnlessTheJobMayReplaceIt) {
     const TestFolder folder;
     folder.Write("a.mpg", "source");
