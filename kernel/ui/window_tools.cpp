@@ -7,19 +7,13 @@
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/toolbar.h"
 
 namespace {
 
 constexpr UINT OnlyMove = SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE;
 constexpr UINT OnlySize = SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE;
-
-// Asked of toolbars and combo boxes by their numbers.
-constexpr UINT ToolbarGetButton = 1047;
-constexpr UINT ToolbarButtonCount = 1048;
-constexpr UINT ToolbarStructSize = 1054;
-constexpr UINT ToolbarGetRect = 1075;
-constexpr UINT ComboShowDropDown = 0x014F;
-constexpr UINT ComboGetDroppedState = 0x0157;
 
 RECT InClient(HWND window, RECT rectangle) {
     MapWindowPoints(nullptr, window, reinterpret_cast<POINT*>(&rectangle), 2);
@@ -153,8 +147,8 @@ BOOL QvDlgUndropComboBox(HWND) {
         return EqualNoCase(className, name);
     };
     if (is("Edit")) control = GetParent(control);
-    if (!is("ComboBox") || !SendMessage(control, ComboGetDroppedState, 0, 0)) return FALSE;
-    SendMessage(control, ComboShowDropDown, FALSE, 0);
+    if (!is("ComboBox") || !SendMessage(control, CB_GETDROPPEDSTATE, 0, 0)) return FALSE;
+    SendMessage(control, CB_SHOWDROPDOWN, FALSE, 0);
     return TRUE;
 }
 
@@ -177,24 +171,20 @@ BOOL QvOleInit(BOOL init) {
 }
 
 HWND QvCreateToolbarEmpty(HQVLANG lang, HWND parent, DWORD style, int id) {
-    const HWND toolbar = CreateWindowEx(0, "ToolbarWindow32", nullptr, style, 0, 0, 0, 0, parent, ChildId(id),
+    const HWND toolbar = CreateWindowEx(0, TOOLBARCLASSNAME, nullptr, style, 0, 0, 0, 0, parent, ChildId(id),
                                         QvLang_InstFromLang(lang), nullptr);
-    if (toolbar) SendMessage(toolbar, ToolbarStructSize, 20, 0);
+    if (toolbar) SendMessage(toolbar, TB_BUTTONSTRUCTSIZE, sizeof(TBBUTTON), 0);
     return toolbar;
 }
 
 void QvGetToolbarSize(HWND toolbar, SIZE* size) {
     *size = {};
-    const auto count = static_cast<int>(SendMessage(toolbar, ToolbarButtonCount, 0, 0));
+    const auto count = static_cast<int>(SendMessage(toolbar, TB_BUTTONCOUNT, 0, 0));
     for (int i = 0; i < count; ++i) {
-        struct {
-            int image, command;
-            BYTE rest[64];
-        } button{};
+        TBBUTTON button{};
         RECT place{};
-        if (!SendMessage(toolbar, ToolbarGetButton, static_cast<WPARAM>(i), reinterpret_cast<LPARAM>(&button)) ||
-            !SendMessage(toolbar, ToolbarGetRect, static_cast<WPARAM>(button.command),
-                         reinterpret_cast<LPARAM>(&place)))
+        if (!SendMessage(toolbar, TB_GETBUTTON, static_cast<WPARAM>(i), reinterpret_cast<LPARAM>(&button)) ||
+            !SendMessage(toolbar, TB_GETRECT, static_cast<WPARAM>(button.idCommand), reinterpret_cast<LPARAM>(&place)))
             continue;
         size->cx += place.right - place.left;
         size->cy = std::max(size->cy, place.bottom - place.top);

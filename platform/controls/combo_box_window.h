@@ -16,12 +16,12 @@ protected:
     // What the extended combo box does otherwise.
     virtual int ClosedHeight() const { return LineHeight() + FieldPadding; }
     virtual int EditLeft() const { return Edge; }
-    virtual void PaintPicture(HDC) const {}
-    /// The list has opened, or closed with a choice or without: CBN_ codes.
-    virtual void TellOfList(UINT) {}
+    virtual void PaintPicture(HDC /*dc*/) const {}
+    /// The list has opened, or closed with a choice or without one.
+    virtual void TellOfList(UINT /*code*/) {}
     virtual void BeginEdit() {}
-    virtual void EndEdit(int) {}
-    virtual bool TakesReturn() const { return false; }
+    virtual void EndEdit(int /*reason*/) {}
+    virtual bool TakesReturn() const { return false; }  ///< also while the list is closed
 
     static constexpr int FieldPadding = 8;  ///< above and below the text together
     static constexpr int Edge = 2;
@@ -39,7 +39,7 @@ protected:
     void Select(int item);
     /// By the user.
     void Choose(int item);
-    void Take(int item);
+    void Take(int item);  ///< the same without telling anybody
     void SetFieldText(const std::string& text);
     LRESULT CopyFieldText(WPARAM size, LPSTR out) const;
 

@@ -44,7 +44,7 @@ LRESULT TreeView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
 
         case WM_SETFOCUS:
         case WM_KILLFOCUS:
-            Control::Redraw();
+            Redraw();
             // An edit over one of the names is a part of the tree.
             if (IsChild(window_, reinterpret_cast<HWND>(wParam))) return 0;
             NotifyParent(window_, message == WM_SETFOCUS ? NM_SETFOCUS : NM_KILLFOCUS);
@@ -99,7 +99,8 @@ LRESULT TreeView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_HSCROLL: {
             constexpr int Step = 16;
-            const int code = LOWORD(wParam), isLine = code == SB_LINELEFT || code == SB_LINERIGHT;
+            const int code = LOWORD(wParam);
+            const bool isLine = code == SB_LINELEFT || code == SB_LINERIGHT;
             Rows();
             ScrollSidewaysTo(isLine ? scrolledX_ + (code == SB_LINELEFT ? -Step : Step)
                                     : PositionAfterScroll(window_, SB_HORZ, code));
@@ -225,7 +226,7 @@ void TreeView::Set(TreeItem& item, const TVITEM& values) {
     if (values.mask & TVIF_IMAGE) item.image = values.iImage;
     if (values.mask & TVIF_SELECTEDIMAGE) item.selectedImage = values.iSelectedImage;
     if (values.mask & TVIF_PARAM) item.value = values.lParam;
-    Redraw(item.handle);
+    RedrawItem(item.handle);
 }
 
 bool TreeView::Get(TVITEM& request) {
@@ -305,19 +306,19 @@ bool TreeView::Select(HTREEITEM handle, UINT cause) {
     if ((handle && !items_.Find(handle)) || handle == selected_) return handle == selected_;
     const HTREEITEM before = std::exchange(selected_, handle);
     if (before && handle) {
-        Redraw(before);
-        Redraw(handle);
+        RedrawItem(before);
+        RedrawItem(handle);
     } else {
-        Control::Redraw();  // with nothing selected, the focus shows around the whole tree
+        Redraw();  // with nothing selected, the focus shows around the whole tree
     }
     NotifyOfItem(TVN_SELCHANGED, cause, before, handle);
     return true;
 }
 
 void TreeView::Mark(HTREEITEM& mark, HTREEITEM handle) {
-    Redraw(std::exchange(mark, handle));
-    Redraw(handle);
-    Redraw(selected_);  // it steps back while another item is marked
+    RedrawItem(std::exchange(mark, handle));
+    RedrawItem(handle);
+    RedrawItem(selected_);  // it steps back while another item is marked
 }
 
 /// The parent hears of it each time: it may only now make what is inside.

@@ -29,7 +29,7 @@ int TreeView::RowHeight() const {
 int TreeView::RowsInView() const { return std::max(static_cast<int>(Client().bottom) / RowHeight(), 1); }
 
 void TreeView::ForgetLayout() {
-    if (!std::exchange(isLayoutOld_, true)) Control::Redraw();
+    if (!std::exchange(isLayoutOld_, true)) Redraw();
 }
 
 /// Made when they are needed, so that ten thousand new items cost one layout.
@@ -101,7 +101,7 @@ TreeItem* TreeView::HitTest(POINT point, UINT* flags) {
     return item;
 }
 
-void TreeView::Redraw(HTREEITEM handle) {
+void TreeView::RedrawItem(HTREEITEM handle) {
     if (isLayoutOld_) return;  // all is painted anyway
     const TreeItem* const item = items_.Find(handle);
     if (!item || item->row < 0) return;
@@ -117,7 +117,7 @@ void TreeView::ScrollTo(int row) {
     if (std::exchange(firstRow_, row) == row) return;
     SetScrollPos(window_, SB_VERT, row, TRUE);
     if (const TreeItem* const edited = items_.Find(editedItem_)) edit_.Place(LabelOf(*edited));
-    Control::Redraw();
+    Redraw();
 }
 
 void TreeView::ScrollSidewaysTo(int x) {
@@ -127,7 +127,7 @@ void TreeView::ScrollSidewaysTo(int x) {
     if (std::exchange(scrolledX_, x) == x) return;
     SetScrollPos(window_, SB_HORZ, x, TRUE);
     if (const TreeItem* const edited = items_.Find(editedItem_)) edit_.Place(LabelOf(*edited));
-    Control::Redraw();
+    Redraw();
 }
 
 void TreeView::Reveal(HTREEITEM handle) {

@@ -55,7 +55,7 @@ private:
     RECT RowOf(const TreeItem& item) const;
     RECT LabelOf(const TreeItem& item) const;
     TreeItem* HitTest(POINT point, UINT* flags = nullptr);
-    void Redraw(HTREEITEM handle);
+    void RedrawItem(HTREEITEM handle);
     void ScrollTo(int row);
     void ScrollSidewaysTo(int x);
     void Reveal(HTREEITEM handle);
