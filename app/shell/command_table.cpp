@@ -41,7 +41,7 @@ std::vector<Command>& CommandTable() {
          .name = "ConvertFiles",
          .standard = {0x0B, VK_SPACE},
          .run = Cmd_Convert,
-         .isPossible = IsEditing},
+         .isPossible = CanConvert},
         {.id = COMMAND_STOPAFTERFILE,
          .name = "ConvertStop",
          .standard = {0x0B, VK_RETURN},

@@ -97,3 +97,4 @@ HRESULT Cmd_SendToFiles(const CommandCall& call) {
 
 bool IsConverting(UINT) { return Batch_IsRunning(); }
 bool IsEditing(UINT) { return !Batch_IsRunning(); }
+bool CanConvert(UINT) { return !Batch_IsRunning() && !MediaPool_Items().empty(); }

@@ -28,7 +28,8 @@ HRESULT Cmd_TogglePreference(const CommandCall&) {
 }
 
 bool IsConverting(UINT command);
-bool IsEditing(UINT command);  ///< nothing is being converted
+bool IsEditing(UINT command);   ///< nothing is being converted
+bool CanConvert(UINT command);  ///< and there are files
 
 template <BOOL Preferences::*Member>
 bool IsPreferred(UINT) {
