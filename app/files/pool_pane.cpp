@@ -355,6 +355,7 @@ BOOL MediaPool_RegisterClasses(HINSTANCE instance) {
                          .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1),
                          .lpszClassName = ParentClass};
     if (!QvRegisterClass(&description)) return FALSE;
+    description.style = CS_HREDRAW;  // long texts end elsewhere
     description.lpfnWndProc = StripWndProc;
     description.lpszClassName = StripClass;
     return QvRegisterClass(&description) != 0;
