@@ -41,6 +41,8 @@ private:
     void Choose(int tab);
     bool PressKey(int key);
 
+    /// Not what lies below them: the pages aren't painted again with it.
+    void RedrawTabs() const;
     int TabHeight() const { return LineHeight() + 2 * TabPaddingY + 1; }
     std::vector<RECT> Places() const;
     int TabAt(POINT point) const;
@@ -68,7 +70,7 @@ int TabControl::Insert(int place, const TCITEM& item) {
         selected_ = place;
     else if (selected_ >= place)
         ++selected_;
-    Redraw();
+    RedrawTabs();
     return place;
 }
 
@@ -84,7 +86,7 @@ bool TabControl::Get(int tab, TCITEM& item) const {
 void TabControl::Change(int tab, const TCITEM& item) {
     if (!Has(tab)) return;
     SetTab(item, tabs_[static_cast<std::size_t>(tab)].text, tabs_[static_cast<std::size_t>(tab)].value);
-    Redraw();
+    RedrawTabs();
 }
 
 void TabControl::Remove(int tab) {
@@ -95,12 +97,12 @@ void TabControl::Remove(int tab) {
     else if (selected_ > tab)
         --selected_;
     hot_ = -1;
-    Redraw();
+    RedrawTabs();
 }
 
 void TabControl::Select(int tab) {
     if (!Has(tab)) tab = -1;
-    if (std::exchange(selected_, tab) != tab) Redraw();
+    if (std::exchange(selected_, tab) != tab) RedrawTabs();
 }
 
 void TabControl::Choose(int tab) {
@@ -198,7 +200,7 @@ void TabControl::Paint() const {
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(window_, &paint);
     const RECT client = Client();
-    FillBehind(dc, client);
+    FillBehind(dc, paint.rcPaint);
     const int bottom = TabHeight();
     const RECT line{0, bottom - 1, client.right, bottom};
     FillRect(dc, &line, GetSysColorBrush(COLOR_BTNSHADOW));
@@ -210,8 +212,13 @@ void TabControl::Paint() const {
     EndPaint(window_, &paint);
 }
 
+void TabControl::RedrawTabs() const {
+    const RECT strip{0, 0, Client().right, TabHeight()};
+    InvalidateRect(window_, &strip, FALSE);
+}
+
 void TabControl::SetHot(int tab) {
-    if (std::exchange(hot_, tab) != tab) Redraw();
+    if (std::exchange(hot_, tab) != tab) RedrawTabs();
 }
 
 LRESULT TabControl::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
@@ -230,7 +237,9 @@ LRESULT TabControl::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return DLGC_WANTARROWS | DLGC_WANTCHARS;
         case WM_SETFOCUS:
         case WM_KILLFOCUS:
-            Redraw();
+        case WM_ENABLE:
+        case WM_UPDATEUISTATE:
+            RedrawTabs();
             return 0;
         case WM_KEYDOWN:
             if (!PressKey(tab)) break;
@@ -265,7 +274,7 @@ LRESULT TabControl::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case TCM_DELETEALLITEMS:
             tabs_.clear();
             selected_ = hot_ = -1;
-            Redraw();
+            RedrawTabs();
             return TRUE;
         case TCM_GETITEMRECT:
             if (!Has(tab)) return FALSE;
