@@ -107,6 +107,7 @@ void AudioRenderSource::Close() {
     file_.reset();
     kept_.clear();
     const auto passes = std::exchange(passes_, {});
+    for (const auto& pass : passes) pass->Close();
 }
 
 HRESULT AudioRenderSource::RunPrescans(IQvRenderSink& sink) {
@@ -160,7 +161,11 @@ HRESULT AudioRenderSource::Rewind() {
     position_ = 0;
     if (passes_.empty()) return S_OK;
     // Nobody needs the effects that have measured any more.
-    passes_.erase(passes_.begin(), passes_.end() - 1);
+    while (passes_.size() > 1) {
+        const std::unique_ptr<EffectPass> measured = std::move(passes_.front());
+        passes_.erase(passes_.begin());
+        measured->Close();
+    }
     return StartLastPass();
 }
 

@@ -2,6 +2,7 @@
 
 #include "app/conversion/errors.h"
 #include "kernel/runtime/results.h"
+#include "platform/base/fault.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -19,12 +20,19 @@ HRESULT LoadSettings(IQvFilterWrapper& wrapper, const std::vector<BYTE>& setting
 }  // namespace
 
 EffectPass::~EffectPass() {
-    if (!adaptor_) return;
+    guarded("Effects", [this] { return Close(), S_OK; });
+}
+
+void EffectPass::Close() {
+    const ComPtr<IQvGraphAdaptor> adaptor = std::exchange(adaptor_, nullptr);
+    const ComPtr<IQvAudioGraph> graph = std::exchange(graph_, nullptr);
+    if (!adaptor || !graph) return;
     measuring_.Reset();
     measured_.Reset();
-    adaptor_->Stop();
-    adaptor_->Close();
-    adaptor_->SetGraph(nullptr);
+    adaptor->Stop();
+    adaptor->Close();
+    adaptor->SetGraph(nullptr);
+    graph->RemoveAll();
 }
 
 HRESULT EffectPass::Create() {

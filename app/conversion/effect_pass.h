@@ -28,6 +28,9 @@ public:
     HRESULT GetMeasurement(ComPtr<IStream>& measurement) const;
     void SetMeasurement(ComPtr<IStream> measurement) { measurement_ = std::move(measurement); }
 
+    /// Lets the effects go. What one of them throws then is for the caller; the destructor passes over it.
+    void Close();
+
     int EffectCount() const { return count_; }
     const WAVEFORMATEX& Input() const { return input_; }
     const WAVEFORMATEX& Output() const { return output_; }

@@ -73,21 +73,24 @@ struct ConversionEngine final : RenderSinkOwner {
         TellNotice(ENGINE_STATUSTEXT, {runningCookie, ENGINENOTICE_TEXT, text});
     }
 
-    HRESULT Render(const ConvertJobRequest& job, WorkingFolder& folder, RenderJob& render);
+    HRESULT Render(const ConvertJobRequest& job, WorkingFolder& folder, ComPtr<AudioRenderSource>& sound);
     void Run(const ConvertJobRequest& job);
     bool TakeJob(ConvertJobRequest* job);
     void EndJob(const ConvertJobRequest& job);
     DWORD Work();
 };
 
-HRESULT ConversionEngine::Render(const ConvertJobRequest& job, WorkingFolder& folder, RenderJob& render) {
+HRESULT ConversionEngine::Render(const ConvertJobRequest& job, WorkingFolder& folder,
+                                 ComPtr<AudioRenderSource>& sound) {
     ComPtr<IQvReadFile> file;
     HRESULT hr = manager->OpenFile(ToWide(job.source).c_str(), file.Out());
     if (FAILED(hr)) return hr;
+    RenderJob render;
     hr = job.script->output.keepsFormat ? Render_SameFormat(manager.Get(), file.Get(), job, folder, &render)
                                         : Render_ConvertFormat(manager.Get(), file.Get(), job, folder, &render);
     if (FAILED(hr)) return hr;
     const auto sink = ComPtr<RenderSink>::Adopt(new RenderSink(this));
+    sound = render.audio;
     if (render.audio) {
         sink->SetPassCount(render.audio->PassCount());
         hr = render.audio->RunPrescans(*sink.Get());
@@ -109,17 +112,12 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
                                        0, nullptr));
     const FileState before = FileState::Of(source.get());
     std::string output;
-    RenderJob render;
-    HRESULT hr = guarded(FaultPlace, [&] {
-        const HRESULT result = Render(job, folder, render);
-        render = {};
-        return result;
-    });
-    // After a fault the writer is left alone. The sound between the effects' passes takes a lot of room.
-    render.writer.Detach();
+    ComPtr<AudioRenderSource> sound;
+    HRESULT hr = guarded(FaultPlace, [&] { return Render(job, folder, sound); });
+    // After a fault the effects, and a file as long as the sound, are still there.
     guarded(FaultPlace, [&] {
-        if (render.audio) render.audio->Close();
-        render.audio.Reset();
+        if (sound) sound->Close();
+        sound.Reset();
         return S_OK;
     });
     // The film of a recording that still goes on looks whole, and would take the place of a better one.

@@ -33,7 +33,8 @@ struct FreePlugInList {
 struct ChooserRecord {
     explicit ChooserRecord(ChainGraph& chain) : graph(chain) {
         LONG count = 0;
-        list.reset(QvPlugIn_CreateList(&count, QVPLUGINLIST_ALWAYS, 0));
+        list.reset(
+            QvPlugIn_CreateList(&count, QVPLUGINLIST_ALWAYS | QVPLUGINLIST_OWNEFFECTS | QVPLUGINLIST_INSTALLEDONLY, 0));
         for (const tQVPLUGIN_LIST_NODE* node = list.get(); node; node = node->next)
             if (node->type == QVPLUGIN_TYPE_FILTER) installed.push_back(node);
     }

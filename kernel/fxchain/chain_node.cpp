@@ -83,9 +83,10 @@ void ChainNode::RemoveEffect() {
     input_.Reset();
     presets_.Reset();
     persistence_.Reset();
-    effect_->SetSyncSource(nullptr);
-    effect_->JoinFilterGraph(nullptr, nullptr);
-    effect_.Reset();
+    // Whatever it does now, it is gone from here.
+    const ComPtr<IBaseFilter> effect = std::exchange(effect_, nullptr);
+    effect->SetSyncSource(nullptr);
+    effect->JoinFilterGraph(nullptr, nullptr);
 }
 
 HRESULT ChainNode::EnumFilters(IEnumFilters** filters) {

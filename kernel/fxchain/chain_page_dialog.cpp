@@ -125,6 +125,7 @@ void ShowPage(HWND dialog, int index) {
     PagesRecord& record = RecordOf(dialog);
     HidePage(dialog);
     const auto pages = PagesOf(*record.effect);
+    ShowWindow(GetDlgItem(dialog, PageArea), SW_HIDE);
     if (static_cast<std::size_t>(index) >= pages.size()) return;
     RECT area = PlaceOf(dialog, PageArea);
     if (pages.size() > 1) TabCtrl_AdjustRect(GetDlgItem(dialog, PageTabs), FALSE, &area);
@@ -132,6 +133,9 @@ void ShowPage(HWND dialog, int index) {
     record.page = index;
     static_cast<FilterWrapper*>(record.effect)
         ->ActivatePage(dialog, {area.left, area.top}, static_cast<std::size_t>(index));
+    // A new window comes below its siblings.
+    for (const int id : {PageArea, PageTabs, EffectTabs})
+        SetWindowPos(GetDlgItem(dialog, id), HWND_BOTTOM, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
 }
 
 void ShowBypass(HWND dialog) {

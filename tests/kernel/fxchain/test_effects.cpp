@@ -5,6 +5,10 @@
 #include <cstring>
 #include <stdexcept>
 
+#include "platform/base/module.h"
+#include "platform/controls/edit.h"
+#include "platform/filters/dialog_page.h"
+
 namespace {
 
 const WAVEFORMATEX& FormatOf(const AM_MEDIA_TYPE& type) { return *reinterpret_cast<WAVEFORMATEX*>(type.pbFormat); }
@@ -53,7 +57,56 @@ private:
     const Accepts accepts_;
 };
 
-struct AddOne final : InPlaceEffect {
+constexpr CLSID AddOnePageClass{0x11111112, 1, 1, {1}};
+
+/// Shows the number, and takes what is typed.
+class AddOnePage final : public DialogPage {
+public:
+    AddOnePage() : DialogPage(GetModuleHandle(nullptr), 700, 700) {}
+
+private:
+    HRESULT OnConnect(IUnknown& object) override {
+        effect_ = ComPtr(&object).As<IPersistStream>();
+        if (Window()) ShowNumber();
+        return S_OK;
+    }
+    HRESULT OnDisconnect() override { return effect_.Reset(), S_OK; }
+    HRESULT OnActivate() override { return ShowNumber(), S_OK; }
+    void ShowNumber() {
+        ComPtr<IStream> stream;
+        UINT number = 0;
+        CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
+        effect_->Save(stream.Get(), FALSE);
+        stream->Seek(0, STREAM_SEEK_SET, nullptr);
+        stream->Read(&number, sizeof number, nullptr);
+        SetDlgItemInt(Window(), 701, number, FALSE);
+    }
+    INT_PTR OnMessage(HWND dialog, UINT message, WPARAM wParam, LPARAM) override {
+        if (message != WM_COMMAND || LOWORD(wParam) != 701 || HIWORD(wParam) != EN_CHANGE || !effect_) return FALSE;
+        ComPtr<IStream> stream;
+        const UINT number = GetDlgItemInt(dialog, 701, nullptr, FALSE);
+        CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
+        stream->Write(&number, sizeof number, nullptr);
+        stream->Seek(0, STREAM_SEEK_SET, nullptr);
+        effect_->Load(stream.Get());
+        return TRUE;
+    }
+    ComPtr<IPersistStream> effect_;
+};
+
+struct AddOne final : InPlaceEffect, ISpecifyPropertyPages {
+    HRESULT QueryInterface(REFIID iid, void** object) override { return InPlaceEffect::QueryInterface(iid, object); }
+    ULONG AddRef() override { return InPlaceEffect::AddRef(); }
+    ULONG Release() override { return InPlaceEffect::Release(); }
+    void* FindInterface(REFIID iid) override {
+        return iid == IID_ISpecifyPropertyPages ? static_cast<ISpecifyPropertyPages*>(this)
+                                                : InPlaceEffect::FindInterface(iid);
+    }
+    HRESULT GetPages(CAUUID* pages) override {
+        *pages = {1, static_cast<GUID*>(CoTaskMemAlloc(sizeof(GUID)))};
+        *pages->pElems = AddOnePageClass;
+        return S_OK;
+    }
     AddOne() : InPlaceEffect(AddOneClass, [](const WAVEFORMATEX& f) { return f.wBitsPerSample == 16; }) {}
     HRESULT Transform(IMediaSample& sample) override {
         BYTE* data = nullptr;
@@ -195,9 +248,10 @@ std::vector<LONG>& SeenSizes() {
 
 void RegisterTestEffects() {
     [[maybe_unused]] static const bool areRegistered =
-        RegisterFilterClass<AddOne>(AddOneClass) && RegisterFilterClass<BytesOnly>(BytesOnlyClass) &&
-        RegisterFilterClass<HalfRate>(HalfRateClass) && RegisterFilterClass<HoldBack>(HoldBackClass) &&
-        RegisterFilterClass<Mono>(MonoClass) && RegisterFilterClass<Failing>(FailingClass) &&
-        RegisterFilterClass<NothingFits>(NothingFitsClass) && RegisterFilterClass<Loudest>(LoudestClass) &&
-        RegisterFilterClass<Crashing>(CrashingClass) && RegisterFilterClass<SlowRate>(SlowRateClass);
+        RegisterFilterClass<AddOne>(AddOneClass) && RegisterFilterClass<AddOnePage>(AddOnePageClass) &&
+        RegisterFilterClass<BytesOnly>(BytesOnlyClass) && RegisterFilterClass<HalfRate>(HalfRateClass) &&
+        RegisterFilterClass<HoldBack>(HoldBackClass) && RegisterFilterClass<Mono>(MonoClass) &&
+        RegisterFilterClass<Failing>(FailingClass) && RegisterFilterClass<NothingFits>(NothingFitsClass) &&
+        RegisterFilterClass<Loudest>(LoudestClass) && RegisterFilterClass<Crashing>(CrashingClass) &&
+        RegisterFilterClass<SlowRate>(SlowRateClass);
 }
