@@ -266,16 +266,10 @@ HRESULT ChainGraph::Pause() {
 HRESULT ChainGraph::Stop(BOOL sendEndOfStream) {
     HRESULT hr = S_OK;
     if (sendEndOfStream && isConnected_) {
-        const auto passOnMisalignment = [](const FaultRecord& fault, void*) {
-            return fault.code == EXCEPTION_DATATYPE_MISALIGNMENT ? FaultAnswer::PassOn : FaultAnswer::Take;
-        };
-        hr = guarded(
-            "EndOfStream",
-            [this] {
-                entries_.front()->node->Source()->EndOfStream();
-                return failure_.load();
-            },
-            GuardedFault, passOnMisalignment);
+        hr = guarded("EndOfStream", [this] {
+            entries_.front()->node->Source()->EndOfStream();
+            return failure_.load();
+        });
     }
     for (const auto& entry : entries_) entry->node->Stop();
     isRunning_ = false;
@@ -354,7 +348,7 @@ HRESULT ChainGraph::Send(ChainSample& sample) {
 }
 
 void ChainGraph::TakeOutput(IMediaSample& processed) {
-    const std::lock_guard guard(lock_);
+    const std::lock_guard guard(outputLock_);
     if (!callback_) return;
     auto sample = ComPtr(&processed);
     if (!sample.As<IQvMediaSampleEx>()) {

@@ -5,7 +5,8 @@
 
 #include "kernel/fxchain/filter_wrapper.h"
 
-/// The chain itself. Its lock is held while sound goes through it, and entered again by the output on the same thread.
+/// The chain itself. Sound goes in on one thread and may come out on those of its effects: whoever feeds an effect that
+/// waits for its own thread must not hold what the output needs.
 class ChainGraph final : public ComObject<IQvAudioGraph>, private ChainHost {
 public:
     HRESULT GetClassID(CLSID* clsid) override;
@@ -105,7 +106,8 @@ private:
     BOOL reportsLoadErrors_ = FALSE;
     bool defersRebuild_ = false;
     LONGLONG framesDelivered_ = 0;
-    Lock lock_;
+    Lock lock_;        ///< for what goes in, and for changes
+    Lock outputLock_;  ///< for what comes out, and the callback
     std::u16string name_;
     LONGLONG duration_ = 3000000;
     std::optional<WAVEFORMATEX> input_;

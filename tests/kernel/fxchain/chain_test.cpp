@@ -87,6 +87,16 @@ TEST(EffectChain, WorksOnEverySampleWhateverTheBlocks) {
         }
 }
 
+TEST(EffectChain, TakesWhatEffectsDeliverOnTheirThreads) {
+    const std::vector<short> sound = Ramp(60000);
+    Chain chain({ThreadedClass, AddOneClass, ThreadedClass, BytesOnlyClass});
+    chain.wrappers[3]->SetBypass(TRUE);
+    ASSERT_EQ(chain.Open(false), S_OK);
+    const std::vector<short> out = chain.Run(sound, 5000);
+    ASSERT_EQ(out.size(), sound.size());
+    for (std::size_t i = 0; i < out.size(); ++i) ASSERT_EQ(out[i], (sound[i] + 1) & ~0xFF);
+}
+
 TEST(EffectChain, BringsSoundIntoTheFormatThatAnEffectTakes) {
     const std::vector<short> sound = Ramp(20000);
     Chain bytes({BytesOnlyClass, BytesOnlyClass, AddOneClass});

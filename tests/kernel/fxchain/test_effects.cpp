@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "platform/base/module.h"
+#include "platform/base/thread.h"
 #include "platform/controls/edit.h"
 #include "platform/filters/dialog_page.h"
 
@@ -132,6 +133,49 @@ struct NothingFits final : InPlaceEffect {
     NothingFits() : InPlaceEffect(NothingFitsClass, [](const WAVEFORMATEX&) { return false; }) {}
 };
 
+struct Threaded final : InPlaceEffect {
+    Threaded() : InPlaceEffect(ThreadedClass, [](const WAVEFORMATEX&) { return true; }) {}
+    HRESULT StartStreaming() override {
+        isStopping_ = false;
+        thread_.reset(CreateThread(
+            nullptr, 0, [](void* self) { return static_cast<Threaded*>(self)->Work(); }, this, 0, nullptr));
+        return S_OK;
+    }
+    HRESULT StopStreaming() override {
+        isStopping_ = true;
+        SetEvent(hasSample_.get());
+        WaitForSingleObject(thread_.get(), INFINITE);
+        return S_OK;
+    }
+    HRESULT Receive(IMediaSample& sample) override {
+        WaitForSingleObject(isFree_.get(), INFINITE);
+        sample_ = ComPtr(&sample);
+        SetEvent(hasSample_.get());
+        return S_OK;
+    }
+    HRESULT EndOfStream() override {
+        WaitForSingleObject(isFree_.get(), INFINITE);
+        SetEvent(isFree_.get());
+        return InPlaceEffect::EndOfStream();
+    }
+
+private:
+    DWORD Work() {
+        for (;;) {
+            WaitForSingleObject(hasSample_.get(), INFINITE);
+            if (isStopping_) return 0;
+            Output().Deliver(*sample_.Get());
+            sample_.Reset();
+            SetEvent(isFree_.get());
+        }
+    }
+    ComPtr<IMediaSample> sample_;
+    std::atomic<bool> isStopping_ = false;
+    UniqueHandle hasSample_{CreateEvent(nullptr, FALSE, FALSE, nullptr)};
+    UniqueHandle isFree_{CreateEvent(nullptr, FALSE, TRUE, nullptr)};
+    UniqueHandle thread_;
+};
+
 struct HoldBack final : InPlaceEffect {
     HoldBack() : InPlaceEffect(HoldBackClass, [](const WAVEFORMATEX&) { return true; }) {}
     HRESULT Receive(IMediaSample& sample) override {
@@ -252,6 +296,6 @@ void RegisterTestEffects() {
         RegisterFilterClass<BytesOnly>(BytesOnlyClass) && RegisterFilterClass<HalfRate>(HalfRateClass) &&
         RegisterFilterClass<HoldBack>(HoldBackClass) && RegisterFilterClass<Mono>(MonoClass) &&
         RegisterFilterClass<Failing>(FailingClass) && RegisterFilterClass<NothingFits>(NothingFitsClass) &&
-        RegisterFilterClass<Loudest>(LoudestClass) && RegisterFilterClass<Crashing>(CrashingClass) &&
-        RegisterFilterClass<SlowRate>(SlowRateClass);
+        RegisterFilterClass<Threaded>(ThreadedClass) && RegisterFilterClass<Loudest>(LoudestClass) &&
+        RegisterFilterClass<Crashing>(CrashingClass) && RegisterFilterClass<SlowRate>(SlowRateClass);
 }
