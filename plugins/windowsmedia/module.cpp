@@ -1,18 +1,19 @@
 #include "plugins/framework/server.h"
 #include "plugins/windowsmedia/editor.h"
+#include "plugins/windowsmedia/encode_driver.h"
+#include "plugins/windowsmedia/net_reader.h"
 #include "plugins/windowsmedia/reader_class.h"
 #include "plugins/windowsmedia/render_class.h"
 
 namespace {
-
-constexpr CLSID CLSID_WMVFileFormat{0x52EEE45E, 0xD508, 0x11D3, {0x8A, 0xC5, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
-constexpr CLSID CLSID_WMAFileFormat{0xD6C9703A, 0x3257, 0x11D4, {0x8B, 0x2F, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
 
 template <WMFormat Format>
 HRESULT CreateClassObject(REFIID iid, void** object) {
     if (iid == InterfaceId<IQvReadFileClass>) return HandOut(new (std::nothrow) CWMReadClass(Format), iid, object);
     if (iid == InterfaceId<IQvRenderFileClass>) return HandOut(new (std::nothrow) CWMRenderClass(Format), iid, object);
     if (iid == InterfaceId<IQvEditFileClass>) return HandOut(new (std::nothrow) CWMEditClass, iid, object);
+    if (iid == InterfaceId<IQvEncodeDriver>) return HandOut(new (std::nothrow) CWMEncodeDriver, iid, object);
+    if (iid == InterfaceId<IQvNetReadFileClass>) return HandOut(new (std::nothrow) CWMNetReadClass, iid, object);
     return E_NOINTERFACE;
 }
 

@@ -4,6 +4,7 @@
 #include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "plugins/framework/asf_header.h"
+#include "plugins/windowsmedia/net_reader.h"
 #include "plugins/windowsmedia/read_file.h"
 
 namespace {
@@ -16,7 +17,12 @@ constexpr FileClassFacts AudioFacts{CLSID_WMReaderClass, CLSID_WMARendererClass,
 CWMReadClass::CWMReadClass(WMFormat format)
     : FileClassBase(format == WMFormat::Audio ? AudioFacts : VideoFacts), format_(format) {}
 
-HRESULT CWMReadClass::QueryInterface(REFIID iid, void** object) { return FileClassBase::QueryInterface(iid, object); }
+/// Films are also read from the network, by an object of their own.
+HRESULT CWMReadClass::QueryInterface(REFIID iid, void** object) {
+    if (iid == InterfaceId<IQvNetReadFileClass> && format_ == WMFormat::Video)
+        return HandOut(new (std::nothrow) CWMNetReadClass, iid, object);
+    return FileClassBase::QueryInterface(iid, object);
+}
 
 HRESULT CWMReadClass::CheckHeader(HANDLE, const void* header, DWORD size, DWORD) {
     return CheckAsfHeader(header, size);

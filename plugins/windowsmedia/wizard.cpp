@@ -81,6 +81,16 @@ void Initialize(const Page& page, UINT dialog) {
             CheckRadioButton(page.window, ManyRatesButton, OneRateButton,
                              page.wizard.hasManyRates ? ManyRatesButton : OneRateButton);
             break;
+        case WizardBandsDialog: {
+            constexpr std::pair<int, const char*> Rates[] = {{ModemEdit, "22 K"},
+                                                             {FastModemEdit, "32 K"},
+                                                             {IsdnEdit, "64 K"},
+                                                             {BroadbandEdit, "128 K"},
+                                                             {LanEdit, "500 K"}};
+            for (const auto& [edit, rate] : Rates) SetDlgItemText(page.window, edit, rate);
+            for (const int check : {ModemCheck, FastModemCheck}) CheckDlgButton(page.window, check, TRUE);
+            break;
+        }
         case WizardNetworkDialog:
             CheckRadioButton(page.window, FirstNetworkButton, FirstNetworkButton + 4, FirstNetworkButton + 1);
             break;

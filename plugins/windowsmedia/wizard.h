@@ -30,7 +30,6 @@ public:
     DWORD storesVideo = 1;
     DWORD hasManyRates = 1;  ///< of the pictures
 
-
 private:
     HWND parent_;
     QVASF3_PARAMS params_{};

@@ -94,31 +94,24 @@ bool HasSize(const AVCodecParameters& codec) {
     return codec.width > 0 && codec.height > 0 && av_image_check_size(codec.width, codec.height, 0, nullptr) >= 0;
 }
 
+/// What a header would say of the stream.
+AsfStream FactsOf(const AVStream& stream) {
+    const AVCodecParameters& codec = *stream.codecpar;
+    AsfStream facts{.number = static_cast<WORD>(stream.id), .bitrate = static_cast<DWORD>(codec.bit_rate)};
+    facts.isSound = codec.codec_type == AVMEDIA_TYPE_AUDIO;
+    facts.isVideo = codec.codec_type == AVMEDIA_TYPE_VIDEO;
+    facts.format.resize(sizeof(BITMAPINFOHEADER));
+    return facts;
+}
+
 void FindTracks(AsfFilm& film) {
     const MediaContainer container(film.path.c_str(), Readers);
-    const std::vector<const AsfStream*> outputs = film.header.Outputs();
+    film.tracks = TracksOf(container.get(), &film.header);
     std::optional<LONGLONG> begin;
-    for (const AsfStream* const output : outputs) {
-        // Streams are known by their numbers; pictures of covers have none.
-        for (unsigned i = 0; i < container->nb_streams; ++i) {
-            const AVStream& stream = *container->streams[i];
-            const AVCodecParameters& codec = *stream.codecpar;
-            if (stream.id != output->number || (stream.disposition & AV_DISPOSITION_ATTACHED_PIC)) continue;
-            AsfTrack track{.stream = *output, .index = static_cast<int>(i)};
-            if (output->isVideo && HasSize(codec)) {
-                track.rate = RateOf(*output, stream);
-                track.output = PictureOutput(stream, track.rate);
-                if (!begin && stream.start_time != AV_NOPTS_VALUE)
-                    begin = av_rescale_q(stream.start_time, stream.time_base, Units);
-            } else if (output->isSound && codec.sample_rate > 0 && codec.ch_layout.nb_channels > 0) {
-                track.output = SoundOutput(codec);
-                track.frameSamples = FrameSamples(codec);
-            } else {
-                continue;
-            }
-            film.tracks.push_back(track);
-            break;
-        }
+    for (const AsfTrack& track : film.tracks) {
+        const AVStream& stream = *container->streams[track.index];
+        if (!track.output.isSound && !begin && stream.start_time != AV_NOPTS_VALUE)
+            begin = av_rescale_q(stream.start_time, stream.time_base, Units);
     }
     film.begin = begin.value_or(0);
     // Everybody else asks for the time that is left. The header of a film that was cut off still tells the whole one.
@@ -224,6 +217,32 @@ private:
 };
 
 }  // namespace
+
+std::vector<AsfTrack> TracksOf(const AVFormatContext* container, const AsfHeader* header) {
+    const std::vector<const AsfStream*> outputs = header ? header->Outputs() : std::vector<const AsfStream*>();
+    std::vector<AsfTrack> tracks;
+    for (unsigned i = 0; i < container->nb_streams; ++i) {
+        const AVStream& stream = *container->streams[i];
+        const AVCodecParameters& codec = *stream.codecpar;
+        // Streams are known by their numbers; pictures of covers have none.
+        if (stream.disposition & AV_DISPOSITION_ATTACHED_PIC) continue;
+        const auto found =
+            std::ranges::find_if(outputs, [&](const AsfStream* facts) { return facts->number == stream.id; });
+        if (header && found == outputs.end()) continue;
+        AsfTrack track{.stream = header ? **found : FactsOf(stream), .index = static_cast<int>(i)};
+        if (track.stream.isVideo && HasSize(codec)) {
+            track.rate = RateOf(track.stream, stream);
+            track.output = PictureOutput(stream, track.rate);
+        } else if (track.stream.isSound && codec.sample_rate > 0 && codec.ch_layout.nb_channels > 0) {
+            track.output = SoundOutput(codec);
+            track.frameSamples = FrameSamples(codec);
+        } else {
+            continue;
+        }
+        tracks.push_back(std::move(track));
+    }
+    return tracks;
+}
 
 HRESULT OpenFilm(const std::string& path, std::shared_ptr<const AsfFilm>* result) {
     struct Known {

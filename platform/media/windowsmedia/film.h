@@ -26,6 +26,9 @@ struct AsfFilm {
 /// Those who have the same file open share what is known of it, until it is written anew.
 HRESULT OpenFilm(const std::string& path, std::shared_ptr<const AsfFilm>* film);
 
+/// The outputs of an opened container. Without a header its own facts must do.
+std::vector<AsfTrack> TracksOf(const AVFormatContext* container, const AsfHeader* header);
+
 struct AsfSample {
     LONGLONG time;
     LONGLONG duration;

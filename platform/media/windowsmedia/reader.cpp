@@ -1,6 +1,7 @@
 #include "platform/media/windowsmedia/reader.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <mutex>
 #include <new>
@@ -10,10 +11,39 @@
 #include "platform/base/thread.h"
 #include "platform/media/windowsmedia/codecs.h"
 #include "platform/media/windowsmedia/decode_ahead.h"
+#include "platform/media/windowsmedia/net_film.h"
 
 namespace {
 
 constexpr LONGLONG UnitsPerMs = 10000;
+
+/// Each stream of a file is read by itself.
+class FileSupply final : public SampleSupply {
+public:
+    void Add(DWORD output, AsfDecoder& decoder, LONGLONG time) {
+        running_.push_back({output, std::make_unique<DecodeAhead>(decoder, time)});
+    }
+    const AsfSample* Peek(DWORD* output) override {
+        const AsfSample* first = nullptr;
+        for (Running& each : running_) {
+            const AsfSample* const sample = each.samples->Peek();
+            if (!sample || (first && first->time <= sample->time)) continue;
+            first = sample;
+            next_ = &each;
+            *output = each.output;
+        }
+        return first;
+    }
+    AsfSample Take() override { return next_->samples->Take(); }
+
+private:
+    struct Running {
+        DWORD output;
+        std::unique_ptr<DecodeAhead> samples;
+    };
+    std::vector<Running> running_;
+    Running* next_ = nullptr;
+};
 
 class Reader final : public ComObject<IWMReader, IWMReaderAdvanced, HeaderInfo, IWMProfile> {
 public:
@@ -56,11 +86,18 @@ private:
     HRESULT SetPaused(bool isPaused);
     void Run();
     void Serve(const Request& request);
+    std::unique_ptr<SampleSupply> SupplyFrom(LONGLONG time);
     void DeliverAll(const Request& request);
+    void Connect();
+    HRESULT StartThread();
+    void TakeFilm(std::shared_ptr<const AsfFilm> film);
     bool IsWanted(const Request& request);
     bool AwaitTime(const Request& request, LONGLONG time);
     LONGLONG PlayedTime(const Request& request) const;
 
+    std::string address_;  ///< of films that come over the network
+    std::unique_ptr<NetFilm> net_;
+    std::atomic<bool> isGivenUp_ = false;
     std::shared_ptr<const AsfFilm> film_;
     ComPtr<IWMReaderCallback> callback_;
     ComPtr<IWMReaderCallbackAdvanced> clockCallback_;
@@ -81,28 +118,51 @@ private:
 };
 
 HRESULT Reader::Open(LPCWSTR path, IWMReaderCallback* callback, void* context) {
-    if (film_) return E_UNEXPECTED;
-    if (const HRESULT hr = OpenFilm(FromWide(path), &film_); FAILED(hr)) return hr;
-    header_ = film_->header;
-    outputs_ = std::vector<Output>(film_->tracks.size());
+    if (callback_) return E_UNEXPECTED;
+    const std::string name = FromWide(path);
+    address_ = NetFilm::IsAddress(name) ? name : std::string();
+    std::shared_ptr<const AsfFilm> film;
+    if (address_.empty())
+        if (const HRESULT hr = OpenFilm(name, &film); FAILED(hr)) return hr;
     callback_ = ComPtr(callback);
     clockCallback_ = callback_.As<IWMReaderCallbackAdvanced>();
     context_ = context;
-    isClosing_ = false;
+    isClosing_ = isGivenUp_ = false;
+    // Connections take their time: that is reported from the other thread.
+    if (!address_.empty()) return StartThread();
+    TakeFilm(std::move(film));
     callback_->OnStatus(WMT_OPENED, S_OK, nullptr, context_);
     return S_OK;
 }
 
+void Reader::TakeFilm(std::shared_ptr<const AsfFilm> film) {
+    film_ = std::move(film);
+    header_ = film_->header;
+    outputs_ = std::vector<Output>(film_->tracks.size());
+}
+
+void Reader::Connect() {
+    callback_->OnStatus(WMT_CONNECTING, S_OK, nullptr, context_);
+    try {
+        net_ = std::make_unique<NetFilm>(address_, isGivenUp_);
+        TakeFilm(net_->Facts());
+        callback_->OnStatus(WMT_OPENED, S_OK, nullptr, context_);
+    } catch (const MediaFailure&) {
+        callback_->OnStatus(WMT_END_OF_FILE, NS_E_FILE_OPEN_FAILED, nullptr, context_);
+    }
+}
+
 HRESULT Reader::Close() {
-    if (!film_) return S_OK;
+    if (!callback_) return S_OK;
     {
         std::lock_guard guard(lock_);
-        isClosing_ = true;
+        isClosing_ = isGivenUp_ = true;
     }
     SetEvent(wake_.get());
     if (thread_) WaitForSingleObject(thread_.get(), INFINITE);
     thread_.reset();
     outputs_.clear();
+    net_.reset();
     film_.reset();
     clockCallback_.Reset();
     const ComPtr<IWMReaderCallback> callback = std::move(callback_);
@@ -141,7 +201,10 @@ HRESULT Reader::Start(LONGLONG time, LONGLONG, float rate, void* context) {
     wanted_ = {wanted_.number + 1, std::max<LONGLONG>(time, 0), rate > 0 ? rate : 1, context};
     isPaused_ = false;
     SetEvent(wake_.get());
-    if (thread_) return S_OK;
+    return thread_ ? S_OK : StartThread();
+}
+
+HRESULT Reader::StartThread() {
     thread_.reset(CreateThread(
         nullptr, 0,
         [](void* self) -> DWORD {
@@ -197,6 +260,7 @@ HRESULT Reader::GetBufferProgress(DWORD* percent) {
 // ---- The thread that delivers, from the first Start to Close
 
 void Reader::Run() {
+    if (!address_.empty()) Connect();
     int served = 0;
     for (;;) {
         Request request;
@@ -240,26 +304,27 @@ void Reader::Serve(const Request& request) {
     callback_->OnStatus(IsWanted(request) ? WMT_END_OF_FILE : WMT_STOPPED, result, nullptr, request.context);
 }
 
-void Reader::DeliverAll(const Request& request) {
-    struct Running {
-        DWORD output;
-        std::unique_ptr<DecodeAhead> samples;
-    };
-    std::vector<Running> running;
+std::unique_ptr<SampleSupply> Reader::SupplyFrom(LONGLONG time) {
+    if (net_) return net_->Play(time);
+    auto supply = std::make_unique<FileSupply>();
     for (DWORD i = 0; i < outputs_.size(); ++i) {
         if (!outputs_[i].isSelected) continue;
         if (!outputs_[i].decoder) outputs_[i].decoder = AsfDecoder::Open(film_, i);
-        running.push_back({i, std::make_unique<DecodeAhead>(*outputs_[i].decoder, request.time)});
+        supply->Add(i, *outputs_[i].decoder, time);
     }
-    while (IsWanted(request)) {
-        Running* next = nullptr;
-        for (Running& each : running) {
-            const AsfSample* const sample = each.samples->Peek();
-            if (sample && (!next || sample->time < next->samples->Peek()->time)) next = &each;
-        }
-        if (!next || !AwaitTime(request, next->samples->Peek()->time)) return;
-        const AsfSample sample = next->samples->Take();
-        callback_->OnSample(next->output, sample.time, sample.duration, sample.buffer.Get(), request.context);
+    return supply;
+}
+
+void Reader::DeliverAll(const Request& request) {
+    if (net_) callback_->OnStatus(WMT_BUFFERING_START, S_OK, nullptr, context_);
+    const std::unique_ptr<SampleSupply> supply = SupplyFrom(request.time);
+    DWORD output = 0;
+    const AsfSample* next = supply->Peek(&output);
+    if (net_) callback_->OnStatus(WMT_BUFFERING_STOP, S_OK, nullptr, context_);
+    for (; next && AwaitTime(request, next->time); next = supply->Peek(&output)) {
+        const AsfSample sample = supply->Take();
+        if (outputs_[output].isSelected)
+            callback_->OnSample(output, sample.time, sample.duration, sample.buffer.Get(), request.context);
     }
 }
 

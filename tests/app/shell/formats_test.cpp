@@ -1,10 +1,16 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "app/conversion/engine.h"
 #include "app/program.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"
+#include "platform/base/module.h"
+#include "platform/base/text.h"
+#include "platform/com/com.h"
 #include "platform/window/window.h"
+#include "plugins/windowsmedia/encode_driver.h"
 #include "tests/support/gray_film.h"
 
 namespace {
@@ -61,6 +67,42 @@ TEST_F(Formats, FilmsGoFromOneToTheOtherAndBack) {
               "wmv1|320|240|25/1|100");
     ASSERT_TRUE(Convert("film.mpg", "film.wma", &WindowsMediaAudio, "64 Kbps Stereo Music"));
     EXPECT_EQ(ProbeStream(folder.Native("film.wma"), "a:0", "codec_name,sample_rate"), "wmav2|44100");
+}
+
+/// Half a second of gray pictures, for whoever knows nothing of files and streams.
+struct GraySource final : IQvDriverVideoSource {
+    HRESULT GetFormat(BITMAPINFO* format, DWORD* size) override {
+        format->bmiHeader = {sizeof format->bmiHeader, 320, 240, 1, 24, BI_RGB, DWORD{sizeof bits}, 0, 0, 0, 0};
+        return *size = sizeof format->bmiHeader, S_OK;
+    }
+    HRESULT GetFrame(DWORD frame, void** picture) override {
+        std::memset(bits, static_cast<int>(frame * 10), sizeof bits);
+        return *picture = bits, S_OK;
+    }
+    HRESULT GetFrameCount(DWORD* frames) override { return *frames = 15, S_OK; }
+    HRESULT GetFrameRate(double* rate) override { return *rate = 30, S_OK; }
+    BYTE bits[320 * 240 * 3];
+};
+
+TEST_F(Formats, WindowsMediaFilmsAreWrittenInOneCall) {
+    constexpr CLSID Format{0x52EEE45E, 0xD508, 0x11D3, {0x8A, 0xC5, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
+    const HMODULE module = LoadLibrary("ondrel.so");
+    const auto getClass = reinterpret_cast<DLLGETCLASSOBJECT>(GetProcAddress(module, "DllGetClassObject"));
+    ASSERT_NE(getClass, nullptr);
+    ComPtr<IClassFactory> factory;
+    ComPtr<IQvEncodeDriver> driver;
+    ASSERT_EQ(getClass(Format, IID_IClassFactory, factory.OutVoid()), S_OK);
+    ASSERT_EQ(factory->CreateInstance(nullptr, InterfaceId<IQvEncodeDriver>, driver.OutVoid()), S_OK);
+    LONG count = 0;
+    EXPECT_EQ(driver.As<IQvDriverTemplates>()->CountTemplates(TRUE, TRUE, &count), S_OK);
+    EXPECT_EQ(count, 6);
+    const auto source = std::make_unique<GraySource>();
+    const auto settings = std::make_unique<QVWMF_DRIVER_SETTINGS>();
+    lstrcpynW(settings->templateName, u"256 Kbps Video", 100);
+    settings->hasVideo = 1;
+    const std::u16string path = ToWide(folder.Path("film.wmv"));
+    EXPECT_EQ(driver->Encode(path.c_str(), source.get(), nullptr, nullptr, nullptr, settings.get()), S_OK);
+    EXPECT_EQ(ProbeStream(folder.Native("film.wmv"), "v:0", "codec_name,nb_read_frames"), "wmv1|15");
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "platform/controls/edit.h"
 #include "platform/window/headless.h"
 #include "plugins/windowsmedia/render_class.h"
+#include "plugins/windowsmedia/wizard.h"
 
 namespace {
 
@@ -133,6 +134,45 @@ TEST_F(WMPages, AudioAndSummaryComeBack) {
     char text[40];
     GetDlgItemText(Open(3), TitleEdit, text, sizeof text);
     EXPECT_STREQ(text, "Möwen");
+}
+
+/// Acts on the wizard's buttons, one after the other, while it is open.
+void WalkThrough(std::vector<int> buttons, std::vector<std::string>* titles) {
+    user::Then([buttons = std::move(buttons), titles]() mutable {
+        const HWND sheet = GetActiveWindow();
+        const HWND page = PropSheet_GetCurrentPageHwnd(sheet);
+        for (HWND child = GetWindow(page, GW_CHILD); child; child = GetWindow(child, GW_HWNDNEXT)) {
+            char text[200];
+            GetWindowText(child, text, sizeof text);
+            if (!*text) continue;
+            titles->emplace_back(text);
+            break;
+        }
+        user::SavePicture(sheet, "wm-wizard-" + std::to_string(titles->size()));
+        if (titles->size() == 1) SetDlgItemText(page, WizardNameEdit, "Mine");
+        const int button = buttons.front();
+        buttons.erase(buttons.begin());
+        PostMessage(GetDlgItem(sheet, button), BM_CLICK, 0, 0);
+        if (!buttons.empty()) WalkThrough(std::move(buttons), titles);
+    });
+}
+
+TEST_F(WMPages, TheWizardLeadsThroughItsPages) {
+    constexpr int Next = 0x3024, Finish = 0x3025;
+    std::vector<std::string> titles;
+    QVASF3_PARAMS params{};
+    QVASF3_TEMPLATE_INFO information{};
+    CEncodeWizard film(frame, TRUE);
+    WalkThrough({Next, Next, Next, Next, Next, Next, Finish}, &titles);
+    EXPECT_EQ(film.DoEncodeWizard(&params, &information), S_OK);
+    EXPECT_STREQ(information.name, "Mine");
+    EXPECT_EQ(titles.size(), 7u) << "one of the two pages for bit rates";
+    titles.clear();
+    CEncodeWizard music(frame, FALSE);
+    WalkThrough({Next, Next, Next, Next, Finish}, &titles);
+    EXPECT_EQ(music.DoEncodeWizard(&params, &information), S_OK) << "sound ends with its rate";
+    WalkThrough({IDCANCEL}, &titles);
+    EXPECT_EQ(music.DoEncodeWizard(&params, &information), E_FAIL);
 }
 
 }  // namespace

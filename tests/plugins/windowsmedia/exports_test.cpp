@@ -1,0 +1,208 @@
+#include "plugins/windowsmedia/exports.h"
+
+#include <gmock/gmock.h>
+
+#include "kernel/runtime/results.h"
+#include "platform/base/clock.h"
+#include "platform/base/memory.h"
+#include "platform/base/text.h"
+#include "platform/com/com.h"
+#include "platform/window/headless.h"
+#include "plugins/windowsmedia/builtin_templates.h"
+#include "plugins/windowsmedia/editor.h"
+#include "plugins/windowsmedia/library_reader.h"
+#include "plugins/windowsmedia/net_reader.h"
+#include "plugins/windowsmedia/script_file.h"
+#include "plugins/windowsmedia/template_store.h"
+#include "tests/support/gray_film.h"
+
+using ::testing::HasSubstr;
+
+namespace {
+
+GUID IdOf(const std::vector<BYTE>& block) {
+    GUID id;
+    std::memcpy(&id, block.data() + 4, sizeof id);
+    return id;
+}
+
+TEST(WMTemplates, AreInstalledListedAndCopied) {
+    QvWMF_Initialize(nullptr);
+    tQVLIST* list = nullptr;
+    ASSERT_EQ(QvWMF_GetTemplateListEx(&list, 0), S_OK);
+    ASSERT_EQ(list->count, 22);
+    EXPECT_STREQ(QvList_Item<QVWMF_TEMPLATE_ITEM>(list, 3)->name, "28.8 FM Radio Stereo");
+    QvWMF_FreeTemplateList(list);
+    QvWMF_GetTemplateList(list, QVWMFLIST_AUDIOONLY);
+    EXPECT_EQ(list->count, 9);
+    QvWMF_FreeTemplateListEx(&list);
+
+    const GUID voice = IdOf(BuiltinTemplate(0)), radio = IdOf(BuiltinTemplate(1));
+    EXPECT_EQ(QvWMF_GetResampleRate(&voice), -1);
+    EXPECT_EQ(QvWMF_GetResampleRate(&radio), 44100);
+    EXPECT_TRUE(QvWMF_IsWMA(&radio));
+    WAVEFORMATEX* format = nullptr;
+    ASSERT_EQ(QvWMF_GetTemplateWfx(&radio, &format), S_OK);
+    EXPECT_EQ(format->nSamplesPerSec, 16000u);
+    GlobalFree(GlobalHandle(format));
+    GUID match;
+    const QVFIND_TEMPLATE wanted{1, 0, 32, 0, 0};
+    ASSERT_EQ(QvWMF_GetMatchingTemplate(&wanted, &match), S_OK);
+    EXPECT_EQ(match, IdOf(BuiltinTemplate(8)));
+
+    void* block = nullptr;
+    DWORD size = 0;
+    ASSERT_EQ(QvWMF_GetTemplateData(&radio, &block, &size), S_OK);
+    EXPECT_EQ(QvWMF_DoesTemplateExist(block, size), S_OK);
+    static_cast<BYTE*>(block)[20] = 0;  // a copy of the user's own
+    EXPECT_EQ(QvWMF_DoesTemplateExist(block, size), QV_E_NOTFOUND);
+    for (const DWORD less : {36u, 100u, size - 1}) EXPECT_EQ(QvWMF_RestoreTemplateData(block, less), E_INVALIDARG);
+    EXPECT_EQ(QvWMF_RestoreTemplateData(block, size), S_OK);
+    EXPECT_EQ(QvWMF_DoesTemplateExist(block, size), S_OK);
+    GlobalFree(GlobalHandle(block));
+}
+
+TEST(WMScriptFile, ReadsWhatItWritesAndStopsAtAWrongLine) {
+    const TestFolder folder;
+    folder.Write("list.txt",
+                 "; first comment\r\nTITLE:\tMöwen\r\nstart_marker_table\r\n; the beginning\r\n1:30.5 Intro\r\n"
+                 "0.7 Seven\n2:00:00 too late\nend_marker_table\nstart_command_table\n0.29 URL http://a b\nend\n"
+                 "start_marker_table\n1:60 wrong\n3 never read\n");
+    QVASF3_PARAMS params{};
+    params.timeLimit = 600;
+    EXPECT_EQ(QvWMF_ProcessScriptFile(folder.Path("list.txt").c_str(), &params), QV_E_SCRIPTLINE);
+    ASSERT_EQ(params.markerCount, 2);
+    EXPECT_EQ(params.markers[0].time, 90500);
+    EXPECT_STREQ(params.markers[0].comment, "the beginning");
+    EXPECT_EQ(params.markers[1].time, 700);
+    ASSERT_EQ(params.commandCount, 1);
+    EXPECT_EQ(params.commands[0].time, 290);
+    EXPECT_STREQ(params.commands[0].parameter, "http://a b");
+    params.markers[1].time = 3'723'400;
+    ASSERT_EQ(QvWMF_WriteScriptFile(folder.Path("new.txt").c_str(), &params), S_OK);
+    EXPECT_EQ(folder.Read("new.txt"),
+              "start_marker_table\r\n; the beginning\r\n00:01:30.5 Intro\r\n01:02:03.4 Seven\r\nend_marker_table\r\n"
+              "start_command_table\r\n00:00:00.2 URL http://a b\r\nend_command_table\r\nTITLE:\tMöwen\r\n");
+    GlobalFree(GlobalHandle(params.markers));
+    GlobalFree(GlobalHandle(params.commands));
+}
+
+TEST(WMPlayList, GetsOneEntryAfterTheOther) {
+    const TestFolder folder;
+    QVASF3_ASX_PARAMS params{.fileName = "film.wmv", .base = "http://example.com", .duration = 90500, .hasDetails = 1};
+    const std::string path = folder.Path("list.asx");
+    ASSERT_EQ(QvWMF_SaveASXFile(path.c_str(), &params), S_OK);
+    ASSERT_EQ(QvWMF_SaveASXFile(path.c_str(), &params), S_OK);
+    const std::string entry =
+        "<Entry>\r\n    <Duration Value = \"00:01:30.50\" />\r\n    <Ref href = \"http://example.com/film.wmv\" />\r\n"
+        "</Entry>\r\n</ASX>\r\n";
+    EXPECT_EQ(folder.Read("list.asx"), "<ASX version = \"3.0\">\r\n" + entry + entry);
+}
+
+/// A film of two seconds, for whoever reads it.
+class WMFilm : public testing::Test {
+protected:
+    void SetUp() override {
+        MakeGrayFilm(folder.Native("film.wmv"), "25", 2, "-metadata title=Gray -g 20 -c:v wmv2 -c:a wmav2 -b:a 64k");
+    }
+    const TestFolder folder;
+};
+
+TEST_F(WMFilm, IsReadByTheLibraryAlone) {
+    const std::string path = folder.Path("film.wmv");
+    EXPECT_TRUE(QvWMF_IsFile(path.c_str()));
+    CFileIO* reader = nullptr;
+    ASSERT_EQ(QvWMF_GetReader(path.c_str(), &reader, 0), S_OK);
+    EXPECT_EQ(reader->GetFrameCount(), 50);
+    void* picture = nullptr;
+    ASSERT_EQ(reader->LockFrame(7, &picture, nullptr, 0), S_OK);
+    EXPECT_EQ(GrayNumber(static_cast<const BYTE*>(picture)), 7);
+    std::vector<SHORT> samples(2000);
+    DWORD read = 0;
+    EXPECT_EQ(reader->ReadAudio(reader->GetSampleCount() - 10, 1000, samples.data(), nullptr, &read), S_OK);
+    EXPECT_EQ(read, 1000u) << "silence follows";
+    char text[40];
+    reader->GetVideoCodecText(text, sizeof text);
+    EXPECT_STREQ(text, "Windows Media Video 8");
+    reader->Release();
+}
+
+TEST_F(WMFilm, GetsANewIndexAndTexts) {
+    QVWMF_MARKER marker{1000, "One", ""};
+    QVASF3_PARAMS params{.hasMarkers = 1, .markers = &marker, .markerCount = 1, .title = "Möwen"};
+    ASSERT_EQ(QvWMF_ReindexFile(folder.Path("film.wmv").c_str(), &params), S_OK);
+    EXPECT_EQ(DecodingErrors(folder.Native("film.wmv")), "");
+    const auto editors = ComPtr<CWMEditClass>::Adopt(new CWMEditClass);
+    ComPtr<IQvEditFile> file;
+    ASSERT_EQ(editors->CreateInstance(file.Out(), ToWide(folder.Path("film.wmv")).c_str(), 0, 0), S_OK);
+    LONG width = 0, height = 0;
+    file->GetFrameSize(&width, &height);
+    EXPECT_EQ(width, GrayFilmWidth);
+    ComPtr<IQvSummaryInfo> summary;
+    file->GetSummary(summary.Out());
+    WCHAR title[40];
+    summary->GetText(FourCC("INAM"), title, 40);
+    EXPECT_EQ(FromWide(title), "Möwen");
+    ComPtr<IStream> rows;
+    summary->GetMarkers(rows.Out());
+    EXPECT_EQ(ReadMarkerRows(rows.Get()).at(0).start, 10'000'000);
+}
+
+TEST_F(WMFilm, PlaysFromTheNetwork) {
+    struct Sink final : ComObject<IQvNetAudioSink> {
+        HRESULT OnSound(LONGLONG, const void*, DWORD frames) override {
+            total += frames;
+            return S_OK;
+        }
+        std::atomic<LONGLONG> total = 0;
+    };
+    struct Callback final : ComObject<IQvNetReadCallback> {
+        HRESULT OnStatus(DWORD code, const void*, DWORD) override {
+            if (code == static_cast<DWORD>(NetStatus::Ended)) SetEvent(ended.get());
+            return S_OK;
+        }
+        const UniqueHandle ended{CreateEvent(nullptr, TRUE, FALSE, nullptr)};
+    };
+    const std::string port = std::to_string(20000 + getpid() % 20000);
+    const std::string serve = "python3 -m http.server " + port + " --bind 127.0.0.1 --directory '" + folder.Native() +
+                              "' >/dev/null 2>&1 & echo $!";
+    const std::string server = OutputOf(serve);
+    folder.Write("list.asx", "<ASX version = \"3.0\"><Entry><Ref href = \"http://127.0.0.1:" + port +
+                                 "/film.wmv\" /></Entry></ASX>");
+    const auto readers = ComPtr<CWMNetReadClass>::Adopt(new CWMNetReadClass);
+    const auto callback = ComPtr<Callback>::Adopt(new Callback);
+    ComPtr<IQvNetReadFile> file;
+    HRESULT hr = E_FAIL;
+    for (int i = 0; i < 50 && FAILED(hr); ++i) {
+        readers->SetCallback(callback.Get());
+        hr = readers->CreateInstance(file.Out(), ToWide("http://127.0.0.1:" + port + "/list.asx").c_str(), nullptr);
+        if (FAILED(hr)) Sleep(100);
+    }
+    const auto sink = ComPtr<Sink>::Adopt(new Sink);
+    if (SUCCEEDED(hr)) {
+        LONG count = 0;
+        file->GetStreamCount(&count);
+        EXPECT_EQ(count, 2);
+        for (LONG i = 0; i < count; ++i) {
+            ComPtr<IUnknown> stream;
+            file->GetStream(stream.Out(), i);
+            if (const auto sound = stream.As<IQvNetAudioStream>()) sound->SetSink(sink.Get());
+        }
+        EXPECT_EQ(file->Start(0, 0, 0, nullptr), S_OK);
+        file->PauseResume(0);
+        file->PauseResume(0);
+        // Two seconds, whose end is told once the last sample is due.
+        int tenths = 0;
+        while (WaitForSingleObject(callback->ended.get(), 10) == WAIT_TIMEOUT && ++tenths < 1000) user::PassTime(100);
+        EXPECT_GE(tenths, 15);
+        EXPECT_LT(tenths, 1000);
+        file->Close();
+    }
+    OutputOf("kill " + server);
+    ASSERT_EQ(hr, S_OK);
+    EXPECT_NEAR(static_cast<double>(sink->total) / 48000, 2, 0.1);
+    EXPECT_EQ(readers->CreateInstance(file.Out(), u"", nullptr), E_INVALIDARG);
+    EXPECT_EQ(readers->CreateInstance(file.Out(), u"mmsu://127.0.0.1/film.wmv", nullptr), QV_E_OPEN);
+}
+
+}  // namespace
