@@ -138,12 +138,13 @@ HRESULT AddVideo(IQvRenderFile* writer, IQvVideoStream* source, const BITMAPINFO
 }
 
 HRESULT AddWantedInputs(IQvRenderFile* writer, const QVRENDER_SETTINGS& settings, const Sources& sources,
-                        const ComPtr<AudioRenderSource>& audio, const ConvertJobRequest& job) {
+                        ComPtr<AudioRenderSource>& audio, const ConvertJobRequest& job) {
     const bool wantsAudio = settings.audio && settings.audio->value > 0;
     const bool wantsVideo = settings.video && settings.video->value > 0;
     if (wantsAudio && !audio) return FAILED(sources.audio.failure) ? sources.audio.failure : QV_E_NOAUDIO;
     if (wantsVideo && !sources.video.stream)
         return FAILED(sources.video.failure) ? sources.video.failure : QV_E_NOVIDEO;
+    if (!wantsAudio) audio.Reset();  // nobody reads it: no effect need hear it, and no progress follows it
     HRESULT hr = wantsAudio ? AddAudio(writer, audio, settings.audio->format, job) : S_OK;
     if (SUCCEEDED(hr) && wantsVideo) hr = AddVideo(writer, sources.video.stream.Get(), settings.video->format, job);
     return hr;

@@ -97,7 +97,8 @@ HRESULT InputProxy::ConnectEffect(IBaseFilter& effect, const WAVEFORMATEX& chain
     if (hr != S_OK) return FAILED(hr) ? hr : VFW_E_NOT_FOUND;
     fed_ = own_ = fed;
     if (isVariable) own_ = FirstFormat(*output.Get()).value_or(fed);
-    const std::optional<WAVEFORMATEX> taken = Negotiate(*output.Get(), own_);
+    std::optional<WAVEFORMATEX> taken = Negotiate(*output.Get(), own_);
+    if (!taken) taken = FirstFormat(*output.Get());  // higher rates aren't among those that are tried
     if (!taken) return VFW_E_NO_ACCEPTABLE_TYPES;
     own_ = *taken;
     leaving_ = isVariable ? WithoutNegotiation(chain, fed, own_) : chain;

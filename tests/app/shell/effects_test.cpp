@@ -80,12 +80,12 @@ protected:
         ConvertJobRequest job;
         job.cookie = ++cookie;
         job.source = folder.Path("film.mpg");
-        job.destination = folder.Path("out.mpg");
+        job.destination = folder.Path("1.mpg");
         job.doneEvent = done.get();
         job.script = std::make_shared<const ScriptCopy>(script);
         Engine_AddJob(engine, job);
         EXPECT_EQ(WaitServingMessages(done.get(), 60000), WAIT_OBJECT_0);
-        return folder.Has("out.mpg");
+        return folder.Has("1.mpg");
     }
     std::vector<std::string> Files() const {
         std::vector<std::string> names;
@@ -109,10 +109,11 @@ protected:
 
 TEST_F(FilmsWithEffects, HaveTheirSoundChangedAndNothingElse) {
     ASSERT_TRUE(Convert({}));
-    const std::string plain = folder.Native("plain.mpg"), out = folder.Native("out.mpg");
+    const std::string plain = folder.Native("plain.mpg"), out = folder.Native("1.mpg");
     std::filesystem::rename(out, plain);
     told = {};
     ASSERT_TRUE(Convert({Effect(HoldBackClass), Effect(LoudestClass), Effect(HoldBackClass)}));
+    EXPECT_THAT(Files(), testing::UnorderedElementsAre("film.mpg", "plain.mpg", "1.mpg")) << "and no 1.TMP";
     EXPECT_THAT(told.texts, testing::Contains("Prescan Pass 1"));
     EXPECT_TRUE(std::is_sorted(told.percentages.begin(), told.percentages.end()));
     EXPECT_EQ(told.percentages.back(), 100);

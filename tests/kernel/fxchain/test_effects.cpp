@@ -286,7 +286,7 @@ struct HalfRate final : Stored<TransformFilter> {
 }  // namespace
 
 std::vector<LONG>& SeenSizes() {
-    static std::vector<LONG> sizes;
+    static thread_local std::vector<LONG> sizes;
     return sizes;
 }
 
