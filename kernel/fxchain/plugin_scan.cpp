@@ -280,7 +280,9 @@ void* QvPlugIn_MiniProg_Create(HQVLANG lang, LONG id) {
 }
 
 void* QvPlugIn_MiniProg_UpdateMiniProgress(LPCSTR text) {
-    if (scanWindow) SetDlgItemText(scanWindow, ProgressText, text);
+    if (!scanWindow) return nullptr;
+    SetDlgItemText(scanWindow, ProgressText, text);
+    UpdateWindow(GetDlgItem(scanWindow, ProgressText));  // no messages are served during a scan
     return nullptr;
 }
 

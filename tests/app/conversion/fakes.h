@@ -28,6 +28,7 @@ public:
           bytes_(std::move(bytes)) {}
 
     HRESULT ReadSamples(LONGLONG position, void* buffer, DWORD frames, DWORD* read) override {
+        if (position + frames > brokenAt) return *read = 0, QV_E_READ;
         const LONGLONG left = std::max<LONGLONG>(frames_ - position, 0);
         *read = static_cast<DWORD>(std::min<LONGLONG>(frames, left));
         if (!sample_) {
@@ -63,6 +64,7 @@ public:
     HRESULT Close() override { return S_OK; }
 
     WAVEFORMATEX format;
+    LONGLONG brokenAt = INT64_MAX;  ///< from this frame on nothing can be read
 
 private:
     LONGLONG frames_;

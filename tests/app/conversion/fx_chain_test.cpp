@@ -97,6 +97,25 @@ TEST(AudioRenderSource, FailsWithItsEffects) {
     EXPECT_TRUE(std::filesystem::is_empty(folder.Native()));
 }
 
+TEST(AudioRenderSource, FailsWithItsSource) {
+    const TestFolder folder;
+    const Sound source = Tone();
+    const auto stream = ComPtr<FakeAudio>::Adopt(new FakeAudio(source.format, source.bytes));
+    const auto render = ComPtr<AudioRenderSource>::Adopt(new AudioRenderSource);
+    const auto sink = ComPtr<EffectSink>::Adopt(new EffectSink);
+    ASSERT_EQ(render->Init(stream.Get()), S_OK);
+    stream->brokenAt = 50000;
+    ASSERT_EQ(render->SetEffects({Effect(LoudestClass)}, folder.Path() + '\\'), S_OK);
+    EXPECT_EQ(render->RunPrescans(*sink.Get()), QV_E_READ);
+    ASSERT_EQ(render->SetEffects({Effect(HoldBackClass)}, folder.Path() + '\\'), S_OK);
+    ASSERT_EQ(render->Rewind(), S_OK);
+    std::vector<BYTE> block(1000 * 8);
+    DWORD read = 0;
+    EXPECT_EQ(render->Read(60000, block.data(), 1000, &read), QV_E_READ);
+    stream->brokenAt = INT64_MAX;
+    EXPECT_EQ(render->Read(0, block.data(), 1000, &read), QV_E_READ) << "there is no second half of a film";
+}
+
 struct ScriptEffects : testing::Test {
     void SetUp() override {
         RegisterTestEffects();

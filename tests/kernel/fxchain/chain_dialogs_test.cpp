@@ -1,6 +1,14 @@
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 #include "kernel/fxchain/audio_graph.h"
+#include "kernel/fxchain/plugin_scan.h"
+#include "kernel/runtime/kernel_state.h"
+#include "kernel/runtime/registry.h"
+#include "platform/base/module.h"
+#include "platform/com/com.h"
+#include "platform/controls/combo_box.h"
 #include "platform/controls/tab_control.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
@@ -57,6 +65,45 @@ TEST_F(ChainDialogs, ShowThePagesOfTheEffects) {
     user::ServeMessages();
     EXPECT_FALSE(IsWindow(dialog));
     EXPECT_EQ(events.back(), QVGRAPHEVENT_DIALOGCLOSED);
+}
+
+constexpr CLSID Normalize{0x236EEBDC, 0xC7A6, 0x4C79, {0x9C, 0xBA, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
+
+/// One of the program's own effects, which are always looked for.
+void InstallNormalize() {
+    const std::string key = "CLSID\\" + BracedGuid(Normalize);
+    char program[MAX_PATH];
+    GetModuleFileName(nullptr, program, sizeof program);
+    RegSetValue(HKEY_CLASSES_ROOT, key.c_str(), REG_SZ, "Quorvane Normalize", 19);
+    RegSetValue(HKEY_CLASSES_ROOT, (key + "\\InprocServer32").c_str(), REG_SZ, program,
+                static_cast<DWORD>(std::strlen(program) + 1));
+    ComPtr<IClassFactory> factory;
+    CoGetClassObject(HoldBackClass, CLSCTX_ALL, nullptr, IID_IClassFactory, factory.OutVoid());
+    RegisterLayerClass(Normalize, factory.Get());
+}
+
+TEST_F(ChainDialogs, ChooseTheOnlyEffect) {
+    constexpr int EffectCombo = 1059;
+    const int one = 1;
+    InstallNormalize();
+    graph->RemoveAll();
+    graph->SetProperty(QVGRAPHPROPERTY_MAXIMUM, &one);
+    user::Then([] {
+        const HWND dialog = user::FrontWindow();
+        SendDlgItemMessage(dialog, EffectCombo, CB_SETCURSEL, 1, 0);
+        SendMessage(dialog, WM_COMMAND, MAKELONG(EffectCombo, CBN_SELCHANGE), 0);
+        user::SavePicture(dialog, "effect_chooser");
+        SendMessage(dialog, WM_COMMAND, IDOK, 0);
+    });
+    ComPtr<IQvFilterWrapper> chosen;
+    ASSERT_EQ(graph->ShowChooser(nullptr, chosen.Out(), 0), S_OK);
+    CLSID clsid = GUID_NULL;
+    EXPECT_EQ(chosen->GetCLSID(&clsid), S_OK);
+    EXPECT_EQ(clsid, Normalize);
+    QvPlugIn_MiniProg_Create(KernelLanguage(), -1);
+    QvPlugIn_MiniProg_UpdateMiniProgress("Quorvane Normalize");
+    user::SavePicture(ScanWindow(), "effect_scan");
+    QvPlugIn_MiniProg_Destroy();
 }
 
 TEST_F(ChainDialogs, PutTheChainTogether) {

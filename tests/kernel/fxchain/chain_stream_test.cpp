@@ -135,7 +135,7 @@ TEST(EffectChainStream, SurvivesDamage) {
 }
 
 TEST(EffectPresets, KeepSettingsUnderNames) {
-    const auto graph = NewGraph({HoldBackClass});
+    const auto graph = NewGraph({HalfRateClass});
     const auto effect = EffectsOf(graph.Get())[0];
     int count = 0, current = 0;
     EXPECT_EQ(effect->GetCurrentPreset(&current), S_FALSE);
