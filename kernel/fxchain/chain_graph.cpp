@@ -1,14 +1,12 @@
 #include "kernel/fxchain/chain_graph.h"
 
 #include <algorithm>
-#include <cmath>
-#include <mutex>
 
 #include "kernel/fxchain/chain_dialogs.h"
 #include "kernel/fxchain/enumerators.h"
-#include "kernel/runtime/errors.h"
 #include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
+#include "platform/base/fault.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -304,9 +302,8 @@ HRESULT ChainGraph::Deliver(BYTE* data, DWORD bytes, const LONGLONG*, BOOL disco
     if (!isRunning_) return E_UNEXPECTED;
     if (!data) return E_POINTER;
     const std::lock_guard guard(lock_);
-    if (deliveryFlags_ & 1) return DeliverCopies(data, bytes);
     ChainSample* known = pool_->FindByData(data);
-    if (!known) return E_INVALIDARG;
+    if (!known) return deliveryFlags_ & 1 ? DeliverCopies(data, bytes) : E_INVALIDARG;
     const auto sample = ComPtr<ChainSample>::Adopt(known);
     if (bytes > static_cast<DWORD>(sample->GetSize())) return E_INVALIDARG;
     sample->SetDiscontinuity(std::exchange(startsAnew_, false) || discontinuity);

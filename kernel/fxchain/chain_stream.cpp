@@ -1,7 +1,6 @@
 #include "kernel/fxchain/chain_stream.h"
 
 #include <algorithm>
-#include <mutex>
 
 #include "kernel/fileio/settings_store.h"
 #include "kernel/fxchain/chain_graph.h"
@@ -195,51 +194,77 @@ HRESULT ChainGraph::Save(IStream* stream, BOOL) {
 
 // Loading
 
+namespace {
+
+/// What stands before the effects.
+struct ChainHeader {
+    DWORD version;
+    bool hasBypass;  ///< old writers didn't store which effects are passed round
+    std::u16string name;
+    LONGLONG duration;
+    WAVEFORMATEX format;
+    DWORD deliveryFlags;
+    int count;
+    int maximum;
+
+    explicit ChainHeader(ChainReader& reader) {
+        version = reader.Get<DWORD>();
+        const ULONGLONG afterVersion = reader.Position();
+        hasBypass = reader.Get<GUID>() == Marker;
+        if (!hasBypass) reader.GoTo(afterVersion);
+        name = reader.GetText(reader.Get<DWORD>(), LongestChainName);
+        duration = reader.Get<LONGLONG>();
+        format = reader.Get<WAVEFORMATEX>();
+        deliveryFlags = reader.Get<DWORD>();
+        count = reader.Get<int>();
+        maximum = std::max(reader.Get<int>(), -1);
+    }
+    /// A chain that never got a format stores an empty one.
+    bool HasFormat() const { return format.wFormatTag != 0; }
+};
+
+/// The presets of a chain are always the same today.
+void SkipPresets(ChainReader& reader) {
+    const int count = reader.Get<int>();
+    reader.Get<int>();
+    for (int i = 0; i < count && SUCCEEDED(reader.Result()); ++i) {
+        reader.Get<int>();
+        reader.Skip(reader.Get<DWORD>());
+        reader.Skip(reader.Get<DWORD>());
+    }
+}
+
+}  // namespace
+
 HRESULT ChainGraph::Load(IStream* stream) {
     if (!stream) return E_POINTER;
     const Change change(*this);
     RemoveEntries();
     ChainReader reader(*stream);
-    version_ = reader.Get<DWORD>();
-    const ULONGLONG afterVersion = reader.Position();
-    const bool hasBypass = reader.Get<GUID>() == Marker;
-    if (!hasBypass) reader.GoTo(afterVersion);
-    name_ = reader.GetText(reader.Get<DWORD>(), LongestChainName);
-    duration_ = reader.Get<LONGLONG>();
-    const auto format = reader.Get<WAVEFORMATEX>();
-    deliveryFlags_ = reader.Get<DWORD>();
-    const int count = reader.Get<int>();
-    maximum_ = std::max(reader.Get<int>(), -1);
+    const ChainHeader header(reader);
     if (FAILED(reader.Result())) return reader.Result();
-    // A chain that never got a format stores an empty one.
-    const bool hasFormat = format.wFormatTag != 0;
-    if (hasFormat && !IsPlainSound(format)) return QV_E_FORMAT;
-    if (hasFormat) input_ = output_ = format;
+    if (header.HasFormat() && !IsPlainSound(header.format)) return QV_E_FORMAT;
 
     HRESULT result = S_OK;
-    for (int i = 0; i < count && SUCCEEDED(reader.Result()); ++i) {
-        const HRESULT hr = LoadEntry(reader, hasBypass);
-        if (FAILED(hr) && SUCCEEDED(result)) result = hr;
+    for (int i = 0; i < header.count && SUCCEEDED(reader.Result()); ++i) {
+        const HRESULT hr = LoadEntry(reader, header.hasBypass);
+        if (SUCCEEDED(result)) result = hr;
     }
-    if (SUCCEEDED(reader.Result()) && SUCCEEDED(result)) isAllBypassed_ = reader.Get<BOOL>();
-    if (SUCCEEDED(reader.Result()) && FAILED(result) && !failsOnLoadError_) {
+    if (SUCCEEDED(result) || !failsOnLoadError_) {
         isAllBypassed_ = reader.Get<BOOL>();
-        result = S_OK;
+        if (header.version == VersionWithPresets) SkipPresets(reader);
+        result = reader.Result();
     }
-    if (SUCCEEDED(reader.Result()) && SUCCEEDED(result) && version_ == VersionWithPresets) {
-        const int presets = reader.Get<int>();
-        reader.Get<int>();
-        for (int i = 0; i < presets && SUCCEEDED(reader.Result()); ++i) {
-            reader.Get<int>();
-            reader.Skip(reader.Get<DWORD>());
-            reader.Skip(reader.Get<DWORD>());
-        }
-    }
-    if (FAILED(reader.Result())) result = reader.Result();
     if (FAILED(result)) {
         RemoveEntries();
         return result;
     }
+    version_ = header.version;
+    name_ = header.name;
+    duration_ = header.duration;
+    deliveryFlags_ = header.deliveryFlags;
+    maximum_ = header.maximum;
+    if (header.HasFormat()) input_ = output_ = header.format;
     isLoaded_ = true;
     Rebuild();  // whether the effects take the format shows when the chain is connected
     return S_OK;

@@ -1,7 +1,6 @@
 #include "kernel/fxchain/format_converter.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "kernel/audio/channels.h"
 #include "kernel/audio/convert.h"
