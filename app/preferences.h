@@ -21,7 +21,7 @@ struct Preferences {
     BOOL isRunning = TRUE;  ///< stays set in the store when the program doesn't end properly
     char lastScript[MAX_PATH]{};
     char temporaryFolder[MAX_PATH]{};
-    char webSite[MAX_PATH] = "http://www.quorvane.com/";
+    char webSite[MAX_PATH]{};  ///< empty until we have one
     char mediaFolder[MAX_PATH]{};
     BOOL showsRecentScripts = TRUE;
     BOOL showsFullRecentPaths = TRUE;

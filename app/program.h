@@ -18,6 +18,8 @@ struct ScriptDocument;
 constexpr char PROGRAM_SHORTNAME[] = "Tarvex";
 constexpr char PROGRAM_NAME[] = "Quorvane Tarvex";
 constexpr DWORD PROGRAM_VERSION = 0x5000075;
+constexpr char PROGRAM_VERSIONTEXT[] = "Version 5.0 (Build 117)";
+constexpr char PROGRAM_COPYRIGHT[] = "Copyright 2026 Quorvane";
 
 // AppFlags
 constexpr DWORD APP_STARTED = 0x1;

@@ -46,6 +46,21 @@ function(tarvex_language_module target)
   add_custom_target(${target}_language ALL DEPENDS ${container})
 endfunction()
 
+# A module's pages of help: they lie beside the program, in the folder of the module's name below "help".
+function(tarvex_help target folder)
+  set(book ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/help/${target})
+  file(GLOB pages CONFIGURE_DEPENDS ${folder}/*)
+  list(TRANSFORM pages PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/ REGEX "^[^/]")
+  add_custom_command(OUTPUT ${book}.stamp
+    COMMAND ${CMAKE_COMMAND} -E rm -rf ${book}
+    COMMAND ${CMAKE_COMMAND} -E make_directory ${book}
+    COMMAND ${CMAKE_COMMAND} -E copy ${pages} ${CMAKE_SOURCE_DIR}/cmake/help.css ${book}
+    COMMAND ${CMAKE_COMMAND} -E touch ${book}.stamp
+    DEPENDS ${pages} ${CMAKE_SOURCE_DIR}/cmake/help.css VERBATIM)
+  add_custom_target(${target}_help ALL DEPENDS ${book}.stamp)
+  add_dependencies(${target} ${target}_help)
+endfunction()
+
 # The format plug-in `module` out of `folder`, which holds module.cpp, its resources and its version script. It lies
 # beside the program, and the tests find its code as the library `folder`.
 function(tarvex_plugin module folder)

@@ -5,9 +5,16 @@
 // Commands that more than one part of the program knows, by their numbers in the menus.
 
 constexpr UINT COMMAND_NEWSCRIPT = 1045;
+constexpr UINT COMMAND_HOMEPAGE = 1078;
+constexpr UINT COMMAND_SUPPORTPAGE = 1082;
+constexpr UINT COMMAND_UPDATEPAGE = 1083;
 constexpr UINT COMMAND_CONVERT = 1087;
 constexpr UINT COMMAND_STOPAFTERFILE = 1088;
 constexpr UINT COMMAND_STOP = 1089;
+constexpr UINT COMMAND_NEWSPAGE = 1168;
+constexpr UINT COMMAND_KNOWLEDGEPAGE = 1169;
+constexpr UINT COMMAND_PRODUCTPAGE = 1170;
+constexpr UINT COMMAND_FEEDBACKPAGE = 1171;
 constexpr UINT COMMAND_REMOVECONVERTED = 1173;
 constexpr UINT COMMAND_REMOVE = 40180;
 constexpr UINT COMMAND_RESET = 40205;

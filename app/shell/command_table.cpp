@@ -5,6 +5,7 @@
 #include "app/shell/command_ids.h"
 #include "app/shell/commands.h"
 #include "app/shell/frame.h"
+#include "app/shell/help_commands.h"
 #include "kernel/ui/error_box.h"
 #include "platform/window/dialog.h"
 
@@ -48,9 +49,9 @@ std::vector<Command>& CommandTable() {
          .run = Cmd_StopAfterFile,
          .isPossible = IsConverting},
         {.id = 1086, .name = "OptionsPreferences"},
-        {.id = 1069, .name = "HelpContents", .standard = {0x23, VK_F1}},
-        {.id = 1071, .name = "HelpKeyboardShortcuts"},
-        {.id = 1068, .name = "HelpAboutCorrada"},
+        {.id = 1069, .name = "HelpContents", .standard = {0x23, VK_F1}, .run = Cmd_ShowHelp},
+        {.id = 1071, .name = "HelpKeyboardShortcuts", .run = Cmd_ShowKeyboardHelp},
+        {.id = 1068, .name = "HelpAboutCorrada", .run = Cmd_ShowAbout},
         {.id = COMMAND_REMOVECONVERTED,
          .name = "FileRemoveConverted",
          .standard = {0x0B, VK_DELETE},
@@ -72,6 +73,9 @@ std::vector<Command>& CommandTable() {
         {.id = 40223,
          .run = Cmd_TogglePreference<&Preferences::removesConverted>,
          .isTicked = IsPreferred<&Preferences::removesConverted>},
+        {.id = COMMAND_HOMEPAGE, .run = Cmd_OpenWebPage, .isPossible = HasWebSite},
+        {.id = COMMAND_SUPPORTPAGE, .last = COMMAND_UPDATEPAGE, .run = Cmd_OpenWebPage, .isPossible = HasWebSite},
+        {.id = COMMAND_NEWSPAGE, .last = COMMAND_FEEDBACKPAGE, .run = Cmd_OpenWebPage, .isPossible = HasWebSite},
     };
     return table;
 }

@@ -25,6 +25,7 @@
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
 #include "kernel/ui/error_box.h"
+#include "kernel/ui/help_files.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
@@ -93,6 +94,14 @@ void OnStartupDone(FrameState* frame) {
     StatusBar_UpdateDiskFree();
 }
 
+void SetHelpFiles(HINSTANCE instance) {
+    for (const int kind : {QVHELP_WINHELP, QVHELP_HTMLHELP}) {
+        char path[MAX_PATH]{};
+        QvHelp_CreateHelpFilePathEX(kind, instance, path, sizeof path);
+        QvHelp_SetHelpFilePath(kind, path);
+    }
+}
+
 /// The conversion gives way to what the user does elsewhere.
 void OnActivateApplication(FrameState* frame, bool isActive) {
     if (!(program.flags & APP_STARTED)) return;
@@ -120,6 +129,7 @@ void OnDestroy(FrameState* frame) {
     Frame_RevokeDropTarget(frame);
     while (!frame->panes.empty()) DestroyWindow(frame->panes.back()->window);
     StatusBar_Destroy(frame->statusBar);
+    QvHelp_ContextPopupHelp(QVHELP_WINHELP, nullptr, 0, 0, nullptr, nullptr);
     SetWindowLong(frame->window, GWL_USERDATA, 0);
     frame->window = program.frame = nullptr;
     PostQuitMessage(BgOp_ExitCode());
@@ -273,6 +283,7 @@ HWND Frame_Create(HINSTANCE instance) {
         return nullptr;
     }
     QvMsgBoxSetAppData(instance, program.frame, PROGRAM_NAME);
+    SetHelpFiles(instance);
     return program.frame;
 }
 

@@ -1,5 +1,6 @@
 #include "app/shell/plugin_setup.h"
 
+#include "app/preferences.h"
 #include "kernel/fileio/plugin_registry.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
@@ -19,12 +20,7 @@ constexpr DeliveredPlugIn DeliveredPlugIns[] = {
 
 std::string RegisteredPath(const std::string& clsid) {
     const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, std::string(PlugInRegistryKey) + '\\' + clsid);
-    char path[MAX_PATH]{};
-    DWORD size = sizeof path - 1, type = REG_NONE;
-    if (!key ||
-        RegQueryValueEx(key.get(), "Path", nullptr, &type, reinterpret_cast<BYTE*>(path), &size) != ERROR_SUCCESS)
-        return {};
-    return path;
+    return key ? ReadText(key.get(), "Path") : std::string();
 }
 
 }  // namespace
@@ -38,4 +34,16 @@ void RegisterDeliveredPlugIns() {
         const bool isThere = GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES;
         if (isThere && RegisteredPath(plugIn.clsid) != path) QvSelfRegister_Register(path.c_str(), FALSE);
     }
+}
+
+void ShareInformation() {
+    const std::string known = SharedInformation(SHARED_HELPFOLDER);
+    if (known.empty() || !IsFolder(known)) {
+        char folder[MAX_PATH];
+        QvGetModulePath(nullptr, folder, sizeof folder);
+        QvAddSlashToPathName(folder, sizeof folder);
+        StoreSharedInformation(SHARED_HELPFOLDER, std::string(folder) + "help");
+    }
+    if (SharedInformation(SHARED_WEBSITE) != preferences.webSite)
+        StoreSharedInformation(SHARED_WEBSITE, preferences.webSite);
 }

@@ -2,3 +2,5 @@
 
 /// Lets the format plug-ins that lie beside the program register themselves, where the registry doesn't name them.
 void RegisterDeliveredPlugIns();
+/// Tells our other products and the plug-ins where the help lies, and where our web site is.
+void ShareInformation();

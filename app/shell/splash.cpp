@@ -49,7 +49,7 @@ void DrawTexts(HDC dc, int height) {
     const HFONT font = static_cast<HFONT>(SelectObject(dc, QvGetUIFont(QVFONT_UI)));
     const COLORREF colour = SetTextColor(dc, RGB(255, 255, 255));
     const int mode = SetBkMode(dc, TRANSPARENT);
-    const std::string texts[] = {PROGRAM_NAME, "Version 5.0 (Build 117)", "Copyright 2026 Quorvane"};
+    const std::string texts[] = {PROGRAM_NAME, PROGRAM_VERSIONTEXT, PROGRAM_COPYRIGHT};
     const int line = QvGetUIFontSize(QVFONT_UI)->cy;
     int y = height - 15 - line * 3;
     for (const std::string& text : texts) {

@@ -70,6 +70,7 @@ HRESULT OpenServices(HINSTANCE instance) {
 
 HRESULT StartWorkers() {
     RegisterDeliveredPlugIns();
+    ShareInformation();
     const HRESULT hr = TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, FileManagerMode, 0);
     if (FAILED(hr)) return hr;
     return BgOp_Init() ? S_OK : E_OUTOFMEMORY;

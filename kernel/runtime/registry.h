@@ -39,8 +39,16 @@ inline UniqueKey CreateKey(HKEY root, const std::string& path) {
     return UniqueKey(RegCreateKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
 }
 LONG StoreText(HKEY key, LPCSTR name, const std::string& text);
+std::string ReadText(HKEY key, LPCSTR name);  ///< empty when it isn't there
 LONG StoreNumber(HKEY key, LPCSTR name, DWORD number);
 
 /// ROOT\PRODUCT\5.0, below which a version of a product keeps what it stores.
 std::string VersionKey(const std::string& root, LPCSTR product, DWORD version);
 inline constexpr char ProductsKey[] = "Software\\Quorvane";
+
+// What all our products and their plug-ins know of each other. Without a value the text is empty.
+inline constexpr char SHARED_HELPFOLDER[] = "HelpFolder";
+inline constexpr char SHARED_WEBSITE[] = "WebSite";
+inline constexpr char SHARED_FEEDBACKADDRESS[] = "FeedbackAddress";
+std::string SharedInformation(LPCSTR name);
+void StoreSharedInformation(LPCSTR name, const std::string& text);

@@ -1,11 +1,13 @@
 #include "platform/base/system.h"
 
 #include <sched.h>
+#include <sys/utsname.h>
 #include <unistd.h>
 
 #include <fstream>
 #include <map>
 #include <string>
+#include <string_view>
 
 namespace {
 
@@ -41,6 +43,23 @@ std::map<std::string, ULONGLONG> MemoryFacts() {
 BOOL GetVersionEx(OSVERSIONINFO* information) {
     *information = {.dwOSVersionInfoSize = sizeof *information, .dwMajorVersion = 5, .dwPlatformId = VER_PLATFORM_UNIX};
     return TRUE;
+}
+
+std::string SystemName() {
+    constexpr std::string_view Field = "PRETTY_NAME=";
+    std::ifstream facts("/etc/os-release");
+    for (std::string line; std::getline(facts, line);) {
+        if (!line.starts_with(Field)) continue;
+        line.erase(0, Field.size());
+        std::erase(line, '"');
+        return line;
+    }
+    return "Linux";
+}
+
+std::string SystemRelease() {
+    utsname facts{};
+    return uname(&facts) == 0 ? facts.release : "";
 }
 
 void GetSystemInfo(SYSTEM_INFO* information) {

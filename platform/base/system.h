@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "platform/base/types.h"
 
 // Facts about the machine, periodic ticks and named sounds.
@@ -20,6 +22,9 @@ BOOL GetVersionEx(OSVERSIONINFO* information);
 
 constexpr DWORD PROCESSOR_INTEL_486 = 486;
 constexpr DWORD PROCESSOR_INTEL_PENTIUM = 586;
+
+std::string SystemName();     ///< of the distribution, with its version
+std::string SystemRelease();  ///< of its kernel
 
 struct SYSTEM_INFO {
     DWORD dwOemId;

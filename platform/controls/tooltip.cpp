@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/base/resource.h"
@@ -75,9 +76,11 @@ private:
     void Track(bool shows, const TOOLINFO* tool);
     void Paint() const;
     SIZE MeasureText(const std::string& text) const;
+    UINT TextFormat() const { return DT_NOPREFIX | DT_EXPANDTABS | (widestText_ > 0 ? DT_WORDBREAK : 0); }
 
     HWND window_;
     HFONT font_ = nullptr;
+    LONG widestText_ = -1;  ///< no limit
     bool isActive_ = true;
     UINT initial_ = InitialDelay, reshow_ = InitialDelay / 5, autopop_ = InitialDelay * 10;
     std::vector<Tool> tools_;
@@ -136,8 +139,8 @@ void Tip::Hover(HWND under, POINT point) {
 SIZE Tip::MeasureText(const std::string& text) const {
     const HDC dc = GetDC(window_);
     const HGDIOBJ old = SelectObject(dc, font_ ? font_ : GetStockObject(DEFAULT_GUI_FONT));
-    RECT area{};
-    DrawText(dc, text.c_str(), -1, &area, DT_CALCRECT | DT_NOPREFIX | DT_EXPANDTABS);
+    RECT area{0, 0, widestText_, 0};
+    DrawText(dc, text.c_str(), -1, &area, DT_CALCRECT | TextFormat());
     SelectObject(dc, old);
     ReleaseDC(window_, dc);
     return {area.right, area.bottom};
@@ -206,7 +209,7 @@ void Tip::Paint() const {
     SetTextColor(dc, GetSysColor(COLOR_INFOTEXT));
     SetBkMode(dc, TRANSPARENT);
     InflateRect(&area, -PaddingX, -PaddingY);
-    DrawText(dc, shown_.c_str(), -1, &area, DT_NOPREFIX | DT_EXPANDTABS);
+    DrawText(dc, shown_.c_str(), -1, &area, TextFormat());
     SelectObject(dc, old);
     EndPaint(window_, &paint);
 }
@@ -254,6 +257,8 @@ LRESULT Tip::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             trackPoint_ = PointFromLParam(lParam);
             if (tracked_) Show(*tracked_, trackPoint_);
             return 0;
+        case TTM_SETMAXTIPWIDTH:
+            return std::exchange(widestText_, static_cast<LONG>(lParam));
         case TTM_ADJUSTRECT:
             InflateRect(reinterpret_cast<RECT*>(lParam), wParam ? PaddingX : -PaddingX, wParam ? PaddingY : -PaddingY);
             return TRUE;

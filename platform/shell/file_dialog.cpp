@@ -163,10 +163,18 @@ void FileDialog::LayOut() const {
 
 // ---- The side panel
 
+/// Without a template the panel is empty: its procedure still hears what happens.
 void FileDialog::MakePanel() {
-    if (!(request_.Flags & OFN_ENABLETEMPLATE)) return;
-    panel_ = CreateDialogParam(request_.hInstance, request_.lpTemplateName, window_, request_.lpfnHook,
-                               reinterpret_cast<LPARAM>(&request_));
+    const auto parameter = reinterpret_cast<LPARAM>(&request_);
+    if (request_.Flags & OFN_ENABLETEMPLATE) {
+        panel_ = CreateDialogParam(request_.hInstance, request_.lpTemplateName, window_, request_.lpfnHook, parameter);
+    } else if (request_.Flags & OFN_ENABLEHOOK) {
+        DialogDescription empty;
+        empty.style = WS_CHILD | DS_CONTROL;
+        empty.isInPixels = true;
+        if (const Window* const made = MakeDialog(empty, nullptr, window_, request_.lpfnHook, parameter))
+            panel_ = made->handle;
+    }
     if (!panel_) return;
     RECT place, frame;
     GetWindowRect(panel_, &place);

@@ -1,5 +1,6 @@
 #include "platform/shell/open_document.h"
 
+#include <cctype>
 #include <string>
 #include <string_view>
 
@@ -47,6 +48,20 @@ HINSTANCE Run(std::string commandLine, LPCSTR folder, bool isOpener) {
     return Result(code == 0 ? Started : SE_ERR_NOASSOC);
 }
 
+/// For a part of an address: everything but plain letters and digits is escaped, so that none ends the part.
+std::string Escaped(std::string_view text) {
+    constexpr char Digits[] = "0123456789ABCDEF";
+    std::string escaped;
+    for (const char c : text) {
+        const auto byte = static_cast<unsigned char>(c);
+        if (std::isalnum(byte) || c == '@' || c == '.' || c == '-' || c == '_')
+            escaped += c;
+        else
+            escaped.append({'%', Digits[byte >> 4], Digits[byte & 0x0F]});
+    }
+    return escaped;
+}
+
 }  // namespace
 
 HINSTANCE ShellExecute(HWND, LPCSTR verb, LPCSTR document, LPCSTR parameters, LPCSTR folder, int) {
@@ -61,4 +76,16 @@ HINSTANCE ShellExecute(HWND, LPCSTR verb, LPCSTR document, LPCSTR parameters, LP
         return Result(SE_ERR_FNF);
     if (IsOwnProgram(full)) return Run(Quoted(full) + ' ' + (parameters ? parameters : ""), folder, false);
     return Run("xdg-open " + Quoted(full), folder, true);
+}
+
+bool ComposeMail(const std::string& recipient, const std::string& subject, const std::string& attachment) {
+    std::string commandLine = "xdg-email";
+    if (!attachment.empty()) {
+        const std::string file = ToNativePath(attachment);
+        if (file.empty() || GetFileAttributes(attachment.c_str()) == INVALID_FILE_ATTRIBUTES) return false;
+        commandLine += " --attach " + Quoted(file);
+    }
+    std::string address = "mailto:" + Escaped(recipient);
+    if (!subject.empty()) address += "?subject=" + Escaped(subject);
+    return ShellSucceeded(Run(commandLine + ' ' + Quoted(address), nullptr, true));
 }
