@@ -47,8 +47,8 @@ HRESULT Cmd_ShowKeyboardHelp(const CommandCall& call) {
 HRESULT Cmd_ShowAbout(const CommandCall& call) {
     DWORD size = 0;
     const UINT id = QvIsHighColor() ? AboutPicture : PlainAboutPicture;
-    auto* const picture = static_cast<BITMAPINFOHEADER*>(
-        QvLoadResourceCustom(program.language, MAKEINTRESOURCE(id), RT_BITMAP, &size));
+    auto* const picture =
+        static_cast<BITMAPINFOHEADER*>(QvLoadResourceCustom(program.language, MAKEINTRESOURCE(id), RT_BITMAP, &size));
     const QVABOUTBOXINFO info{.pages = QVABOUT_GENERAL | QVABOUT_COMPUTER,
                               .name = PROGRAM_NAME,
                               .version = PROGRAM_VERSIONTEXT,

@@ -17,8 +17,6 @@ struct LibraryDeleter {
     void operator()(HMODULE module) const { FreeLibrary(module); }
 };
 
-std::string SharedKey() { return std::string(ProductsKey) + "\\Shared Information"; }
-
 }  // namespace
 
 LONG QvRegGetSubKeyCount(HKEY key, LPCSTR subKey, DWORD* longestName) {
@@ -129,33 +127,10 @@ std::string BracedGuid(REFGUID guid) {
     return FromWide(text);
 }
 
-LONG StoreText(HKEY key, LPCSTR name, const std::string& text) {
-    return RegSetValueEx(key, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(text.c_str()),
-                         static_cast<DWORD>(text.size() + 1));
-}
-
-std::string ReadText(HKEY key, LPCSTR name) {
-    DWORD type = REG_NONE, size = 0;
-    if (RegQueryValueEx(key, name, nullptr, &type, nullptr, &size) != ERROR_SUCCESS || type != REG_SZ) return {};
-    std::string text(size, '\0');
-    if (RegQueryValueEx(key, name, nullptr, &type, reinterpret_cast<BYTE*>(text.data()), &size) != ERROR_SUCCESS)
-        return {};
-    return text.c_str();
-}
-
 LONG StoreNumber(HKEY key, LPCSTR name, DWORD number) {
     return RegSetValueEx(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&number), sizeof number);
 }
 
 std::string VersionKey(const std::string& root, LPCSTR product, DWORD version) {
     return root + '\\' + product + '\\' + std::to_string(version >> 24) + '.' + std::to_string(version >> 16 & 0xFF);
-}
-
-std::string SharedInformation(LPCSTR name) {
-    const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, SharedKey());
-    return key ? ReadText(key.get(), name) : std::string();
-}
-
-void StoreSharedInformation(LPCSTR name, const std::string& text) {
-    if (const UniqueKey key = CreateKey(HKEY_LOCAL_MACHINE, SharedKey())) StoreText(key.get(), name, text);
 }

@@ -38,8 +38,19 @@ inline UniqueKey CreateKey(HKEY root, const std::string& path) {
     HKEY key = nullptr;
     return UniqueKey(RegCreateKey(root, path.c_str(), &key) == ERROR_SUCCESS ? key : nullptr);
 }
-LONG StoreText(HKEY key, LPCSTR name, const std::string& text);
-std::string ReadText(HKEY key, LPCSTR name);  ///< empty when it isn't there
+inline LONG StoreText(HKEY key, LPCSTR name, const std::string& text) {
+    return RegSetValueEx(key, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(text.c_str()),
+                         static_cast<DWORD>(text.size() + 1));
+}
+/// Empty when it isn't there.
+inline std::string ReadText(HKEY key, LPCSTR name) {
+    DWORD type = REG_NONE, size = 0;
+    if (RegQueryValueEx(key, name, nullptr, &type, nullptr, &size) != ERROR_SUCCESS || type != REG_SZ) return {};
+    std::string text(size, '\0');
+    if (RegQueryValueEx(key, name, nullptr, &type, reinterpret_cast<BYTE*>(text.data()), &size) != ERROR_SUCCESS)
+        return {};
+    return text.c_str();
+}
 LONG StoreNumber(HKEY key, LPCSTR name, DWORD number);
 
 /// ROOT\PRODUCT\5.0, below which a version of a product keeps what it stores.
@@ -50,5 +61,12 @@ inline constexpr char ProductsKey[] = "Software\\Quorvane";
 inline constexpr char SHARED_HELPFOLDER[] = "HelpFolder";
 inline constexpr char SHARED_WEBSITE[] = "WebSite";
 inline constexpr char SHARED_FEEDBACKADDRESS[] = "FeedbackAddress";
-std::string SharedInformation(LPCSTR name);
-void StoreSharedInformation(LPCSTR name, const std::string& text);
+inline constexpr char SharedKey[] = "Software\\Quorvane\\Shared Information";
+inline std::string SharedInformation(LPCSTR name) {
+    const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, SharedKey);
+    return key ? ReadText(key.get(), name) : std::string();
+}
+
+inline void StoreSharedInformation(LPCSTR name, const std::string& text) {
+    if (const UniqueKey key = CreateKey(HKEY_LOCAL_MACHINE, SharedKey)) StoreText(key.get(), name, text);
+}

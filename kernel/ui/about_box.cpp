@@ -54,8 +54,8 @@ void FillGeneral(HWND page, const QVABOUTBOXINFO& info) {
     SetText(page, WebLink, info.webText);
     ShowWindow(GetDlgItem(page, WebLink), info.webText && info.webPage ? SW_SHOW : SW_HIDE);
     ShowWindow(GetDlgItem(page, PictureMark), SW_HIDE);
-    const std::string notice = std::string(QvGetString2(KernelLanguage(), LegalText)) + ' ' +
-                               QvGetString2(KernelLanguage(), LegalText + 1);
+    const std::string notice =
+        std::string(QvGetString2(KernelLanguage(), LegalText)) + ' ' + QvGetString2(KernelLanguage(), LegalText + 1);
     SetText(page, LegalNotice, notice.c_str());
 }
 
@@ -112,8 +112,7 @@ std::vector<InfoPage> MakePages(const QVABOUTBOXINFO& info) {
         {QVABOUT_DISCNAMES, {.dialog = DiscNamesPage}},
         {QVABOUT_PLAYERS, {.dialog = PlayersPage}},
         {QVABOUT_COPYRIGHTS, {.dialog = CopyrightsPage}},
-        {QVABOUT_SKIN,
-         {.dialog = SkinPage, .fill = [&info](HWND page) { FillSkin(page, info); }, .keepsCancel = true}},
+        {QVABOUT_SKIN, {.dialog = SkinPage, .fill = [&info](HWND page) { FillSkin(page, info); }, .keepsCancel = true}},
         {QVABOUT_PATENTS, {.dialog = PatentsPage}},
     };
     std::vector<InfoPage> pages;

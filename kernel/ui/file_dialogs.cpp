@@ -23,8 +23,8 @@ constexpr UINT SpaceText = 4259;
 constexpr DWORD TenthOfMegabyte = 102'400;
 constexpr LONG TextRoom = 64;
 
-constexpr unsigned long OpenFlags = OFN_ENABLESIZING | OFN_EXPLORER | OFN_FILEMUSTEXIST | OFN_ENABLEHOOK |
-                                    OFN_HIDEREADONLY;
+constexpr unsigned long OpenFlags =
+    OFN_ENABLESIZING | OFN_EXPLORER | OFN_FILEMUSTEXIST | OFN_ENABLEHOOK | OFN_HIDEREADONLY;
 constexpr unsigned long WriteFlags = OFN_EXPLORER | OFN_ENABLEHOOK | OFN_HIDEREADONLY | OFN_OVERWRITEPROMPT;
 constexpr int TypeLabel = 1089, TypeList = 1136;
 
@@ -207,8 +207,8 @@ int QvShowFioInstallWizard(HWND parent, IQvFileIOManager* fio, unsigned long ind
 int QvShowFioInstallWizard(HWND parent, IQvFileIOManager* fio, LPCSTR path, _FioWizardContext_ context, int offer) {
     if (!fio) return 1;
     const std::u16string widePath = ToWide(path);
-    UniqueFile file(CreateFile(path, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN,
-                               nullptr));
+    UniqueFile file(
+        CreateFile(path, GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN, nullptr));
     if (!file || widePath.size() >= MAX_PATH) return 1;
     LONG reader = 0;
     HRESULT hr = fio->FindReaderForFile(file.get(), widePath.c_str(), &reader);

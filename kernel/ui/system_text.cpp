@@ -119,8 +119,7 @@ std::string SystemInformationText(const char* extra, bool debug) {
     const int depth = GetDeviceCaps(screen, BITSPIXEL) * GetDeviceCaps(screen, PLANES);
     ReleaseDC(nullptr, screen);
     lines.Section("Display");
-    lines.Line("Primary",
-               Formatted("%dx%dx%d", GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN), depth));
+    lines.Line("Primary", Formatted("%dx%dx%d", GetSystemMetrics(SM_CXSCREEN), GetSystemMetrics(SM_CYSCREEN), depth));
 
     lines.Section("Memory");
     lines.Line("Physical memory", Megabytes(memory.dwTotalPhys));

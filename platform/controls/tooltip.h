@@ -35,10 +35,10 @@ constexpr UINT TTM_NEWTOOLRECT = 0x0406;
 constexpr UINT TTM_RELAYEVENT = 0x0407;  ///< lParam: a MSG that went to a tool's window
 constexpr UINT TTM_SETTOOLINFO = 0x0409;
 constexpr UINT TTM_UPDATETIPTEXT = 0x040C;
-constexpr UINT TTM_TRACKACTIVATE = 0x0411;  ///< wParam: show; lParam: the tool
-constexpr UINT TTM_TRACKPOSITION = 0x0412;  ///< on the screen
+constexpr UINT TTM_TRACKACTIVATE = 0x0411;   ///< wParam: show; lParam: the tool
+constexpr UINT TTM_TRACKPOSITION = 0x0412;   ///< on the screen
 constexpr UINT TTM_SETMAXTIPWIDTH = 0x0418;  ///< lParam: of the text; longer ones get several lines
-constexpr UINT TTM_ADJUSTRECT = 0x041F;     ///< from the place of the text to that of the window, or back with wParam 0
+constexpr UINT TTM_ADJUSTRECT = 0x041F;  ///< from the place of the text to that of the window, or back with wParam 0
 
 constexpr UINT TTN_NEEDTEXT = static_cast<UINT>(-520);
 constexpr UINT TTN_SHOW = static_cast<UINT>(-521);

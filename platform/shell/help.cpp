@@ -131,8 +131,7 @@ BOOL WinHelp(HWND window, LPCSTR file, UINT command, DWORD_PTR data) {
                 return TRUE;
             });
         case HELP_CONTEXTPOPUP:
-            return OnWindowThread(
-                [&]() -> BOOL { return ShowText(window, FindText(book, static_cast<DWORD>(data))); });
+            return OnWindowThread([&]() -> BOOL { return ShowText(window, FindText(book, static_cast<DWORD>(data))); });
         case HELP_WM_HELP:
             return WinHelp(window, file, HELP_CONTEXTPOPUP,
                            NumberForControl(window, reinterpret_cast<const DWORD*>(data)));

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "tests/support/test_folder.h"
+
+/// The desktop's programs that open documents and mails are scripts that note what they get, for one test.
+class DesktopOpener {
+public:
+    explicit DesktopOpener(int exitCode = 0) {
+        std::filesystem::create_directories(folder_.Native("bin"));
+        AnswerWith(exitCode);
+        setenv("PATH", (folder_.Native("bin") + ":" + path_).c_str(), 1);
+    }
+    ~DesktopOpener() { setenv("PATH", path_.c_str(), 1); }
+
+    void AnswerWith(int exitCode) const {
+        for (const std::string name : {"bin/xdg-open", "bin/xdg-email"}) {
+            folder_.Write(name, "#!/bin/sh\nprintf '%s|' \"$@\" > '" + folder_.Native("asked") + "'\nexit " +
+                                    std::to_string(exitCode) + "\n");
+            std::filesystem::permissions(folder_.Native(name), std::filesystem::perms::owner_all);
+        }
+    }
+    /// The arguments of the last call, each with a bar behind it.
+    std::string Asked() const { return folder_.Read("asked"); }
+    std::string TakeAsked() const {
+        const std::string asked = Asked();
+        std::filesystem::remove(folder_.Native("asked"));
+        return asked;
+    }
+
+private:
+    TestFolder folder_;
+    const std::string path_ = getenv("PATH");
+};
