@@ -16,6 +16,7 @@
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/web_links.h"
 #include "platform/base/text.h"
+#include "platform/controls/edit.h"
 #include "platform/screen/draw_dib.h"
 
 namespace {
@@ -92,6 +93,7 @@ void FillComputer(HWND page, const QVABOUTBOXINFO& info) {
     const bool isShift = GetKeyState(VK_SHIFT) < 0;
     SendDlgItemMessage(page, ComputerText, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_FIXED)), FALSE);
     SetText(page, ComputerText, SystemInformationText(info.computerText, isShift).c_str());
+    PostMessage(GetDlgItem(page, ComputerText), EM_SETSEL, 0, 0);  // the focus selects it all
 }
 
 void FillSkin(HWND page, const QVABOUTBOXINFO& info) {
