@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "kernel/fileio/contract/row_reader.h"
+#include "kernel/runtime/lang.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/postext.h"
 #include "kernel/runtime/printf.h"

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "platform/window/headless.h"
+#include "platform/window/window.h"
 #include "tests/support/test_folder.h"
 
 namespace {
