@@ -414,13 +414,6 @@ LRESULT ComboBox::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_MOUSEWHEEL:
             if (!Turn(wParam, lParam)) break;
             return 0;
-        case WM_HELP:
-            // Help is about the box: nobody outside knows its edit.
-            if (auto& help = *reinterpret_cast<HELPINFO*>(lParam); edit_ && help.hItemHandle == edit_) {
-                help.hItemHandle = window_;
-                help.iCtrlId = static_cast<int>(GetWindowLong(window_, GWL_ID));
-            }
-            break;
 
         case CB_ADDSTRING:
             return Add(reinterpret_cast<LPCSTR>(lParam));
