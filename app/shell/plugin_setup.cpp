@@ -20,7 +20,7 @@ constexpr DeliveredPlugIn DeliveredPlugIns[] = {
 
 std::string RegisteredPath(const std::string& clsid) {
     const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, std::string(PlugInRegistryKey) + '\\' + clsid);
-    return key ? ReadText(key.get(), "Path") : std::string();
+    return key ? LoadText(key.get(), "Path") : std::string();
 }
 
 }  // namespace

@@ -43,7 +43,7 @@ inline LONG StoreText(HKEY key, LPCSTR name, const std::string& text) {
                          static_cast<DWORD>(text.size() + 1));
 }
 /// Empty when it isn't there.
-inline std::string ReadText(HKEY key, LPCSTR name) {
+inline std::string LoadText(HKEY key, LPCSTR name) {
     DWORD type = REG_NONE, size = 0;
     if (RegQueryValueEx(key, name, nullptr, &type, nullptr, &size) != ERROR_SUCCESS || type != REG_SZ) return {};
     std::string text(size, '\0');
@@ -64,7 +64,7 @@ inline constexpr char SHARED_FEEDBACKADDRESS[] = "FeedbackAddress";
 inline constexpr char SharedKey[] = "Software\\Quorvane\\Shared Information";
 inline std::string SharedInformation(LPCSTR name) {
     const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, SharedKey);
-    return key ? ReadText(key.get(), name) : std::string();
+    return key ? LoadText(key.get(), name) : std::string();
 }
 
 inline void StoreSharedInformation(LPCSTR name, const std::string& text) {
