@@ -1,9 +1,11 @@
-// Whole conversions of films by the program's own engine: conversion_bench FILM... Each comes out beside its source,
-// and a line says how long it took. For a comparison run it in turn with others, on the same processors (taskset).
+// Whole conversions of films by the program's own engine: conversion_bench [--wmv TEMPLATE | --wma TEMPLATE] FILM...
+// Each comes out beside its source, and a line says how long it took. For a comparison run it in turn with others, on
+// the same processors (taskset).
 
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <string_view>
 
 #include "app/conversion/engine.h"
 #include "app/shell/plugin_setup.h"
@@ -16,8 +18,20 @@
 
 namespace {
 
+constexpr GUID WindowsMediaVideo{0xE16FEA10, 0x2108, 0x11D4, {0x8B, 0x1C, 0x00, 0xC0, 0x4F, 0x8E, 0xF3, 0x56}};
+constexpr GUID WindowsMediaAudio{0x644D409E, 0x325D, 0x11D4, {0x8B, 0x2F, 0x00, 0xC0, 0x4F, 0x8E, 0xF3, 0x56}};
+
 int filmCount;
 char** films;
+
+/// Leaves the films alone.
+void TakeFormat(OutputSettings& output) {
+    if (filmCount < 3 || !std::string_view(films[0]).starts_with("--wm")) return;
+    output.format = std::string_view(films[0]) == "--wmv" ? WindowsMediaVideo : WindowsMediaAudio;
+    output.templateName = films[1];
+    films += 2;
+    filmCount -= 2;
+}
 
 int Convert(HINSTANCE, LPSTR) {
     user::StartHeadless();
@@ -25,6 +39,7 @@ int Convert(HINSTANCE, LPSTR) {
     RegisterDeliveredPlugIns();
     if (FAILED(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0))) return 1;
     ScriptDocument* const script = Script_CreateUsual();
+    TakeFormat(script->output);
     ConversionEngine* engine = nullptr;
     if (FAILED(Engine_Create(&engine, program.fileIO, 0, nullptr, 0))) return 1;
     const UniqueHandle done(CreateEvent(nullptr, FALSE, FALSE, nullptr));

@@ -97,7 +97,9 @@ HRESULT CWMReaderCallback::Start(LONGLONG time, LONGLONG step) {
 }
 
 HRESULT CWMReaderCallback::Next(WMSample* sample) {
-    for (;;) {
+    std::string licencePage;
+    HRESULT hr = S_OK;
+    for (bool isWaiting = true; isWaiting;) {
         {
             std::lock_guard guard(lock_);
             if (isClosing_) return QV_E_OPEN;
@@ -106,10 +108,15 @@ HRESULT CWMReaderCallback::Next(WMSample* sample) {
                 SetEvent(taken_.get());
                 return S_OK;
             }
-            if (hasEnded_) return endResult_;
+            isWaiting = !hasEnded_;
+            hr = endResult_;
+            licencePage = licencePage_;
         }
-        WaitForSingleObject(arrived_.get(), INFINITE);
+        if (isWaiting) WaitForSingleObject(arrived_.get(), INFINITE);
     }
+    // Not on the runtime's thread: windows are served by whoever waits here, if it is their thread.
+    if (hr == STG_E_ACCESSDENIED && rights_ != 0) ShowLicencePage(licencePage, path_);
+    return hr;
 }
 
 // ---- On the runtime's threads
@@ -137,9 +144,9 @@ HRESULT CWMReaderCallback::OnStatus(WMT_STATUS status, HRESULT result, const voi
         case WMT_STARTED:
             return OnTime(time_, nullptr);
         case WMT_NO_RIGHTS: {
-            if (rights_ != 0) ShowLicencePage(static_cast<const char*>(value), path_);
             std::lock_guard guard(lock_);
             endResult_ = STG_E_ACCESSDENIED;
+            licencePage_ = static_cast<const char*>(value);
             return S_OK;
         }
         case WMT_END_OF_FILE:

@@ -181,6 +181,8 @@ public:
             const AVFrame* const frame = sound_.At(begin_ + next_ + filled, &offset);
             if (!frame) break;
             const int count = std::min(offset < 0 ? -offset : frame->nb_samples - offset, PieceSamples - filled);
+            // Damaged times can lie beyond all counting.
+            if (count <= 0) break;
             // Nothing sounds before a track begins; the buffer is silent as it comes.
             if (offset >= 0) CopySamples(*frame, offset, count, form_, bytes + std::ptrdiff_t{filled} * form_.Bytes());
             filled += count;

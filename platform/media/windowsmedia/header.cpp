@@ -10,12 +10,15 @@ namespace {
 
 constexpr ULONGLONG LargestHeader = 0x400000;
 constexpr LONGLONG UnitsPerMs = 10000;
+// What a damaged header says beyond these can't be reckoned with.
+constexpr ULONGLONG LongestPreroll = 3'600'000;
+constexpr ULONGLONG LongestTime = 10'000'000'000'000'000;
 constexpr std::u16string_view Descriptions[] = {u"Title", u"Author", u"Copyright", u"Description", u"Rating"};
 
 /// Text that may or may not have a terminator.
 std::u16string TextOf(std::span<const BYTE> bytes) {
     std::u16string text(bytes.size() / sizeof(WCHAR), u'\0');
-    std::memcpy(text.data(), bytes.data(), text.size() * sizeof(WCHAR));
+    if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * sizeof(WCHAR));
     text.resize(std::min(text.size(), text.find(u'\0')));
     return text;
 }
@@ -150,7 +153,7 @@ void AsfHeader::ParseStreamExtension(const std::vector<BYTE>& data) {
     AsfStream& stream = StreamOf(number);
     stream.bitrate = bitrate;
     stream.bufferWindow = window;
-    stream.averageTime = std::max<LONGLONG>(averageTime, 0);
+    stream.averageTime = std::clamp<LONGLONG>(averageTime, 0, static_cast<LONGLONG>(LongestTime));
 }
 
 void AsfHeader::ParseExtension(const AsfObject& object) {
@@ -172,6 +175,8 @@ void AsfHeader::Parse(const AsfObject& object) {
     if (id == AsfId::Extension) return ParseExtension(object);
     if (id == AsfId::Properties) {
         properties = reader.Take<AsfFileProperties>();
+        properties.preroll = std::min(properties.preroll, LongestPreroll);
+        properties.playDuration = std::min(properties.playDuration, LongestTime);
         return;
     }
     if (id == AsfId::Description) {
@@ -198,7 +203,7 @@ void AsfHeader::Parse(const AsfObject& object) {
         reader.Skip(reader.Take<WORD>());
         for (; count > 0; --count) {
             reader.Skip(8);
-            WMMarker marker{reader.Take<LONGLONG>(), {}};
+            WMMarker marker{static_cast<LONGLONG>(std::min(reader.Take<ULONGLONG>(), LongestTime)), {}};
             reader.Skip(10);
             marker.name = TextOf(reader.Bytes(std::size_t{reader.Take<DWORD>()} * sizeof(WCHAR)));
             if (reader.HasFailed()) return;

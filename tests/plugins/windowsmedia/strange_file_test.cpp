@@ -1,0 +1,119 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+#include "platform/com/stream.h"
+#include "platform/media/windowsmedia/asf_objects.h"
+#include "platform/window/headless.h"
+#include "plugins/windowsmedia/builtin_templates.h"
+#include "plugins/windowsmedia/licence_page.h"
+#include "plugins/windowsmedia/params.h"
+#include "plugins/windowsmedia/read_file.h"
+#include "plugins/windowsmedia/reader_class.h"
+#include "plugins/windowsmedia/template_store.h"
+#include "tests/support/gray_film.h"
+
+namespace {
+
+/// Files that no good writer makes.
+class WMStrangeFile : public testing::Test {
+protected:
+    void SetUp() override {
+        MakeGrayFilm(folder.Native("film.wmv"), "25", 1, "-metadata title=Gray -g 20 -c:v wmv2 -c:a wmav2 -b:a 64k");
+    }
+    ComPtr<IQvReadFile> Open(const char* name) {
+        static const auto reader = ComPtr<CWMReadClass>::Adopt(new CWMReadClass(WMFormat::Video));
+        ComPtr<IQvReadFile> file;
+        reader->CreateInstance(file.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path(name)).c_str(), 1);
+        return file;
+    }
+    /// A picture and some sound, as far as there are any.
+    static HRESULT ReadSome(IQvReadFile& file) {
+        HRESULT hr = S_FALSE;
+        ComPtr<IQvFileStream> stream;
+        void* bits = nullptr;
+        SHORT samples[4000];
+        DWORD read = 0;
+        if (SUCCEEDED(file.GetStream(stream.Out(), QVSTREAM_VIDEO, 0, 0, 0, 0))) {
+            const auto pictures = stream.As<IQvVideoStream>();
+            hr = pictures->ReadFrame(10, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr);
+            if (hr == S_OK) pictures->UnlockFrame(TRUE);
+        }
+        if (SUCCEEDED(file.GetStream(stream.Out(), QVSTREAM_AUDIO, 0, 0, 0, 0)))
+            hr = stream.As<IQvAudioStream>()->ReadSamples(20000, samples, 1000, &read);
+        return hr;
+    }
+
+    const TestFolder folder;
+};
+
+TEST_F(WMStrangeFile, DamageDoesNoHarm) {
+    const std::string film = folder.Read("film.wmv");
+    std::mt19937 random(7);
+    int readable = 0;
+    for (int i = 0; i < 80; ++i) {
+        std::string damaged = film;
+        for (int k = 0; k < 1 + i % 8; ++k)
+            damaged[random() % (i % 2 ? 700 : film.size())] = static_cast<char>(random());
+        if (i % 5 == 0) damaged.resize(random() % film.size());
+        folder.Write("damaged.wmv", damaged);
+        if (const ComPtr<IQvReadFile> file = Open("damaged.wmv")) readable += ReadSome(*file.Get()) == S_OK;
+    }
+    EXPECT_GT(readable, 10);
+    folder.Write("list.asf",
+                 "<ASX version=\"3.0\"><Entry><Ref href=\"" + folder.Path("film.wmv") + "\"/></Entry></ASX>");
+    EXPECT_FALSE(Open("list.asf"));
+}
+
+TEST_F(WMStrangeFile, ProtectedFilesSayThatTheyAre) {
+    std::string film = folder.Read("film.wmv");
+    AsfHeader header;
+    {
+        const UniqueFile file(CreateFile(folder.Path("film.wmv").c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr,
+                                         OPEN_EXISTING, 0, nullptr));
+        ASSERT_EQ(header.Read(file.get()), S_OK);
+    }
+    AsfWriter encryption;
+    for (int i = 0; i < 3; ++i) encryption.Put(DWORD{0});
+    constexpr char Address[] = "http://example.com/licence?a=1";
+    encryption.Put(DWORD{sizeof Address});
+    encryption.Put(Address);
+    header.objects.push_back({AsfId::Encryption, encryption.Data()});
+    const std::vector<BYTE> bytes = header.Bytes();
+    film.replace(0, header.size, std::string(bytes.begin(), bytes.end()));
+    folder.Write("film.wmv", film);
+    user::StartHeadless(false);  // else the web browser would open
+    const ComPtr<IQvReadFile> file = Open("film.wmv");
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file.As<IQvDrmInfo>()->IsProtected(nullptr), S_OK);
+    EXPECT_EQ(ReadSome(*file.Get()), STG_E_ACCESSDENIED);
+    user::StartHeadless();
+    EXPECT_EQ(LicencePageAddress(Address, "C:\\a b\".wmv"),
+              "http://example.com/licence?a=1&filename=file://C:%5ca%20b%22.wmv&embedded=false");
+}
+
+TEST(WMStrangeSettings, AreReadAsFarAsTheyGo) {
+    std::mt19937 random(3);
+    for (int i = 0; i < 400; ++i) {
+        // Whatever stands behind the settings, and however long they claim to be.
+        std::vector<BYTE> block(sizeof(QVWMF_PARAMS) + random() % 80);
+        for (BYTE& byte : block) byte = static_cast<BYTE>(random() % 4 ? random() % 16 : random());
+        reinterpret_cast<QVWMF_PARAMS*>(block.data())->optionBytes = random();
+        QVAUDIO_SETTINGS audio{};
+        audio.own = block.data();
+        audio.ownSize = static_cast<DWORD>(block.size());
+        const QVRENDER_SETTINGS settings{.audio = &audio};
+        WMSummaryTexts texts;
+        ReadSummaryTexts(&settings, &texts);
+        BufferWindowOf(&settings);
+
+        std::vector<BYTE> tune = BuiltinTemplate(static_cast<std::size_t>(i) % BuiltinTemplateCount);
+        for (int k = 0; k < 4; ++k) tune[28 + random() % 200] = static_cast<BYTE>(random());
+        tune[20] = 0;
+        QvWMF_RestoreTemplateData(tune.data(), static_cast<DWORD>(tune.size()));
+    }
+}
+
+}  // namespace
