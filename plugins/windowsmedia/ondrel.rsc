@@ -44,6 +44,8 @@ strings {
     457, "Audio: 32 Kbps, 22 KHz, Stereo.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for  video and audio delivered over DSL, LAN or cable modem."
     459, "Audio: 64 Kbps, 44 KHz, Stereo.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for high quality video and near-CD-quality audio delivered over LAN or cable modem."
     461, "Audio: 20 Kbps, 22 KHz, Mono.\r\nUse this setting for streaming mono radio and music over over 28.8 Kbps modems."
+    462, "Quorvane Windows Media Plug-In"
+    463, "Reads and writes Windows Media music and films."
     501, "28.8 Kbps Video"
     502, "56 Kbps Video"
     503, "100 Kbps Video"
@@ -66,29 +68,29 @@ strings {
 dialog AudioDialog, "", 0, 0, 236, 54 {
     style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
     ltext    "&Format:", -1, 8, 10, 50, 8
-    combobox FormatBox, 62, 8, 166, 100, CBS_DROPDOWNLIST, 0, 30
+    combobox FormatBox, 62, 8, 166, 100, CBS_DROPDOWNLIST
     ltext    "&Attributes:", -1, 8, 29, 50, 8
-    combobox AttributesBox, 62, 27, 166, 120, CBS_DROPDOWNLIST, 0, 35
+    combobox AttributesBox, 62, 27, 166, 120, CBS_DROPDOWNLIST
 }
 
 dialog VideoDialog, "", 0, 0, 236, 170 {
     style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
     ltext    "&Format:", -1, 8, 10, 50, 8
-    combobox FormatBox, 82, 8, 146, 100, CBS_DROPDOWNLIST, 0, 40
+    combobox FormatBox, 82, 8, 146, 100, CBS_DROPDOWNLIST
     ltext    "F&rames/Second (1 - 60):", -1, 8, 30, 170, 8
-    edittext FramesEdit, 188, 28, 40, 13, ES_NUMBER, 0, 45
+    edittext FramesEdit, 188, 28, 40, 13, ES_NUMBER
     ltext    "&Second / IFrame (1 - 1000):", -1, 8, 48, 170, 8
-    edittext KeyFrameEdit, 188, 46, 40, 13, ES_NUMBER, 0, 50
-    checkbox "&Override default compression buffer (1 - 30 s):", BufferCheck, 8, 66, 176, 10, 0, 0, 55
-    edittext BufferEdit, 188, 64, 40, 13, ES_NUMBER, 0, 55
+    edittext KeyFrameEdit, 188, 46, 40, 13, ES_NUMBER
+    checkbox "&Override default compression buffer (1 - 30 s):", BufferCheck, 8, 66, 176, 10
+    edittext BufferEdit, 188, 64, 40, 13, ES_NUMBER
     ltext    "&Image Size:", -1, 8, 87, 70, 8
-    combobox SizeBox, 82, 85, 146, 100, CBS_DROPDOWNLIST, 0, 60
+    combobox SizeBox, 82, 85, 146, 100, CBS_DROPDOWNLIST
     ltext    "&Width (1 - 800):", -1, 8, 107, 70, 8
-    edittext WidthEdit, 82, 105, 34, 13, ES_NUMBER, 0, 65
+    edittext WidthEdit, 82, 105, 34, 13, ES_NUMBER
     ltext    "&Height (1 - 600):", -1, 124, 107, 66, 8
-    edittext HeightEdit, 194, 105, 34, 13, ES_NUMBER, 0, 70
+    edittext HeightEdit, 194, 105, 34, 13, ES_NUMBER
     ltext    "&Quality:", -1, 8, 131, 70, 8
-    control  "", QualityBar, "QvKrn_Trackbar_Class", 82, 127, 116, 16, WS_TABSTOP, 0, 75
+    control  "", QualityBar, "QvKrn_Trackbar_Class", 82, 127, 116, 16, WS_TABSTOP
     rtext    "", QualityText, 200, 131, 28, 8
     ltext    "Smooth movement", -1, 82, 146, 62, 8
     rtext    "Sharp pictures", -1, 144, 146, 54, 8
@@ -96,30 +98,30 @@ dialog VideoDialog, "", 0, 0, 236, 170 {
 
 dialog BitrateDialog, "", 0, 0, 236, 104 {
     style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
-    checkbox "&28.8 Modem", ModemCheck, 8, 10, 130, 10, 0, 0, 80
-    edittext ModemEdit, 148, 8, 80, 13, 0, 0, 80
-    checkbox "Internet &56 Modem", FastModemCheck, 8, 28, 130, 10, 0, 0, 80
-    edittext FastModemEdit, 148, 26, 80, 13, 0, 0, 80
-    checkbox "I&SDN", IsdnCheck, 8, 46, 130, 10, 0, 0, 80
-    edittext IsdnEdit, 148, 44, 80, 13, 0, 0, 80
-    checkbox "&High Speed Internet", BroadbandCheck, 8, 64, 130, 10, 0, 0, 80
-    edittext BroadbandEdit, 148, 62, 80, 13, 0, 0, 80
-    checkbox "&Internet/LAN", LanCheck, 8, 82, 130, 10, 0, 0, 80
-    edittext LanEdit, 148, 80, 80, 13, 0, 0, 80
+    checkbox "&28.8 Modem", ModemCheck, 8, 10, 130, 10
+    edittext ModemEdit, 148, 8, 80, 13
+    checkbox "Internet &56 Modem", FastModemCheck, 8, 28, 130, 10
+    edittext FastModemEdit, 148, 26, 80, 13
+    checkbox "I&SDN", IsdnCheck, 8, 46, 130, 10
+    edittext IsdnEdit, 148, 44, 80, 13
+    checkbox "&High Speed Internet", BroadbandCheck, 8, 64, 130, 10
+    edittext BroadbandEdit, 148, 62, 80, 13
+    checkbox "&Internet/LAN", LanCheck, 8, 82, 130, 10
+    edittext LanEdit, 148, 80, 80, 13
 }
 
 dialog SummaryDialog, "", 0, 0, 236, 104 {
     style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
     ltext    "&Title:", -1, 8, 10, 50, 8
-    edittext TitleEdit, 62, 8, 166, 13, ES_AUTOHSCROLL, 0, 85
+    edittext TitleEdit, 62, 8, 166, 13, ES_AUTOHSCROLL
     ltext    "&Author:", -1, 8, 28, 50, 8
-    edittext AuthorEdit, 62, 26, 166, 13, ES_AUTOHSCROLL, 0, 90
+    edittext AuthorEdit, 62, 26, 166, 13, ES_AUTOHSCROLL
     ltext    "Cop&yright:", -1, 8, 46, 50, 8
-    edittext CopyrightEdit, 62, 44, 166, 13, ES_AUTOHSCROLL, 0, 95
+    edittext CopyrightEdit, 62, 44, 166, 13, ES_AUTOHSCROLL
     ltext    "&Description:", -1, 8, 64, 50, 8
-    edittext DescriptionEdit, 62, 62, 166, 13, ES_AUTOHSCROLL, 0, 100
+    edittext DescriptionEdit, 62, 62, 166, 13, ES_AUTOHSCROLL
     ltext    "&Rating:", -1, 8, 82, 50, 8
-    edittext RatingEdit, 62, 80, 166, 13, ES_AUTOHSCROLL, 0, 105
+    edittext RatingEdit, 62, 80, 166, 13, ES_AUTOHSCROLL
 }
 
 // The wizard's pages.

@@ -6,6 +6,7 @@
 #include "kernel/controls/trackbar.h"
 #include "kernel/runtime/numtext.h"
 #include "kernel/runtime/results.h"
+#include "kernel/ui/help_files.h"
 #include "platform/base/text.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
@@ -59,7 +60,22 @@ std::string TextOf(HWND dialog, int edit) {
     return text;
 }
 
+constexpr DWORD AudioHelp[] = {FormatBox, 30, AttributesBox, 35, 0};
+constexpr DWORD VideoHelp[] = {FormatBox,  40,         FramesEdit, 45,      KeyFrameEdit, 50,        BufferCheck,
+                               55,         BufferEdit, 55,         SizeBox, 60,           WidthEdit, 65,
+                               HeightEdit, 70,         QualityBar, 75,      QualityText,  75,        0};
+constexpr DWORD BitrateHelp[] = {ModemCheck, 80, FastModemCheck, 80, IsdnCheck, 80, BroadbandCheck, 80, LanCheck, 80,
+                                 ModemEdit,  80, FastModemEdit,  80, IsdnEdit,  80, BroadbandEdit,  80, LanEdit,  80,
+                                 0};
+constexpr DWORD SummaryHelp[] = {TitleEdit, 85,         AuthorEdit, 90, CopyrightEdit, 95, DescriptionEdit,
+                                 100,       RatingEdit, 105,        0};
+
 }  // namespace
+
+AudioPage::AudioPage() : CWMSettingsPage(AudioDialog, 419, AudioHelp) {}
+VideoPage::VideoPage() : CWMSettingsPage(VideoDialog, 422, VideoHelp) {}
+BitratePage::BitratePage() : CWMSettingsPage(BitrateDialog, 423, BitrateHelp) {}
+SummaryPage::SummaryPage() : CWMSettingsPage(SummaryDialog, 424, SummaryHelp) {}
 
 // ---- What all share
 
@@ -71,6 +87,17 @@ HRESULT CWMSettingsPage::OnApply() {
     if (Params().useAudio) settings.audio->format.nSamplesPerSec = Params().audio.sampleRate;
     if (settings.video) settings.video->value = settings.video->secondValue = Params().useVideo ? 1 : 0;
     return SyncFormats(Settings());
+}
+
+BOOL CWMSettingsPage::OnMessage(UINT message, WPARAM, LPARAM lParam) {
+    if (message != WM_HELP) return FALSE;
+    char book[MAX_PATH];
+    QvHelp_CreateHelpFilePathEX(QVHELP_WINHELP, PlugInModule(), book, sizeof book);
+    const auto* const help = reinterpret_cast<const HELPINFO*>(lParam);
+    if (!help) return WinHelp(Window(), book, HELP_QUIT, 0);
+    if (help->iContextType != HELPINFO_WINDOW) return FALSE;
+    QvHelp_ContextPopupHelp(QVHELP_WINHELP, static_cast<HWND>(help->hItemHandle), 0, help->iCtrlId, help_, book);
+    return TRUE;
 }
 
 void CWMSettingsPage::LimitText(int edit, WPARAM characters) const {
@@ -213,7 +240,7 @@ void VideoPage::OnCommand(WORD id, WORD notice) {
 }
 
 BOOL VideoPage::OnMessage(UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message != WM_HSCROLL) return FALSE;
+    if (message != WM_HSCROLL) return CWMSettingsPage::OnMessage(message, wParam, lParam);
     Trackbar_DefScrollProc(message, wParam, reinterpret_cast<HWND>(lParam), 1, 10);
     ShowQuality();
     MarkChanged();

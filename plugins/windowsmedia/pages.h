@@ -7,10 +7,13 @@
 /// What the pages for the settings of Windows Media files share.
 class CWMSettingsPage : public SettingsPageBase {
 protected:
-    CWMSettingsPage(UINT dialog, UINT title) : SettingsPageBase(dialog, title, "QVWMF.HLP") {}
+    /// `help`: pairs of a control and the number of its text, ended by a 0.
+    CWMSettingsPage(UINT dialog, UINT title, const DWORD* help)
+        : SettingsPageBase(dialog, title, "QVWMF.HLP"), help_(help) {}
 
     HRESULT OnReload() override;
     HRESULT OnApply() override;
+    BOOL OnMessage(UINT message, WPARAM wParam, LPARAM lParam) override;
     QVWMF_PARAMS& Params() { return *WMParamsOf(Settings().get()); }
 
     void LimitText(int edit, WPARAM characters) const;
@@ -19,11 +22,14 @@ protected:
     DWORD ChosenData(int box) const;
     void ChooseData(int box, DWORD data) const;
     void Enable(int control, bool isEnabled) const;
+
+private:
+    const DWORD* help_;
 };
 
 class AudioPage final : public CWMSettingsPage {
 public:
-    AudioPage() : CWMSettingsPage(AudioDialog, 419) {}
+    AudioPage();
 
 private:
     void Fill() override;
@@ -36,7 +42,7 @@ private:
 
 class VideoPage final : public CWMSettingsPage {
 public:
-    VideoPage() : CWMSettingsPage(VideoDialog, 422) {}
+    VideoPage();
 
 private:
     HRESULT OnActivate() override;
@@ -50,7 +56,7 @@ private:
 
 class BitratePage final : public CWMSettingsPage {
 public:
-    BitratePage() : CWMSettingsPage(BitrateDialog, 423) {}
+    BitratePage();
 
 private:
     HRESULT OnActivate() override;
@@ -61,7 +67,7 @@ private:
 
 class SummaryPage final : public CWMSettingsPage {
 public:
-    SummaryPage() : CWMSettingsPage(SummaryDialog, 424) {}
+    SummaryPage();
 
 private:
     HRESULT OnActivate() override;

@@ -50,7 +50,7 @@ private:
     bool hasEnded_ = true;
     HRESULT endResult_ = S_FALSE;
     std::string licencePage_;  ///< of a protected file
-    UniqueHandle arrived_;  ///< a sample or the end
+    UniqueHandle arrived_;     ///< a sample or the end
     UniqueHandle taken_;
     UniqueHandle reported_;  ///< opened, ended or closed
 };

@@ -136,6 +136,18 @@ TEST_F(WMPages, AudioAndSummaryComeBack) {
     EXPECT_STREQ(text, "Möwen");
 }
 
+TEST_F(WMPages, TheAboutBoxNamesThePlugIn) {
+    user::Then([] {
+        const HWND box = GetActiveWindow();
+        char title[100];
+        GetWindowText(box, title, sizeof title);
+        EXPECT_NE(std::string(title).find("Windows Media"), std::string::npos);
+        user::SavePicture(box, "wm-about");
+        PostMessage(box, WM_COMMAND, IDOK, 0);
+    });
+    EXPECT_EQ(renderer->ShowAbout(frame), S_OK);
+}
+
 /// Acts on the wizard's buttons, one after the other, while it is open.
 void WalkThrough(std::vector<int> buttons, std::vector<std::string>* titles) {
     user::Then([buttons = std::move(buttons), titles]() mutable {
