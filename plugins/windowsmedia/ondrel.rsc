@@ -46,6 +46,7 @@ strings {
     461, "Audio: 20 Kbps, 22 KHz, Mono.\r\nUse this setting for streaming mono radio and music over over 28.8 Kbps modems."
     462, "Quorvane Windows Media Plug-In"
     463, "Reads and writes Windows Media music and films."
+    464, "Version 1.0"
     501, "28.8 Kbps Video"
     502, "56 Kbps Video"
     503, "100 Kbps Video"

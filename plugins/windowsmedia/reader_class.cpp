@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr IID LicenceBackup{0x9C407E81, 0x8FD7, 0x11D4, {0xB2, 0x6A, 0x00, 0xA0, 0xD2, 0x18, 0x83, 0x87}};
+
 constexpr FileClassFacts VideoFacts{CLSID_WMReaderClass, CLSID_WMVRendererClass, 3, 415, 111, 440};
 constexpr FileClassFacts AudioFacts{CLSID_WMReaderClass, CLSID_WMARendererClass, 3, 415, 112, 414};
 
@@ -17,8 +19,12 @@ constexpr FileClassFacts AudioFacts{CLSID_WMReaderClass, CLSID_WMARendererClass,
 CWMReadClass::CWMReadClass(WMFormat format)
     : FileClassBase(format == WMFormat::Audio ? AudioFacts : VideoFacts), format_(format) {}
 
-/// Films are also read from the network, by an object of their own.
+/// Films are also read from the network, by an object of their own. There is no store of licences to keep a copy of.
 HRESULT CWMReadClass::QueryInterface(REFIID iid, void** object) {
+    if (iid == LicenceBackup) {
+        *object = nullptr;
+        return E_NOTIMPL;
+    }
     if (iid == InterfaceId<IQvNetReadFileClass> && format_ == WMFormat::Video)
         return HandOut(new (std::nothrow) CWMNetReadClass, iid, object);
     return FileClassBase::QueryInterface(iid, object);

@@ -7,7 +7,6 @@
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/results.h"
 #include "kernel/ui/about_box.h"
-#include "platform/base/module.h"
 #include "platform/base/text.h"
 #include "plugins/windowsmedia/pages.h"
 #include "plugins/windowsmedia/write_file.h"
@@ -203,16 +202,11 @@ IQvRenderFile* CWMRenderClass::NewInstance(HostSettings settings) {
 LONG CWMRenderClass::PageCount() { return RenderClassBase::PageCount() - (UsesSummaryTexts(Site()) ? 0 : 1); }
 
 HRESULT CWMRenderClass::ShowAbout(HWND parent) {
-    char module[MAX_PATH]{}, version[64]{}, copyright[MAX_PATH]{};
-    GetModuleFileName(PlugInModule(), module, sizeof module);
-    QvVersion_GetString(module, "ProductVersion", version, sizeof version);
-    QvVersion_GetString(module, "LegalCopyright", copyright, sizeof copyright);
-    const std::string name = PlugInText(462), comments = PlugInText(463);
+    const std::string name = PlugInText(462), comments = PlugInText(463), version = PlugInText(464);
     QVABOUTBOXINFO information{};
     information.pages = QVABOUT_PLUGIN;
     information.name = name.c_str();
-    information.version = version;
-    information.copyright = copyright;
+    information.version = version.c_str();
     information.comments = comments.c_str();
     QvAboutBox(parent, &information, sizeof information);
     return S_OK;

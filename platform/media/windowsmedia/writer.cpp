@@ -29,13 +29,18 @@ constexpr DWORD SeekableFlag = 2;
 class PictureStream {
 public:
     PictureStream(const WM_STREAM_CONFIG& stream, const WM_INPUT_PROPS& input)
-        : sourceRate_(input.frameRate),
+        : width_(stream.width),
+          height_(stream.height),
+          sourceRate_(input.frameRate),
           rate_(RateOf(stream, input.frameRate)),
           coder_(OpenPictureEncoder(stream, rate_, ShapeOf(stream, input))),
           feed_(*reinterpret_cast<const BITMAPINFOHEADER*>(input.format.data()), FormFor(coder_->Codec())) {}
 
     std::unique_ptr<TrackCoder> TakeCoder() { return std::move(coder_); }
     AVRational Rate() const { return rate_; }
+    bool TakesTheSameAs(const PictureStream& other) const {
+        return width_ == other.width_ && height_ == other.height_ && av_cmp_q(rate_, other.rate_) == 0;
+    }
 
     /// NULL for a picture that is gone before the next one is due.
     FramePtr Frame(LONGLONG time, INSSBuffer& sample) {
@@ -70,8 +75,10 @@ private:
         return shape * stream.height / std::max<LONG>(stream.width, 1);
     }
 
-    double sourceRate_;
-    AVRational rate_;
+    const LONG width_;
+    const LONG height_;
+    const double sourceRate_;
+    const AVRational rate_;
     std::unique_ptr<CodecCoder> coder_;
     PictureFeed feed_;
     LONGLONG last_ = -1;
@@ -190,6 +197,7 @@ public:
 private:
     void OpenStreams();
     void Write(Input& input, LONGLONG time, INSSBuffer& sample);
+    void WritePicture(Input& input, LONGLONG time, INSSBuffer& sample);
     HRESULT WriteHeader();
     void Describe(AsfHeader& header, const Stream& stream) const;
 
@@ -302,14 +310,27 @@ void Writer::OpenStreams() {
 }
 
 void Writer::Write(Input& input, LONGLONG time, INSSBuffer& sample) {
-    for (Stream& stream : input.streams) {
-        if (stream.pictures)
-            if (FramePtr frame = stream.pictures->Frame(time, sample)) film_->Add(stream.track, std::move(frame));
-        if (!stream.sound) continue;
-        BYTE* data = nullptr;
-        DWORD length = 0;
-        if (FAILED(sample.GetBufferAndLength(&data, &length))) throw MediaFailure{AVERROR(EINVAL)};
+    if (!input.properties.isSound) return WritePicture(input, time, sample);
+    BYTE* data = nullptr;
+    DWORD length = 0;
+    if (FAILED(sample.GetBufferAndLength(&data, &length))) throw MediaFailure{AVERROR(EINVAL)};
+    for (Stream& stream : input.streams)
         stream.sound->Add(data, length, [&](FramePtr frame) { film_->Add(stream.track, std::move(frame)); });
+}
+
+/// Bands differ in their bit rates alone, mostly: what was made for one serves the next.
+void Writer::WritePicture(Input& input, LONGLONG time, INSSBuffer& sample) {
+    const Stream* made = nullptr;
+    FramePtr picture;
+    for (Stream& stream : input.streams) {
+        if (!made || !stream.pictures->TakesTheSameAs(*made->pictures)) {
+            picture = stream.pictures->Frame(time, sample);
+            made = &stream;
+        }
+        if (!picture) continue;
+        FramePtr frame = NewFrame();
+        CheckMedia(av_frame_ref(frame.get(), picture.get()));
+        film_->Add(stream.track, std::move(frame));
     }
 }
 
