@@ -78,6 +78,7 @@ struct Window {
     std::shared_ptr<NativeWindow> native;
     RECT desktopPlace{};  ///< of `native`, as the desktop last had it
     RECT normalFrame{};   ///< where a maximised window returns to
+    RECT frameBefore{};   ///< the one that the desktop has changed last
     bool returnsToMaximised = false;
     HICON icons[2]{};  ///< small and large
     HWND lastActivePopup = nullptr;

@@ -328,6 +328,8 @@ LRESULT Handle(Window& window, UINT message, WPARAM wParam, LPARAM lParam) {
 
 }  // namespace
 
+void ForgetMenuKey() { opensMenuBar = nullptr; }
+
 LRESULT DefWindowProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     return WithWindow(window, [&](Window& record) { return Handle(record, message, wParam, lParam); });
 }

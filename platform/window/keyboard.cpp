@@ -98,6 +98,7 @@ void NoteKey(int key, bool isDown) {
     KeyState& state = keyStates[static_cast<std::size_t>(key & 0xFF)];
     if (isDown && !state.isDown) state.isToggled = !state.isToggled;
     const bool wasDown = std::exchange(state.isDown, isDown);
+    if (isDown && key != VK_MENU && key != VK_F10) ForgetMenuKey();
     if (key == VK_MENU && wasDown != isDown && ActiveWindow()) TellLabels(ActiveWindow()->handle);
 }
 

@@ -93,10 +93,24 @@ void FollowDesktopPlace(Window& topLevel, const RECT& surfaceArea, DWORD stateSt
     const DWORD oldState = topLevel.style & StateStyles;
     const RECT oldArea = SurfaceArea(topLevel);
     topLevel.desktopPlace = surfaceArea;
-    if (!oldState) topLevel.normalFrame = topLevel.frame;
+    // Some desktops tell of the large place first, and only then that the window is maximised.
+    const bool hasPlace = EqualRect(&surfaceArea, &oldArea) && !IsRectEmpty(&topLevel.frameBefore);
+    if (!oldState) topLevel.normalFrame = stateStyle == WS_MAXIMIZE && hasPlace ? topLevel.frameBefore : topLevel.frame;
+    if (!stateStyle && !EqualRect(&surfaceArea, &oldArea)) topLevel.frameBefore = topLevel.frame;
     topLevel.style = (topLevel.style & ~StateStyles) | stateStyle;
-    const RECT& frame = topLevel.frame;
     const bool isSameSize = IsSameSize(surfaceArea, oldArea);
+    if (oldState == WS_MAXIMIZE && !stateStyle && isSameSize) {
+        // The desktop knows no other size of a window that came up maximised.
+        const SIZE size = SizeOf(topLevel.normalFrame);
+        ApplyPosition(topLevel, {.x = topLevel.normalFrame.left,
+                                 .y = topLevel.normalFrame.top,
+                                 .cx = size.cx,
+                                 .cy = size.cy,
+                                 .flags = SWP_NOZORDER | SWP_NOACTIVATE});
+        TellNewState(topLevel, oldState, false);
+        return;
+    }
+    const RECT& frame = topLevel.frame;
     ApplyPosition(topLevel, {.x = frame.left + surfaceArea.left - oldArea.left,
                              .y = frame.top + surfaceArea.top - oldArea.top,
                              .cx = frame.right - frame.left + SizeOf(surfaceArea).cx - SizeOf(oldArea).cx,

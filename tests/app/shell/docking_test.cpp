@@ -159,6 +159,12 @@ TEST_F(Docking, BeginsWithTwoTabs) {
     EXPECT_EQ(Arrangement(), "script files*");
     EXPECT_TRUE(Pane_HasFocus(*Find(PANE_FILES)));
     EXPECT_FALSE(IsWindowVisible(Find(PANE_SCRIPT)->window));
+    user::Key('2', {VK_MENU});
+    user::Then([&] { EXPECT_TRUE(Pane_HasFocus(*Find(PANE_FILES))) << "and no menu has opened"; });
+    user::Key('1', {VK_MENU});
+    user::Key('2', {VK_MENU});
+    Serve();
+    EXPECT_EQ(Arrangement(), "script files*");
     user::SavePicture(program.frame, "panes_tabs");
 }
 

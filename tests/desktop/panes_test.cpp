@@ -1,0 +1,72 @@
+#include <gtest/gtest.h>
+
+#include "tests/desktop/desktop.h"
+
+using namespace std::chrono_literals;
+
+// People arrange the window once, and find it again like that.
+
+namespace {
+
+struct Place {
+    int x = 0, y = 0, width = 0, height = 0;
+};
+
+void Do(const std::string& acts) { std::system(("xdotool " + acts).c_str()); }
+std::string At(int x, int y) { return "mousemove " + std::to_string(x) + ' ' + std::to_string(y) + " sleep 0.03 "; }
+
+Place ActiveWindow() {
+    const std::string text = Output("xdotool getactivewindow getwindowgeometry --shell");
+    const auto value = [&](const char* name) {
+        const std::size_t at = text.find(name);
+        return at == std::string::npos ? 0 : std::atoi(text.c_str() + at + std::string(name).size());
+    };
+    return {value("\nX="), value("\nY="), value("WIDTH="), value("HEIGHT=")};
+}
+
+void DragTo(int fromX, int fromY, int toX, int toY) {
+    std::string acts = At(fromX, fromY) + "mousedown 1 ";
+    for (int i = 1; i <= 20; ++i) acts += At(fromX + (toX - fromX) * i / 20, fromY + (toY - fromY) * i / 20);
+    Do(acts + "sleep 0.2 mouseup 1 sleep 0.3");
+}
+
+/// The panes, with the keyboard in the list and the mouse out of the way. The status bar has news of its own.
+std::string Panes() {
+    Do("key alt+2 mousemove 1279 959 sleep 0.5");
+    const Place window = ActiveWindow();
+    return Desktop::Pixels(0, 0, window.width, window.height - 30);
+}
+
+}  // namespace
+
+TEST(Desktop, TheWindowIsFoundAgainAsItWasLeft) {
+    const Desktop desktop;
+    const std::string title = "^Quorvane Tarvex - ";
+    auto program = std::make_unique<Running>("./tarvex -nologo");
+    ASSERT_TRUE(Desktop::AwaitWindow(title));
+    Do("getactivewindow windowsize --sync 1000 700 windowmove --sync 90 80 sleep 0.5 key alt+2 sleep 0.3");
+    const Place first = ActiveWindow();
+    DragTo(first.x + 6, first.y + 200, first.x + 600, first.y + 300);
+    Desktop::AwaitWindow(title);
+    const std::string arranged = Panes();
+    ASSERT_GT(arranged.size(), 1000000u);
+    Desktop::SavePicture("arranged");
+
+    const std::string onTitle = At(first.x + 500, first.y - 28) + "click --repeat 2 --delay 50 1 sleep 0.7 ";
+    Do(onTitle);
+    EXPECT_GT(ActiveWindow().width, 1200) << "maximised";
+    const std::string maximised = Panes();
+    for (const bool isLogOut : {true, false}) {
+        if (isLogOut)
+            program->Signal(SIGTERM);
+        else
+            Desktop::Keys("alt+F4");
+        ASSERT_TRUE(program->AwaitEnd(20s));
+        program = std::make_unique<Running>("./tarvex -nologo");
+        ASSERT_TRUE(Desktop::AwaitWindow(title));
+        EXPECT_TRUE(Panes() == maximised);
+    }
+    Do(At(600, 8) + "click --repeat 2 --delay 50 1 sleep 0.7 ");
+    EXPECT_TRUE(Panes() == arranged);
+    Desktop::SavePicture("arranged_again");
+}
