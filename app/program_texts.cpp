@@ -122,6 +122,7 @@ constexpr Text Texts[] = {
     {1285, "*.*"},
     {1286, "All Files"},
     {1287, "Add Media"},
+    {1288, "(Untitled)"},
     {1463, "Title/Song"},
     {1464, "Engineer"},
     {1465, "Copyright"},

@@ -38,6 +38,7 @@ constexpr UINT TEXT_CANTEXPLORE = 1262;
 constexpr UINT TEXT_ALLPATTERN = 1285;
 constexpr UINT TEXT_ALLFILES = 1286;
 constexpr UINT TEXT_ADDMEDIA = 1287;
+constexpr UINT TEXT_UNTITLED = 1288;
 constexpr UINT TEXT_FIRSTFIELD = 1463;  ///< the names of the metadata fields
 constexpr UINT TEXT_UNKNOWNFIELD = 1495;
 constexpr UINT TEXT_NOPLAYER = 1496;

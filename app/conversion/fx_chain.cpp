@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 
+#include "app/conversion/record_reader.h"
 #include "app/conversion/script_document.h"
 #include "kernel/fxchain/graph_persistence.h"
 #include "kernel/fxchain/plugin_list.h"
@@ -63,26 +64,6 @@ std::string RegisteredName(REFCLSID clsid) {
     return node ? node->name : "";
 }
 
-/// Fields of a stored record, none of which reaches behind its end.
-class RecordReader {
-public:
-    RecordReader(const BYTE* data, std::size_t size) : data_(data), left_(size) {}
-
-    bool Get(void* out, std::size_t bytes) {
-        if (bytes > left_) return false;
-        std::memcpy(out, data_, bytes);
-        data_ += bytes;
-        left_ -= bytes;
-        return true;
-    }
-    const BYTE* Rest() const { return data_; }
-    std::size_t Left() const { return left_; }
-
-private:
-    const BYTE* data_;
-    std::size_t left_;
-};
-
 /// Under the id that is stored, or another one by which the class is known; `clsid` becomes the one that worked.
 HRESULT CreateStored(CLSID& clsid, ComPtr<IPersistStream>& effect) {
     const auto create = [&](const CLSID& id) {
@@ -123,6 +104,7 @@ HRESULT FxChain_AddPlugin(ScriptDocument* document, FxChain* chain, REFCLSID cls
     const WriteLock lock(document);
     const auto size = static_cast<int>(chain->entries.size());
     chain->entries.insert(chain->entries.begin() + std::clamp(position, 0, size), std::move(entry));
+    chain->missing.clear();
     return S_OK;
 }
 
@@ -135,6 +117,7 @@ HRESULT FxChain_AddPluginObject(ScriptDocument* document, FxChain* chain, IUnkno
     if (name) entry.name = name;
     const WriteLock lock(document);
     chain->entries.push_back(std::move(entry));
+    chain->missing.clear();
     return S_OK;
 }
 
@@ -143,11 +126,14 @@ HRESULT FxChain_RemovePlugin(ScriptDocument* document, FxChain* chain, int index
     const WriteLock lock(document);
     Release(chain->entries[static_cast<std::size_t>(index)], "Remove Fx");
     chain->entries.erase(chain->entries.begin() + index);
+    chain->missing.clear();
     return S_OK;
 }
 
 HRESULT FxChain_Clear(FxChain* chain) {
-    if (!chain || chain->entries.empty()) return S_FALSE;
+    if (!chain) return S_FALSE;
+    chain->missing.clear();
+    if (chain->entries.empty()) return S_FALSE;
     for (FxChainEntry& entry : chain->entries) Release(entry, "TrackFx");
     chain->entries.clear();
     return S_OK;
@@ -178,6 +164,7 @@ void FxChain_MovePluginUpDown(FxChain* chain, int index, BOOL up) {
 HRESULT FxChain_MovePlugin(FxChain* chain, int from, int to) {
     if (!Has(chain, from) || !Has(chain, to)) return E_INVALIDARG;
     const WriteLock lock(chain->document);
+    chain->missing.clear();
     const auto first = chain->entries.begin();
     if (from < to)
         std::rotate(first + from, first + from + 1, first + to + 1);

@@ -23,9 +23,16 @@ struct FxChainEntry {
     ComPtr<IBaseFilter> filter;
 };
 
+/// An effect of a script that isn't installed here, as the script's file has it.
+struct FxMissing {
+    std::size_t place = 0;  ///< among all effects of the file
+    std::vector<BYTE> chunk;
+};
+
 struct FxChain {
     ScriptDocument* document = nullptr;  ///< whose lock guards the entries
     std::vector<FxChainEntry> entries;
+    std::vector<FxMissing> missing;  ///< goes back into the file until somebody changes the chain
 };
 
 /// What a job needs to know of an effect. The worker makes effects of its own from it.

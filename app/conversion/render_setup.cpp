@@ -4,6 +4,7 @@
 
 #include "app/conversion/audio_source_stream.h"
 #include "app/conversion/plain_format.h"
+#include "app/conversion/render_templates.h"
 #include "app/conversion/video_source_stream.h"
 #include "kernel/image/pixeltype.h"
 #include "kernel/runtime/path.h"
@@ -158,18 +159,6 @@ void SetMetadata(IQvReadFile* file, IQvRenderFile* writer, const MetadataFields&
         fields.empty() ? source : ComPtr<IQvSummaryInfo>::Adopt(SummaryOverlay_Create(source.Get(), fields));
     writer->SetSummary(summary.Get());
 }
-
-/// Nobody else changes the current settings of the renderer classes meanwhile.
-class ManagerLock {
-public:
-    explicit ManagerLock(IQvFileIOManager* manager) : manager_(manager) { manager_->Lock(); }
-    ~ManagerLock() { manager_->Unlock(); }
-    ManagerLock(const ManagerLock&) = delete;
-    ManagerLock& operator=(const ManagerLock&) = delete;
-
-private:
-    IQvFileIOManager* manager_;
-};
 
 }  // namespace
 

@@ -247,7 +247,8 @@ HRESULT FileIoManager::FindTemplate(IQvRenderFileClass* rendererClass, LPCWSTR w
     if (*index >= 0) return S_OK;
     std::vector<std::string> names;
     ListStoredTemplates(rendererClass, &names);
-    const auto found = std::find(names.begin(), names.end(), name);
+    // As the store itself knows them.
+    const auto found = std::ranges::find_if(names, [&](const auto& stored) { return EqualNoCase(stored, name); });
     if (found == names.end()) return QV_E_NOTFOUND;
     *index = BuiltInCount(rendererClass) + static_cast<LONG>(found - names.begin());
     return S_OK;

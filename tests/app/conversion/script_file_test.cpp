@@ -1,0 +1,278 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+
+#include "app/conversion/riff_stream.h"
+#include "app/conversion/script_file.h"
+#include "app/preferences.h"
+#include "app/shell/plugin_setup.h"
+#include "kernel/fileio/file_io_manager.h"
+#include "kernel/runtime/errors.h"
+#include "platform/base/clock.h"
+#include "platform/base/text.h"
+#include "tests/app/shell/language.h"
+#include "tests/kernel/fxchain/test_effects.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/test_folder.h"
+
+namespace {
+
+constexpr CLSID Mpeg{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
+constexpr DWORD Comment = FourCC("ICMT");
+
+/// A script's file as its description has it, read and made without the program's help.
+using Chunks = std::vector<std::pair<std::string, std::string>>;
+
+DWORD NumberAt(const std::string& bytes, std::size_t offset) {
+    DWORD number = 0;
+    std::memcpy(&number, bytes.data() + offset, sizeof number);
+    return number;
+}
+std::string Number(DWORD number) { return {reinterpret_cast<const char*>(&number), sizeof number}; }
+
+Chunks Split(const std::string& file) {
+    Chunks chunks;
+    EXPECT_EQ(file.substr(0, 4) + file.substr(8, 4), "RIFFTRVX");
+    EXPECT_EQ(NumberAt(file, 4), file.size() - 8);
+    std::size_t at = 12;
+    while (at + 8 <= file.size()) {
+        const DWORD size = NumberAt(file, at + 4);
+        chunks.emplace_back(file.substr(at, 4), file.substr(at + 8, size));
+        at += 8 + size;
+    }
+    EXPECT_EQ(at, file.size());
+    return chunks;
+}
+std::string Join(const Chunks& chunks) {
+    std::string body = "TRVX";
+    for (const auto& [id, data] : chunks) body += id + Number(static_cast<DWORD>(data.size())) + data;
+    return "RIFF" + Number(static_cast<DWORD>(body.size())) + body;
+}
+/// One byte of text in each unit, as programs with a single-byte code page write it.
+std::string WideField(const std::string& text) {
+    std::string field;
+    for (const char letter : text + '\0') field += std::string{letter, 0};
+    return field;
+}
+
+struct ScriptFile : testing::Test {
+    void SetUp() override {
+        OpenLanguage();
+        RegisterTestEffects();
+        RegisterDeliveredPlugIns();
+        ASSERT_EQ(TarvexKrn_InitFileManager(manager.Out(), PROGRAM_NAME, FALSE, 0, 0), S_OK);
+        program.fileIO = manager.Get();
+        ASSERT_EQ(manager->GetRendererClassByID(renderer.Out(), Mpeg), S_OK);
+        QvErrorHandler_DetailsInit();
+    }
+    void TearDown() override {
+        renderer.Reset();
+        program.fileIO = nullptr;
+        manager->Uninitialize();
+        CloseLanguage();
+    }
+
+    static ComPtr<ScriptDocument> New() {
+        auto script = ComPtr<ScriptDocument>::Adopt(Script_Create());
+        script->output.format = Mpeg;
+        script->output.templateName = "Default";
+        MetaField_BuildList(script->metadata, Mpeg);
+        return script;
+    }
+    std::string Save(const ComPtr<ScriptDocument>& script) {
+        EXPECT_EQ(Script_WriteFile(script.Get(), folder.Path("a.tvs")), S_OK);
+        return folder.Read("a.tvs");
+    }
+    HRESULT Open(const std::string& bytes, ComPtr<ScriptDocument>* script = nullptr) {
+        folder.Write("b.tvs", bytes);
+        auto read = ComPtr<ScriptDocument>::Adopt(Script_Create());
+        const HRESULT hr = Script_ReadFile(read.Get(), folder.Path("b.tvs"));
+        if (script) *script = std::move(read);
+        return hr;
+    }
+    /// A template of the user's own, which differs from the built-in one.
+    void KeepTemplate(const char16_t* name, LONG width) {
+        QVRENDER_SETTINGS* settings = nullptr;
+        manager->ApplyTemplate(renderer.Get(), "Default", nullptr);
+        ASSERT_EQ(renderer->GetSettings(&settings), S_OK);
+        lstrcpynW(settings->name, name, MAX_PATH);
+        settings->video->format->biWidth = width;
+        renderer->SetSettings(settings);
+        renderer->FreeSettings(settings);
+        ASSERT_EQ(manager->SaveTemplate(renderer.Get(), nullptr, 0), S_OK);
+    }
+    LONG WidthOf(const char* name) {
+        QVRENDER_SETTINGS* settings = nullptr;
+        if (FAILED(manager->ApplyTemplate(renderer.Get(), name, nullptr))) return 0;
+        renderer->GetSettings(&settings);
+        const LONG width = settings->video->format->biWidth;
+        renderer->FreeSettings(settings);
+        return width;
+    }
+
+    const TestFolder folder;
+    ComPtr<IQvFileIOManager> manager;
+    ComPtr<IQvRenderFileClass> renderer;
+};
+
+TEST_F(ScriptFile, HoldsAllAndDoesTheSameElsewhere) {
+    KeepTemplate(u"Müllers 映画", 400);
+    const auto script = New();
+    script->output.destinationFolder = "C:\\Filme für Oma\\映画";
+    script->output.appendedText = " – fertig 完";
+    script->output.keepsName = false;
+    script->output.keepsSubFolders = true;
+    script->output.templateName = "Müllers 映画";
+    std::string comment(1000, 'c');
+    comment += "é";
+    for (MetadataField& field : script->metadata)
+        if (field.id == Comment) field.value = comment, field.isEnabled = true;
+    for (const CLSID& effect : {AddOneClass, HoldBackClass, LoudestClass})
+        ASSERT_EQ(FxChain_AddPlugin(script.Get(), &script->effects, effect, 9), S_OK);
+    FxChain_SetPluginBypass(&script->effects, 1, TRUE);
+    const std::string file = Save(script);
+
+    std::string order;
+    for (const auto& [id, data] : Split(file)) {
+        order += id + ' ';
+        const std::size_t expected = id == "SHDR"   ? 32 + 2 * NumberAt(data, 12) + 2 * NumberAt(data, 16)
+                                     : id == "TKFX" ? 268 + NumberAt(data, 264)
+                                     : id == "RNDR" ? 20 + NumberAt(data, 16)
+                                                    : data.size();
+        EXPECT_EQ(data.size(), expected) << id;
+    }
+    EXPECT_EQ(order, "SHDR TRCK  AUD TKFX TKFX TKFX RNDR META ");
+
+    ASSERT_EQ(manager->DeleteTemplate(renderer.Get(), "Müllers 映画"), S_OK);
+    ComPtr<ScriptDocument> opened;
+    ASSERT_EQ(Open(file, &opened), S_OK);
+    EXPECT_EQ(opened->output.destinationFolder, "C:\\Filme für Oma\\映画\\");
+    EXPECT_EQ(opened->output.appendedText, " – fertig 完");
+    EXPECT_TRUE(opened->output.keepsSubFolders && !opened->output.keepsName && !opened->output.usesSourceFolder);
+    EXPECT_EQ(FxChain_Copy(&opened->effects).size(), 3u);
+    EXPECT_TRUE(FxChain_IsPluginBypassed(&opened->effects, 1));
+    EXPECT_EQ(WidthOf("Müllers 映画"), 400);
+    EXPECT_STREQ(preferences.outputTemplate, "Müllers 映画");
+    EXPECT_TRUE(Save(opened) == file);
+
+    // Whoever has a template of that name keeps it.
+    KeepTemplate(u"MÜLLERS 映画", 480);
+    ASSERT_EQ(Open(file), S_OK);
+    EXPECT_EQ(WidthOf("Müllers 映画"), 480);
+}
+
+TEST_F(ScriptFile, OpensAsOtherWritersMakeIt) {
+    Chunks chunks = Split(Save(New()));
+    std::string settings = Number(32) + Number(1) + std::string{1, 0, 1, 0} + Number(10) + Number(4);
+    settings += std::string(12, '\0') + WideField("D:\\M\xFCll\\\\") + WideField("..\\");
+    std::erase_if(chunks, [](const auto& chunk) { return chunk.first == "META"; });
+    chunks.front().second = settings;
+    chunks.insert(chunks.begin() + 1, {"odd ", "abc"});
+    chunks.insert(chunks.begin(), {"JUNK", "12345"});
+    ComPtr<ScriptDocument> opened;
+    ASSERT_EQ(Open(Join(chunks), &opened), S_OK);
+    EXPECT_EQ(opened->output.destinationFolder, "D:\\Müll\\\\");
+    EXPECT_EQ(opened->output.appendedText, ".._") << "it must not lead out of the folder";
+    EXPECT_EQ(opened->output.templateName, "Default");
+    EXPECT_FALSE(opened->metadata.empty());
+
+    // Without a format the script has that of any new one, and new ones stay as they were.
+    lstrcpyn(preferences.outputTemplate, "mine", sizeof preferences.outputTemplate);
+    std::erase_if(chunks, [](const auto& chunk) { return chunk.first == "RNDR"; });
+    EXPECT_EQ(Open(Join(chunks), &opened), S_OK);
+    EXPECT_EQ(opened->output.templateName, "mine");
+    EXPECT_STREQ(preferences.outputTemplate, "mine");
+    EXPECT_EQ(Open(Join({})), S_FALSE);
+}
+
+TEST_F(ScriptFile, CarriesEffectsThatAreNotInstalled) {
+    const auto script = New();
+    for (const CLSID& effect : {AddOneClass, HoldBackClass, LoudestClass})
+        ASSERT_EQ(FxChain_AddPlugin(script.Get(), &script->effects, effect, 9), S_OK);
+    std::string file = Save(script);
+    const std::string installed(reinterpret_cast<const char*>(&HoldBackClass), sizeof HoldBackClass);
+    file.replace(file.find(installed), sizeof MissingClass, reinterpret_cast<const char*>(&MissingClass),
+                 sizeof MissingClass);
+    ComPtr<ScriptDocument> opened;
+    ASSERT_EQ(Open(file, &opened), S_OK);
+    EXPECT_EQ(QvErrorHandler_GetLastError(), QV_E_NOPLUGIN);
+    ASSERT_EQ(opened->effects.entries.size(), 2u);
+    EXPECT_EQ(opened->effects.entries[1].classId, LoudestClass);
+    EXPECT_TRUE(Save(opened) == file);
+    FxChain_MovePlugin(&opened->effects, 0, 1);
+    EXPECT_EQ(Save(opened).find("TKFX"), file.find("TKFX"));
+    EXPECT_LT(Save(opened).size(), file.size());
+}
+
+TEST_F(ScriptFile, DamagedOnesAreRefusedOrOpenAndHarmNothing) {
+    const auto script = New();
+    script->output.destinationFolder = "C:\\films";
+    ASSERT_EQ(FxChain_AddPlugin(script.Get(), &script->effects, AddOneClass, 9), S_OK);
+    const std::string file = Save(script);
+    KeepTemplate(u"mine", 400);
+    LONG templates = 0;
+    manager->GetTemplateCount(renderer->GetIndex(), &templates);
+    const auto open = [&](const std::string& bytes, const std::string& what) {
+        lstrcpyn(preferences.outputTemplate, "mine", sizeof preferences.outputTemplate);
+        const DWORD start = GetTickCount();
+        const HRESULT hr = Open(bytes);
+        EXPECT_LT(GetTickCount() - start, 1000u) << what;
+        EXPECT_TRUE(SUCCEEDED(hr) || std::strcmp(preferences.outputTemplate, "mine") == 0) << what;
+        QvErrorHandler_DetailsInit();
+        return hr;
+    };
+    for (std::size_t size = 0; size < file.size(); ++size)
+        EXPECT_EQ(open(file.substr(0, size), "cut"), QV_E_READ) << size;
+    for (std::size_t at = 0; at + 4 <= file.size(); at += 4)
+        if (NumberAt(file, at))  // not the room behind short texts
+            for (const DWORD value : {0u, 1u, 0x7FFFFFFFu, 0xFFFFFFFFu})
+                open(std::string(file).replace(at, 4, Number(value)), std::to_string(at));
+    std::mt19937 random(1);
+    for (int round = 0; round < 300; ++round) {
+        std::string damaged = file;
+        for (int i = 0; i < 3; ++i) damaged[random() % damaged.size()] = static_cast<char>(random());
+        open(damaged, "random");
+    }
+    EXPECT_EQ(WidthOf("mine"), 400);
+}
+
+TEST_F(ScriptFile, SavingNeverCostsTheOldOne) {
+    const auto script = New();
+    const std::string before = Save(script);
+    {
+        const FullDisk disk(100);
+        EXPECT_EQ(Script_WriteFile(script.Get(), folder.Path("a.tvs")), QV_E_DISKFULL);
+    }
+    script->output.format = MissingClass;
+    EXPECT_TRUE(FAILED(Script_WriteFile(script.Get(), folder.Path("a.tvs"))));
+    script->output.format = Mpeg;
+    script->output.destinationFolder = "C:\\" + std::string(257, 'f');
+    EXPECT_EQ(Script_WriteFile(script.Get(), folder.Path("a.tvs")), QV_E_FILENAME);
+    EXPECT_TRUE(folder.Read("a.tvs") == before);
+    script->output.destinationFolder = "C:\\films";
+    script->output.templateName = "gone";
+    Save(script);
+    EXPECT_EQ(script->output.templateName, "Default");
+}
+
+TEST(RiffStream, SizesFollowWhatIsWrittenLater) {
+    ComPtr<IStream> stream;
+    ASSERT_EQ(CreateStreamOnHGlobal(nullptr, TRUE, stream.Out()), S_OK);
+    RiffStream_WriteFormHeader(stream.Get(), FourCC("TEST"), 0);
+    RiffStream_WriteChunkHeader(stream.Get(), FourCC("1st "), 1);
+    RiffStream_Write(stream.Get(), "x", 1);
+    RiffStream_WriteChunkHeader(stream.Get(), FourCC("2nd "), 0);
+    const LONGLONG second = RiffStream_ChunkStart(stream.Get());
+    RiffStream_Write(stream.Get(), "abc", 3);
+    EXPECT_EQ(RiffStream_AddToChunkSize(stream.Get(), second, 1), S_OK);
+    EXPECT_EQ(RiffStream_AddToChunkSizeById(stream.Get(), FourCC("2nd "), 2), S_OK);
+    DWORD type = 0, size = 0;
+    EXPECT_EQ(RiffStream_ReadFormHeader(stream.Get(), &type, &size), S_OK);
+    EXPECT_EQ(size, 4u + 9 + 11);
+    EXPECT_EQ(RiffStream_FindChunk(stream.Get(), FourCC("2nd "), &size), S_OK);
+    EXPECT_EQ(size, 3u);
+    EXPECT_EQ(RiffStream_FindChunk(stream.Get(), FourCC("3rd "), &size), S_FALSE);
+}
+
+}  // namespace
