@@ -61,8 +61,8 @@ function(tarvex_help target folder)
   add_dependencies(${target} ${target}_help)
 endfunction()
 
-# The format plug-in `module` out of `folder`, which holds module.cpp, its resources and its version script. It lies
-# beside the program, and the tests find its code as the library `folder`.
+# The plug-in `module` out of `folder`, which holds module.cpp, its resources and its version script. It lies beside the
+# program, and the tests find its code as the library `folder`. Further sources are built into the module alone.
 function(tarvex_plugin module folder)
   file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "/module\\.cpp$")
@@ -70,7 +70,7 @@ function(tarvex_plugin module folder)
   add_library(${folder} OBJECT ${sources})
   target_link_libraries(${folder} PUBLIC plugin_framework)
   set_target_properties(${folder} PROPERTIES PLUGIN_RESOURCES "${resources}")
-  add_library(${module} MODULE framework/entry_points.cpp ${folder}/module.cpp)
+  add_library(${module} MODULE ${folder}/module.cpp ${ARGN})
   target_link_libraries(${module} PRIVATE ${folder} plugin_framework kernel)
   tarvex_exports(${module} ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/${module}.map)
   tarvex_resources(${module} ${resources})

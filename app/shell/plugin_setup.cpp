@@ -16,11 +16,14 @@ struct DeliveredPlugIn {
 constexpr DeliveredPlugIn DeliveredPlugIns[] = {
     {"ondrel.so", "{52EEE45E-D508-11D3-8AC5-00AA006BA2BA}"},
     {"pexolin.so", "{C70B096E-3E7E-4F62-8E1A-00AA006BA2BA}"},
+    {"tarvexfx.so", "{236EEBCC-C7A6-4C79-9CBA-00AA006BA2BA}"},
 };
 
 std::string RegisteredPath(const std::string& clsid) {
-    const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, std::string(PlugInRegistryKey) + '\\' + clsid);
-    return key ? LoadText(key.get(), "Path") : std::string();
+    const UniqueKey format = OpenKey(HKEY_LOCAL_MACHINE, std::string(PlugInRegistryKey) + '\\' + clsid);
+    if (format) return LoadText(format.get(), "Path");
+    const UniqueKey effect = OpenKey(HKEY_CLASSES_ROOT, "CLSID\\" + clsid + "\\InProcServer32");
+    return effect ? LoadText(effect.get(), "") : std::string();
 }
 
 }  // namespace

@@ -7,19 +7,19 @@
 #include <numbers>
 
 #include "kernel/audio/sample_layout.h"
+#include "kernel/audio/weigh_up.h"
 #include "platform/base/vector_clones.h"
 
 namespace {
 
 constexpr LONG Taps = 2 * SincLookahead + 1;
-constexpr LONG Lanes = 4;
-constexpr LONG PaddedTaps = (Taps + Lanes - 1) / Lanes * Lanes;
+constexpr LONG WeightCount = PaddedTaps(Taps);
 
 // Source frames go through a window of this many at a time. Before them stay those that the next output frames still
 // need: it lies two frames back at most.
 constexpr LONG FramesKept = Taps + 1;
 constexpr LONG PieceFrames = 1024;
-constexpr LONG WindowFrames = FramesKept + PieceFrames + PaddedTaps - Taps;
+constexpr LONG WindowFrames = FramesKept + PieceFrames + WeightCount - Taps;
 
 // Beyond this many different positions between two source frames their weights are worked out one by one.
 constexpr LONGLONG MostPhases = 1024;
@@ -51,16 +51,7 @@ double WeightAt(double distance) {
 // For an output frame this far behind the source frame in the middle; the oldest source frame comes first.
 void FillWeights(double* weights, double fraction) {
     for (LONG tap = 0; tap < Taps; ++tap) weights[tap] = WeightAt(std::abs(tap - SincLookahead - fraction));
-    std::fill(weights + Taps, weights + PaddedTaps, 0.0);
-}
-
-// Several sums side by side, so that no addition waits for the last one.
-[[gnu::always_inline]] inline double WeighUp(const double* weights, const double* samples) {
-    using Vector [[gnu::vector_size(Lanes * sizeof(double)), gnu::aligned(alignof(double)), gnu::may_alias]] = double;
-    Vector sums{};
-    for (LONG tap = 0; tap < PaddedTaps; tap += Lanes)
-        sums += *reinterpret_cast<const Vector*>(weights + tap) * *reinterpret_cast<const Vector*>(samples + tap);
-    return (sums[0] + sums[2]) + (sums[1] + sums[3]);
+    std::fill(weights + Taps, weights + WeightCount, 0.0);
 }
 
 template <typename Layout>
@@ -68,7 +59,7 @@ void LoadPiece(double* window, const Layout* src, LONG frames, LONG channels) {
     for (LONG c = 0; c < channels; ++c, window += WindowFrames) {
         for (LONG i = 0; i < frames; ++i) window[i] = src ? src[i * channels + c].Get() : 0;
         // The padding weighs nothing, but what is no number would still show.
-        std::fill_n(window + frames, PaddedTaps - Taps, 0.0);
+        std::fill_n(window + frames, WeightCount - Taps, 0.0);
     }
 }
 
@@ -80,7 +71,7 @@ void FilterPiece(tQVRESAMPLEINSTANCE& stream, double* window, LONG frames) {
 
 template <typename Layout>
 QV_VECTOR_CLONES LONG WriteFrames(tQVRESAMPLEINSTANCE& stream, Layout* dst, LONG room, LONG frames) {
-    double ownWeights[PaddedTaps];
+    double ownWeights[WeightCount];
     // Counted from the frames that were kept, no position is negative.
     const LONGLONG start = stream.position + 2 * stream.unit;
     LONGLONG newest = start / stream.unit, part = start % stream.unit;
@@ -91,10 +82,10 @@ QV_VECTOR_CLONES LONG WriteFrames(tQVRESAMPLEINSTANCE& stream, Layout* dst, LONG
         if (stream.phaseWeights.empty())
             FillWeights(ownWeights, static_cast<double>(part) / static_cast<double>(stream.unit));
         else
-            weights = &stream.phaseWeights[part * PaddedTaps];
+            weights = &stream.phaseWeights[part * WeightCount];
         const double* samples = stream.history.data() + newest;
         for (LONG c = 0; c < stream.channels; ++c, samples += WindowFrames)
-            (dst++)->Set(static_cast<typename Layout::Number>(WeighUp(weights, samples)));
+            (dst++)->Set(static_cast<typename Layout::Number>(WeighUp<WeightCount>(weights, samples)));
         newest += wholeStep;
         part += partStep;
         if (part < stream.unit) continue;
@@ -154,9 +145,9 @@ void ResetSinc(tQVRESAMPLEINSTANCE& stream) {
 void PrepareSinc(tQVRESAMPLEINSTANCE& stream) {
     stream.phaseWeights.clear();
     if (stream.unit > MostPhases) return;
-    stream.phaseWeights.resize(stream.unit * PaddedTaps);
+    stream.phaseWeights.resize(stream.unit * WeightCount);
     for (LONGLONG part = 0; part < stream.unit; ++part)
-        FillWeights(&stream.phaseWeights[part * PaddedTaps],
+        FillWeights(&stream.phaseWeights[part * WeightCount],
                     static_cast<double>(part) / static_cast<double>(stream.unit));
 }
 
