@@ -7,7 +7,6 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/system.h"
 #include "platform/base/text.h"
-#include "platform/media/windowsmedia/codecs.h"
 #include "plugins/framework/server.h"
 #include "plugins/windowsmedia/class_ids.h"
 #include "plugins/windowsmedia/summary.h"
@@ -334,11 +333,10 @@ HRESULT CWMNetReadFile::OnSample(DWORD output, LONGLONG time, LONGLONG, INSSBuff
     return FAILED(hr) ? hr : streams_[output]->Deliver(time, data, length);
 }
 
-HRESULT CWMNetReadFile::OnStatus(WMT_STATUS status, HRESULT result, const void*, void*) {
+HRESULT CWMNetReadFile::OnStatus(WMT_STATUS status, HRESULT, const void*, void*) {
     const auto tellUnlessSilent = [&](NetStatus code) {
         if (!lacksCodec_) Tell(code);
     };
-    if (result == NS_E_VIDEO_CODEC_NOT_INSTALLED) status = WMT_MISSING_CODEC;
     switch (status) {
         case WMT_OPENED:
             isOpened_ = true;

@@ -50,6 +50,7 @@ HRESULT OpenReader(CWMReaderCallback& delivery, const std::string& path, DWORD r
     const auto output = static_cast<DWORD>(number);
     HRESULT hr = reader->GetOutputProps(output, &opened->output);
     if (SUCCEEDED(hr) && opened->output.isSound != isSound) hr = E_UNEXPECTED;
+    if (SUCCEEDED(hr) && !opened->output.hasDecoder) hr = isSound ? QV_E_AUDIOCODEC : QV_E_VIDEOCODEC;
     if (SUCCEEDED(hr)) hr = reader.As<IWMProfile>()->GetStream(output, &opened->stream);
     if (SUCCEEDED(hr)) hr = delivery.Select(output);
     if (FAILED(hr)) {

@@ -241,6 +241,7 @@ std::vector<AsfTrack> TracksOf(const AVFormatContext* container, const AsfHeader
         } else {
             continue;
         }
+        track.output.hasDecoder = avcodec_find_decoder(codec.codec_id) != nullptr;
         tracks.push_back(std::move(track));
     }
     return tracks;

@@ -9,7 +9,6 @@
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
-#include "platform/media/windowsmedia/codecs.h"
 #include "platform/media/windowsmedia/decode_ahead.h"
 #include "platform/media/windowsmedia/net_film.h"
 
@@ -298,7 +297,8 @@ void Reader::Serve(const Request& request) {
             DeliverAll(request);
         } catch (const MediaFailure& failure) {
             result = ResultOf(failure);
-            if (failure.code == AVERROR_DECODER_NOT_FOUND) result = NS_E_VIDEO_CODEC_NOT_INSTALLED;
+            if (failure.code == AVERROR_DECODER_NOT_FOUND)
+                callback_->OnStatus(WMT_MISSING_CODEC, result, nullptr, request.context);
         }
     }
     callback_->OnStatus(IsWanted(request) ? WMT_END_OF_FILE : WMT_STOPPED, result, nullptr, request.context);

@@ -55,6 +55,7 @@ struct WM_OUTPUT_PROPS {
     BITMAPINFOHEADER picture{};
     LONGLONG averageTime = 0;
     double pixelAspect = 1.0;
+    bool hasDecoder = true;
 };
 
 struct IWMReader : IUnknown {

@@ -12,6 +12,7 @@
 #include "plugins/windowsmedia/render_class.h"
 #include "plugins/windowsmedia/summary.h"
 #include "tests/app/conversion/fakes.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/gray_film.h"
 
 using ::testing::ElementsAre;
@@ -240,6 +241,12 @@ TEST_F(WMWriting, SaysWhyNothingCame) {
         EXPECT_EQ(file->Render(sink.Get()), QV_E_CANCELLED);
     }
     sink->stopAt = INT64_MAX;
+    {
+        const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 4, "film.wmv");
+        AddStreams(*file.Get(), *source.Get());
+        const FullDisk disk(20000);
+        EXPECT_EQ(file->Render(sink.Get()), QV_E_DISKFULL);
+    }
     const auto silence = [](LONGLONG, int) { return 0; };
     ComPtr<IQvRenderFile> file = NewFile(WMFormat::Audio, 3, "music.wma");
     file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 0, silence)).Get(), 0);
