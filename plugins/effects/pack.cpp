@@ -1,10 +1,17 @@
 #include "plugins/effects/pack.h"
 
+#include "kernel/controls/envelope.h"
+#include "kernel/controls/fader.h"
+#include "kernel/controls/spinner.h"
+#include "kernel/controls/static_control.h"
+#include "kernel/controls/trackbar.h"
 #include "kernel/kernel.h"
 #include "kernel/runtime/strings.h"
 #include "platform/filters/graph.h"
 #include "plugins/effects/filters.h"
+#include "plugins/effects/logo_control.h"
 #include "plugins/effects/pack_texts.h"
+#include "plugins/effects/pages.h"
 #include "plugins/effects/parameter_interfaces.h"
 
 namespace {
@@ -27,14 +34,37 @@ constexpr FILTERSETUP AutoTrimCropSetup = Setup(CLSID_QvAutoTrimCrop, u"Quorvane
 constexpr ClassTableRow Effect(const FILTERSETUP& setup, IUnknown* (*create)()) {
     return {setup.strName, *setup.clsID, create, &setup};
 }
+constexpr ClassTableRow Page(LPCWSTR name, const CLSID& effect, IUnknown* (*create)()) {
+    return {name, PageOfEffect(effect), create, nullptr};
+}
 
 constexpr ClassTableRow Classes[] = {
     Effect(DCOffsetSetup, CreateDCOffset),
+    Page(u"QvTarvexDC Property Page", CLSID_QvDCOffset, CreateDCOffsetPage),
     Effect(NormalizeSetup, CreateNormalize),
+    Page(u"QvTarvexNORM Property Page", CLSID_QvNormalize, CreateNormalizePage),
     Effect(ResampleSetup, CreateResample),
+    Page(u"QvTarvexSR Property Page", CLSID_QvResample, CreateResamplePage),
     Effect(BitDepthSetup, CreateBitDepth),
+    Page(u"QvTarvexBIT Property Page", CLSID_QvBitDepth, CreateBitDepthPage),
     Effect(ChannelConverterSetup, CreateChannelConverter),
+    Page(u"QvTarvexCHAN Property Page", CLSID_QvChannelConverter, CreateChannelConverterPage),
     Effect(AutoTrimCropSetup, CreateAutoTrimCrop),
+    Page(u"QvTarvexCROP Property Page", CLSID_QvAutoTrimCrop, CreateAutoTrimCropPage),
+};
+
+/// The kernel's controls under names of the pack: its pages work in programs that have other versions of them.
+struct ControlClass {
+    LPCSTR name;
+    BOOL (*initialize)(HINSTANCE module, LPCSTR className);
+    BOOL (*terminate)(HINSTANCE module, LPCSTR className);
+};
+constexpr ControlClass Controls[] = {
+    {"TarvexfxBld214_Fader_Class", FaderInitialize, FaderTerminate},
+    {"TarvexfxBld214_Trackbar_Class", TrackbarInitialize, TrackbarTerminate},
+    {"TarvexfxBld214_Spinner_Class", SpinnerInitialize, SpinnerTerminate},
+    {"TarvexfxBld214_Static_Class", StaticInitialize, StaticTerminate},
+    {"TarvexfxBld214_Envelope_Class", EnvelopeInitialize, EnvelopeTerminate},
 };
 
 }  // namespace
@@ -49,6 +79,17 @@ const FILTERSETUP* SetupOfEffect(REFCLSID clsid) {
 
 LPCSTR PackText(UINT id) { return QvGetString2(PlugInLanguage(), id); }
 
-void AttachPack() { QvLang_AddStringTable(PlugInLanguage(), PackTexts, TEXT_COUNT, TEXT_FIRST); }
+void AttachPack() {
+    QvLang_AddStringTable(PlugInLanguage(), PackTexts, TEXT_COUNT, TEXT_FIRST);
+    if (IsRunnerProcess()) return;
+    for (const ControlClass& control : Controls) control.initialize(PlugInModule(), control.name);
+    LogoInitialize(PlugInModule());
+}
 
-void DetachPack() { QvLang_DestroyStringTables(PlugInLanguage()); }
+void DetachPack() {
+    if (!IsRunnerProcess()) {
+        for (const ControlClass& control : Controls) control.terminate(PlugInModule(), control.name);
+        LogoTerminate(PlugInModule());
+    }
+    QvLang_DestroyStringTables(PlugInLanguage());
+}

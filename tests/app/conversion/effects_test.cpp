@@ -1,11 +1,9 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <cstring>
 
-#include "kernel/runtime/path.h"
-#include "kernel/runtime/registry.h"
 #include "tests/support/effects.h"
+#include "tests/support/own_effects.h"
 #include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
@@ -14,32 +12,9 @@ using ::testing::ElementsAre;
 
 namespace {
 
-constexpr GUID OwnId(DWORD first, bool isParams) {
-    if (isParams) return {first + 3, 0xC7A6, 0x4C79, {0x9C, 0xBA, 0x36, 0xFC, 0x56, 0x1A, 0x0D, 0xA5}};
-    return {first, 0xC7A6, 0x4C79, {0x9C, 0xBA, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
-}
-constexpr DWORD DCOffset = 0x236EEBCC, Normalize = 0x236EEBDC, Resample = 0x236EEBEC, BitDepth = 0x236EEBFC,
-                ChannelConverter = 0x236EEB1C, AutoTrimCrop = 0x236EEB2C;
-
-/// With settings as scripts hold them.
-FxCopy Effect(DWORD effect, const std::vector<LONG>& params) {
-    const GUID id = OwnId(effect, true);
-    const auto size = static_cast<DWORD>(20 + params.size() * sizeof(LONG));
-    FxCopy copy{OwnId(effect, false), false, "", std::vector<BYTE>(size)};
-    std::memcpy(copy.settings.data(), &size, 4);
-    std::memcpy(&copy.settings[4], &id, 16);
-    std::memcpy(&copy.settings[20], params.data(), params.size() * sizeof(LONG));
-    return copy;
-}
-
 class OwnEffects : public testing::Test {
 protected:
-    static void SetUpTestSuite() {
-        char path[MAX_PATH];
-        QvGetModulePath(nullptr, path, sizeof path);
-        QvAddSlashToPathName(path, sizeof path);
-        ASSERT_EQ(QvSelfRegister_Register((std::string(path) + "tarvexfx.so").c_str(), FALSE), S_OK);
-    }
+    static void SetUpTestSuite() { RegisterOwnEffects(); }
 
     Sound Through(const std::vector<FxCopy>& effects, const Sound& source) {
         Sound out = run.Through(effects, source, folder.Path() + '\\');
@@ -75,7 +50,7 @@ protected:
 TEST_F(OwnEffects, ChangeNothingWhereThereIsNothingToDo) {
     for (const WORD channels : {1, 2}) {
         const Sound source = Wave(channels);
-        const Sound out = Through({Effect(DCOffset, {0, 0, 0, 0}), Effect(Resample, {44100, 2, 1, 0})}, source);
+        const Sound out = Through({OwnEffect(DCOffset, {0, 0, 0, 0}), OwnEffect(Resample, {44100, 2, 1, 0})}, source);
         EXPECT_EQ(out.Frames(), source.Frames());
         for (int channel = 0; channel < channels; ++channel)
             EXPECT_TRUE(Rounded(out, channel) == Original(source, channel));
@@ -86,7 +61,7 @@ TEST_F(OwnEffects, MeasureOneAfterTheOther) {
     const Sound source = Wave(2, 0.05);
     for (const LONGLONG duration : {AudioRenderSource::UsualBuffer, LONGLONG{700'000}}) {
         run.bufferDuration = duration;
-        const Sound out = Through({Effect(DCOffset, {1, 0, 0, 0}), Effect(Normalize, {0, 0})}, source);
+        const Sound out = Through({OwnEffect(DCOffset, {1, 0, 0, 0}), OwnEffect(Normalize, {0, 0})}, source);
         EXPECT_THAT(run.passes, ElementsAre("Prescan Pass 1", "Prescan Pass 2"));
         EXPECT_EQ(out.Frames(), source.Frames());
         const std::vector<short> samples = Rounded(out);
@@ -99,7 +74,7 @@ TEST_F(OwnEffects, MeasureOneAfterTheOther) {
 
 TEST_F(OwnEffects, GiveEveryFrameBack) {
     const Sound source = Wave(2);
-    const Sound loud = Through({Effect(Normalize, {1, -1600})}, source);
+    const Sound loud = Through({OwnEffect(Normalize, {1, -1600})}, source);
     ASSERT_EQ(loud.Frames(), source.Frames());
     const std::vector<short> before = Original(source), after = Rounded(loud);
     const double gain = static_cast<double>(after[31]) / before[31];
@@ -115,18 +90,18 @@ TEST_F(OwnEffects, GiveSoundOfAnotherFormat) {
         LONGLONG frames;
     };
     const LONGLONG all = source.Frames();
-    for (const Case& item : {Case{Effect(Resample, {48000, 3, 1, 0}), 2, 48000, 3 * 48000},
-                             {Effect(Resample, {8000, 4, 1, 0}), 2, 8000, 3 * 8000},
-                             {Effect(Resample, {22050, 2, 1, 1}), 2, 22050, all},
-                             {Effect(ChannelConverter, {100, 100, 100, 100, 0, 0, 0, 1}), 1, 44100, all},
-                             {Effect(BitDepth, {16, 3, 0}), 2, 44100, all},
-                             {Effect(AutoTrimCrop, {2, 20, 20, -8000, -8000, 10, 1}), 2, 44100, 44101}}) {
+    for (const Case& item : {Case{OwnEffect(Resample, {48000, 3, 1, 0}), 2, 48000, 3 * 48000},
+                             {OwnEffect(Resample, {8000, 4, 1, 0}), 2, 8000, 3 * 8000},
+                             {OwnEffect(Resample, {22050, 2, 1, 1}), 2, 22050, all},
+                             {OwnEffect(ChannelConverter, {100, 100, 100, 100, 0, 0, 0, 1}), 1, 44100, all},
+                             {OwnEffect(BitDepth, {16, 3, 0}), 2, 44100, all},
+                             {OwnEffect(AutoTrimCrop, {2, 20, 20, -8000, -8000, 10, 1}), 2, 44100, 44101}}) {
         const Sound out = Through({item.effect}, source);
         EXPECT_EQ(out.format.nChannels, item.channels);
         EXPECT_EQ(out.format.nSamplesPerSec, item.rate);
         EXPECT_NEAR(static_cast<double>(out.Frames()), static_cast<double>(item.frames), 1);
     }
-    const Sound swapped = Through({Effect(ChannelConverter, {0, 100, 100, 0, 1, 0, 0, 0})}, source);
+    const Sound swapped = Through({OwnEffect(ChannelConverter, {0, 100, 100, 0, 1, 0, 0, 0})}, source);
     EXPECT_TRUE(Rounded(swapped, 0) == Original(source, 1));
     EXPECT_TRUE(Rounded(swapped, 1) == Original(source, 0));
 }

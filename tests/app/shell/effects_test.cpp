@@ -12,6 +12,7 @@
 #include "tests/kernel/fxchain/test_effects.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/gray_film.h"
+#include "tests/support/own_effects.h"
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
@@ -131,6 +132,14 @@ TEST_F(FilmsWithEffects, HaveTheirSoundChangedAndNothingElse) {
     const double gain = static_cast<double>(loudest(after)) / loudest(before);
     for (const std::size_t place : {std::size_t{20000}, before.size() - 20000})
         for (std::size_t i = place; i < place + 200; ++i) EXPECT_NEAR(after[i], before[i] * gain, 700);
+}
+
+TEST_F(FilmsWithEffects, GetLouder) {
+    ASSERT_TRUE(Convert({OwnEffect(DCOffset, {1, 0, 0, 0}), OwnEffect(Normalize, {0, 0})}));
+    EXPECT_THAT(told.texts, testing::IsSupersetOf({"Prescan Pass 1", "Prescan Pass 2"}));
+    EXPECT_TRUE(std::is_sorted(told.percentages.begin(), told.percentages.end()));
+    const std::vector<short> sound = SoundOf(folder.Native("1.mpg"));
+    EXPECT_GT(*std::max_element(sound.begin() + 10000, sound.end() - 10000), 30900);
 }
 
 TEST_F(FilmsWithEffects, FailWhenAnEffectDoes) {

@@ -1,26 +1,16 @@
 #include <gmock/gmock.h>
 
 #include "platform/window/dialog.h"
-#include "plugins/effects/effect_filter.h"
+#include "plugins/effects/filter_info.h"
+#include "plugins/effects/level_text.h"
+#include "tests/plugins/effects/effect_pack.h"
 
 using ::testing::ElementsAre;
 
 namespace {
 
-/// The pack, as its module holds it.
-class Effects : public testing::Test {
+class Effects : public EffectPack {
 protected:
-    static void SetUpTestSuite() { AttachPack(); }
-    static void TearDownTestSuite() { DetachPack(); }
-
-    template <typename Interface>
-    static ComPtr<Interface> Make(REFCLSID clsid) {
-        ComPtr<IClassFactory> factory;
-        ComPtr<Interface> made;
-        EXPECT_EQ(GetTableClass(PackClasses(), clsid, IID_IClassFactory, factory.OutVoid()), S_OK);
-        EXPECT_EQ(factory->CreateInstance(nullptr, InterfaceId<Interface>, made.OutVoid()), S_OK);
-        return made;
-    }
     static ComPtr<IStream> StreamOf(const std::vector<BYTE>& bytes) {
         ComPtr<IStream> stream;
         CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
@@ -181,6 +171,43 @@ TEST_F(Effects, DontBelieveDamagedMeasurements) {
     ComPtr<IStream> saved;
     ASSERT_EQ(state->Save(saved.Out()), S_OK);
     EXPECT_EQ(BytesOf(*saved.Get()), stored);
+}
+
+TEST(LevelText, HasTwoLines) {
+    struct Case {
+        int value, percentDecimals, dbDecimals, infinityLevel;
+        const char* expected;
+    };
+    for (const Case& item : {Case{-600, 2, 2, 0, "-6.00 dB\n(50.12 %)"},
+                             {0, 2, 2, 0, "0.00 dB\n(100.00 %)"},
+                             {-5, 2, 2, 0, "-0.05 dB\n(99.43 %)"},
+                             {-8000, 2, 2, -8000, "-Inf. dB\n(0 %)"},
+                             {400, 0, 1, 0, "40.0 dB\n(10,000 %)"},
+                             {-20, 0, 0, 0, "-20 dB\n(10 %)"}}) {
+        char text[64];
+        const int length =
+            QvFormatdBPercentEx(text, item.value, item.percentDecimals, item.dbDecimals, item.infinityLevel, 0);
+        EXPECT_STREQ(text, item.expected);
+        EXPECT_EQ(length, static_cast<int>(std::strlen(item.expected)));
+    }
+}
+
+TEST_F(Effects, AreListedForHosts) {
+    ComPtr<IQvFilterInfo> info;
+    ASSERT_EQ(DllGetFilterInfo(info.Out()), S_OK);
+    ASSERT_EQ(info->GetCount(), 6u);
+    GUID clsid;
+    WCHAR name[24];
+    info->GetClassId(5, &clsid);
+    EXPECT_EQ(clsid, CLSID_QvAutoTrimCrop);
+    info->GetClassId(6, &clsid);
+    EXPECT_EQ(clsid, GUID_NULL);
+    EXPECT_EQ(info->GetName(6, name, 24), E_INVALIDARG);
+    EXPECT_EQ(info->GetName(1, name, 24), S_OK);
+    EXPECT_EQ(std::u16string(name), u"Quorvane Normalize");
+    name[4] = u'!';
+    EXPECT_EQ(info->GetName(1, name, 4), S_OK);
+    EXPECT_EQ(std::u16string(name, 5), u"Quor!") << "no more than was asked for";
 }
 
 }  // namespace

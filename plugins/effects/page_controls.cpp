@@ -1,0 +1,134 @@
+#include "plugins/effects/page_controls.h"
+
+#include <cmath>
+
+#include "kernel/controls/spinner.h"
+#include "kernel/runtime/numtext.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/edit.h"
+#include "plugins/effects/pack.h"
+
+namespace {
+
+constexpr LONG LongestNumber = 8;
+constexpr LONG SpinnerPageStep = 10;
+
+}  // namespace
+
+void SetSliderRange(HWND page, int slider, LONG minimum, LONG maximum) {
+    SendDlgItemMessage(page, slider, QVSLIDERM_SETMINIMUM, FALSE, minimum);
+    SendDlgItemMessage(page, slider, QVSLIDERM_SETMAXIMUM, FALSE, maximum);
+}
+
+void EnableRange(HWND page, int first, int last, bool isEnabled) {
+    for (int id = first; id <= last; ++id)
+        if (const HWND control = GetDlgItem(page, id)) EnableWindow(control, isEnabled);
+}
+
+// ---- Buttons
+
+void ChoiceButtons::Show(HWND page) const {
+    const LONG value = value_.get();
+    for (const Button& button : buttons_) CheckDlgButton(page, button.id, button.value == value);
+}
+
+bool ChoiceButtons::OnCommand(HWND, int id, WORD notice) {
+    if (notice != BN_CLICKED) return false;
+    for (const Button& button : buttons_) {
+        if (button.id != id) continue;
+        value_.set(button.value);
+        return true;
+    }
+    return false;
+}
+
+void CheckButton::Show(HWND page) const { CheckDlgButton(page, id_, value_.get() != 0); }
+
+bool CheckButton::OnCommand(HWND page, int id, WORD notice) {
+    if (id != id_ || notice != BN_CLICKED) return false;
+    value_.set(IsDlgButtonChecked(page, id_) != 0);
+    return true;
+}
+
+// ---- Lists
+
+void ChoiceList::SetUp(HWND page) {
+    for (const Item& item : items_) {
+        const LRESULT index =
+            SendDlgItemMessage(page, id_, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(PackText(item.text)));
+        SendDlgItemMessage(page, id_, CB_SETITEMDATA, static_cast<WPARAM>(index), item.value);
+    }
+}
+
+void ChoiceList::Show(HWND page) const {
+    const LONG value = value_.get();
+    for (std::size_t i = 0; i < items_.size(); ++i)
+        if (SendDlgItemMessage(page, id_, CB_GETITEMDATA, i, 0) == value)
+            SendDlgItemMessage(page, id_, CB_SETCURSEL, i, 0);
+}
+
+bool ChoiceList::OnCommand(HWND page, int id, WORD notice) {
+    if (id != id_ || notice != CBN_SELCHANGE) return false;
+    const LRESULT index = SendDlgItemMessage(page, id_, CB_GETCURSEL, 0, 0);
+    if (index < 0) return false;
+    value_.set(static_cast<LONG>(SendDlgItemMessage(page, id_, CB_GETITEMDATA, static_cast<WPARAM>(index), 0)));
+    return true;
+}
+
+// ---- Numbers
+
+void NumberField::SetUp(HWND page) {
+    SetSliderRange(page, setup_.spinner, setup_.minimum, setup_.maximum);
+    SendDlgItemMessage(page, setup_.spinner, QVSPINM_SETBUDDY, reinterpret_cast<WPARAM>(GetDlgItem(page, setup_.edit)),
+                       LongestNumber);
+}
+
+void NumberField::Show(HWND page) const {
+    const LONG value = value_.get();
+    char text[64];
+    QvDoubleToText(text, value / std::pow(10, setup_.decimals), setup_.decimals, TRUE);
+    SetDlgItemText(page, setup_.edit, text);
+    SendDlgItemMessage(page, setup_.spinner, QVSPINM_SETPOSITION, TRUE, value);
+}
+
+/// What isn't a number changes nothing.
+LONG NumberField::Typed(HWND page) const {
+    char text[64];
+    GetDlgItemText(page, setup_.edit, text, sizeof text);
+    LPCSTR end = text;
+    const double number = QvTextToDoubleToken(text, &end) * std::pow(10, setup_.decimals);
+    const double highest = INT32_MAX;
+    return end == text ? value_.get() : static_cast<LONG>(std::lround(std::clamp(number, -highest, highest)));
+}
+
+bool NumberField::OnCommand(HWND page, int id, WORD notice) {
+    if (id != setup_.edit || notice != EN_KILLFOCUS) return false;
+    value_.set(Typed(page));
+    return true;
+}
+
+bool NumberField::OnScroll(HWND page, HWND slider, UINT message, WPARAM wParam) {
+    if (GetDlgCtrlID(slider) != setup_.spinner) return false;
+    value_.set(Spinner_DefScrollProc(message, wParam, slider, 1, SpinnerPageStep, Typed(page)));
+    return true;
+}
+
+// ---- Sliders
+
+void ValueSlider::SetUp(HWND page) {
+    SetSliderRange(page, setup_.slider, setup_.minimum, setup_.maximum);
+    SendDlgItemMessage(page, setup_.slider, QVSLIDERM_SETHOME, 0, setup_.home);
+}
+
+void ValueSlider::Show(HWND page) const {
+    const LONG value = value_.get();
+    SendDlgItemMessage(page, setup_.slider, QVSLIDERM_SETPOSITION, TRUE, value);
+    SetDlgItemText(page, setup_.label, setup_.text(value).c_str());
+}
+
+bool ValueSlider::OnScroll(HWND, HWND slider, UINT message, WPARAM wParam) {
+    if (GetDlgCtrlID(slider) != setup_.slider) return false;
+    value_.set(setup_.scroll(message, wParam, slider, 1, setup_.pageStep));
+    return true;
+}
