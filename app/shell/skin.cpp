@@ -92,15 +92,14 @@ std::vector<BYTE> BytesOf(const std::string& path) {
 }
 
 void LoadFile(const std::string& path, SkinBitmap& entry) {
-    const std::vector<BYTE> bytes = BytesOf(path);
+    std::vector<BYTE> bytes = BytesOf(path);
     if (bytes.size() <= FileHeaderSize + sizeof(BITMAPINFOHEADER) || std::memcmp(bytes.data(), "BM", 2) != 0) return;
     DWORD told = 0;
     std::memcpy(&told, bytes.data() + 2, sizeof told);
     if (told > bytes.size()) return;
-    BITMAPINFOHEADER header;
-    std::memcpy(&header, bytes.data() + FileHeaderSize, sizeof header);
-    entry.hasPalette = header.biBitCount <= 8;
-    entry.bitmap.reset(BitmapFromPackedDib(bytes.data() + FileHeaderSize, bytes.size() - FileHeaderSize));
+    bytes.erase(bytes.begin(), bytes.begin() + FileHeaderSize);
+    entry.hasPalette = reinterpret_cast<const BITMAPINFOHEADER*>(bytes.data())->biBitCount <= 8;
+    entry.bitmap.reset(BitmapFromPackedDib(bytes.data(), bytes.size()));
 }
 
 /// Three digits name a picture of the program, everything else a file.
