@@ -4,6 +4,9 @@
 
 // Commands that more than one part of the program knows, by their numbers in the menus.
 
+constexpr UINT COMMAND_DOCKING = 1027;  ///< a floating pane docks when it is dragged there
+constexpr UINT COMMAND_FLOATING = 1028;
+constexpr UINT COMMAND_MAXIMIZECOLUMN = 1029;
 constexpr UINT COMMAND_NEWSCRIPT = 1045;
 constexpr UINT COMMAND_HOMEPAGE = 1078;
 constexpr UINT COMMAND_SUPPORTPAGE = 1082;

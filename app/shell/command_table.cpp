@@ -57,6 +57,7 @@ std::vector<Command>& CommandTable() {
          .standard = {0x0B, VK_DELETE},
          .run = Cmd_SendToFiles,
          .isPossible = IsAllowedByPane<PANE_CANREMOVE>},
+        {.id = COMMAND_DOCKING, .last = COMMAND_MAXIMIZECOLUMN, .run = Cmd_SendToPane, .isPossible = HasPane},
         {.id = 1110, .run = Cmd_ToggleMainToolbar, .isTicked = IsPreferred<&Preferences::showsMainToolbar>},
         {.id = 1096, .run = Cmd_ToggleSecondToolbar, .isTicked = IsPreferred<&Preferences::showsSecondToolbar>},
         {.id = IDCANCEL, .run = Cmd_CancelBackgroundWork},

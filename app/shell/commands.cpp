@@ -88,6 +88,11 @@ HRESULT Cmd_ToggleSecondToolbar(const CommandCall& call) {
 
 HRESULT Cmd_ShowFiles(const CommandCall& call) { return MediaPool_ShowPane(call.frame); }
 
+HRESULT Cmd_SendToPane(const CommandCall& call) {
+    SendMessage(call.frame->activePane->window, WM_SYSCOMMAND, call.command, 0);
+    return S_FALSE;
+}
+
 HRESULT Cmd_SendToFiles(const CommandCall& call) {
     if (const Pane* const pane = Frame_FindPaneById(call.frame, PANE_FILES))
         SendMessage(pane->window, WM_COMMAND, MAKEWPARAM(call.command, call.code),
@@ -95,6 +100,7 @@ HRESULT Cmd_SendToFiles(const CommandCall& call) {
     return S_FALSE;
 }
 
+bool HasPane(UINT) { return program.frameState && program.frameState->activePane; }
 bool IsConverting(UINT) { return Batch_IsRunning(); }
 bool IsEditing(UINT) { return !Batch_IsRunning(); }
 bool CanConvert(UINT) { return !Batch_IsRunning() && !MediaPool_Items().empty(); }

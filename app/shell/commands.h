@@ -18,6 +18,8 @@ HRESULT Cmd_ToggleToolbarText(const CommandCall& call);
 HRESULT Cmd_ToggleMainToolbar(const CommandCall& call);
 HRESULT Cmd_ToggleSecondToolbar(const CommandCall& call);
 HRESULT Cmd_ShowFiles(const CommandCall& call);
+/// The active pane does it, as if it came from the menu of its window.
+HRESULT Cmd_SendToPane(const CommandCall& call);
 /// The pane "Files to Convert" does it.
 HRESULT Cmd_SendToFiles(const CommandCall& call);
 
@@ -27,6 +29,7 @@ HRESULT Cmd_TogglePreference(const CommandCall&) {
     return S_FALSE;
 }
 
+bool HasPane(UINT command);  ///< an active one
 bool IsConverting(UINT command);
 bool IsEditing(UINT command);   ///< nothing is being converted
 bool CanConvert(UINT command);  ///< and there are files

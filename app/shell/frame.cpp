@@ -247,6 +247,14 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     return OnFrameMessage(frame, message, wParam, lParam);
 }
 
+/// With a pane that shows everything below it, and lets nothing through.
+HWND CoverWindow(HWND window, int width, int height) {
+    const HWND cover = CreateWindowEx(WS_EX_TRANSPARENT, QVPLEXIGLAS_CLASS, nullptr, WS_CHILD | WS_VISIBLE, 0, 0, width,
+                                      height, window, nullptr, program.instance, nullptr);
+    BringWindowToTop(cover);
+    return cover;
+}
+
 void ShowBatch() {
     const BatchProgress& progress = Batch_Progress();
     StatusBar_ShowProgress(Batch_IsRunning(), progress.text.c_str());
@@ -353,10 +361,13 @@ void Frame_ShowBusyOverlay(FrameState* frame) {
     if (!frame || frame->overlay) return;
     UpdateWindow(frame->window);
     SendMessage(frame->window, WM_SETREDRAW, FALSE, 0);
-    frame->overlay =
-        CreateWindowEx(WS_EX_TRANSPARENT, QVPLEXIGLAS_CLASS, nullptr, WS_CHILD | WS_VISIBLE, 0, 0, frame->bands.width,
-                       frame->bands.available, frame->window, nullptr, program.instance, nullptr);
-    BringWindowToTop(frame->overlay);
+    frame->overlay = CoverWindow(frame->window, frame->bands.width, frame->bands.available);
+    for (const auto& pane : frame->panes) {
+        if (pane->mode != PANE_FLOATING) continue;
+        RECT client;
+        GetClientRect(pane->window, &client);
+        pane->overlay = CoverWindow(pane->window, client.right, client.bottom);
+    }
     SetFocus(frame->overlay);
     SendMessage(frame->window, WM_SETREDRAW, TRUE, 0);
 }
@@ -364,6 +375,8 @@ void Frame_ShowBusyOverlay(FrameState* frame) {
 void Frame_HideBusyOverlay(FrameState* frame) {
     if (!frame || !frame->overlay) return;
     DestroyWindow(std::exchange(frame->overlay, nullptr));
+    for (const auto& pane : frame->panes)
+        if (pane->overlay) DestroyWindow(std::exchange(pane->overlay, nullptr));
     Splash_Close();
     if (program.flags & APP_FRAMEACTIVE) SetFocus(frame->window);
     Frame_NotifyChange(frame, 0, 0, false);

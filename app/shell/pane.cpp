@@ -13,6 +13,7 @@
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/window/dialog.h"
+#include "platform/window/menu.h"
 
 namespace {
 
@@ -97,6 +98,7 @@ bool ReplaceWindow(Pane& pane, DWORD mode) {
     SetWindowLong(old, GWL_USERDATA, 0);
     Bind(pane, window);
     pane.mode = mode;
+    if (mode == PANE_FLOATING) Pane_BuildSystemMenu(pane, GetSystemMenu(window, FALSE));
     if (pane.descriptor.attach) pane.descriptor.attach(pane, window);
     if (pane.frame->activePane == &pane) App_SetDialogWindow(window);
     DestroyWindow(old);
@@ -135,6 +137,7 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_ENTERIDLE:
             return SendMessage(frame->window, message, wParam, lParam);
         case WM_SYSCOMMAND:
+            if (Pane_OnSysCommand(*pane, wParam)) return 0;
             // Alt and a letter open the frame's menu from a floating pane, too.
             if ((wParam & 0xFFF0) == SC_KEYMENU && lParam != ' ' && IsWindowEnabled(frame->window))
                 return SendMessage(frame->window, message, wParam, lParam);
@@ -145,6 +148,10 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             break;
         case WM_DROPFILES:
             Frame_OnDropFiles(frame, window, reinterpret_cast<HANDLE>(wParam));
+            return 0;
+        case WM_SETFOCUS:
+            if (!pane->overlay) break;
+            SetFocus(frame->window);
             return 0;
         case WM_ENTERSIZEMOVE:
             PaneDrag_Begin(*pane);
@@ -157,6 +164,7 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             break;
         case WM_SIZE:
             if (pane->mode == PANE_FLOATING && !pane->isPreviewed) pane->floatingSize = SizeOfWindow(pane->window);
+            if (pane->overlay) MoveWindow(pane->overlay, 0, 0, LOWORD(lParam), HIWORD(lParam), TRUE);
             break;
         case WM_DESTROY:
             NoteLayout(*pane);
@@ -235,6 +243,7 @@ Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title)
     if (layout.isDocked) {
         DockBar_Insert(*frame->dockBar, *pane, layout.dock);
     } else {
+        Pane_BuildSystemMenu(*pane, GetSystemMenu(pane->window, FALSE));
         QvFixWindowPlacement(&layout.placement);
         Place(pane->window, layout.placement.rcNormalPosition);
         ShowWindow(pane->window, SW_SHOWNA);

@@ -57,8 +57,10 @@ struct Pane {
     HWND window = nullptr;
     DWORD mode = PANE_CHILD;
     WNDPROC defaultProcedure = DefWindowProc;  ///< that of a dialog while the pane runs as one
+    HWND overlay = nullptr;                    ///< covers a floating pane while the frame is busy
     SIZE floatingSize{};
-    DockPlace dock;            ///< the last one of a floating pane
+    DockPlace dock;  ///< the last one of a floating pane
+    bool docksWhenDragged = true;
     bool isPreviewed = false;  ///< floats over the dock bar and shows how it would be docked
 
     bool IsModal() const { return defaultProcedure != DefWindowProc; }

@@ -65,7 +65,7 @@ void PaneDrag_Move(Pane& pane, RECT& place) {
         if (leaves) PullOut(pane, pointer);
         return;
     }
-    if (!pane.CanDock()) return;
+    if (!pane.CanDock() || !pane.docksWhenDragged) return;
     // Always from the pointer: where the preview lies says nothing about where the pane is dragged.
     const LONG left = pointer.x - drag.Grab().x, top = pointer.y - drag.Grab().y;
     const RECT bar = DockBarOnScreen(pane);

@@ -1,6 +1,11 @@
 #include "app/shell/pane_nonclient.h"
 
+#include "app/program_texts.h"
+#include "app/shell/command_ids.h"
+#include "app/shell/dock_bar.h"
+#include "app/shell/frame.h"
 #include "platform/window/dialog.h"
+#include "platform/window/menu.h"
 
 namespace {
 
@@ -48,6 +53,32 @@ bool PaneGrip_OnMessage(const Pane& pane, UINT message, WPARAM wParam, LPARAM lP
         case WM_NCLBUTTONDOWN:
             if (wParam == HTCAPTION) SetFocus(pane.window);
             return false;
+        default:
+            return false;
+    }
+}
+
+void Pane_BuildSystemMenu(const Pane& pane, HMENU menu) {
+    const auto ticked = [](bool isTicked) { return MF_STRING | (isTicked ? MF_CHECKED : MF_UNCHECKED); };
+    if (GetMenuItemCount(menu) > 0) AppendMenu(menu, MF_SEPARATOR, 0, nullptr);
+    AppendMenu(menu, ticked(pane.mode == PANE_FLOATING), COMMAND_FLOATING, ProgramText(TEXT_FLOATING));
+    AppendMenu(menu, ticked(pane.docksWhenDragged), COMMAND_DOCKING, ProgramText(TEXT_DOCKING));
+}
+
+bool Pane_OnSysCommand(Pane& pane, WPARAM command) {
+    switch (command) {
+        case COMMAND_DOCKING:
+            pane.docksWhenDragged = !pane.docksWhenDragged;
+            if (pane.mode == PANE_FLOATING)
+                CheckMenuItem(GetSystemMenu(pane.window, FALSE), COMMAND_DOCKING,
+                              MF_BYCOMMAND | (pane.docksWhenDragged ? MF_CHECKED : MF_UNCHECKED));
+            return true;
+        case COMMAND_FLOATING:
+            Pane_ChangeMode(pane, pane.mode == PANE_DOCKED ? PANE_FLOATING : PANE_DOCKED);
+            return true;
+        case COMMAND_MAXIMIZECOLUMN:
+            if (pane.mode == PANE_DOCKED) DockBar_MaximizeColumn(*pane.frame->dockBar, pane);
+            return true;
         default:
             return false;
     }

@@ -2,7 +2,12 @@
 
 #include "app/shell/pane.h"
 
-// The grip of a docked pane, a dotted strip on its left by which it is dragged.
+// What panes have around them. Docked ones have a grip, a dotted strip on their left by which they are dragged;
+// floating ones have a caption, with commands of ours in its menu.
 
 /// Whether the message was the grip's; `result` is then the answer.
 bool PaneGrip_OnMessage(const Pane& pane, UINT message, WPARAM wParam, LPARAM lParam, LRESULT& result);
+
+void Pane_BuildSystemMenu(const Pane& pane, HMENU menu);
+/// False when it isn't one of those commands.
+bool Pane_OnSysCommand(Pane& pane, WPARAM command);

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "app/shell/command_ids.h"
 #include "app/shell/command_table.h"
 #include "app/shell/dock_bar.h"
 #include "app/shell/frame.h"
@@ -214,6 +215,19 @@ TEST_F(Docking, PanesGoWhereTheyAreDragged) {
         EXPECT_EQ(SendMessage(Script().list, LB_GETCURSEL, 0, 0), 21);
         EXPECT_FALSE(GetCapture());
     }
+}
+
+TEST_F(Docking, TheKeyboardIsEnough) {
+    Frame_OnCommand(frame, COMMAND_FLOATING, nullptr, 0);
+    EXPECT_EQ(Arrangement(), "files* ~ script");
+    EXPECT_EQ(GetFocus(), Script().field);
+    user::Key(VK_SPACE, {VK_MENU});
+    user::Key(VK_UP);
+    user::Key(VK_UP);
+    user::Key(VK_RETURN);
+    Serve();
+    EXPECT_EQ(Arrangement(), "script* files");
+    EXPECT_EQ(GetFocus(), Script().field);
 }
 
 TEST_F(Docking, AShortMoveOfTheGripChangesNothing) {

@@ -308,6 +308,9 @@ TEST_F(Panes, ChangesAndKeysWaitForTheEndOfTheBusyOverlay) {
     const UniqueHandle mayEnd(CreateEvent(nullptr, TRUE, FALSE, nullptr));
     ASSERT_TRUE(BgOp_Init());
     Notes* const notes = Open();
+    Notes* const floating = Open(4);
+    Pane_ChangeMode(*floating, PANE_FLOATING);
+    Pane_BringToFront(*notes);
     Serve();
     notes->changes = 0;
     auto* const work = new Work;
@@ -316,6 +319,10 @@ TEST_F(Panes, ChangesAndKeysWaitForTheEndOfTheBusyOverlay) {
     BgOp_Enqueue(work);
     Serve();
     EXPECT_TRUE(Frame_IsBusy());
+    user::Click(floating->field, 5, 5);
+    user::Type("a");
+    Serve();
+    EXPECT_EQ(GetWindowTextLength(floating->field), 0);
     NoteChange(CHANGE_ROWS);
     user::Key('J', {VK_CONTROL});
     Serve();
