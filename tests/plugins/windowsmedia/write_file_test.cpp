@@ -6,6 +6,8 @@
 #include <numbers>
 
 #include "kernel/fileio/file_io_manager.h"
+#include "kernel/fileio/render_settings.h"
+#include "kernel/image/pixeltype.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
 #include "plugins/windowsmedia/reader_class.h"
@@ -258,6 +260,47 @@ TEST_F(WMWriting, SaysWhyNothingCame) {
     file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 1000, silence)).Get(), 0);
     file.As<IQvRenderFileOptions>()->SetUseDrm(TRUE);
     EXPECT_TRUE(FAILED(file->Render(sink.Get())));
+}
+
+TEST_F(WMWriting, PicturesKeepTheShapeOfTheirSource) {
+    const auto renderer = ComPtr<CWMRenderClass>::Adopt(new CWMRenderClass(WMFormat::Video));
+    renderer->SetSite(host.Get());
+    renderers.push_back(renderer);
+    // A template without a size of its own, made when another film was at hand.
+    renderer->SelectTemplate(4);
+    QVRENDER_SETTINGS* settings = nullptr;
+    ASSERT_EQ(renderer->GetSettings(&settings), S_OK);
+    WMParamsOf(settings)->video.sizeChoice = WMSizeKept;
+    renderer->SetSettings(settings);
+    renderer->FreeSettings(settings);
+    ComPtr<IStream> stored;
+    CreateStreamOnHGlobal(nullptr, TRUE, stored.Out());
+    ASSERT_EQ(renderer->SaveSettings(stored.Get(), TRUE), S_OK);
+    stored->Seek(0, STREAM_SEEK_SET, nullptr);
+
+    const UniqueRenderSettings source = NewRenderSettings();
+    QVVIDEO_SETTINGS& video = *source->video;
+    video.format = static_cast<BITMAPINFOHEADER*>(host.As<IQvRenderSettings>()->MemAlloc(0x42, 40));
+    QvVideo_InitBitmapInfo(video.format, QVPIXEL_RGB24, 1440, 1080, nullptr, 0, nullptr);
+    video.value = 1;
+    video.extra.pixelAspect = 4.0 / 3;  // shown as 16:9
+    ASSERT_EQ(renderer->SetDefaultSettings(source.get()), S_OK);
+    const auto check = [&](DWORD width, DWORD height, double aspect) {
+        QVRENDER_SETTINGS* current = nullptr;
+        ASSERT_EQ(renderer->GetSettings(&current), S_OK);
+        EXPECT_EQ(WMParamsOf(current)->video.width, width);
+        EXPECT_EQ(WMParamsOf(current)->video.height, height);
+        EXPECT_EQ(current->video->format->biWidth, static_cast<LONG>(width));
+        EXPECT_NEAR(current->video->extra.pixelAspect, aspect, 0.001);
+        EXPECT_EQ(current->audio->value, 0u) << "the source is silent";
+        renderer->FreeSettings(current);
+    };
+    ASSERT_EQ(renderer->LoadSettings(stored.Get()), S_OK);
+    check(1440, 1080, 4.0 / 3);
+    ASSERT_EQ(renderer->SelectTemplate(4), S_OK);
+    check(320, 240, 4.0 / 3);
+    ASSERT_EQ(renderer->SelectTemplate(0), S_OK);
+    check(176, 144, 16.0 / 9 * 144 / 176);
 }
 
 }  // namespace
