@@ -1,11 +1,15 @@
 // Sound through a chain without effects, beside the two copies that it can't do without: into the chain and out of it.
+// Then the effect that works hardest, beside the kernel's own resampling.
 
 #include <benchmark/benchmark.h>
 
 #include <cstring>
 #include <vector>
 
+#include "kernel/audio/resample.h"
 #include "kernel/fxchain/graph_adaptor.h"
+#include "plugins/effects/resample.h"
+#include "plugins/effects/sound_sample.h"
 
 namespace {
 
@@ -44,6 +48,36 @@ void Adaptor(benchmark::State& state) {
     adaptor->SetGraph(nullptr);
 }
 BENCHMARK(Adaptor);
+
+constexpr LONG NewRate = 48000;
+
+void ResampleByKernel(benchmark::State& state) {
+    const std::vector<float> in(Second * 2, 0.5f);
+    std::vector<float> out(NewRate * 2 + 100);
+    tQVRESAMPLEINSTANCE* stream = nullptr;
+    QvAudio_ResampleOpen(&stream, QVSAMPLE_FLOAT32, Second, NewRate, 2, QVRESAMPLE_SINC);
+    for (auto _ : state) {
+        QvAudio_ResampleEx(stream, out.data(), in.data(), Second);
+        benchmark::ClobberMemory();
+    }
+    QvAudio_ResampleClose(stream);
+}
+BENCHMARK(ResampleByKernel);
+
+void ResampleByEffect(benchmark::State& state) {
+    const std::vector<float> in(Second * 2, 0.5f);
+    std::vector<float> out(NewRate * 2 + 100);
+    std::vector<double> sound;
+    ResampleCore core;
+    core.Start(Format, {NewRate, static_cast<LONG>(state.range(0)), 1, 0});
+    for (auto _ : state) {
+        LoadSound(Format, in.data(), Second, sound);
+        core.Process(sound);
+        StoreSound(Format, sound.data(), static_cast<LONG>(sound.size() / 2), out.data());
+        benchmark::ClobberMemory();
+    }
+}
+BENCHMARK(ResampleByEffect)->DenseRange(1, 4);
 
 }  // namespace
 

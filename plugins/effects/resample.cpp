@@ -57,7 +57,6 @@ void ResampleCore::Start(const WAVEFORMATEX& format, const Params& params) {
     frame_ = MostTaps / 2;
     for (auto& history : histories_) history.assign(frame_ + Padding, 0.0);
     std::fill(std::begin(filters_), std::end(filters_), tQVIIRFILTER{});
-    params_ = {};
     Change(params);
 }
 

@@ -28,9 +28,9 @@ inline FxCopy OwnEffect(DWORD effect, const std::vector<LONG>& params) {
     return copy;
 }
 
-inline void RegisterOwnEffects() {
+inline void RegisterOwnEffects(BOOL enable = TRUE) {
     char path[MAX_PATH];
     QvGetModulePath(nullptr, path, sizeof path);
     QvAddSlashToPathName(path, sizeof path);
-    ASSERT_EQ(QvSelfRegister_Register((std::string(path) + "tarvexfx.so").c_str(), FALSE), S_OK);
+    ASSERT_EQ(QvSelfRegister_Register((std::string(path) + "tarvexfx.so").c_str(), !enable), S_OK);
 }

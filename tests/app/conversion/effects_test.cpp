@@ -2,6 +2,10 @@
 
 #include <cmath>
 
+#include "kernel/fxchain/audio_graph.h"
+#include "platform/com/com.h"
+#include "platform/window/dialog.h"
+#include "platform/window/headless.h"
 #include "tests/support/effects.h"
 #include "tests/support/own_effects.h"
 #include "tests/support/test_folder.h"
@@ -104,6 +108,39 @@ TEST_F(OwnEffects, GiveSoundOfAnotherFormat) {
     const Sound swapped = Through({OwnEffect(ChannelConverter, {0, 100, 100, 0, 1, 0, 0, 0})}, source);
     EXPECT_TRUE(Rounded(swapped, 0) == Original(source, 1));
     EXPECT_TRUE(Rounded(swapped, 1) == Original(source, 0));
+}
+
+TEST_F(OwnEffects, LeaveNothingInTheRegistry) {
+    const auto count = [] {
+        int found = 0;
+        for (const DWORD first : {Normalize, DCOffset, Resample, BitDepth, ChannelConverter, AutoTrimCrop})
+            for (const DWORD id : {first, first + 1}) {
+                WCHAR name[40];
+                StringFromGUID2(OwnId(id, false), name, 40);
+                if (OpenKey(HKEY_CLASSES_ROOT, "CLSID\\" + FromWide(name))) ++found;
+            }
+        return found;
+    };
+    EXPECT_EQ(count(), 12);
+    RegisterOwnEffects(FALSE);
+    EXPECT_EQ(count(), 0);
+    RegisterOwnEffects();
+}
+
+TEST_F(OwnEffects, ShowTheirPagesInAChain) {
+    user::StartHeadless();
+    ComPtr<IQvAudioGraph> graph;
+    ComPtr<IQvFilterWrapper> effect;
+    ASSERT_EQ(QvAudio_CreateGraphObject(graph.Out()), S_OK);
+    for (const DWORD first : {Normalize, DCOffset, Resample, BitDepth, ChannelConverter, AutoTrimCrop})
+        ASSERT_EQ(graph->AddPlugIn(OwnId(first, false), u"Effect", effect.Out()), S_OK);
+    HWND dialog = nullptr;
+    ASSERT_EQ(graph->ShowChainDialog(1, nullptr, &dialog), S_OK);
+    user::ServeMessages();
+    user::SavePicture(dialog, "own-effects");
+    SendMessage(dialog, WM_COMMAND, IDOK, 0);
+    user::ServeMessages();
+    EXPECT_FALSE(IsWindow(dialog));
 }
 
 }  // namespace
