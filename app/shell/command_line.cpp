@@ -4,6 +4,7 @@
 #include <span>
 
 #include "app/conversion/open_list.h"
+#include "app/shell/frame.h"
 #include "kernel/ui/error_box.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
@@ -119,6 +120,7 @@ HRESULT Run(std::span<const std::string> tokens) {
             if (item.action != Action::NoWindow) hr = S_FALSE;
         }
     }
+    if (program.frameState && !files.empty()) Pane_ShowWhenHidden(Frame_FindPaneById(program.frameState, PANE_FILES));
     const HRESULT opened = OpenList_OpenAll(files);
     if (FAILED(failure)) return failure;
     return FAILED(opened) ? opened : hr;

@@ -114,7 +114,7 @@ void OnActivateApplication(FrameState* frame, bool isActive) {
 void OnSetFocus(FrameState* frame) {
     if (frame->overlay)
         SetFocus(frame->overlay);
-    else if (IsChild(frame->window, frame->lastFocus))
+    else if (IsChild(frame->window, frame->lastFocus) && IsWindowVisible(frame->lastFocus))
         SetFocus(frame->lastFocus);
     else if (const Pane* const pane = Frame_UppermostPane(frame))
         SetFocus(pane->window);

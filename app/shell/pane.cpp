@@ -327,6 +327,10 @@ void Pane_BringToFront(Pane& pane) {
     if (program.flags & APP_FRAMEACTIVE) SetFocus(pane.window);
 }
 
+void Pane_ShowWhenHidden(Pane* pane) {
+    if (pane && !IsWindowVisible(pane->window)) Pane_BringToFront(*pane);
+}
+
 bool Pane_HasFocus(const Pane& pane) {
     const HWND focus = GetFocus();
     return focus && (focus == pane.window || IsChild(pane.window, focus));

@@ -85,6 +85,8 @@ bool Pane_Dock(Pane& pane, const DockPlace& place);
 bool Pane_ChangeMode(Pane& pane, DWORD mode);
 PaneLayout Pane_LayoutOf(const Pane& pane);
 void Pane_BringToFront(Pane& pane);
+/// For what the user has just put into a pane: one that is closed stays closed.
+void Pane_ShowWhenHidden(Pane* pane);
 bool Pane_HasFocus(const Pane& pane);
 
 Pane* Frame_FindPaneById(const FrameState* frame, UINT id);

@@ -30,9 +30,9 @@ constexpr DWORD StoredPlacementLength = 44;
 
 DWORD Pack(const DockPlace& place) {
     const auto number = [](int value) { return std::min(static_cast<DWORD>(std::max(value, 0)), LastPlace); };
-    const auto left = static_cast<WORD>(static_cast<short>(std::clamp(place.left, 0, 0x7FFF)));
+    const auto left = static_cast<DWORD>(std::clamp(place.left, 0, 0x7FFF));
     return IsRecorded | InDockBar | (place.isTab ? SharesColumn : 0) | (place.isFront ? IsFront : 0) |
-           number(place.column) << ColumnShift | number(place.tab) << TabShift | DWORD{left} << LeftShift;
+           number(place.column) << ColumnShift | number(place.tab) << TabShift | left << LeftShift;
 }
 
 DockPlace Unpack(const StoredLayout& stored) {
@@ -41,7 +41,8 @@ DockPlace Unpack(const StoredLayout& stored) {
     return {.column = static_cast<int>(word >> ColumnShift & LastPlace),
             .tab = static_cast<int>(word >> TabShift & LastPlace),
             .left = std::max<int>(static_cast<short>(word >> LeftShift), 0),
-            .least = static_cast<int>(std::clamp<long long>(width, LeastOpened, DOCK_USABLEWIDTH)),
+            .least = width > 0 ? static_cast<int>(std::clamp<long long>(width, LeastOpened, DOCK_USABLEWIDTH))
+                               : DOCK_USABLEWIDTH,
             .isTab = (word & SharesColumn) != 0,
             .isFront = (word & IsFront) != 0};
 }
