@@ -75,6 +75,7 @@ constexpr DWORD CHANGE_DISK = 0x400;    ///< files were written, or the destinat
 constexpr DWORD CHANGE_WORK = 0x800;    ///< the queue of background work has more to do
 constexpr DWORD CHANGE_ITEMS = 0x1000;  ///< the list has other rows: set by the frame
 constexpr DWORD CHANGE_TITLE = 0x2000;
+constexpr DWORD CHANGE_SCRIPTFOUND = 0x4000;  ///< among the paths that the user has named
 inline constexpr DWORD CHANGE_ALL = 0xFFFFFFFF;
 extern std::atomic<DWORD> changeWordA;
 extern std::atomic<DWORD> changeWordB;

@@ -7,6 +7,7 @@
 #include "app/conversion/open_list.h"
 #include "app/conversion/pool_items.h"
 #include "app/conversion/queue.h"
+#include "app/conversion/script_file.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/errors.h"
@@ -95,6 +96,8 @@ private:
         const HRESULT hr = ScanFile(file.path, &record);
         if (SUCCEEDED(hr))
             ready_.push_back(std::move(record));
+        else if (!file.trail && Script_IsScriptFile(file.path.c_str()))
+            scripts_.push_back(file.path);
         else if (!file.trail || (hr != QV_E_UNSUPPORTED && hr != QV_E_FILETYPE))
             failed_.push_back({file.path, hr});
     }
@@ -122,6 +125,7 @@ private:
             if (SUCCEEDED(hr)) hr = EnterRecord(std::move(record));
         if (!ready_.empty()) NoteChange(CHANGE_FILES);
         ready_.clear();
+        for (const std::string& script : std::exchange(scripts_, {})) OpenList_OfferScript(script);
         if (FAILED(hr) || result == BGOP_AGAIN) return hr;
         if (result == QV_E_CANCELLED) return result;
         for (const Failure& failure : failed_) {
@@ -148,6 +152,7 @@ private:
 
     std::deque<PendingPath> pending_;
     std::vector<Record> ready_;
+    std::vector<std::string> scripts_;
     std::vector<Failure> failed_;
 };
 

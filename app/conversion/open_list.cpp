@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "app/conversion/add_files.h"
+#include "app/conversion/script_file.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
@@ -25,6 +26,8 @@ constexpr KnownExtension KnownExtensions[] = {
     {".qvap", PathKind::AudioProxy},
     {".crd", PathKind::EditorProject},
 };
+std::string foundScript;
+
 constexpr const char* ModuleExtensions[] = {".so", ".dll", ".ax", ".ocx"};
 
 bool IsModule(const std::string& path) {
@@ -54,6 +57,8 @@ PathKind OpenList_ClassifyPath(const std::string& path) {
     for (const KnownExtension& known : KnownExtensions)
         if (EqualNoCase(extension, known.extension)) return known.kind;
     if (IsFolder(path)) return PathKind::Folder;
+    // Others are known by their content once no plug-in could open them.
+    if (EqualNoCase(extension, ".tvs") && Script_IsScriptFile(path.c_str())) return PathKind::Script;
     return IsModule(path) ? PathKind::SelfRegistering : PathKind::Unclassified;
 }
 
@@ -83,12 +88,21 @@ HRESULT OpenList_OpenAll(const OpenList& list) {
     for (const OpenEntry& entry : list) {
         if (entry.kind == PathKind::Unclassified || entry.kind == PathKind::Folder || IsMedia(entry.kind))
             paths.push_back(entry.path);
+        else if (entry.kind == PathKind::Script)
+            OpenList_OfferScript(entry.path);
         else
             hr = QV_E_UNSUPPORTED;
     }
     if (!paths.empty()) AddFilesInBackground(std::move(paths));
     return hr;
 }
+
+void OpenList_OfferScript(const std::string& path) {
+    if (foundScript.empty()) foundScript = path;
+    NoteChange(CHANGE_SCRIPTFOUND);
+}
+
+std::string OpenList_TakeScript() { return std::exchange(foundScript, {}); }
 
 HRESULT OpenList_OpenPath(const std::string& path) {
     OpenList list;

@@ -43,9 +43,13 @@ PathKind OpenList_ClassifyPath(const std::string& path);
 /// Drops what nobody opens. `kinds` gets a bit for each kind that was met; files that nobody has opened yet may be
 /// media.
 void OpenList_FilterByKind(OpenList& list, bool allowScripts, DWORD* kinds, bool allowUnknown);
-/// Media files and folders go to the background worker. S_FALSE for an empty list.
+/// Media files and folders go to the background worker, a script is offered. S_FALSE for an empty list.
 HRESULT OpenList_OpenAll(const OpenList& list);
 HRESULT OpenList_OpenPath(const std::string& path);
+/// A script among the paths: whoever shows the current one hears of it by CHANGE_SCRIPTFOUND, takes it and opens it. Of
+/// several the first is meant. For the window's thread.
+void OpenList_OfferScript(const std::string& path);
+std::string OpenList_TakeScript();
 /// Offers to register modules that can do that themselves, and takes them out of the list.
 void OpenList_RegisterPlugInDlls(OpenList& list, HWND owner);
 

@@ -8,6 +8,7 @@ constexpr UINT COMMAND_DOCKING = 1027;  ///< a floating pane docks when it is dr
 constexpr UINT COMMAND_FLOATING = 1028;
 constexpr UINT COMMAND_MAXIMIZECOLUMN = 1029;
 constexpr UINT COMMAND_NEWSCRIPT = 1045;
+constexpr UINT COMMAND_FIRSTRECENT = 1052;  ///< of up to ten scripts
 constexpr UINT COMMAND_HOMEPAGE = 1078;
 constexpr UINT COMMAND_SUPPORTPAGE = 1082;
 constexpr UINT COMMAND_UPDATEPAGE = 1083;

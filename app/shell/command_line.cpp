@@ -4,7 +4,9 @@
 #include <span>
 
 #include "app/conversion/open_list.h"
+#include "app/preferences.h"
 #include "app/shell/frame.h"
+#include "app/shell/script_commands.h"
 #include "kernel/ui/error_box.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
@@ -195,6 +197,10 @@ HRESULT App_RunResponseFile(const std::string& path) {
 
 void Frame_RunStartupCommandLine() {
     HRESULT hr = App_RunCommandString(GetCommandLine(), true);
+    if (hr == S_FALSE && preferences.reopensLastScript && *preferences.lastScript) {
+        Script_LoadFromPath(preferences.lastScript);
+        return;
+    }
     const bool isPending = TakePendingError(&hr);
     if (FAILED(hr) && !program.IsWithoutWindow())
         QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(CommandLineOperation), hr, nullptr,

@@ -6,6 +6,8 @@
 #include "app/shell/commands.h"
 #include "app/shell/frame.h"
 #include "app/shell/help_commands.h"
+#include "app/shell/recent_scripts.h"
+#include "app/shell/script_commands.h"
 #include "kernel/ui/error_box.h"
 #include "platform/window/dialog.h"
 
@@ -23,9 +25,9 @@ std::vector<Command>& CommandTable() {
          .standard = {0x2B, 'N'},
          .run = Cmd_NewScript,
          .isPossible = IsEditing},
-        {.id = 1047, .name = "FileOpen", .standard = {0x2B, 'O'}},
-        {.id = 1063, .name = "FileSave", .standard = {0x2B, 'S'}},
-        {.id = 1064, .name = "FileSaveAs"},
+        {.id = 1047, .name = "FileOpen", .standard = {0x2B, 'O'}, .run = Cmd_OpenScript, .isPossible = IsEditing},
+        {.id = 1063, .name = "FileSave", .standard = {0x2B, 'S'}, .run = Cmd_SaveScript, .isPossible = IsEditing},
+        {.id = 1064, .name = "FileSaveAs", .run = Cmd_SaveScriptAs, .isPossible = IsEditing},
         {.id = 1044, .name = "FileExit", .standard = {0x53, VK_F4}, .run = Cmd_Exit},
         {.id = 40184, .name = "FileAddMedia", .standard = {0x2B, 'M'}, .run = Cmd_AddMedia},
         {.id = 1108,
@@ -77,6 +79,13 @@ std::vector<Command>& CommandTable() {
         {.id = COMMAND_HOMEPAGE, .run = Cmd_OpenWebPage, .isPossible = HasWebSite},
         {.id = COMMAND_SUPPORTPAGE, .last = COMMAND_UPDATEPAGE, .run = Cmd_OpenWebPage, .isPossible = HasWebSite},
         {.id = COMMAND_NEWSPAGE, .last = COMMAND_FEEDBACKPAGE, .run = Cmd_OpenWebPage, .isPossible = HasWebSite},
+        {.id = COMMAND_FIRSTRECENT,
+         .last = COMMAND_FIRSTRECENT + MOST_RECENTSCRIPTS - 1,
+         .run = Cmd_OpenRecentScript,
+         .isPossible = IsEditing},
+        {.id = 40219,
+         .run = Cmd_TogglePreference<&Preferences::reopensLastScript>,
+         .isTicked = IsPreferred<&Preferences::reopensLastScript>},
     };
     return table;
 }

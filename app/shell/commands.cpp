@@ -5,7 +5,6 @@
 #include "app/background.h"
 #include "app/conversion/batch.h"
 #include "app/conversion/open_list.h"
-#include "app/conversion/script_document.h"
 #include "app/files/open_dialog.h"
 #include "app/files/pool_pane.h"
 #include "app/program_texts.h"
@@ -17,13 +16,6 @@ namespace {
 constexpr DWORD RoomForNames = 0x400000;  // some ten thousand
 
 }  // namespace
-
-HRESULT Cmd_NewScript(const CommandCall&) {
-    ScriptDocument* const script = Script_CreateUsual();
-    if (!script) return E_OUTOFMEMORY;
-    Script_Release(Script_MakeCurrent(script));
-    return S_OK;
-}
 
 HRESULT Cmd_AddMedia(const CommandCall& call) {
     if (const HRESULT hr = MediaPool_ShowPane(call.frame); FAILED(hr)) return hr;

@@ -6,7 +6,6 @@
 
 // What the rows of the table do, and when they can.
 
-HRESULT Cmd_NewScript(const CommandCall& call);
 HRESULT Cmd_AddMedia(const CommandCall& call);
 HRESULT Cmd_Exit(const CommandCall& call);
 HRESULT Cmd_Convert(const CommandCall& call);

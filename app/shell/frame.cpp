@@ -5,6 +5,7 @@
 
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
+#include "app/conversion/open_list.h"
 #include "app/files/pool_pane.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
@@ -17,6 +18,8 @@
 #include "app/shell/main_loop.h"
 #include "app/shell/menus.h"
 #include "app/shell/rebar.h"
+#include "app/shell/recent_scripts.h"
+#include "app/shell/script_commands.h"
 #include "app/shell/skin.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
@@ -121,7 +124,17 @@ void OnSetFocus(FrameState* frame) {
 }
 
 void OnClose(FrameState* frame) {
-    if (BgOp_ConfirmQuit()) Frame_Close(frame);
+    if (BgOp_ConfirmQuit() && Frame_PromptSaveScript()) Frame_Close(frame);
+}
+
+/// The script that a running conversion follows stays.
+void OnScriptFound() {
+    const std::string path = OpenList_TakeScript();
+    if (path.empty()) return;
+    if (Batch_IsRunning())
+        QvBeep(0);
+    else
+        Script_AskAndOpen(path);
 }
 
 void OnDestroy(FrameState* frame) {
@@ -143,6 +156,9 @@ LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lP
             return 0;
         case FRM_ACTIVATED:
             if (program.flags & APP_ACTIVE) StatusBar_UpdateDiskFree();
+            return 0;
+        case FRM_SCRIPTFOUND:
+            OnScriptFound();
             return 0;
         case FRM_BGOPDONE:
             BgOp_OnDone(operation);
@@ -292,6 +308,7 @@ HWND Frame_Create(HINSTANCE instance) {
     }
     QvMsgBoxSetAppData(instance, program.frame, PROGRAM_NAME);
     SetHelpFiles(instance);
+    if (!program.IsWithoutWindow()) ScriptMru_Load();
     return program.frame;
 }
 
@@ -319,6 +336,7 @@ void Frame_SaveLayout(FrameState* frame) {
     for (const auto& pane : frame->panes)
         if (pane->CanDock()) frame->layouts[pane->id] = Pane_LayoutOf(*pane);
     PaneLayouts_Save(frame->layouts);
+    ScriptMru_Save();
 }
 
 void Frame_Destroy(HINSTANCE instance) {
@@ -345,6 +363,7 @@ void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced
     if (wordA & CHANGE_BATCH) ShowBatch();
     if (wordA & CHANGE_DISK) StatusBar_UpdateDiskFree();
     if (wordA & CHANGE_TITLE) Frame_UpdateTitle();
+    if (wordA & CHANGE_SCRIPTFOUND) PostMessage(frame->window, FRM_SCRIPTFOUND, 0, 0);
 }
 
 void Frame_UpdateTitle() {

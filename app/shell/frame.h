@@ -10,6 +10,7 @@
 
 constexpr UINT FRM_STARTUPDONE = 1536;
 constexpr UINT FRM_ACTIVATED = 1537;
+constexpr UINT FRM_SCRIPTFOUND = 1538;
 
 /// Where the frame's children lie: bands around the panes, with splitters between them.
 struct FrameBands {
@@ -65,7 +66,7 @@ void Frame_Destroy(HINSTANCE instance);
 void Frame_Close(FrameState* frame);
 /// Those that floated last. The frame must be visible, or they would come up behind it.
 void Frame_OpenFloatingPanes(FrameState* frame);
-/// Stores where the window and its panes stand.
+/// Stores where the window and its panes stand, and the recent scripts.
 void Frame_SaveLayout(FrameState* frame);
 void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced);
 void Frame_UpdateTitle();

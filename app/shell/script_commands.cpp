@@ -1,0 +1,164 @@
+#include "app/shell/script_commands.h"
+
+#include <algorithm>
+
+#include "app/conversion/errors.h"
+#include "app/conversion/script_file.h"
+#include "app/preferences.h"
+#include "app/program_texts.h"
+#include "app/shell/command_ids.h"
+#include "app/shell/recent_scripts.h"
+#include "kernel/ui/error_box.h"
+#include "kernel/ui/msgbox.h"
+#include "kernel/ui/ui_cursors.h"
+#include "platform/base/text.h"
+#include "platform/shell/file_dialog.h"
+
+namespace {
+
+constexpr DWORD OpenOperation = 22;
+constexpr DWORD SaveOperation = 23;
+
+template <typename Work>
+HRESULT WhileWaiting(Work work) {
+    const HCURSOR before = SetCursor(QvGetUICursor(IDC_WAIT));
+    const HRESULT hr = work();
+    SetCursor(before);
+    return hr;
+}
+
+/// New scripts begin with this one's folder and names.
+void KeepDefaults(const OutputSettings& output) {
+    preferences.keepsFormat = output.keepsFormat;
+    preferences.usesSourceFolder = output.usesSourceFolder;
+    preferences.keepsNames = output.keepsName;
+    preferences.keepsSubFolders = output.keepsSubFolders;
+    lstrcpyn(preferences.destinationFolder, output.destinationFolder.c_str(), sizeof preferences.destinationFolder);
+    lstrcpyn(preferences.appendedText, output.appendedText.c_str(), sizeof preferences.appendedText);
+}
+
+HRESULT SaveTo(ScriptDocument* script, const std::string& path) {
+    const HRESULT hr = WhileWaiting([&] { return Script_WriteFile(script, path); });
+    if (FAILED(hr)) {
+        QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(SaveOperation), hr, nullptr, FALSE);
+        return hr;
+    }
+    script->path = path;
+    script->isModified = script->isUntitled = false;
+    KeepDefaults(script->output);
+    ScriptMru_Add(path);
+    // Saving may have found another template in place of one that is gone.
+    NoteChange(CHANGE_TITLE | CHANGE_DISK, CHANGE_ALL);
+    return S_OK;
+}
+
+/// The kinds of file in the form that dialogs want: NULs in place of the tabs.
+std::string ScriptFilter() {
+    std::string filter = ProgramText(TEXT_SCRIPTFILTER);
+    std::ranges::replace(filter, '\t', '\0');
+    return filter;
+}
+
+HRESULT ChoosePath(BOOL (*ask)(OPENFILENAME*), LPCSTR title, DWORD flags, std::string* path) {
+    char file[MAX_PATH]{};
+    const std::string filter = ScriptFilter();
+    OPENFILENAME request{.lStructSize = sizeof request,
+                         .lpstrFilter = filter.c_str(),
+                         .nFilterIndex = 1,
+                         .lpstrFile = file,
+                         .nMaxFile = sizeof file,
+                         .lpstrTitle = title,
+                         .Flags = flags | OFN_HIDEREADONLY,
+                         .lpstrDefExt = ProgramText(TEXT_SCRIPTEXTENSION)};
+    if (!ask(&request)) return CommDlgExtendedError() ? QV_E_FILENAME : S_FALSE;
+    *path = file;
+    return path->empty() ? E_FAIL : S_OK;
+}
+
+}  // namespace
+
+HRESULT Script_Save(ScriptDocument* script) { return SaveTo(script, script->path); }
+
+HRESULT Script_SaveAs(ScriptDocument* script) {
+    std::string path;
+    const HRESULT hr = ChoosePath(GetSaveFileName, "Save As", OFN_OVERWRITEPROMPT, &path);
+    return hr == S_OK ? SaveTo(script, path) : hr;
+}
+
+HRESULT Script_OpenDlg() {
+    std::string path;
+    const HRESULT hr = ChoosePath(GetOpenFileName, "Open", OFN_PATHMUSTEXIST | OFN_FILEMUSTEXIST, &path);
+    return hr == S_OK ? Script_AskAndOpen(path) : hr;
+}
+
+HRESULT Script_LoadFromPath(const std::string& path) {
+    const auto script = ComPtr<ScriptDocument>::Adopt(Script_Create());
+    if (!script) return E_OUTOFMEMORY;
+    QvErrorHandler_DetailsInit();
+    const HRESULT hr = WhileWaiting([&] { return Script_ReadFile(script.Get(), path); });
+    if (FAILED(hr)) {
+        QvErrorHandler_DetailsInit();
+        const std::string message = FormatProgramText(ProgramText(TEXT_CANTOPENSCRIPT), path.c_str());
+        QvMsgBox(nullptr, MB_ICONSTOP, "%s\n\n%s", message.c_str(), Convert_ErrorText(hr).c_str());
+        return hr;
+    }
+    script->path = path;
+    script->isModified = script->isUntitled = false;
+    Script_Release(Script_MakeCurrent(ComPtr(script).Detach()));
+    const std::string& folder = script->output.destinationFolder;
+    if (!folder.empty()) lstrcpyn(preferences.temporaryFolder, folder.c_str(), sizeof preferences.temporaryFolder);
+    ScriptMru_Add(path);
+    // Effects that aren't installed.
+    if (const HRESULT missing = QvErrorHandler_GetLastError(); missing != S_OK)
+        QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(OpenOperation), missing, nullptr, TRUE);
+    return hr;
+}
+
+bool Frame_PromptSaveScript() {
+    ScriptDocument* const script = program.script;
+    if (!script || !script->isModified) return true;
+    const LPCSTR name = script->path.empty() ? "Untitled" : script->path.c_str();
+    switch (QvMsgBox(nullptr, MB_YESNOCANCEL | MB_ICONQUESTION, ProgramText(TEXT_ASKSAVESCRIPT), name)) {
+        case IDYES:
+            return (script->isUntitled ? Script_SaveAs(script) : Script_Save(script)) == S_OK;
+        case IDNO:
+            return true;
+        default:
+            return false;
+    }
+}
+
+HRESULT Script_AskAndOpen(const std::string& path) {
+    return Frame_PromptSaveScript() ? Script_LoadFromPath(path) : S_FALSE;
+}
+
+// The functions above have told the user what went wrong.
+
+HRESULT Cmd_NewScript(const CommandCall&) {
+    if (!Frame_PromptSaveScript()) return S_FALSE;
+    ScriptDocument* const script = Script_CreateUsual();
+    if (!script) return E_OUTOFMEMORY;
+    Script_Release(Script_MakeCurrent(script));
+    return S_OK;
+}
+
+HRESULT Cmd_OpenScript(const CommandCall&) {
+    Script_OpenDlg();
+    return S_FALSE;
+}
+
+HRESULT Cmd_SaveScript(const CommandCall& call) {
+    if (program.script->isUntitled) return Cmd_SaveScriptAs(call);
+    Script_Save(program.script);
+    return S_FALSE;
+}
+
+HRESULT Cmd_SaveScriptAs(const CommandCall&) {
+    Script_SaveAs(program.script);
+    return S_FALSE;
+}
+
+HRESULT Cmd_OpenRecentScript(const CommandCall& call) {
+    ScriptMru_OpenItem(call.command - COMMAND_FIRSTRECENT);
+    return S_FALSE;
+}
