@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "kernel/audio/iir.h"
+#include "platform/base/vector_clones.h"
 #include "platform/media/wave_format.h"
 
 struct ResampleParams {
@@ -38,7 +39,7 @@ private:
     LONGLONG FramesKept() const;
     void ForgetOldFrames();
     template <LONG Taps>
-    void MakeFrames(std::vector<double>& sound);
+    QV_VECTOR_CLONES void MakeFrames(std::vector<double>& sound);
 
     WAVEFORMATEX format_{};
     Params params_{};
