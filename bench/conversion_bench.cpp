@@ -1,4 +1,6 @@
-// Whole conversions of films by the program's own engine: conversion_bench [--wmv TEMPLATE | --wma TEMPLATE] FILM...
+// Whole conversions of films by the program's own engine:
+//     conversion_bench [--effects] [--wmv TEMPLATE | --wma TEMPLATE] FILM...
+// With effects the offset of the sound is taken away, and its peak brought to full scale.
 // Each comes out beside its source, and a line says how long it took. For a comparison run it in turn with others, on
 // the same processors (taskset).
 
@@ -15,6 +17,7 @@
 #include "platform/base/module.h"
 #include "platform/window/headless.h"
 #include "platform/window/window.h"
+#include "plugins/effects/parameter_interfaces.h"
 
 namespace {
 
@@ -23,6 +26,14 @@ constexpr GUID WindowsMediaAudio{0x644D409E, 0x325D, 0x11D4, {0x8B, 0x2F, 0x00, 
 
 int filmCount;
 char** films;
+
+void TakeEffects(ScriptDocument* script) {
+    if (filmCount < 2 || std::string_view(films[0]) != "--effects") return;
+    FxChain_AddPlugin(script, &script->effects, CLSID_QvDCOffset, 0);
+    FxChain_AddPlugin(script, &script->effects, CLSID_QvNormalize, 1);
+    ++films;
+    --filmCount;
+}
 
 /// Leaves the films alone.
 void TakeFormat(OutputSettings& output) {
@@ -39,6 +50,7 @@ int Convert(HINSTANCE, LPSTR) {
     RegisterDeliveredPlugIns();
     if (FAILED(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0))) return 1;
     ScriptDocument* const script = Script_CreateUsual();
+    TakeEffects(script);
     TakeFormat(script->output);
     ConversionEngine* engine = nullptr;
     if (FAILED(Engine_Create(&engine, program.fileIO, 0, nullptr, 0))) return 1;

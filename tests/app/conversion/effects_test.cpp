@@ -47,6 +47,8 @@ protected:
         return samples;
     }
 
+    static constexpr CLSID Effects[] = {CLSID_QvNormalize, CLSID_QvDCOffset,         CLSID_QvResample,
+                                        CLSID_QvBitDepth,  CLSID_QvChannelConverter, CLSID_QvAutoTrimCrop};
     const TestFolder folder;
     EffectRun run;
 };
@@ -54,7 +56,8 @@ protected:
 TEST_F(OwnEffects, ChangeNothingWhereThereIsNothingToDo) {
     for (const WORD channels : {1, 2}) {
         const Sound source = Wave(channels);
-        const Sound out = Through({OwnEffect(DCOffset, {0, 0, 0, 0}), OwnEffect(Resample, {44100, 2, 1, 0})}, source);
+        const Sound out =
+            Through({OwnEffect(CLSID_QvDCOffset, {0, 0, 0, 0}), OwnEffect(CLSID_QvResample, {44100, 2, 1, 0})}, source);
         EXPECT_EQ(out.Frames(), source.Frames());
         for (int channel = 0; channel < channels; ++channel)
             EXPECT_TRUE(Rounded(out, channel) == Original(source, channel));
@@ -65,7 +68,8 @@ TEST_F(OwnEffects, MeasureOneAfterTheOther) {
     const Sound source = Wave(2, 0.05);
     for (const LONGLONG duration : {AudioRenderSource::UsualBuffer, LONGLONG{700'000}}) {
         run.bufferDuration = duration;
-        const Sound out = Through({OwnEffect(DCOffset, {1, 0, 0, 0}), OwnEffect(Normalize, {0, 0})}, source);
+        const Sound out =
+            Through({OwnEffect(CLSID_QvDCOffset, {1, 0, 0, 0}), OwnEffect(CLSID_QvNormalize, {0, 0})}, source);
         EXPECT_THAT(run.passes, ElementsAre("Prescan Pass 1", "Prescan Pass 2"));
         EXPECT_EQ(out.Frames(), source.Frames());
         const std::vector<short> samples = Rounded(out);
@@ -78,7 +82,7 @@ TEST_F(OwnEffects, MeasureOneAfterTheOther) {
 
 TEST_F(OwnEffects, GiveEveryFrameBack) {
     const Sound source = Wave(2);
-    const Sound loud = Through({OwnEffect(Normalize, {1, -1600})}, source);
+    const Sound loud = Through({OwnEffect(CLSID_QvNormalize, {1, -1600})}, source);
     ASSERT_EQ(loud.Frames(), source.Frames());
     const std::vector<short> before = Original(source), after = Rounded(loud);
     const double gain = static_cast<double>(after[31]) / before[31];
@@ -94,18 +98,18 @@ TEST_F(OwnEffects, GiveSoundOfAnotherFormat) {
         LONGLONG frames;
     };
     const LONGLONG all = source.Frames();
-    for (const Case& item : {Case{OwnEffect(Resample, {48000, 3, 1, 0}), 2, 48000, 3 * 48000},
-                             {OwnEffect(Resample, {8000, 4, 1, 0}), 2, 8000, 3 * 8000},
-                             {OwnEffect(Resample, {22050, 2, 1, 1}), 2, 22050, all},
-                             {OwnEffect(ChannelConverter, {100, 100, 100, 100, 0, 0, 0, 1}), 1, 44100, all},
-                             {OwnEffect(BitDepth, {16, 3, 0}), 2, 44100, all},
-                             {OwnEffect(AutoTrimCrop, {2, 20, 20, -8000, -8000, 10, 1}), 2, 44100, 44101}}) {
+    for (const Case& item : {Case{OwnEffect(CLSID_QvResample, {48000, 3, 1, 0}), 2, 48000, 3 * 48000},
+                             {OwnEffect(CLSID_QvResample, {8000, 4, 1, 0}), 2, 8000, 3 * 8000},
+                             {OwnEffect(CLSID_QvResample, {22050, 2, 1, 1}), 2, 22050, all},
+                             {OwnEffect(CLSID_QvChannelConverter, {100, 100, 100, 100, 0, 0, 0, 1}), 1, 44100, all},
+                             {OwnEffect(CLSID_QvBitDepth, {16, 3, 0}), 2, 44100, all},
+                             {OwnEffect(CLSID_QvAutoTrimCrop, {2, 20, 20, -8000, -8000, 10, 1}), 2, 44100, 44101}}) {
         const Sound out = Through({item.effect}, source);
         EXPECT_EQ(out.format.nChannels, item.channels);
         EXPECT_EQ(out.format.nSamplesPerSec, item.rate);
         EXPECT_NEAR(static_cast<double>(out.Frames()), static_cast<double>(item.frames), 1);
     }
-    const Sound swapped = Through({OwnEffect(ChannelConverter, {0, 100, 100, 0, 1, 0, 0, 0})}, source);
+    const Sound swapped = Through({OwnEffect(CLSID_QvChannelConverter, {0, 100, 100, 0, 1, 0, 0, 0})}, source);
     EXPECT_TRUE(Rounded(swapped, 0) == Original(source, 1));
     EXPECT_TRUE(Rounded(swapped, 1) == Original(source, 0));
 }
@@ -113,10 +117,10 @@ TEST_F(OwnEffects, GiveSoundOfAnotherFormat) {
 TEST_F(OwnEffects, LeaveNothingInTheRegistry) {
     const auto count = [] {
         int found = 0;
-        for (const DWORD first : {Normalize, DCOffset, Resample, BitDepth, ChannelConverter, AutoTrimCrop})
-            for (const DWORD id : {first, first + 1}) {
+        for (const CLSID& effect : Effects)
+            for (const CLSID& clsid : {effect, PageOfEffect(effect)}) {
                 WCHAR name[40];
-                StringFromGUID2(OwnId(id, false), name, 40);
+                StringFromGUID2(clsid, name, 40);
                 if (OpenKey(HKEY_CLASSES_ROOT, "CLSID\\" + FromWide(name))) ++found;
             }
         return found;
@@ -132,8 +136,7 @@ TEST_F(OwnEffects, ShowTheirPagesInAChain) {
     ComPtr<IQvAudioGraph> graph;
     ComPtr<IQvFilterWrapper> effect;
     ASSERT_EQ(QvAudio_CreateGraphObject(graph.Out()), S_OK);
-    for (const DWORD first : {Normalize, DCOffset, Resample, BitDepth, ChannelConverter, AutoTrimCrop})
-        ASSERT_EQ(graph->AddPlugIn(OwnId(first, false), u"Effect", effect.Out()), S_OK);
+    for (const CLSID& clsid : Effects) ASSERT_EQ(graph->AddPlugIn(clsid, u"Effect", effect.Out()), S_OK);
     HWND dialog = nullptr;
     ASSERT_EQ(graph->ShowChainDialog(1, nullptr, &dialog), S_OK);
     user::ServeMessages();

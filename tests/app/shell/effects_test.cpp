@@ -135,7 +135,7 @@ TEST_F(FilmsWithEffects, HaveTheirSoundChangedAndNothingElse) {
 }
 
 TEST_F(FilmsWithEffects, GetLouder) {
-    ASSERT_TRUE(Convert({OwnEffect(DCOffset, {1, 0, 0, 0}), OwnEffect(Normalize, {0, 0})}));
+    ASSERT_TRUE(Convert({OwnEffect(CLSID_QvDCOffset, {1, 0, 0, 0}), OwnEffect(CLSID_QvNormalize, {0, 0})}));
     EXPECT_THAT(told.texts, testing::IsSupersetOf({"Prescan Pass 1", "Prescan Pass 2"}));
     EXPECT_TRUE(std::is_sorted(told.percentages.begin(), told.percentages.end()));
     const std::vector<short> sound = SoundOf(folder.Native("1.mpg"));
