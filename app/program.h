@@ -77,6 +77,9 @@ constexpr DWORD CHANGE_ITEMS = 0x1000;  ///< the list has other rows: set by the
 constexpr DWORD CHANGE_TITLE = 0x2000;
 constexpr DWORD CHANGE_SCRIPTFOUND = 0x4000;  ///< among the paths that the user has named
 inline constexpr DWORD CHANGE_ALL = 0xFFFFFFFF;
+// Of the second word: what the current script says.
+constexpr DWORD SCRIPTCHANGE_DOCUMENT = 0x3;  ///< another script, or all of it
+constexpr DWORD SCRIPTCHANGE_METADATA = 0x4;  ///< which fields there are
 extern std::atomic<DWORD> changeWordA;
 extern std::atomic<DWORD> changeWordB;
 /// Adds bits and wakes the main loop.

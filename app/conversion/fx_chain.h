@@ -42,6 +42,7 @@ struct FxCopy {
     std::string name;
     std::vector<BYTE> settings;
     HRESULT failure = S_OK;  ///< of an effect that couldn't tell its settings
+    bool operator==(const FxCopy&) const = default;
 };
 
 // Changes are for the window's thread alone. An index that isn't there changes nothing.
@@ -60,6 +61,9 @@ void FxChain_MovePluginUpDown(FxChain* chain, int index, BOOL up);
 HRESULT FxChain_MovePlugin(FxChain* chain, int from, int to);
 HRESULT FxChain_GetPluginClsid(const FxChain* chain, int index, CLSID* clsid);
 ComPtr<IBaseFilter> FxChain_GetPluginFilter(const FxChain* chain, int index);
+
+/// As the effect is called in the list of what is installed; empty when it isn't there.
+std::string FxChain_RegisteredName(REFCLSID clsid);
 
 std::vector<FxCopy> FxChain_Copy(const FxChain* chain);
 

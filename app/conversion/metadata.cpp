@@ -168,7 +168,7 @@ HRESULT Script_RebuildMetadataFields(REFCLSID rendererClass, bool reset) {
     if (!reset)
         for (const MetadataField& old : program.script->metadata) MetaField_CopyValues(fields, old);
     program.script->metadata = std::move(fields);
-    NoteChange(0, CHANGE_ALL);
+    NoteChange(0, SCRIPTCHANGE_METADATA);
     return hr;
 }
 

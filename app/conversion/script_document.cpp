@@ -111,11 +111,7 @@ void ChooseInstalledFormat(ScriptDocument* script) {
 
 ScriptDocument* Script_CreateUsual() {
     ScriptDocument* const script = Script_Create();
-    if (!script) return nullptr;
-    ChooseInstalledFormat(script);
-    script->output.usesSourceFolder = true;
-    script->output.keepsName = false;
-    script->output.appendedText = " (converted)";
+    if (script) ChooseInstalledFormat(script);
     return script;
 }
 
@@ -129,6 +125,11 @@ ScriptDocument* Script_MakeCurrent(ScriptDocument* script) {
     NoteChange(CHANGE_ALL, CHANGE_ALL);
     if (previous == script) return nullptr;
     return previous;
+}
+
+void Script_SetModified(ScriptDocument* script) {
+    script->isModified = true;
+    if (script == program.script) NoteChange(CHANGE_TITLE);
 }
 
 void Script_Lock(ScriptDocument* script, BOOL write) {
@@ -149,6 +150,16 @@ void Script_Unlock(ScriptDocument* script, BOOL write) {
 
 DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread) { return script->lock.SetOwner(thread); }
 BOOL Script_IsOwnerThread(const ScriptDocument* script) { return script->lock.IsOwner() ? TRUE : FALSE; }
+
+void Script_KeepDefaults(const ScriptDocument& script) {
+    const OutputSettings& output = script.output;
+    preferences.keepsFormat = output.keepsFormat;
+    preferences.usesSourceFolder = output.usesSourceFolder;
+    preferences.keepsNames = output.keepsName;
+    preferences.keepsSubFolders = output.keepsSubFolders;
+    lstrcpyn(preferences.destinationFolder, output.destinationFolder.c_str(), sizeof preferences.destinationFolder);
+    lstrcpyn(preferences.appendedText, output.appendedText.c_str(), sizeof preferences.appendedText);
+}
 
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script) {
     return std::make_shared<const ScriptCopy>(

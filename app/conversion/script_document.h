@@ -76,16 +76,19 @@ struct ScriptDocument : ComObject<IUnknown> {
 };
 
 ScriptDocument* Script_Create();
-/// What the program and its users begin with: an installed format. Until scripts can be edited, films are written
-/// beside their source.
+/// What the program and its users begin with: as the last script, in an installed format.
 ScriptDocument* Script_CreateUsual();
 ULONG Script_Release(ScriptDocument* script);
 /// Takes over the caller's reference, and gives back that of the script before.
 ScriptDocument* Script_MakeCurrent(ScriptDocument* script);
+/// For every change by the user that another script wouldn't have.
+void Script_SetModified(ScriptDocument* script);
 void Script_Lock(ScriptDocument* script, BOOL write);
 void Script_Unlock(ScriptDocument* script, BOOL write);
 DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread);
 BOOL Script_IsOwnerThread(const ScriptDocument* script);
+/// New scripts begin with this one's folder and names.
+void Script_KeepDefaults(const ScriptDocument& script);
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script);
 
 /// A file as a stream.

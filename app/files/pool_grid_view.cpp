@@ -6,6 +6,7 @@
 
 #include "app/conversion/queue.h"
 #include "app/shell/command_ids.h"
+#include "app/shell/grid_rows.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/window/menu.h"
 
@@ -118,22 +119,9 @@ DWORD PoolGridView::CurrentRow() const { return LOWORD(Send(QVSPM_GETSELECTION))
 
 ConversionItem* PoolGridView::Current() const { return ItemAt(CurrentRow()); }
 
-std::vector<DWORD> PoolGridView::SelectedRows() const {
-    std::vector<QVSPREADRANGE> ranges(static_cast<std::size_t>(Send(QVSPM_GETRANGECOUNT)));
-    Send(QVSPM_GETRANGES, ranges.size(), ranges.data());
-    std::vector<DWORD> rows;
-    for (const QVSPREADRANGE& range : ranges) {
-        const bool isAll = range.firstRow == QVSPREAD_ALL || range.secondRow == QVSPREAD_ALL;
-        const DWORD first = isAll ? 0 : std::min(range.firstRow, range.secondRow);
-        const DWORD last = isAll ? QVSPREAD_ALL : std::max(range.firstRow, range.secondRow);
-        for (DWORD row = first; row <= last && row < rows_.size(); ++row) rows.push_back(row);
-    }
-    return rows;
-}
-
 std::vector<ConversionItem*> PoolGridView::Selection() const {
     std::vector<ConversionItem*> items;
-    for (const DWORD row : SelectedRows())
+    for (const DWORD row : Grid_SelectedRows(grid_))
         if (ConversionItem* const item = ItemAt(row)) items.push_back(item);
     return items;
 }
@@ -181,7 +169,7 @@ void PoolGridView::Refresh() {
     // A button that is held has gone down on another row than the one that is there now.
     if (GetCapture() == grid_) Send(WM_CANCELMODE);
     QVSPREADSELECTION before{};
-    const std::vector<DWORD> selected = SelectedRows();
+    const std::vector<DWORD> selected = Grid_SelectedRows(grid_);
     std::vector<QVSPREADRANGE> ranges(static_cast<std::size_t>(Send(QVSPM_GETRANGECOUNT)) + 1);
     before.count = static_cast<DWORD>(ranges.size());
     before.ranges = ranges.data();

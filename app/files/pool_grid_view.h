@@ -41,7 +41,6 @@ private:
     }
     ConversionItem* ItemAt(DWORD row) const;
     DWORD CurrentRow() const;
-    std::vector<DWORD> SelectedRows() const;
     /// The rows in any order.
     void SelectRows(std::vector<DWORD> rows, DWORD current, DWORD anchor, DWORD top) const;
     void SelectAll() const;

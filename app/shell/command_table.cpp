@@ -38,7 +38,7 @@ std::vector<Command>& CommandTable() {
          .name = "ViewTextOnMainToolbar",
          .run = Cmd_ToggleToolbarText,
          .isTicked = IsPreferred<&Preferences::showsToolbarText>},
-        {.id = COMMAND_FIRSTPANE + PANE_SCRIPT, .name = "ViewScripts", .standard = {0x13, '1'}},
+        {.id = COMMAND_FIRSTPANE + PANE_SCRIPT, .name = "ViewScripts", .standard = {0x13, '1'}, .run = Cmd_ShowScript},
         {.id = COMMAND_FIRSTPANE + PANE_FILES, .name = "ViewMediaPool", .standard = {0x13, '2'}, .run = Cmd_ShowFiles},
         {.id = COMMAND_CONVERT,
          .name = "ConvertFiles",

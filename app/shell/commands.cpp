@@ -10,6 +10,7 @@
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
 #include "app/shell/rebar.h"
+#include "app/shell/script_pane.h"
 
 namespace {
 
@@ -36,7 +37,10 @@ HRESULT Cmd_Exit(const CommandCall& call) {
     return S_FALSE;
 }
 
-HRESULT Cmd_Convert(const CommandCall&) { return Batch_Start(program.script); }
+HRESULT Cmd_Convert(const CommandCall&) {
+    ScriptWnd_StoreOutputSettings();
+    return Batch_Start(program.script);
+}
 
 HRESULT Cmd_StopAfterFile(const CommandCall&) {
     Batch_StopAfterFile();
@@ -77,6 +81,8 @@ HRESULT Cmd_ToggleSecondToolbar(const CommandCall& call) {
     Rebar_ShowBand(call.frame, 1, preferences.showsSecondToolbar != FALSE);
     return S_FALSE;
 }
+
+HRESULT Cmd_ShowScript(const CommandCall& call) { return ScriptPane_Toggle(call.frame, false); }
 
 HRESULT Cmd_ShowFiles(const CommandCall& call) { return MediaPool_ShowPane(call.frame); }
 

@@ -20,6 +20,7 @@
 #include "app/shell/rebar.h"
 #include "app/shell/recent_scripts.h"
 #include "app/shell/script_commands.h"
+#include "app/shell/script_pane.h"
 #include "app/shell/skin.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
@@ -287,7 +288,8 @@ HWND Frame_Create(HINSTANCE instance) {
                                .hCursor = QvGetUICursor(IDC_ARROW),
                                .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1),
                                .lpszClassName = FrameClass};
-    HRESULT hr = QvRegisterClass(&description) && Pane_RegisterClass(instance) && MediaPool_RegisterClasses(instance)
+    HRESULT hr = QvRegisterClass(&description) && Pane_RegisterClass(instance) && MediaPool_RegisterClasses(instance) &&
+                         ScriptPane_RegisterClass(instance)
                      ? S_OK
                      : E_OUTOFMEMORY;
     if (SUCCEEDED(hr)) {
@@ -340,6 +342,7 @@ void Frame_SaveLayout(FrameState* frame) {
 }
 
 void Frame_Destroy(HINSTANCE instance) {
+    ScriptPane_UnregisterClass(instance);
     MediaPool_UnregisterClasses(instance);
     Pane_UnregisterClass(instance);
     delete std::exchange(program.frameState, nullptr);

@@ -8,6 +8,7 @@
 #include "app/program_texts.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/recent_scripts.h"
+#include "app/shell/script_pane.h"
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
@@ -27,17 +28,8 @@ HRESULT WhileWaiting(Work work) {
     return hr;
 }
 
-/// New scripts begin with this one's folder and names.
-void KeepDefaults(const OutputSettings& output) {
-    preferences.keepsFormat = output.keepsFormat;
-    preferences.usesSourceFolder = output.usesSourceFolder;
-    preferences.keepsNames = output.keepsName;
-    preferences.keepsSubFolders = output.keepsSubFolders;
-    lstrcpyn(preferences.destinationFolder, output.destinationFolder.c_str(), sizeof preferences.destinationFolder);
-    lstrcpyn(preferences.appendedText, output.appendedText.c_str(), sizeof preferences.appendedText);
-}
-
 HRESULT SaveTo(ScriptDocument* script, const std::string& path) {
+    ScriptWnd_StoreOutputSettings();
     const HRESULT hr = WhileWaiting([&] { return Script_WriteFile(script, path); });
     if (FAILED(hr)) {
         QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(SaveOperation), hr, nullptr, FALSE);
@@ -45,7 +37,7 @@ HRESULT SaveTo(ScriptDocument* script, const std::string& path) {
     }
     script->path = path;
     script->isModified = script->isUntitled = false;
-    KeepDefaults(script->output);
+    Script_KeepDefaults(*script);
     ScriptMru_Add(path);
     // Saving may have found another template in place of one that is gone.
     NoteChange(CHANGE_TITLE | CHANGE_DISK, CHANGE_ALL);
@@ -115,6 +107,7 @@ HRESULT Script_LoadFromPath(const std::string& path) {
 }
 
 bool Frame_PromptSaveScript() {
+    ScriptWnd_StoreOutputSettings();
     ScriptDocument* const script = program.script;
     if (!script || !script->isModified) return true;
     const LPCSTR name = script->path.empty() ? "Untitled" : script->path.c_str();

@@ -16,6 +16,7 @@
 #include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/plugin_setup.h"
+#include "app/shell/script_pane.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
 #include "kernel/fileio/file_io_manager.h"
@@ -168,7 +169,10 @@ int App_Shutdown(int exitCode) {
     DeletePreviewFiles(program.previewPath);
     if (hadFrame) Frame_Destroy(program.instance);
     if (!BgOp_Shutdown()) App_EndAtOnce();
-    if (program.script) Script_Release(std::exchange(program.script, nullptr));
+    if (program.script) {
+        Script_KeepDefaults(*program.script);
+        Script_Release(std::exchange(program.script, nullptr));
+    }
     if (hadFrame && !program.IsWithoutWindow()) {
         Prefs_Save(&preferences);
         Keys_Save();
@@ -196,6 +200,8 @@ int App_Shutdown(int exitCode) {
 void App_EndAtOnce() {
     if (program.settings && !program.IsWithoutWindow()) {
         if (program.frameState) Frame_SaveLayout(program.frameState);
+        ScriptWnd_StoreOutputSettings();
+        if (program.script) Script_KeepDefaults(*program.script);
         Prefs_Save(&preferences);
         Keys_Save();
     }

@@ -20,9 +20,16 @@ std::string FlashAndBeep(const std::string& size, const std::string& rate, int s
            "4:c=white:t=fill:enable='lt(mod(t+0.001,1),0.2)'\"";
 }
 
+/// Nobody has chosen another folder.
+std::string Destination(const std::string& name) { return std::string(getenv("TARVEX_HOME")) + "/documents/" + name; }
+
 std::string ConvertedName(const std::string& path) {
-    const std::filesystem::path source(path);
-    return source.parent_path() / (source.stem().string() + " (converted).mpg");
+    return Destination(std::filesystem::path(path).stem().string() + ".mpg");
+}
+
+std::string ContentsOf(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 }  // namespace
@@ -103,13 +110,13 @@ TEST(Desktop, AMistypedPathHoldsUpNothingAndTheMouseIsFollowed) {
 
 TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
     const TestFolder folder;
-    const std::string film = folder.Native("a.mpg"), next = folder.Native("b.mpg"), errors = folder.Native("errors");
+    const std::string film = folder.Native("long.mpg"), next = folder.Native("b.mpg"), errors = folder.Native("errors");
     MakeClip(film, FlashAndBeep("720x576", "25", 40) + " -c:v mpeg2video -b:v 4M -c:a mp2 -f vob");
     MakeClip(next, FlashAndBeep("160x128", "25", 1) + " -c:v mpeg1video -c:a mp2 -f mpeg");
-    folder.Write("a (converted).mpg", "old");
+    std::ofstream(ConvertedName(film)) << "old";
     const auto isConverting = [&] {
         std::error_code none;
-        return std::filesystem::file_size(folder.Native(".1.TMP/a (converted).mpg"), none) + 1 > 1;
+        return std::filesystem::file_size(Destination(".1.TMP/long.mpg"), none) + 1 > 1;
     };
 
     auto desktop = std::make_unique<Desktop>();
@@ -120,14 +127,14 @@ TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
     ASSERT_TRUE(Await(20s, isConverting));
     std::filesystem::resize_file(film, std::filesystem::file_size(film) / 2);
     EXPECT_TRUE(Await(60s, [&] { return std::filesystem::exists(ConvertedName(next)); }));
-    EXPECT_EQ(folder.Read("a (converted).mpg"), "old");
+    EXPECT_EQ(ContentsOf(ConvertedName(film)), "old");
 
     Desktop::Keys("alt+c a ctrl+space");  // Reset All
     ASSERT_TRUE(Await(20s, isConverting));
     desktop.reset();
     EXPECT_TRUE(program.AwaitEnd(20s));
     EXPECT_EQ(folder.Read("errors"), "The display is gone.\n");
-    EXPECT_EQ(folder.Read("a (converted).mpg"), "old");
+    EXPECT_EQ(ContentsOf(ConvertedName(film)), "old");
 }
 
 TEST(Desktop, WithoutADisplayTheProgramSaysSoInOneLine) {

@@ -23,6 +23,7 @@ namespace {
 
 constexpr UINT NotesCommand = 5000;
 constexpr UINT NotesPane = 3;
+constexpr UINT WithoutAction = 5100;
 constexpr UINT OpenAnother = 900;
 constexpr UINT OpenWindow = 901;
 
@@ -120,12 +121,14 @@ struct Panes : testing::Test {
                                       },
                                   .isPossible = [](UINT) { return isPossible; },
                                   .isTicked = [](UINT id) { return last == id; }});
+        CommandTable().push_back({.id = WithoutAction});
         last = 0;
         isPossible = true;
         ASSERT_NE(Frame_Create(program.instance), nullptr);
         frame = program.frameState;
         MoveWindow(program.frame, 0, 0, 800, 600, FALSE);
         ShowWindow(program.frame, SW_SHOW);
+        Frame_OnCommand(frame, COMMAND_FIRSTPANE + PANE_FILES, nullptr, 0);
         Serve();
     }
     void TearDown() override {
@@ -195,7 +198,8 @@ TEST_F(Panes, ACommandIsOneRowForMenusAndKeys) {
     SendMessage(program.frame, WM_COMMAND, NotesCommand + 3, 0);
     EXPECT_EQ(last, 0u);
     EXPECT_EQ(StateOf(NotesCommand + 3), MF_GRAYED);
-    EXPECT_EQ(StateOf(COMMAND_FIRSTPANE + PANE_SCRIPT), MF_GRAYED) << "has no action yet";
+    AppendMenu(file, MF_STRING, WithoutAction, "No note");
+    EXPECT_EQ(StateOf(WithoutAction), MF_GRAYED);
 }
 
 TEST_F(Panes, APaneGetsFocusKeysDropsAndChanges) {
@@ -367,6 +371,7 @@ TEST_F(Panes, APaneRunsAsADialogAlsoOverAnother) {
     Notes* const notes = record.get();
     Notes* const floating = Open();
     Pane_ChangeMode(*floating, PANE_FLOATING);
+    Frame_OnCommand(frame, COMMAND_FIRSTPANE + PANE_FILES, nullptr, 0);
     const auto areOthersDisabled = [&] {
         return !IsWindowEnabled(program.frame) && !IsWindowEnabled(floating->window);
     };
@@ -409,7 +414,7 @@ TEST_F(Panes, APaneRunsAsADialogAlsoOverAnother) {
     refusing->refuses = true;
     EXPECT_EQ(run(std::move(refusing)), -1);
     EXPECT_EQ(Notes::ended, 3);
-    EXPECT_EQ(frame->panes.size(), 3u);
+    EXPECT_EQ(frame->panes.size(), 4u);
     EXPECT_EQ(GetFocus(), focus);
 
     // Back in the frame without a click, the keys are the list's again.

@@ -1,0 +1,436 @@
+#include "app/shell/script_pane.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "app/conversion/batch.h"
+#include "app/conversion/script_document.h"
+#include "app/preferences.h"
+#include "app/program_texts.h"
+#include "app/shell/drop_target.h"
+#include "app/shell/script_grids.h"
+#include "app/shell/script_output.h"
+#include "app/shell/skin.h"
+#include "app/shell/toolbars.h"
+#include "kernel/ui/ui_cursors.h"
+#include "kernel/ui/ui_resources.h"
+#include "kernel/ui/window_tools.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/edit.h"
+#include "platform/controls/static_control.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+using enum ScriptControl;
+
+constexpr char ParentClass[] = "Tarvex.ScriptPaneParent";
+constexpr UINT VerticalCursor = 11;
+constexpr UINT HorizontalCursor = 12;
+constexpr int LeastSection = 2;
+constexpr int ListHeight = 260;  ///< of an open one
+
+/// A radio button or check box, and the room before its text.
+constexpr int ChoiceBox = 13 + 6;
+
+struct ControlKind {
+    ScriptControl control;
+    LPCSTR windowClass;
+    DWORD style;
+    UINT text;
+};
+constexpr DWORD Caption = SS_LEFTNOWORDWRAP | SS_NOPREFIX;
+constexpr DWORD Label = SS_LEFTNOWORDWRAP;
+constexpr DWORD FirstChoice = BS_AUTORADIOBUTTON | WS_GROUP | WS_TABSTOP;
+constexpr DWORD OtherChoice = BS_AUTORADIOBUTTON | WS_TABSTOP;
+constexpr DWORD PushButton = BS_PUSHBUTTON | WS_TABSTOP;
+constexpr DWORD DropDownList = CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP;
+
+/// Toolbar and lists of the other sections stand between them.
+constexpr ControlKind OutputControls[] = {
+    {OutputCaption, "Static", Caption, 1431},
+    {FolderLabel, "Static", Label, 1440},
+    {SourceFolder, "Button", FirstChoice, 1443},
+    {OneFolder, "Button", OtherChoice, 1444},
+    {Folder, "Edit", ES_READONLY | ES_AUTOHSCROLL | WS_GROUP, 1428},
+    {Browse, "Button", PushButton, 1436},
+    {SubFolders, "Button", BS_AUTOCHECKBOX | WS_TABSTOP, 1435},
+    {NamesLabel, "Static", Label, 1441},
+    {SourceName, "Button", FirstChoice, 1443},
+    {AppendedName, "Button", OtherChoice, 1445},
+    {AppendedText, "Edit", ES_AUTOHSCROLL | WS_GROUP | WS_TABSTOP, 1428},
+    {FormatLabel, "Static", Label, 1442},
+    {SourceFormat, "Button", FirstChoice, 1443},
+    {OneFormat, "Button", OtherChoice, 1446},
+    {FormatsLabel, "Static", Label | WS_GROUP, 1447},
+    {Formats, "ComboBox", DropDownList | CBS_SORT, 1428},
+    {About, "Button", PushButton, 1437},
+    {TemplatesLabel, "Static", Label, 1448},
+    {Templates, "ComboBox", DropDownList, 1428},
+    {Custom, "Button", PushButton, 1438},
+    {DescriptionLabel, "Static", Label, 1449},
+    {Description, "Edit", ES_READONLY | ES_MULTILINE | ES_AUTOVSCROLL | WS_GROUP, 1428},
+};
+
+enum class Splitter { None, Vertical, Horizontal };
+
+struct ScriptPane : Pane {
+    ScriptPane();
+    ~ScriptPane() override;
+
+    HWND parent = nullptr;  ///< of all that follows; fills the pane's window
+    ScriptWindows windows{};
+    ScriptGrids grids;
+    ScriptPlaces places;
+    HWND lastFocus = nullptr;  ///< of the controls
+    bool isLocked = false;     ///< while films are converted
+
+    Splitter splitter = Splitter::None;  ///< that is held
+    bool isDragging = false;
+    POINT press{};
+    int outputWidth = 0;  ///< before the drag
+    int outputHeight = 0;
+    LONG widthBefore = 0;  ///< as the preferences had them
+    LONG heightBefore = 0;
+};
+ScriptPane* pane = nullptr;
+
+// ---- Places
+
+int WidestText(std::initializer_list<UINT> texts) {
+    LONG widest = 0;
+    for (const UINT text : texts) {
+        SIZE size{};
+        QvGetTextExtent(QvGetUIFont(QVFONT_UI), ProgramText(text), -1, &size);
+        widest = std::max(widest, size.cx);
+    }
+    return static_cast<int>(widest);
+}
+
+ScriptMeasures Measure() {
+    const SIZE character = *QvGetUIFontSize(QVFONT_UI);
+    const FormatItem* const format = ScriptOutput_Format(pane->windows);
+    return {.character = static_cast<int>(character.cx),
+            .line = static_cast<int>(character.cy),
+            .captionLine = static_cast<int>(QvGetUIFontSize(QVFONT_HEADING)->cy),
+            .choiceWidth = ChoiceBox + WidestText({1444, 1445}),
+            .labelWidth = WidestText({1447, 1448}),
+            .toolbar = Toolbar_GetSize(pane->windows[ChainToolbar]),
+            .hasAbout = format && format->hasAbout,
+            .hasPages = format && format->hasPages,
+            .outputWidth = preferences.scriptPaneWidth,
+            .outputHeight = preferences.scriptPaneHeight};
+}
+
+/// All windows in one step: nobody sees some of them moved.
+void LayOut() {
+    RECT client;
+    GetClientRect(pane->parent, &client);
+    pane->places = Script_LayOut(Measure(), {client.right, client.bottom});
+    constexpr UINT Flags = SWP_NOACTIVATE | SWP_NOZORDER;
+    HDWP moves = BeginDeferWindowPos(SCRIPTCONTROL_COUNT);
+    for (std::size_t i = 0; i < pane->windows.size(); ++i) {
+        const HWND window = pane->windows.at(i);
+        const RECT& place = pane->places.controls.at(i);
+        if (!window) continue;
+        if (place.right <= place.left)
+            moves =
+                DeferWindowPos(moves, window, nullptr, 0, 0, 0, 0, Flags | SWP_NOMOVE | SWP_NOSIZE | SWP_HIDEWINDOW);
+        else
+            moves = DeferWindowPos(moves, window, nullptr, place.left, place.top, place.right - place.left,
+                                   place.bottom - place.top, Flags | SWP_SHOWWINDOW);
+    }
+    EndDeferWindowPos(moves);
+    InvalidateRect(pane->parent, nullptr, TRUE);
+}
+
+// ---- What can be used now
+
+bool HasFocus() { return pane->parent && (GetFocus() == pane->window || IsChild(pane->window, GetFocus())); }
+
+/// The focus stays in the pane: a control that goes grey would keep the keys to itself.
+void UpdateControls() {
+    const ScriptDocument* const script = program.script;
+    const HWND focus = GetFocus();
+    for (const ControlKind& kind : OutputControls) {
+        const bool isReadable = kind.control == Description || kind.windowClass == OutputControls[0].windowClass;
+        const bool isUsed = script && ScriptOutput_IsUsed(*script, kind.control) && (isReadable || !pane->isLocked);
+        const HWND window = pane->windows[kind.control];
+        if (!isUsed && focus && focus == window) SetFocus(pane->window);
+        EnableWindow(window, isUsed);
+    }
+}
+
+void GiveFocus() {
+    const bool isUsable = pane->lastFocus && IsWindowEnabled(pane->lastFocus) && IsWindowVisible(pane->lastFocus);
+    const HWND next = isUsable ? pane->lastFocus : GetNextDlgTabItem(pane->parent, nullptr, FALSE);
+    if (next) SetFocus(next);
+}
+
+void FollowBatch() {
+    if (std::exchange(pane->isLocked, Batch_IsRunning()) == Batch_IsRunning()) return;
+    if (pane->isLocked && HasFocus()) pane->lastFocus = GetFocus();
+    UpdateControls();
+    pane->grids.SetLocked(pane->isLocked);
+    if (!pane->isLocked && GetFocus() == pane->window) GiveFocus();
+}
+
+// ---- Splitters
+
+Splitter SplitterAt(POINT point) {
+    const ScriptPlaces& places = pane->places;
+    const auto isWithin = [](LONG at, int start) { return at >= start && at < start + SCRIPT_SPLITTER; };
+    if (isWithin(point.y, places.horizontalSplitter)) return Splitter::Horizontal;
+    if (point.y > places.horizontalSplitter && isWithin(point.x, places.verticalSplitter)) return Splitter::Vertical;
+    return Splitter::None;
+}
+
+void PressSplitter(POINT point) {
+    pane->splitter = SplitterAt(point);
+    if (pane->splitter == Splitter::None) return;
+    RECT client;
+    GetClientRect(pane->parent, &client);
+    pane->isDragging = false;
+    pane->press = point;
+    pane->outputWidth = pane->places.verticalSplitter;
+    pane->outputHeight = client.bottom - SCRIPT_SPLITTER - pane->places.horizontalSplitter;
+    pane->widthBefore = preferences.scriptPaneWidth;
+    pane->heightBefore = preferences.scriptPaneHeight;
+    SetCapture(pane->parent);
+}
+
+void DragSplitter(POINT point) {
+    if (pane->splitter == Splitter::None) return;
+    const int dx = point.x - pane->press.x, dy = point.y - pane->press.y;
+    if (!pane->isDragging && std::abs(dx) <= GetSystemMetrics(SM_CXDRAG) / 2 &&
+        std::abs(dy) <= GetSystemMetrics(SM_CYDRAG) / 2)
+        return;
+    pane->isDragging = true;
+    RECT client;
+    GetClientRect(pane->parent, &client);
+    const auto limit = [](int size, LONG greatest) {
+        return std::clamp<LONG>(size, LeastSection, std::max<LONG>(greatest, LeastSection));
+    };
+    if (pane->splitter == Splitter::Vertical)
+        preferences.scriptPaneWidth = limit(pane->outputWidth + dx, client.right - 2 * SCRIPT_SPLITTER);
+    else
+        preferences.scriptPaneHeight = limit(pane->outputHeight - dy, client.bottom - SCRIPT_SPLITTER);
+    LayOut();
+    RedrawWindow(pane->parent, nullptr, nullptr, RDW_UPDATENOW | RDW_ALLCHILDREN);
+}
+
+void EndSplitter(bool isCancelled) {
+    if (std::exchange(pane->splitter, Splitter::None) == Splitter::None) return;
+    if (isCancelled && pane->isDragging) {
+        preferences.scriptPaneWidth = pane->widthBefore;
+        preferences.scriptPaneHeight = pane->heightBefore;
+        LayOut();
+    }
+    if (GetCapture() == pane->parent) ReleaseCapture();
+}
+
+bool ShowSplitterCursor() {
+    POINT point;
+    GetCursorPos(&point);
+    ScreenToClient(pane->parent, &point);
+    const Splitter splitter = SplitterAt(point);
+    if (splitter == Splitter::None) return false;
+    SetCursor(QvGetUICursor(splitter == Splitter::Vertical ? VerticalCursor : HorizontalCursor));
+    return true;
+}
+
+void Paint() {
+    PAINTSTRUCT paint;
+    const HDC dc = BeginPaint(pane->parent, &paint);
+    RECT client;
+    GetClientRect(pane->parent, &client);
+    const int x = pane->places.verticalSplitter, y = pane->places.horizontalSplitter;
+    RECT across{0, y, client.right, y + SCRIPT_SPLITTER};
+    RECT down{x, across.bottom, x + SCRIPT_SPLITTER, client.bottom};
+    Skin_DrawEdge(dc, &across, BDR_RAISEDINNER, BF_TOP | BF_BOTTOM | BF_MIDDLE);
+    Skin_DrawEdge(dc, &down, BDR_RAISEDINNER, BF_LEFT | BF_RIGHT | BF_MIDDLE);
+    EndPaint(pane->parent, &paint);
+}
+
+// ---- Controls
+
+void CreateControl(const ControlKind& kind) {
+    const bool isEdit = kind.style & ES_AUTOHSCROLL && kind.windowClass == std::string_view("Edit");
+    const HWND window = CreateWindowEx(isEdit || kind.control == Description ? WS_EX_CLIENTEDGE : 0, kind.windowClass,
+                                       ProgramText(kind.text), WS_CHILD | kind.style, 0, 0, 0, ListHeight, pane->parent,
+                                       nullptr, program.instance, nullptr);
+    SendMessage(window, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_UI)), FALSE);
+    pane->windows[kind.control] = window;
+}
+
+void CreateCaption(const ControlKind& kind) {
+    CreateControl(kind);
+    SendMessage(pane->windows[kind.control], WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_HEADING)), FALSE);
+}
+
+/// In the order in which Tab walks through them.
+void OnCreate(HWND parent) {
+    pane->parent = parent;
+    CreateCaption({ChainCaption, "Static", Caption, 1432});
+    pane->grids.Create(parent);
+    pane->windows[ChainToolbar] = pane->grids.Toolbar();
+    pane->windows[ChainGrid] = pane->grids.Chain();
+    for (const ControlKind& kind : OutputControls)
+        if (kind.control == OutputCaption)
+            CreateCaption(kind);
+        else
+            CreateControl(kind);
+    SendMessage(pane->windows[Folder], EM_LIMITTEXT, MAX_PATH, 0);
+    SendMessage(pane->windows[AppendedText], EM_LIMITTEXT, MAX_PATH, 0);
+    CreateCaption({MetadataCaption, "Static", Caption, 1434});
+    pane->windows[MetadataGrid] = pane->grids.Metadata();
+    SetWindowPos(pane->grids.Metadata(), HWND_BOTTOM, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+    ScriptOutput_Fill(pane->windows);
+    ScriptWnd_LoadFromScript();
+    FollowBatch();
+}
+
+void OnControl(HWND window, UINT code) {
+    const auto found = std::ranges::find(pane->windows, window);
+    if (!program.script || found == pane->windows.end()) return;
+    ScriptOutput_OnCommand(pane->windows, static_cast<ScriptControl>(found - pane->windows.begin()), code,
+                           *program.script);
+    if (!pane) return;  // a message box may have outlived it
+    UpdateControls();
+    LayOut();
+}
+
+LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    switch (message) {
+        case WM_CREATE:
+            OnCreate(window);
+            return 0;
+        case WM_DESTROY:
+            ScriptWnd_StoreOutputSettings();
+            ScriptOutput_Empty(pane->windows);
+            pane->parent = nullptr;
+            return 0;
+        case WM_SIZE:
+            LayOut();
+            return 0;
+        case WM_PAINT:
+            Paint();
+            return 0;
+        case WM_SETCURSOR:
+            if (reinterpret_cast<HWND>(wParam) == window && ShowSplitterCursor()) return TRUE;
+            break;
+        case WM_LBUTTONDOWN:
+        case WM_LBUTTONDBLCLK:
+            PressSplitter(PointFromLParam(lParam));
+            return 0;
+        case WM_MOUSEMOVE:
+            DragSplitter(PointFromLParam(lParam));
+            return 0;
+        case WM_LBUTTONUP:
+            EndSplitter(false);
+            return 0;
+        case WM_CANCELMODE:
+            EndSplitter(true);
+            return 0;
+        case WM_COMMAND:
+            if (reinterpret_cast<HWND>(lParam) == pane->grids.Toolbar())
+                pane->grids.OnCommand(LOWORD(wParam));
+            else
+                OnControl(reinterpret_cast<HWND>(lParam), HIWORD(wParam));
+            return 0;
+        case WM_NOTIFY:
+            return pane->grids.OnNotify(reinterpret_cast<const NMHDR*>(lParam));
+        case WM_DROPFILES:
+            Frame_OnDropFiles(program.frameState, window, reinterpret_cast<HANDLE>(wParam));
+            return 0;
+        default:
+            break;
+    }
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+// ---- The pane
+
+void OnChanged(DWORD wordA, DWORD wordB) {
+    if (wordB & SCRIPTCHANGE_DOCUMENT)
+        ScriptWnd_LoadFromScript();
+    else if (wordB & SCRIPTCHANGE_METADATA)
+        ScriptWnd_ResetMetadataGrid();
+    if (wordA & CHANGE_BATCH) FollowBatch();
+}
+
+LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
+    switch (message) {
+        case WM_CREATE:
+            CreateWindowEx(WS_EX_CONTROLPARENT | WS_EX_ACCEPTFILES, ParentClass, "",
+                           WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 0, 0, pane->window, nullptr, program.instance,
+                           nullptr);
+            return pane->parent ? 0 : -1;
+        case WM_SIZE:
+            MoveWindow(pane->parent, 0, 0, LOWORD(lParam), HIWORD(lParam), TRUE);
+            return 0;
+        case WM_SETFOCUS:
+            if (!pane->isLocked) GiveFocus();
+            return 0;
+        case PANE_CHANGED:
+            OnChanged(static_cast<DWORD>(wParam), static_cast<DWORD>(lParam));
+            return 0;
+        default:
+            return Pane_Default(*pane, message, wParam, lParam);
+    }
+}
+
+constexpr PaneDescriptor Descriptor{.message = OnPaneMessage,
+                                    .attach = [](Pane&, HWND window) { SetParent(pane->parent, window); }};
+
+ScriptPane::ScriptPane() : Pane(Descriptor, PANE_SCRIPT) { pane = this; }
+ScriptPane::~ScriptPane() { pane = nullptr; }
+
+}  // namespace
+
+BOOL ScriptPane_RegisterClass(HINSTANCE instance) {
+    const WNDCLASS description{.style = CS_DBLCLKS,
+                               .lpfnWndProc = ParentWndProc,
+                               .hInstance = instance,
+                               .hCursor = QvGetUICursor(IDC_ARROW),
+                               .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1),
+                               .lpszClassName = ParentClass};
+    return QvRegisterClass(&description) != 0;
+}
+
+BOOL ScriptPane_UnregisterClass(HINSTANCE instance) { return QvUnregisterClass(ParentClass, instance); }
+
+HRESULT ScriptPane_Toggle(FrameState* frame, bool closes) {
+    if (pane && closes)
+        DestroyWindow(pane->window);
+    else if (pane)
+        Pane_BringToFront(*pane);
+    else if (!Pane_Create(frame, std::make_unique<ScriptPane>(), ProgramText(TEXT_SCRIPT)))
+        return E_OUTOFMEMORY;
+    return S_OK;
+}
+
+void ScriptWnd_LoadFromScript() {
+    ScriptDocument* const script = program.script;
+    if (!pane || !pane->parent || !script) return;
+    const HCURSOR cursor = SetCursor(QvGetUICursor(IDC_WAIT));
+    pane->grids.FillChainRows(script->effects);
+    ScriptOutput_Load(pane->windows, *script);
+    Script_RebuildMetadataFields(script->output.format, false);
+    ScriptWnd_ResetMetadataGrid();
+    UpdateControls();
+    LayOut();
+    SetCursor(cursor);
+    NoteChange(CHANGE_DISK);
+}
+
+void ScriptWnd_StoreOutputSettings() {
+    if (!pane || !pane->parent || !program.script) return;
+    pane->grids.EndEdit();
+    ScriptOutput_Store(pane->windows, *program.script);
+}
+
+void ScriptWnd_ResetMetadataGrid() {
+    if (pane && pane->parent && program.script) pane->grids.ShowMetadata(program.script->metadata);
+}
