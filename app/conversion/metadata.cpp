@@ -32,7 +32,7 @@ void AddField(MetadataFields& fields, DWORD id, DWORD maximumLength) {
 
 bool AddFieldsOfClass(MetadataFields& fields, REFCLSID rendererClass) {
     ComPtr<IQvRenderFileClass> renderer;
-    if (FAILED(program.fileIO->GetRendererClassByID(renderer.Out(), rendererClass))) return false;
+    if (!program.fileIO || FAILED(program.fileIO->GetRendererClassByID(renderer.Out(), rendererClass))) return false;
     const auto fieldEnum = renderer.As<IQvSummaryFieldEnum>();
     if (!fieldEnum) return false;
     fieldEnum->Reset();

@@ -129,7 +129,7 @@ TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
     EXPECT_TRUE(Await(60s, [&] { return std::filesystem::exists(ConvertedName(next)); }));
     EXPECT_EQ(ContentsOf(ConvertedName(film)), "old");
 
-    Desktop::Keys("alt+c a ctrl+space");  // Reset All
+    Desktop::Keys("alt+2 alt+c a ctrl+space");  // Reset All
     ASSERT_TRUE(Await(20s, isConverting));
     desktop.reset();
     EXPECT_TRUE(program.AwaitEnd(20s));

@@ -276,6 +276,7 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
 
 TEST_P(Conversion, NobodyChangesTheFormatBetweenItsSettingsAndItsWriter) {
     Add({"a.in"});
+    manager->format.steps.clear();
     Convert();
     EXPECT_THAT(manager->format.steps, ElementsAre("FORMATS", "TEMPLATE", "CREATE"));
     manager->format.steps.clear();

@@ -41,6 +41,7 @@ struct PoolPane : testing::Test {
         ASSERT_NE(Frame_Create(program.instance), nullptr);
         MoveWindow(program.frame, 0, 0, 900, 500, FALSE);
         ShowWindow(program.frame, SW_SHOW);
+        Frame_OnCommand(program.frameState, COMMAND_FIRSTPANE + PANE_FILES, nullptr, 0);
         Serve();
     }
     void TearDown() override {
