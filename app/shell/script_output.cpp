@@ -352,7 +352,9 @@ void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script) {
     LoadTemplates(windows, output.format, script);
 }
 
-void ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script) { StoreAppendedText(windows, script); }
+void ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script) {
+    if (GetFocus() == windows[AppendedText]) StoreAppendedText(windows, script);
+}
 
 void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control, UINT code, ScriptDocument& script) {
     OutputSettings& output = script.output;
