@@ -77,6 +77,12 @@ void Show(Window& window, int command) {
     }
 }
 
+bool FillsScreen(const Window& topLevel, const RECT& area) {
+    MONITORINFO monitor{.cbSize = sizeof(MONITORINFO)};
+    GetMonitorInfo(MonitorFromWindow(topLevel.handle, MONITOR_DEFAULTTONEAREST), &monitor);
+    return SizeOf(area).cx >= SizeOf(monitor.rcWork).cx && !IsRectEmpty(&topLevel.frameBefore);
+}
+
 }  // namespace
 
 void ShowOwnedPopups(Window& owner, bool show) {
@@ -93,9 +99,10 @@ void FollowDesktopPlace(Window& topLevel, const RECT& surfaceArea, DWORD stateSt
     const DWORD oldState = topLevel.style & StateStyles;
     const RECT oldArea = SurfaceArea(topLevel);
     topLevel.desktopPlace = surfaceArea;
-    // Some desktops tell of the large place first, and only then that the window is maximised.
-    const bool hasPlace = EqualRect(&surfaceArea, &oldArea) && !IsRectEmpty(&topLevel.frameBefore);
-    if (!oldState) topLevel.normalFrame = stateStyle == WS_MAXIMIZE && hasPlace ? topLevel.frameBefore : topLevel.frame;
+    // Desktops tell that a window is maximised before they tell its large place, or afterwards.
+    const bool wasPlacedFirst = EqualRect(&surfaceArea, &oldArea) && FillsScreen(topLevel, surfaceArea);
+    if (!oldState)
+        topLevel.normalFrame = stateStyle == WS_MAXIMIZE && wasPlacedFirst ? topLevel.frameBefore : topLevel.frame;
     if (!stateStyle && !EqualRect(&surfaceArea, &oldArea)) topLevel.frameBefore = topLevel.frame;
     topLevel.style = (topLevel.style & ~StateStyles) | stateStyle;
     const bool isSameSize = IsSameSize(surfaceArea, oldArea);

@@ -10,6 +10,7 @@ namespace {
 
 struct Place {
     int x = 0, y = 0, width = 0, height = 0;
+    bool operator==(const Place&) const = default;
 };
 
 void Do(const std::string& acts) { std::system(("xdotool " + acts).c_str()); }
@@ -49,6 +50,7 @@ TEST(Desktop, TheWindowIsFoundAgainAsItWasLeft) {
     DragTo(first.x + 6, first.y + 200, first.x + 600, first.y + 300);
     Desktop::AwaitWindow(title);
     const std::string arranged = Panes();
+    const Place place = ActiveWindow();
     ASSERT_GT(arranged.size(), 1000000u);
     Desktop::SavePicture("arranged");
 
@@ -68,5 +70,6 @@ TEST(Desktop, TheWindowIsFoundAgainAsItWasLeft) {
     }
     Do(At(600, 8) + "click --repeat 2 --delay 50 1 sleep 0.7 ");
     EXPECT_TRUE(Panes() == arranged);
+    EXPECT_TRUE(ActiveWindow() == place);
     Desktop::SavePicture("arranged_again");
 }
