@@ -6,6 +6,7 @@
 #include "kernel/runtime/strings.h"
 #include "kernel/runtime/system.h"
 #include "kernel/runtime/timer.h"
+#include "kernel/ui/explorer/window.h"
 #include "kernel/ui/monitors.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
@@ -64,6 +65,7 @@ BOOL Attach(HINSTANCE module) {
         if (!isRunner) {
             QvMetric_Open(&StateOfKernel().settings, QVKERNEL_PRODUCT, QVKERNEL_VERSION, "Kernel");
             QvControls_Initialize(module);
+            QvExplorerEx_RegisterClass(QVEXPLORER_CLASS, module);
         }
     }
     CreateScratchBuffers();
@@ -74,7 +76,10 @@ BOOL Attach(HINSTANCE module) {
 void Detach() {
     InterlockedDecrement(&attachedThreads);
     DestroyScratchBuffers();
-    if (!isRunner) QvControls_Terminate(KernelModule());
+    if (!isRunner) {
+        QvExplorerEx_UnregisterClass(QVEXPLORER_CLASS, KernelModule());
+        QvControls_Terminate(KernelModule());
+    }
     QvMetric_Close(KernelSettings());
     Terminate();
 }

@@ -31,7 +31,6 @@ constexpr UINT LVIF_STATE = 0x08;
 constexpr UINT LVIS_FOCUSED = 0x01;
 constexpr UINT LVIS_SELECTED = 0x02;
 constexpr UINT LVIS_DROPHILITED = 0x08;
-inline const LPSTR LPSTR_TEXTCALLBACK = reinterpret_cast<LPSTR>(INT_PTR{-1});  ///< asked for with LVN_GETDISPINFO
 constexpr int I_IMAGECALLBACK = -1;                                            ///< likewise
 constexpr int I_IMAGENONE = -2;
 

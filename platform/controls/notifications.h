@@ -12,6 +12,9 @@ constexpr UINT NM_SETFOCUS = static_cast<UINT>(-7);
 constexpr UINT NM_KILLFOCUS = static_cast<UINT>(-8);
 constexpr UINT NM_CUSTOMDRAW = static_cast<UINT>(-12);
 
+/// In place of a text: the parent is asked for it each time.
+inline const LPSTR LPSTR_TEXTCALLBACK = reinterpret_cast<LPSTR>(INT_PTR{-1});
+
 // Custom draw: the control asks before it draws itself, and before each item when the first answer wants that.
 constexpr DWORD CDDS_PREPAINT = 0x00001;
 constexpr DWORD CDDS_POSTPAINT = 0x00002;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/window/window.h"
+#include "platform/controls/notifications.h"
 
 // Messages of the class "tooltips_class32". A tool is a window or a part of one that has a tip.
 
@@ -12,7 +12,6 @@ constexpr UINT TTF_IDISHWND = 0x0001;  ///< `uId` is a window: the tool is all o
 constexpr UINT TTF_TRACK = 0x0020;     ///< shown and moved by messages, not by the pointer
 constexpr UINT TTF_ABSOLUTE = 0x0080;
 constexpr UINT TTF_TRANSPARENT = 0x0100;
-inline const LPSTR LPSTR_TEXTCALLBACK = reinterpret_cast<LPSTR>(INT_PTR{-1});  ///< the window is asked each time
 struct TOOLINFO {
     UINT cbSize;
     UINT uFlags;

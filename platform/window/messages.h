@@ -242,6 +242,7 @@ constexpr int VK_DIVIDE = 0x6F;
 constexpr int VK_F1 = 0x70;
 constexpr int VK_F2 = 0x71;
 constexpr int VK_F4 = 0x73;
+constexpr int VK_F5 = 0x74;
 constexpr int VK_F10 = 0x79;
 constexpr int VK_F24 = 0x87;
 constexpr int VK_NUMLOCK = 0x90;
