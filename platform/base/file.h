@@ -114,7 +114,11 @@ DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart);
 DWORD GetShortPathName(LPCSTR path, LPSTR out, DWORD size);
 
 constexpr UINT DRIVE_NO_ROOT_DIR = 1;
+constexpr UINT DRIVE_REMOVABLE = 2;
 constexpr UINT DRIVE_FIXED = 3;
+constexpr UINT DRIVE_REMOTE = 4;
+constexpr UINT DRIVE_CDROM = 5;
+constexpr UINT DRIVE_RAMDISK = 6;
 UINT GetDriveType(LPCSTR root);
 DWORD GetLogicalDrives();
 BOOL GetVolumeInformation(LPCSTR root, LPSTR name, DWORD nameSize, DWORD* serial, DWORD* longestComponent, DWORD* flags,

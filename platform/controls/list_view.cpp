@@ -356,13 +356,23 @@ void ListView::RemoveAll() {
     ForgetLayout();
 }
 
-/// The program may read the items while it compares them, so they change places only when all is decided.
+/// The program may read the items while it compares them, so they change places only when all is decided. Its answers
+/// may contradict each other: merging stays within its halves all the same.
 void ListView::Sort(PFNLVCOMPARE compare, LPARAM sort) {
-    std::vector<std::size_t> order(items_.size());
+    std::vector<std::size_t> order(items_.size()), merged(items_.size());
     for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
-    std::ranges::stable_sort(order, [&](std::size_t a, std::size_t b) {
+    const auto isBefore = [&](std::size_t a, std::size_t b) {
         return std::max(a, b) < items_.size() && compare(items_[a]->value, items_[b]->value, sort) < 0;
-    });
+    };
+    for (std::size_t half = 1; half < order.size(); half *= 2) {
+        for (std::size_t start = 0; start < order.size(); start += 2 * half) {
+            const auto first = order.begin() + static_cast<std::ptrdiff_t>(start);
+            const auto middle = order.begin() + static_cast<std::ptrdiff_t>(std::min(start + half, order.size()));
+            const auto last = order.begin() + static_cast<std::ptrdiff_t>(std::min(start + 2 * half, order.size()));
+            std::merge(first, middle, middle, last, merged.begin() + static_cast<std::ptrdiff_t>(start), isBefore);
+        }
+        order.swap(merged);
+    }
     if (order.size() != items_.size()) return;
     std::vector<std::unique_ptr<ListItem>> sorted;
     sorted.reserve(items_.capacity());

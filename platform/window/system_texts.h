@@ -49,6 +49,15 @@ enum class SystemText {
     NoSuchFolder,
     ChooseFolder,
 
+    TrashFile,   ///< "%s": its name, also in those that follow
+    TrashFiles,  ///< "%s": how many
+    DeleteForGood,
+    CantDelete,
+    CantCopy,
+    CantMove,
+    CantRename,
+    Copying,
+
     Count
 };
 

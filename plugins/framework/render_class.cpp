@@ -4,6 +4,8 @@
 #include <cstring>
 
 #include "kernel/image/pixeltype.h"
+#include "kernel/ui/about_box.h"
+#include "platform/base/module.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -241,5 +243,17 @@ HRESULT RenderClassBase::Next(DWORD* id, DWORD* longest) {
     if (nextField_ >= facts_.summaryFields.size()) return S_FALSE;
     *id = facts_.summaryFields[nextField_++];
     *longest = LongestSummaryText;
+    return S_OK;
+}
+
+HRESULT RenderClassBase::ShowAbout(HWND parent) {
+    const std::string name = PlugInText(facts_.title);
+    char path[MAX_PATH]{}, version[64]{}, copyright[128]{};
+    GetModuleFileName(PlugInModule(), path, sizeof path);
+    QvVersion_GetString(path, "FileVersion", version, sizeof version);
+    QvVersion_GetString(path, "LegalCopyright", copyright, sizeof copyright);
+    const QVABOUTBOXINFO information{
+        .pages = QVABOUT_PLUGIN, .name = name.c_str(), .version = version, .copyright = copyright};
+    QvAboutBox(parent, &information, sizeof information);
     return S_OK;
 }

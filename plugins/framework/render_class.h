@@ -106,7 +106,7 @@ public:
     HRESULT CreatePage(LONG index, IPropertyPage** page) override;
     HRESULT ReservedRenderer2(DWORD_PTR, DWORD_PTR) override { return E_NOTIMPL; }
     HRESULT HasAbout() override { return S_OK; }
-    HRESULT ShowAbout(HWND) override { return E_NOTIMPL; }
+    HRESULT ShowAbout(HWND parent) override;
 
     HRESULT FillFromTemplate(QVRENDER_SETTINGS* settings, LONG index) override;
 

@@ -284,7 +284,7 @@ void ExplorerDrag::Reorder(POINT screen) {
 
 void ExplorerDrag::DropOn(const Target& target, tQVLIST* records, bool isInside, DWORD_PTR flag) {
     ItemPlace place = target.item;
-    if (!Judge(place, records)) {
+    if (!Judge(place, records) || !MayDrop(place, records)) {
         // What is copied may also go beside the row under the pointer.
         const ItemPlace shown = PlaceOf(explorer_.list.Shown());
         if (target.pane != explorer_.list.Window() || !(flags_ & EXPDRAG_COPY) || !MayDrop(shown, records)) return;

@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <random>
+
 #include "kernel/ui/explorer/window.h"
 #include "platform/controls/combo_box_ex.h"
 #include "platform/controls/list_view.h"
@@ -15,6 +18,15 @@ namespace {
 using testing::ElementsAre;
 
 constexpr int AddressPane = 2, TreePane = 3, ListPane = 4;
+
+/// A list for records, as hosts give it.
+struct UniqueRecords {
+    UniqueRecords() : list(ExpList_Create()) {}
+    ~UniqueRecords() { QvList_Destroy(list); }
+    UniqueRecords(const UniqueRecords&) = delete;
+    UniqueRecords& operator=(const UniqueRecords&) = delete;
+    tQVLIST* const list;
+};
 
 /// A window over a small storage, and its host, which notes what it is told.
 class ExplorerTest : public testing::Test {
@@ -120,6 +132,244 @@ TEST_F(ExplorerTest, OpensAFolderWithItsColumns) {
     SendMessage(GetDlgItem(window, AddressPane), CB_SHOWDROPDOWN, TRUE, 0);
     Settle();
     user::SavePicture(host, "explorer_address");
+}
+
+TEST_F(ExplorerTest, TellsItsHostWhatIsSelected) {
+    Open(MusicPath, EXPSTATE_TREE | EXPSTATE_LIST);
+    std::pair<LONG_PTR, LONG_PTR> last;
+    std::vector<std::string> selected;
+    answer = [&](const _EXPNOTIFY& notice) {
+        if (notice.code != QVEXPN_SELCHANGE) return 0;
+        last = {notice.data, notice.value};
+        selected.clear();
+        const UniqueRecords records;
+        SendMessage(window, QVEXPM_GETSELECTION, TRUE, reinterpret_cast<LPARAM>(records.list));
+        for (LONG i = 0; i < records.list->count; ++i)
+            selected.emplace_back(QvList_Item<_EXPSELITEM>(records.list, i)->path);
+        return 0;
+    };
+    ClickRow(1);
+    EXPECT_EQ(last, std::pair(LONG_PTR{1}, LONG_PTR{0}));
+    EXPECT_THAT(selected, ElementsAre(std::string(MusicPath) + "\\sea.wav"));
+    user::Key('A', {VK_CONTROL});
+    Settle();
+    EXPECT_EQ(last, std::pair(LONG_PTR{3}, LONG_PTR{1}));
+    EXPECT_EQ(selected.size(), 4u);
+    EXPECT_EQ(selected[0], std::string(MusicPath) + "\\sea.wav") << "the focused one comes first";
+}
+
+TEST_F(ExplorerTest, RenamesMakesAndDeletes) {
+    Open(MusicPath, EXPSTATE_TREE | EXPSTATE_LIST);
+    ClickRow(0);
+    user::Key(VK_F2);
+    user::Type("Ice");
+    user::Key(VK_RETURN);
+    Settle();
+    EXPECT_TRUE(storage->At(std::string(MusicPath) + "\\Ice"));
+    EXPECT_THAT(Rows(), ElementsAre("Ice", "sea.wav", "alps.wav", "notes.txt"));
+
+    user::Key(VK_F2);
+    user::Type("..\\x");
+    user::Key(VK_RETURN);
+    Settle();
+    EXPECT_EQ(Rows()[0], "Ice") << "a name is no path";
+
+    SendMessage(window, WM_COMMAND, EXPCMD_NEWFOLDER, 0);
+    user::Type("Songs");
+    user::Key(VK_RETURN);
+    Settle();
+    EXPECT_TRUE(storage->At(std::string(MusicPath) + "\\Songs"));
+    EXPECT_EQ(Rows().back(), "Songs");
+
+    std::vector<LONG_PTR> asked;
+    answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
+        if (notice.code == QVEXPN_CONFIRMDELETE) asked.push_back(notice.value);
+        return notice.code == QVEXPN_CONFIRMDELETE && asked.size() == 1 ? EXPDELETE_CANCEL : 0;
+    };
+    storage->At(std::string(MusicPath) + "\\notes.txt")->flags = EXPF_NODELETE;
+    SendMessage(window, QVEXPM_REFRESH, 0, 0);
+    SetFocus(List());
+    user::Key('A', {VK_CONTROL});
+    user::Key(VK_DELETE);
+    Settle();
+    EXPECT_EQ(Rows().size(), 5u);
+    user::Key('A', {VK_CONTROL});
+    user::Key(VK_DELETE);
+    Settle();
+    EXPECT_THAT(Rows(), ElementsAre("notes.txt"));
+    EXPECT_THAT(asked, ElementsAre(2, 2));
+
+    SetFocus(Tree());
+    user::Key(VK_DELETE);
+    Settle();
+    EXPECT_EQ(Path(), "Desktop\\My Computer\\C:\\Films") << "the next folder takes its place";
+    EXPECT_THAT(asked, ElementsAre(2, 2, 1));
+}
+
+TEST_F(ExplorerTest, MovesWhatIsDraggedIntoAFolder) {
+    Open(MusicPath, EXPSTATE_TREE | EXPSTATE_LIST);
+    answer = [](const _EXPNOTIFY& notice) -> LRESULT { return notice.code == QVEXPN_BEGINDRAG ? 15 : 0; };
+    RECT from{}, to{};
+    ListView_GetItemRect(List(), 1, &from, LVIR_LABEL);
+    HTREEITEM films = nullptr;
+    for (HTREEITEM item = TreeView_GetSelection(Tree()); item; item = TreeView_GetNextSibling(Tree(), item))
+        films = item;
+    TreeView_GetItemRect(Tree(), films, &to, TRUE);
+    POINT target{to.left + 5, to.top + 5};
+    MapWindowPoints(Tree(), List(), &target, 1);
+    user::MoveTo(List(), from.left + 5, from.top + 5);
+    user::Press();
+    user::MoveTo(List(), from.left + 20, from.top + 20);
+    user::MoveTo(List(), target.x, target.y);
+    user::Then([&] {
+        EXPECT_EQ(TreeView_GetDropHilight(Tree()), films);
+        user::SavePicture(host, "explorer_drag");
+    });
+    user::Release();
+    Settle();
+    EXPECT_TRUE(storage->At("Desktop\\My Computer\\C:\\Films\\sea.wav"));
+    EXPECT_THAT(Rows(), ElementsAre("Winter", "alps.wav", "notes.txt"));
+    EXPECT_THAT(TakeNotices({QVEXPN_BEGINDRAG, QVEXPN_DROPOUT}), ElementsAre(QVEXPN_BEGINDRAG, QVEXPN_DROPOUT));
+}
+
+TEST_F(ExplorerTest, GoesWhereItsAddressSays) {
+    Open();
+    const std::pair<const char*, const char*> cases[] = {{"Winter\\", "Desktop\\My Computer\\C:\\Music\\Winter"},
+                                                         {"..", "Desktop\\My Computer\\C:\\Music"},
+                                                         {"..\\Films", "Desktop\\My Computer\\C:\\Films"},
+                                                         {"C:\\Music", "Desktop\\My Computer\\C:\\Music"},
+                                                         {"\\", "Desktop\\My Computer\\C:"},
+                                                         {"C:\\Music\\nothing", "Desktop\\My Computer\\C:\\Music"}};
+    const auto edit = reinterpret_cast<HWND>(SendMessage(GetDlgItem(window, AddressPane), CBEM_GETEDITCONTROL, 0, 0));
+    for (const auto& [typed, expected] : cases) {
+        SetFocus(edit);
+        SetWindowText(edit, typed);
+        user::Key(VK_RETURN);
+        Settle();
+        EXPECT_EQ(Path(), expected) << typed;
+    }
+}
+
+TEST_F(ExplorerTest, TabGoesThroughItsPanes) {
+    Open();
+    SetFocus(window);
+    EXPECT_EQ(GetFocus(), Tree());
+    std::vector<int> panes;
+    for (int i = 0; i < 3; ++i) {
+        SetFocus(GetNextDlgTabItem(host, GetFocus(), FALSE));
+        HWND pane = GetFocus();
+        while (GetParent(pane) != window) pane = GetParent(pane);
+        panes.push_back(GetDlgCtrlID(pane));
+    }
+    EXPECT_THAT(panes, ElementsAre(ListPane, AddressPane, TreePane));
+    TakeNotices({});
+    SetFocus(nullptr);
+    Settle();
+    EXPECT_THAT(TakeNotices({QVEXPN_SETFOCUS, QVEXPN_KILLFOCUS}), ElementsAre(QVEXPN_KILLFOCUS));
+}
+
+TEST_F(ExplorerTest, AnyStoredStateGivesAUsableWindow) {
+    std::mt19937 random(7);
+    for (int i = 0; i < 20; ++i) {
+        std::vector<BYTE> bytes(EXPLORER_STOREDBYTES);
+        for (BYTE& byte : bytes) byte = static_cast<BYTE>(random());
+        _initexpwindow state{.storage = storage.Get()};
+        EXPECT_FALSE(ExplorerState_Read(bytes.data(), bytes.size() - 1, &state));
+        ASSERT_TRUE(ExplorerState_Read(bytes.data(), bytes.size(), &state));
+        window = CreateWindow(QVEXPLORER_CLASS, "", WS_CHILD | WS_VISIBLE | QVEXPS_REGIONS, 0, 0, 640, 400, host,
+                              ChildId(212), nullptr, &state);
+        ASSERT_TRUE(window);
+        Settle();
+        EXPECT_GT(ListView_GetItemCount(List()), 0);
+        SendMessage(window, QVEXPM_GETSTATE, 0, reinterpret_cast<LPARAM>(&state));
+        const std::vector<BYTE> stored = ExplorerState_Pack(state);
+        _initexpwindow again{.storage = storage.Get()};
+        ASSERT_TRUE(ExplorerState_Read(stored.data(), stored.size(), &again));
+        EXPECT_EQ(ExplorerState_Pack(again), stored);
+        DestroyWindow(window);
+    }
+    window = nullptr;
+}
+
+TEST_F(ExplorerTest, EndsWhileItsStorageIsAtWork) {
+    storage->delay = std::chrono::milliseconds(1);
+    for (int i = 0; i < 200; ++i) {
+        _initexpwindow state{.flags = EXPSTATE_TREE, .storage = storage.Get()};
+        lstrcpyn(state.path, MusicPath, sizeof state.path);
+        const HWND opened = CreateWindow(QVEXPLORER_CLASS, "", WS_CHILD | WS_VISIBLE, 0, 0, 640, 400, host,
+                                         ChildId(212), nullptr, &state);
+        for (int step = 0; step < i % 5; ++step) user::ServeMessages();
+        DestroyWindow(opened);
+        ASSERT_EQ(storage->DataOut(), 0u);
+    }
+}
+
+/// Whatever users, hosts and storages do, in any order.
+TEST_F(ExplorerTest, NothingIsLeftDangling) {
+    const char* const acts = std::getenv("EXPLORER_ACTS");
+    std::mt19937 random(11);
+    const auto pick = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+    Open(MusicPath, EXPSTATE_TREE | EXPSTATE_DETAILS, QVEXPS_DRAGSITEMS | QVEXPS_REGIONS);
+    storage->fails = [&](DWORD code) { return code != EXPMSG_FREEDATA && pick(20) == 0; };
+    answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
+        const UniqueRecords records;
+        SendMessage(window, QVEXPM_GETSELECTION, TRUE, reinterpret_cast<LPARAM>(records.list));
+        return notice.code == QVEXPN_BEGINDRAG ? 15 : 0;
+    };
+    constexpr int Keys[] = {VK_UP,   VK_DOWN,   VK_LEFT,  VK_RIGHT, VK_F2,   VK_F5,  VK_TAB,      VK_RETURN, VK_ESCAPE,
+                            VK_BACK, VK_DELETE, VK_SPACE, 'A',      VK_HOME, VK_END, VK_MULTIPLY, VK_NEXT,   VK_APPS};
+    constexpr UINT Commands[] = {EXPCMD_UP,      EXPCMD_REFRESH, EXPCMD_NEWFOLDER, EXPCMD_DELETE,   EXPCMD_VIEWS,
+                                 EXPCMD_DETAILS, EXPCMD_FILTER,  EXPCMD_RENAME,    EXPCMD_LISTVIEW, EXPCMD_CAPTION};
+    const std::string places[] = {"Desktop\\My Computer\\C:\\Music\\", "Desktop\\My Computer\\C:\\Films\\",
+                                  "Desktop\\Network Neighborhood\\", "Desktop\\My Computer\\C:\\Music\\Winter\\"};
+    for (int i = 0; i < (acts ? std::atoi(acts) : 3000); ++i) {
+        const POINT point{pick(640), pick(400)};
+        const std::string place = places[pick(4)];
+        switch (pick(9)) {
+            case 0:
+            case 1: {
+                const int key = Keys[pick(std::size(Keys))];
+                user::Key(key);
+                if (key == VK_APPS) user::Key(VK_ESCAPE);  // edits have a menu of their own
+                break;
+            }
+            case 2:
+                user::Click(host, point.x, point.y);
+                break;
+            case 3:
+                user::Drag(host, point, {pick(640), pick(400)});
+                break;
+            case 4:
+                SendMessage(window, WM_COMMAND, Commands[pick(std::size(Commands))], 0);
+                break;
+            case 5:
+                storage->Add(place + std::to_string(pick(30)) + (pick(2) ? "\\" : ""));
+                break;
+            case 6:
+                SendMessage(window, pick(2) ? QVEXPM_REFRESHPATH : QVEXPM_REFRESH, 0,
+                            reinterpret_cast<LPARAM>(place.substr(0, place.size() - 1).c_str()));
+                break;
+            case 7: {
+                _initexpwindow state{};
+                SendMessage(window, QVEXPM_GETSTATE, 0, reinterpret_cast<LPARAM>(&state));
+                if (pick(3) == 0) SendMessage(window, QVEXPM_SETSTATE, 0, reinterpret_cast<LPARAM>(&state));
+                break;
+            }
+            default:
+                user::Type("x");
+        }
+        Settle();
+    }
+    storage->fails = nullptr;
+    answer = nullptr;
+    user::Key(VK_ESCAPE);
+    user::Release();
+    Settle();
+    SendMessage(window, WM_COMMAND, EXPCMD_REFRESH, 0);
+    Settle();
+    const MemoryStorage::Node* const shown = storage->At(Path());
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(Rows().size(), shown->nodes.size());
 }
 
 }  // namespace

@@ -1,0 +1,196 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "kernel/ui/explorer/fs_storage.h"
+#include "kernel/ui/explorer/network.h"
+#include "kernel/ui/explorer/window.h"
+#include "platform/controls/list_view.h"
+#include "platform/base/text.h"
+#include "platform/window/dialog.h"
+#include "platform/window/headless.h"
+#include "tests/support/test_folder.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+
+constexpr int ListPane = 4;
+
+/// The window over real files.
+class FileStorageTest : public testing::Test {
+protected:
+    void SetUp() override {
+        user::StartHeadless();
+        for (const std::string& name : odd) disk.Write(name, name);
+        std::filesystem::create_directories(disk.Native("Winter/Old"));
+        disk.Write("Winter/sea.wav", "12345");
+        host =
+            CreateWindow("Static", "", WS_POPUP | WS_VISIBLE, 100, 100, 800, 400, nullptr, nullptr, nullptr, nullptr);
+        storage = ComPtr(GetCExpStorageFS(nullptr, 0, nullptr));
+        Open("Desktop\\My Computer\\" + disk.Path());
+    }
+    void TearDown() override {
+        DestroyWindow(host);
+        SetNetwork(nullptr);
+        user::StartHeadless();
+    }
+
+    void Open(const std::string& path) {
+        _initexpwindow state{.flags = EXPSTATE_TREE | EXPSTATE_DETAILS, .storage = storage.Get(), .treeWidth = 220};
+        state.views[0].widths[0] = 160;
+        lstrcpyn(state.path, path.c_str(), sizeof state.path);
+        window = CreateWindow(QVEXPLORER_CLASS, "", WS_CHILD | WS_VISIBLE | QVEXPS_DRAGSITEMS, 0, 0, 800, 400, host,
+                              ChildId(212), nullptr, &state);
+        do user::ServeMessages();
+        while (!IsWindowEnabled(window));
+    }
+    HWND List() const { return GetDlgItem(window, ListPane); }
+    std::vector<std::string> Column(int column) const {
+        std::vector<std::string> texts;
+        char text[260];
+        for (int row = 0; row < ListView_GetItemCount(List()); ++row) {
+            ListView_GetItemText(List(), row, column, text, sizeof text);
+            texts.emplace_back(text);
+        }
+        return texts;
+    }
+    void Select(int row) const {
+        SetFocus(List());
+        ListView_SetItemState(List(), -1, 0, LVIS_SELECTED);
+        ListView_SetItemState(List(), row, LVIS_SELECTED | LVIS_FOCUSED, LVIS_SELECTED | LVIS_FOCUSED);
+    }
+
+    const std::vector<std::string> odd{"a\tb.txt",
+                                       "a\nb.txt",
+                                       "a\\b.txt",
+                                       "a:b.txt",
+                                       "a*b.txt",
+                                       "a\xFF"
+                                       "b.txt",
+                                       "case.txt",
+                                       "Case.txt"};
+    const TestFolder disk;
+    HWND host = nullptr, window = nullptr;
+    ComPtr<IExpStorage> storage;
+};
+
+TEST_F(FileStorageTest, EveryFileIsRenamedAsItself) {
+    ASSERT_EQ(Column(0).size(), odd.size() + 1);
+    user::SavePicture(host, "explorer_files");
+    for (std::size_t i = 0; i < odd.size(); ++i) {
+        const std::vector<std::string> before = Column(0);
+        const int row = static_cast<int>(
+            std::ranges::find_if(before, [](const std::string& name) { return name.ends_with(".txt"); }) -
+            before.begin());
+        Select(row);
+        user::Key(VK_F2);
+        user::Type("done " + std::to_string(i) + ".ok");
+        user::Key(VK_RETURN);
+        user::ServeMessages();
+        ASSERT_TRUE(disk.Has("done " + std::to_string(i) + ".ok")) << before[static_cast<std::size_t>(row)];
+    }
+    std::vector<std::string> contents;
+    for (std::size_t i = 0; i < odd.size(); ++i) contents.push_back(disk.Read("done " + std::to_string(i) + ".ok"));
+    EXPECT_THAT(contents, testing::UnorderedElementsAreArray(odd));
+}
+
+TEST_F(FileStorageTest, CopiesMovesAndDeletes) {
+    const std::string folder = disk.Path("Winter");
+    const auto send = [&](DWORD code, const std::string& file) {
+        const FsData target{.node = FsNode::File};
+        tQVLIST* const records = ExpList_Create();
+        _EXPSELITEM record{};
+        lstrcpyn(record.path, file.c_str(), sizeof record.path);
+        QvList_AllocAndInsertItem(records, &record, sizeof record, 0, nullptr);
+        std::string to = folder;
+        _EXPMSG message{
+            .code = code, .items = records, .value = reinterpret_cast<LONG_PTR>(&target), .text2 = to.data()};
+        const int result = storage->HandleMessage(&message);
+        QvList_Destroy(records);
+        return result;
+    };
+    disk.Write("sea.wav", "other");
+    EXPECT_EQ(send(EXPMSG_COPY, disk.Path("sea.wav")), 0);
+    EXPECT_EQ(disk.Read("Winter/sea.wav"), "12345") << "nothing is replaced";
+    EXPECT_EQ(disk.Read("Winter/sea (2).wav"), "other");
+    EXPECT_EQ(send(EXPMSG_MOVE, disk.Path("sea.wav")), 0);
+    EXPECT_FALSE(disk.Has("sea.wav"));
+    EXPECT_TRUE(disk.Has("Winter/sea (3).wav"));
+    EXPECT_EQ(send(EXPMSG_MOVE, folder + "\\sea.wav"), 0);
+    EXPECT_TRUE(disk.Has("Winter/sea.wav")) << "it is there already";
+    user::Key(VK_RETURN);  // the message
+    EXPECT_NE(send(EXPMSG_COPY, disk.Path("Winter")), 0) << "a folder into itself";
+
+    std::filesystem::create_symlink("nowhere", disk.Native("link"));
+    EXPECT_EQ(send(EXPMSG_COPY, disk.Path("link")), 0);
+    EXPECT_EQ(std::filesystem::read_symlink(disk.Native("Winter/link")), "nowhere");
+}
+
+TEST_F(FileStorageTest, DrivesAreDescribedByTheirType) {
+    const std::pair<DriveFacts, const char*> cases[] = {
+        {{'A', DRIVE_REMOVABLE, false, "", 0, 0}, "A:\tRemovable Drive"},
+        {{'D', DRIVE_FIXED, false, "", 0, 0}, ""},
+        {{'D', DRIVE_FIXED, true, "WIN98", 0, 0}, "Win98 (D:)\tLocal Disk"},
+        {{'E', DRIVE_CDROM, true, "Mix 1", 0, 0}, "Mix 1 (E:)\tCD-ROM Disc"},
+        {{'N', DRIVE_REMOTE, true, "x", 0, 0}, " (N:)\tNetwork Connection"},
+        {{'Z', DRIVE_NO_ROOT_DIR, true, "x", 0, 0}, ""}};
+    for (const auto& [facts, expected] : cases) EXPECT_EQ(DescribeDrive(facts), expected);
+}
+
+TEST_F(FileStorageTest, AddressesFollowTheTree) {
+    const FsNames names{.desktop = "Desktop",
+                        .documents = "My Documents",
+                        .favorites = "My Favorites",
+                        .entireNetwork = "Entire Network",
+                        .computer = "My Computer",
+                        .network = "Network",
+                        .extraName = "",
+                        .extraFolder = "",
+                        .desktopFolder = "C:\\d",
+                        .documentsFolder = "C:\\home\\kim",
+                        .provider = "P",
+                        .domain = "D"};
+    const struct {
+        FsNode node;
+        const char* path;
+        const char* address;
+    } cases[] = {{FsNode::File, "Desktop\\My Computer\\C:\\Music", "C:\\Music"},
+                 {FsNode::File, "Desktop\\My Documents\\a", "C:\\home\\kim\\a"},
+                 {FsNode::File, "Desktop\\My Documents old\\a", "C:\\d\\My Documents old\\a"},
+                 {FsNode::File, "Desktop\\notes", "C:\\d\\notes"},
+                 {FsNode::File, "Desktop\\*My Favorites*\\*C:\\Music*\\Winter", "C:\\Music\\Winter"},
+                 {FsNode::Favorite, "Desktop\\*My Favorites*\\*C:\\Music*", "C:\\Music"},
+                 {FsNode::Favorite, "Desktop\\*My Favorites*\\Songs", "Songs"},
+                 {FsNode::File, "Desktop\\Network\\Entire Network\\P\\D\\Alpha\\Data\\x", "\\\\Alpha\\Data\\x"},
+                 {FsNode::Server, "Desktop\\Network\\Alpha", "P\\D\\Alpha"},
+                 {FsNode::Share, "Desktop\\Network\\Alpha\\Data", "\\\\Alpha\\Data"}};
+    for (const auto& c : cases) EXPECT_EQ(FsAddress(c.node, c.path, names), c.address) << c.path;
+}
+
+TEST_F(FileStorageTest, FavouritesAndServersAreFound) {
+    Favourites favourites;
+    favourites.Add("C:\\Music");
+    favourites.Add("D:\\MUSIC");
+    ASSERT_EQ(favourites.Entries().size(), 2u);
+    EXPECT_EQ(favourites.Entries()[1].name, "Music (1)");
+    EXPECT_EQ(favourites.Entries()[0].Target(), "C:\\Music");
+
+    struct SmallNetwork : NetworkWalk {
+        std::vector<NetworkPlace> Below(const std::vector<std::string>& path) override {
+            constexpr const char* Names[] = {"P", "D", "\\\\ALPHA", "\\\\ALPHA\\DATA"};
+            return path.size() < 4 ? std::vector<NetworkPlace>{{Names[path.size()], "Backup"}}
+                                   : std::vector<NetworkPlace>();
+        }
+    } network;
+    SetNetwork(&network);
+    EXPECT_EQ(FindDomainOf("alpha"), "P\\D");
+    EXPECT_EQ(FindDomainOf("beta"), "");
+    const std::vector<NetworkPlace> shares = ListNetwork("p\\d\\Alpha");
+    ASSERT_EQ(shares.size(), 1u);
+    EXPECT_EQ(FixCase(NetworkName(shares[0].name)), "Data");
+}
+
+}  // namespace
