@@ -29,12 +29,13 @@ DWORD ExplorerBrowse::Run(void* context) {
 }
 
 BOOL ExplorerBrowse::Step(FolderListing* listing) {
+    isAsking_ = false;
     if (listing->folder) explorer_.tree.EndListing(*listing);
     *listing = {};
     const std::shared_ptr<Folder> next = isStopped_ ? nullptr : explorer_.tree.GoOn(walk_);
     if (next) {
         *listing = explorer_.tree.BeginListing(next);
-        return TRUE;
+        return isAsking_ = true;
     }
     walk_ = {};
     isDone_ = true;

@@ -13,6 +13,8 @@ public:
     explicit ExplorerBrowse(Explorer& explorer) : explorer_(explorer) {}
 
     bool IsRunning() const { return thread_ && !isDone_; }
+    /// The storage is at work on the other thread. Nobody else asks it meanwhile: it needs no locks.
+    bool IsAsking() const { return isAsking_; }
     void Start(const std::string& path);
     /// For the end of the window: returns when the storage has.
     void Stop();
@@ -29,6 +31,7 @@ private:
     Explorer& explorer_;
     HANDLE thread_ = nullptr;
     bool isDone_ = false;
+    bool isAsking_ = false;
     bool isStopped_ = false;
     TreeWalk walk_;
 };

@@ -38,7 +38,7 @@ Explorer::~Explorer() = default;
 
 int Explorer::Ask(_EXPMSG& message) {
     const ComPtr<IExpStorage> asked = storage;
-    if (!asked || isGone_) return E_FAIL;
+    if (!asked || isGone_ || browse.IsAsking()) return E_FAIL;
     ++asking_;
     const int answer = asked->HandleMessage(&message);
     if (--asking_ == 0) {

@@ -162,7 +162,7 @@ void ExplorerList::SetColumns(int view, const std::string& captions) {
 }
 
 void ExplorerList::Sort() {
-    if (!shown_ || explorer_.columnView < 0) return;
+    if (!shown_ || explorer_.columnView < 0 || explorer_.browse.IsAsking()) return;
     const SortOrder order{explorer_.storage.Get(), shown_.get(), explorer_.views[explorer_.columnView].sortKey};
     ListView_SortItems(window_, CompareItems, reinterpret_cast<LPARAM>(&order));
 }
