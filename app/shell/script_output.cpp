@@ -11,12 +11,12 @@
 #include "kernel/fileio/contract/host.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
+#include "kernel/ui/file_dialogs.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/text.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/edit.h"
-#include "platform/shell/folder_dialog.h"
 #include "platform/window/dialog.h"
 
 namespace {
@@ -216,10 +216,11 @@ HRESULT ScriptWnd_EditTemplate(ScriptDocument* script) {
 }
 
 bool ScriptWnd_BrowseFolder(HWND owner, std::string& folder) {
-    const std::string chosen =
-        ChooseFolder({.owner = owner, .title = ProgramText(TEXT_CHOOSEDESTINATION), .start = folder});
-    if (chosen.empty() || chosen.size() >= MAX_PATH) return false;
-    folder = chosen;
+    char path[MAX_PATH];
+    lstrcpyn(path, folder.c_str(), sizeof path);
+    if (QvSelectDirectoryDlgEx(owner, ProgramText(TEXT_CHOOSEDESTINATION), path, sizeof path, TRUE, TRUE) != S_OK)
+        return false;
+    folder = path;
     return true;
 }
 

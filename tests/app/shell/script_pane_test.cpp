@@ -1,21 +1,42 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
+#include "app/background.h"
+#include "app/conversion/add_files.h"
+#include "app/conversion/batch.h"
+#include "app/conversion/engine.h"
+#include "app/conversion/queue.h"
 #include "app/conversion/script_document.h"
 #include "app/preferences.h"
-#include "app/shell/command_table.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"
 #include "app/shell/script_layout.h"
 #include "app/shell/script_pane.h"
+#include "kernel/controls/spread/spread.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "platform/base/thread.h"
+#include "platform/controls/combo_box.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
+#include "plugins/effects/parameter_interfaces.h"
 #include "tests/app/shell/language.h"
 #include "tests/kernel/fxchain/test_effects.h"
+#include "tests/support/gray_film.h"
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 
 namespace {
+
+constexpr CLSID MpegWriter{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
+
+std::string TextOf(HWND window) {
+    char text[300]{};
+    GetWindowText(window, text, sizeof text);
+    return text;
+}
 
 /// The program's window with the formats that it comes with.
 class ScriptPanes : public testing::Test {
@@ -32,34 +53,343 @@ protected:
         RegisterDeliveredPlugIns();
         ASSERT_EQ(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0), S_OK);
         Script_MakeCurrent(Script_CreateUsual());
+        ASSERT_TRUE(BgOp_Init());
         ASSERT_NE(Frame_Create(program.instance), nullptr);
+        ASSERT_EQ(Engine_Create(&program.engine, program.fileIO, 0, program.frame, ENGINE_MESSAGE), S_OK);
         MoveWindow(program.frame, 0, 0, 1024, 768, FALSE);
         ShowWindow(program.frame, SW_SHOW);
         Serve();
     }
     void TearDown() override {
+        std::vector<MediaFileRecord*> records;
+        for (const auto& [path, entry] : MediaCache_Get()) records.push_back(entry.record.get());
+        Queue_RemoveRecords(records);
         Frame_Close(program.frameState);
         App_MessageLoop();
         Frame_Destroy(program.instance);
+        EXPECT_TRUE(BgOp_Shutdown());
         Script_Release(std::exchange(program.script, nullptr));
+        MediaPool_Items().clear();
         program.fileIO->Uninitialize();
         program.fileIO->Release();
         CloseLanguage();
         QvMetric_CloseAndDeleteKey(program.settings);
         program = {};
+        preferences = {};
         user::StartHeadless();
     }
     static void Serve() {
         user::Then([] { PostQuitMessage(0); });
         App_MessageLoop();
     }
+
+    // ---- What the pane shows, by the text on it or by its kind
+
+    static Pane* ScriptPane() { return Frame_FindPaneById(program.frameState, PANE_SCRIPT); }
+    template <typename Question>
+    static HWND Find(Question question, int place) {
+        const HWND parent = GetTopWindow(ScriptPane()->window);
+        for (HWND child = GetTopWindow(parent); child; child = GetWindow(child, GW_HWNDNEXT))
+            if (question(child) && place-- == 0) return child;
+        return nullptr;
+    }
+    static HWND Named(const std::string& text, int place = 0) {
+        return Find([&](HWND window) { return TextOf(window) == text; }, place);
+    }
+    static HWND OfClass(const std::string& name, int place = 0) {
+        return Find(
+            [&](HWND window) {
+                char found[64];
+                GetClassName(window, found, sizeof found);
+                return name == found;
+            },
+            place);
+    }
+    static HWND Chain() { return OfClass(QVSPREAD_CLASS); }
+    static HWND Metadata() { return OfClass(QVSPREAD_CLASS, 1); }
+
+    static void Click(HWND window) { user::Click(window, 8, 8); }
+    static void ClickCell(HWND grid, LONG row, LONG column) {
+        for (int y = 0; y < 400; y += 4)
+            for (int x = 0; x < 1000; x += 10) {
+                const LRESULT hit = SendMessage(grid, QVSPM_HITTEST, x, y);
+                if (LOWORD(hit) != row || HIWORD(hit) != column) continue;
+                user::Click(grid, x + 10, y + 4);
+                return;
+            }
+        ADD_FAILURE() << "no cell " << row << ", " << column;
+    }
+    static std::string CellText(HWND grid, WORD row, WORD column) {
+        QVSPREADQUERY query{.row = row, .column = column};
+        SendMessage(grid, QVSPM_QUERYCELL, 0, reinterpret_cast<LPARAM>(&query));
+        return {query.text, static_cast<std::size_t>(query.length)};
+    }
+
+    static void AddEffects(std::initializer_list<CLSID> effects) {
+        for (const CLSID& clsid : effects)
+            ASSERT_EQ(FxChain_AddPlugin(program.script, &program.script->effects, clsid, FXCHAIN_MAXIMUM), S_OK);
+        NoteChange(0, SCRIPTCHANGE_DOCUMENT);
+        Serve();
+    }
+    static std::vector<CLSID> Effects() {
+        std::vector<CLSID> effects;
+        for (const FxChainEntry& entry : program.script->effects.entries) effects.push_back(entry.classId);
+        return effects;
+    }
+    static void AddFiles(const std::string& path) {
+        AddFilesInBackground({path});
+        while (BgOp_IsBusy()) Serve();
+    }
 };
 
-TEST_F(ScriptPanes, Pictures) {
+}  // namespace
+
+TEST_F(ScriptPanes, FilmsComeOutAsThePaneSays) {
+    const TestFolder folder;
+    std::filesystem::create_directories(folder.Native("in/deep"));
+    std::filesystem::create_directories(folder.Native("out"));
+    MakeGrayFilm(folder.Native("in/deep/film.mpg"), "25", 2, "-af volume=0.2 -c:v mpeg2video -c:a mp2 -f vob");
+    AddEffects({CLSID_QvNormalize, FailingClass});
+    AddFiles(folder.Path("in"));
+
+    Click(Named("&Browse..."));
+    user::Key(VK_TAB);  // to the path
+    user::Type(folder.Path("out"));
+    user::Key(VK_RETURN);
+    Click(Named("&Preserve source sub-folders"));
+    ClickCell(Chain(), 1, 0);
+    Click(OfClass("ComboBox"));
+    user::Type("w");
+    user::Key(VK_DOWN);
+    user::Key(VK_RETURN);
+    Serve();
+    EXPECT_EQ(TextOf(OfClass("ComboBox")), "Windows Media Video 7");
+    Click(OfClass("ComboBox", 1));
+    user::Key(VK_DOWN);
+    user::Key(VK_RETURN);
+    ClickCell(Metadata(), 0, 1);
+    user::Type("Winter at sea");
+    user::Key(VK_RETURN);
+    Click(Named("Append to name:"));
+    user::Key(VK_TAB);
+    user::Type(" new?");
+    user::Key(VK_SPACE, {VK_CONTROL});
+    Serve();
+    const std::string preset = TextOf(OfClass("ComboBox", 1));
+    while (Batch_IsRunning()) Serve();
+
+    const std::string film = folder.Native("out") + folder.Native("in/deep/film new_.wmv");
+    ASSERT_TRUE(std::filesystem::exists(film));
+    EXPECT_EQ(preset, "56 Kbps Video");
+    EXPECT_EQ(ProbeStream(film, "v:0", "codec_name,width,height"), "wmv1|176|144");
+    EXPECT_THAT(OutputOf("ffprobe -v error -show_entries format_tags=title '" + film + "'"),
+                HasSubstr("Winter at sea"));
+    const std::string sound = DecodedBytes(film, "-vn -f s16le");
+    const auto* const samples = reinterpret_cast<const short*>(sound.data());
+    EXPECT_GT(*std::max_element(samples, samples + sound.size() / 2), 25000) << "at full scale, from a fifth";
+}
+
+TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
+    AddEffects({CLSID_QvNormalize, AddOneClass});
+    struct Act {
+        const char* name;
+        std::function<void()> run;
+        bool isChange = true;
+    };
+    const Act acts[] = {
+        {"the choice that is made", [] { Click(Named("Save all files in:")); }, false},
+        {"folder", [] { Click(Named("Same as source file")); }},
+        {"back", [] { Click(Named("Save all files in:")); }},
+        {"sub-folders", [] { Click(Named("&Preserve source sub-folders")); }},
+        {"name", [] { Click(Named("Append to name:")); }},
+        {"a text that is still typed", [] { user::Key(VK_TAB), user::Type("x"); }, false},
+        {"a text", [] { user::Key(VK_TAB); }},
+        {"no other text", [] { user::Key(VK_TAB, {VK_SHIFT}), user::Key(VK_TAB); }, false},
+        {"format", [] { Click(OfClass("ComboBox")), user::Key(VK_DOWN), user::Key(VK_RETURN); }},
+        {"a list that is only looked at", [] { Click(OfClass("ComboBox", 1)), user::Key(VK_ESCAPE); }, false},
+        {"template", [] { Click(OfClass("ComboBox", 1)), user::Key(VK_DOWN), user::Key(VK_RETURN); }},
+        {"source format", [] { Click(Named("Same as source file", 2)); }},
+        {"another row", [] { ClickCell(Chain(), 1, 1); }, false},
+        {"bypass", [] { ClickCell(Chain(), 0, 0); }},
+        {"bypass by key", [] { user::Key(VK_SPACE); }},
+        {"another field", [] { ClickCell(Metadata(), 1, 1); }, false},
+        {"a value", [] { user::Type("me"), user::Key(VK_RETURN); }},
+        {"force", [] { ClickCell(Metadata(), 2, 2); }},
+        {"a new script", [] { Script_Release(Script_MakeCurrent(Script_CreateUsual())); }, false},
+    };
+    for (const Act& act : acts) {
+        program.script->isModified = false;
+        Frame_UpdateTitle();
+        act.run();
+        Serve();
+        EXPECT_EQ(program.script->isModified, act.isChange) << act.name;
+        EXPECT_EQ(TextOf(program.frame).back(), act.isChange ? '*' : ' ') << act.name;
+    }
+}
+
+TEST_F(ScriptPanes, EffectsGoWhereTheyAreSentAndOnlyTheChosenOnes) {
+    const CLSID a = AddOneClass, b = BytesOnlyClass, c = HalfRateClass, d = MonoClass;
+    AddEffects({a, b, c, d});
+    const auto press = [](UINT command) {
+        SendMessage(GetTopWindow(ScriptPane()->window), WM_COMMAND, command,
+                    reinterpret_cast<LPARAM>(OfClass("ToolbarWindow32")));
+        Serve();
+    };
+    constexpr UINT Remove = 40215, Up = 40217, Down = 40218;
+    ClickCell(Chain(), 0, 1);
+    Serve();
+    press(Up);
+    EXPECT_THAT(Effects(), ElementsAre(a, b, c, d));
+    press(Down);
+    press(Down);
+    EXPECT_THAT(Effects(), ElementsAre(b, c, a, d));
+    press(Up);
+    EXPECT_THAT(Effects(), ElementsAre(b, a, c, d));
+
+    // The last one first: the numbers of the others stay as they were chosen.
+    ClickCell(Chain(), 3, 1);
+    user::KeyDown(VK_CONTROL);
+    ClickCell(Chain(), 1, 1);
+    user::KeyUp(VK_CONTROL);
+    user::Key(VK_DELETE);
+    Serve();
+    EXPECT_THAT(Effects(), ElementsAre(b, c));
+    user::Key('A', {VK_CONTROL});
+    Serve();
+    press(Remove);
+    press(Remove);
+    EXPECT_THAT(Effects(), ElementsAre());
+}
+
+TEST_F(ScriptPanes, WhileFilmsAreConvertedItCanBeReadButNotChanged) {
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 1);
+    AddEffects({CLSID_QvNormalize});
+    AddFiles(folder.Path("film.mpg"));
+    const HWND name = Named("Append to name:");
+    Click(name);
+    Serve();
+    program.fileIO->Lock();  // the film can't begin
+    user::Key(VK_SPACE, {VK_CONTROL});
+    Serve();
+    ASSERT_TRUE(Batch_IsRunning());
+    user::SavePicture(program.frame, "script_while_converting");
+    const OutputSettings before = program.script->output;
+    EXPECT_EQ(GetFocus(), ScriptPane()->window);
+    for (const HWND window : {name, Named("&Browse..."), OfClass("ComboBox")}) {
+        EXPECT_FALSE(IsWindowEnabled(window));
+        Click(window);
+    }
+    ClickCell(Chain(), 0, 0);
+    ClickCell(Metadata(), 0, 2);
+    ClickCell(Metadata(), 0, 1);
+    user::Type("no");
+    user::Key(VK_RETURN);
+    // Opened anew it is no livelier.
+    user::Then([] { ScriptPane_Toggle(program.frameState, true); });
+    user::Key('1', {VK_MENU});
+    Serve();
+    EXPECT_FALSE(IsWindowEnabled(Named("&Browse...")));
+    EXPECT_FALSE(FxChain_IsPluginBypassed(&program.script->effects, 0));
+    EXPECT_EQ(program.script->metadata[0].value, "");
+    EXPECT_FALSE(program.script->metadata[0].isEnabled);
+    EXPECT_EQ(program.script->output.keepsName, before.keepsName);
+
+    user::Key(VK_RETURN, {VK_CONTROL});
+    Serve();
+    EXPECT_EQ(Batch_Progress().text, "Waiting to Stop") << "keys reach the commands";
+    program.fileIO->Unlock();
+    while (Batch_IsRunning()) Serve();
+    Serve();
+    EXPECT_TRUE(IsWindowEnabled(Named("&Browse...")));
+    EXPECT_TRUE(IsChild(ScriptPane()->window, GetFocus()));
+}
+
+TEST_F(ScriptPanes, WhatIsNotInstalledIsNotShownAsSomethingElse) {
+    struct Case {
+        DWORD first;
+        const char* preset;
+        const char* shownFormat;
+        const char* shownPreset;
+    };
+    const Case cases[] = {{0x50851144, "Default", "MPEG", "Default"},
+                          {0x50851144, "long gone", "MPEG", "Default"},
+                          {0x12345678, "Default", "", ""}};
+    for (const Case& item : cases) {
+        auto* const script = Script_Create();
+        script->output.format = MpegWriter;
+        script->output.format.Data1 = item.first;
+        script->output.templateName = item.preset;
+        Script_Release(Script_MakeCurrent(script));
+        Serve();
+        EXPECT_EQ(TextOf(OfClass("ComboBox")), item.shownFormat);
+        EXPECT_EQ(TextOf(OfClass("ComboBox", 1)), item.shownPreset);
+        EXPECT_EQ(script->output.templateName, *item.shownPreset ? item.shownPreset : item.preset);
+        EXPECT_FALSE(script->isModified);
+    }
+}
+
+TEST_F(ScriptPanes, SplittersStayWhereTheyAreLeft) {
+    const HWND parent = GetTopWindow(ScriptPane()->window);
+    const auto placeOf = [&](HWND window) {
+        RECT place;
+        GetWindowRect(window, &place);
+        POINT corner{place.left, place.top};
+        ScreenToClient(parent, &corner);
+        return corner;
+    };
+    const POINT before = placeOf(Named("Metadata"));
+    const POINT grip{before.x - 11, before.y + 100};
+    user::Drag(parent, grip, {grip.x + 100, grip.y});
+    Serve();
+    EXPECT_EQ(placeOf(Named("Metadata")).x, before.x + 100);
+    const LONG edge = placeOf(Named("Metadata")).y;
+    user::Drag(parent, {50, edge - 16}, {50, edge - 66});
+    Serve();
+    EXPECT_EQ(placeOf(Named("Metadata")).y, edge - 50);
+
+    ScriptPane_Toggle(program.frameState, true);
+    ScriptPane_Toggle(program.frameState, false);
+    Serve();
+    RECT place;
+    GetWindowRect(Named("Metadata"), &place);
+    POINT again{place.left, place.top};
+    ScreenToClient(GetTopWindow(ScriptPane()->window), &again);
+    EXPECT_EQ(again.x, before.x + 100);
+    EXPECT_EQ(again.y, edge - 50);
     user::SavePicture(program.frame, "script_1024");
     MoveWindow(program.frame, 0, 0, 640, 480, TRUE);
     Serve();
     user::SavePicture(program.frame, "script_640");
 }
 
-}  // namespace
+TEST(ScriptLayout, NothingOverlapsAndNothingLeavesThePane) {
+    std::mt19937 random(1);
+    const auto upTo = [&](int greatest) { return static_cast<int>(random() % static_cast<unsigned>(greatest + 1)); };
+    for (int i = 0; i < 5000; ++i) {
+        ScriptMeasures measures{.character = 7,
+                                .line = 14,
+                                .captionLine = 20,
+                                .choiceWidth = 110,
+                                .labelWidth = 55,
+                                .toolbar = {140, 28},
+                                .hasAbout = upTo(1) == 1,
+                                .hasPages = upTo(1) == 1,
+                                .outputWidth = upTo(1) * upTo(1500),
+                                .outputHeight = upTo(1) * upTo(900)};
+        const SIZE client{upTo(1200), upTo(900)};
+        const ScriptPlaces places = Script_LayOut(measures, client);
+        std::vector<RECT> shown;
+        for (const RECT& place : places.controls)
+            if (place.right > place.left) shown.push_back(place);
+        for (std::size_t a = 0; a < shown.size(); ++a) {
+            ASSERT_TRUE(shown[a].left >= 0 && shown[a].top >= 0 && shown[a].right <= client.cx &&
+                        shown[a].bottom <= client.cy)
+                << client.cx << " x " << client.cy;
+            for (std::size_t b = 0; b < a; ++b) {
+                RECT common;
+                ASSERT_FALSE(IntersectRect(&common, &shown[a], &shown[b])) << client.cx << " x " << client.cy;
+            }
+        }
+    }
+}
