@@ -1,6 +1,7 @@
 #include "app/conversion/batch.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "app/conversion/engine.h"
 #include "app/conversion/queue.h"
@@ -25,6 +26,8 @@ struct Run {
     SYSTEMTIME start{};
     UniqueHandle jobEnd;
     UniqueHandle thread;
+    std::optional<PreviewRequest> preview;
+    bool isPlayed = false;
 };
 std::unique_ptr<Run> run;  ///< the window's thread makes and frees it
 BatchProgress progress;
@@ -63,12 +66,26 @@ bool PrepareDestination(ScriptDocument* script) {
 }
 
 ConversionItem* NextItem() {
+    if (run->preview) return MediaPool_FindItemByCookie(run->preview->cookie);
     ConversionItem* next = nullptr;
     for (const auto& item : MediaPool_Items()) {
         if (!item->record || item->record->order == 0) continue;
         if (!next || item->record->order < next->record->order) next = item.get();
     }
     return next;
+}
+
+/// The job is for a part of what would be converted.
+void TakePart(ConvertJobRequest& request, const PreviewRequest& preview, const ConversionItem& item) {
+    LONGLONG whole = request.length, start = preview.start, length = preview.length;
+    if (whole == 0 && item.details) whole = item.details->length - request.start;
+    if (whole > 0) {
+        if (start >= whole) start = std::max<LONGLONG>(whole - length, 0);
+        length = std::min(length, whole - start);
+    }
+    request.start += start;
+    request.length = length;
+    request.destination = preview.path;
 }
 
 ConvertJobRequest RequestFor(const ConversionItem& item) {
@@ -82,6 +99,7 @@ ConvertJobRequest RequestFor(const ConversionItem& item) {
     request.length = record.rangeLength;
     request.doneEvent = run->jobEnd.get();
     request.script = run->script;
+    if (run->preview) TakePart(request, *run->preview, item);
     return request;
 }
 
@@ -103,10 +121,54 @@ bool QueueNextJob() {
     return cookie != 0;
 }
 
-DWORD ControllerThread(void*) {
+void ConvertAll() {
     while (QueueNextJob()) WaitForSingleObject(run->jobEnd.get(), INFINITE);
+}
+
+void ConvertPreview() {
+    if (!QueueNextJob()) return;
+    WaitForSingleObject(run->jobEnd.get(), INFINITE);
+    std::string film;
+    {
+        std::lock_guard list(ListLock());
+        if (const ConversionItem* const item = NextItem()) film = item->outputPath;
+    }
+    run->isPlayed = !film.empty() && run->preview->play(film);
+}
+
+DWORD ControllerThread(void*) {
+    if (run->preview)
+        ConvertPreview();
+    else
+        ConvertAll();
     SendMessage(program.frame, ENGINE_MESSAGE, ENGINE_BATCHDONE, 0);
     return 0;
+}
+
+HRESULT Begin(const ScriptDocument* script) {
+    Engine_SetControl(program.engine, 0, ENGINE_CANCEL | ENGINE_STOPAFTERFILE);
+    run->script = Script_Copy(script);
+    run->jobEnd.reset(CreateEvent(nullptr, FALSE, FALSE, nullptr));
+    GetLocalTime(&run->start);
+    NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
+    run->thread.reset(CreateThread(nullptr, 0, ControllerThread, nullptr, 0, nullptr));
+    if (run->thread) return S_OK;
+    Batch_OnFinished();
+    return E_FAIL;
+}
+
+/// The row is again as it was.
+void FinishPreview(const PreviewRequest& preview, bool isPlayed) {
+    ConversionItem* const item = MediaPool_FindItemByCookie(preview.cookie);
+    if (!item) return;
+    const PreviewEnd end{item->status == ItemStatus::Error ? item->statusText : "", isPlayed};
+    const bool wasStopped = end.error.empty() && item->outputPath.empty();
+    item->outputPath.clear();
+    item->status = ItemStatus::None;
+    Item_UpdateStatusText(*item);
+    if (item->record) item->record->flags &= ~MEDIAFILE_PREVIEWED;
+    NoteChange(CHANGE_ROWS);
+    if (!wasStopped) preview.tellEnd(end);
 }
 
 LONG RemainingItems() {
@@ -122,22 +184,27 @@ HRESULT Batch_Start(ScriptDocument* script) {
     if (run || !program.engine) return E_FAIL;
     if (MediaPool_Items().empty()) return S_FALSE;
     if (!PrepareDestination(script)) return E_FAIL;
-    Engine_SetControl(program.engine, 0, ENGINE_CANCEL | ENGINE_STOPAFTERFILE);
     Queue_CountDone();
     lstrcpyn(preferences.temporaryFolder, script->output.destinationFolder.c_str(), sizeof preferences.temporaryFolder);
     NoteChange(CHANGE_DISK);
 
     run = std::make_unique<Run>();
-    run->script = Script_Copy(script);
-    run->jobEnd.reset(CreateEvent(nullptr, FALSE, FALSE, nullptr));
-    GetLocalTime(&run->start);
-    progress = {FormatProgramText("Started: %s", DateTimeText(run->start).c_str()), 0, Queue_DoneCount() + 1,
+    SYSTEMTIME now;
+    GetLocalTime(&now);
+    progress = {FormatProgramText("Started: %s", DateTimeText(now).c_str()), 0, Queue_DoneCount() + 1,
                 static_cast<LONG>(MediaPool_Items().size())};
-    NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
-    run->thread.reset(CreateThread(nullptr, 0, ControllerThread, nullptr, 0, nullptr));
-    if (run->thread) return S_OK;
-    Batch_OnFinished();
-    return E_FAIL;
+    return Begin(script);
+}
+
+HRESULT Batch_StartPreview(ScriptDocument* script, const PreviewRequest& request) {
+    ConversionItem* const item = MediaPool_FindItemByCookie(request.cookie);
+    if (run || !program.engine || !item || !item->record || item->record->order == 0) return E_FAIL;
+    item->record->flags |= MEDIAFILE_PREVIEWED;
+    item->outputPath.clear();
+    progress = {"", 0, 1, 1};
+    run = std::make_unique<Run>();
+    run->preview = request;
+    return Begin(script);
 }
 
 bool Batch_IsRunning() { return run != nullptr; }
@@ -155,6 +222,13 @@ void Batch_Stop() {
 
 void Batch_OnFinished() {
     if (!run) return;
+    if (run->preview) {
+        const auto ended = std::move(run);
+        progress.text.clear();
+        NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
+        FinishPreview(*ended->preview, ended->isPlayed);
+        return;
+    }
     SYSTEMTIME end;
     GetLocalTime(&end);
     const std::string time = DateTimeText(end), elapsed = ElapsedText(run->start, end);
@@ -180,7 +254,9 @@ const BatchProgress& Batch_Progress() { return progress; }
 
 void Batch_OnProgress(LONG percentage) {
     progress.percentage = percentage;
-    progress.item = Queue_DoneCount();
-    progress.count = static_cast<LONG>(MediaPool_Items().size());
+    if (run && !run->preview) {
+        progress.item = Queue_DoneCount();
+        progress.count = static_cast<LONG>(MediaPool_Items().size());
+    }
     NoteChange(CHANGE_BATCH);
 }

@@ -2,12 +2,28 @@
 
 #include "app/conversion/script_document.h"
 
-// Converting every waiting file, one after another. From Batch_Start to the handling of its code 9 one batch runs, and
-// nothing else changes the commands.
+// Converting every waiting file, one after another, or a part of one as a preview. From the start of either to the
+// handling of its code 9 nothing else runs, and nothing else changes the commands.
 
 /// S_FALSE for an empty list.
 HRESULT Batch_Start(ScriptDocument* script);
-bool Batch_IsRunning();
+
+struct PreviewEnd {
+    std::string error;      ///< why there is no film
+    bool isPlayed = false;  ///< or else nobody could show it
+};
+struct PreviewRequest {
+    DWORD cookie = 0;  ///< of a waiting item, which is as before in the end
+    LONGLONG start = 0;
+    LONGLONG length = 0;
+    std::string path;                            ///< gets the format's extension
+    bool (*play)(const std::string& film);       ///< on a thread of its own
+    void (*tellEnd)(const PreviewEnd& preview);  ///< on the window's thread, unless it was stopped
+};
+/// What begins behind the end of the file shows its end.
+HRESULT Batch_StartPreview(ScriptDocument* script, const PreviewRequest& request);
+
+bool Batch_IsRunning();  ///< also for a preview
 void Batch_StopAfterFile();
 void Batch_Stop();
 /// What code 9 brings about.

@@ -16,13 +16,9 @@ void SetStatus(ConversionItem& item, ItemStatus status, int percentage = 0, HRES
     NoteChange(CHANGE_ROWS);
 }
 
-/// The first report of a waiting file: it is being converted. A preview doesn't count.
+/// The first report of a waiting file: it is being converted. One that is only previewed goes on waiting.
 void LeaveQueue(ConversionItem& item) {
-    if (!item.record || item.record->order == 0) return;
-    if (item.record->flags & MEDIAFILE_PREVIEWED)
-        item.record->order = 0;
-    else
-        Queue_TakeStarted(item);
+    if (item.record && item.record->order != 0 && !(item.record->flags & MEDIAFILE_PREVIEWED)) Queue_TakeStarted(item);
 }
 
 void OnProgress(ConversionItem& item, ItemStatus status, int percentage) {

@@ -4,6 +4,7 @@
 #include "app/program_texts.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/command_table.h"
+#include "app/shell/preview.h"
 #include "kernel/runtime/path.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/shell/open_document.h"
@@ -80,6 +81,9 @@ bool PoolCommand_Run(UINT command, const PoolChoice& choice) {
             return true;
         case COMMAND_RESET:
             if (item) Queue_ResetItem(*item);
+            return true;
+        case COMMAND_PREVIEW:
+            if (item) Preview_Start(*item);
             return true;
         case COMMAND_RESETALL:
             Queue_ResetAll();

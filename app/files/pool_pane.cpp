@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "app/conversion/batch.h"
 #include "app/files/pool_commands.h"
 #include "app/files/pool_grid_view.h"
 #include "app/files/pool_list_view.h"
@@ -315,6 +316,10 @@ LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
         case PANE_CANRESET: {
             const ConversionItem* const item = CurrentItem();
             return item && item->record && item->record->order == 0;
+        }
+        case PANE_CANPREVIEW: {
+            const ConversionItem* const item = CurrentItem();
+            return item && item->record && item->record->order != 0 && !Batch_IsRunning();
         }
         case PANE_CANRESETALL:
             return !MediaPool_Items().empty();

@@ -66,6 +66,7 @@ std::vector<Command>& CommandTable() {
         {.id = COMMAND_STOP, .run = Cmd_Stop, .isPossible = IsConverting},
         {.id = COMMAND_REMOVE, .run = Cmd_SendToFiles, .isPossible = IsAllowedByPane<PANE_CANREMOVE>},
         {.id = COMMAND_RESET, .run = Cmd_SendToFiles, .isPossible = IsAllowedByPane<PANE_CANRESET>},
+        {.id = COMMAND_PREVIEW, .run = Cmd_SendToFiles, .isPossible = IsAllowedByPane<PANE_CANPREVIEW>},
         {.id = COMMAND_RESETALL, .run = Cmd_SendToFiles, .isPossible = IsAllowedByPane<PANE_CANRESETALL>},
         {.id = 40220,
          .run = Cmd_TogglePreference<&Preferences::hidesSplash>,

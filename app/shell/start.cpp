@@ -16,6 +16,7 @@
 #include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/plugin_setup.h"
+#include "app/shell/preview.h"
 #include "app/shell/script_pane.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
@@ -38,24 +39,6 @@ constexpr int PlacementId = 100;
 constexpr DWORD FileManagerMode = 0x2000200;
 constexpr DWORD StartOperation = 26;
 constexpr char PreviewName[] = "TARVPRVW.TMP";
-
-/// With its companions: the name and anything behind a further dot.
-void DeletePreviewFiles(const std::string& path) {
-    if (path.empty()) return;
-    DeleteFile(path.c_str());
-    char folder[MAX_PATH];
-    QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder);
-    QvAddSlashToPathName(folder, sizeof folder);
-    std::vector<std::string> found;
-    WIN32_FIND_DATA data;
-    const HANDLE find = FindFirstFile((path + ".*").c_str(), &data);
-    if (find == INVALID_HANDLE_VALUE) return;
-    do {
-        found.push_back(std::string(folder) + data.cFileName);
-    } while (FindNextFile(find, &data));
-    FindClose(find);
-    for (const std::string& file : found) DeleteFile(file.c_str());
-}
 
 HRESULT OpenServices(HINSTANCE instance) {
     HRESULT hr = QvOleInit(TRUE) ? S_OK : E_UNEXPECTED;
@@ -98,7 +81,7 @@ void PreparePreviewFolder() {
     QvAddSlashToPathName(path, sizeof path);
     QvCreateDirectory(path, nullptr);
     program.previewPath = std::string(path) + PreviewName;
-    DeletePreviewFiles(program.previewPath);
+    Preview_DeleteFiles();
 }
 
 /// Nobody would ever close a box that nobody sees. To be called again whenever the boxes get another owner.
@@ -166,7 +149,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
 
 int App_Shutdown(int exitCode) {
     const bool hadFrame = program.frameState != nullptr;
-    DeletePreviewFiles(program.previewPath);
+    Preview_DeleteFiles();
     if (hadFrame) Frame_Destroy(program.instance);
     if (!BgOp_Shutdown()) App_EndAtOnce();
     if (program.script) {

@@ -274,6 +274,37 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
     }
 }
 
+TEST_P(Conversion, APreviewLeavesTheFileWaiting) {
+    preferences.removesConverted = TRUE;
+    Add({"a.in", "b.in"});
+    static std::vector<std::string> told;
+    told.clear();
+    const auto preview = [&] {
+        const PreviewRequest request{
+            .cookie = Item("b.in")->cookie,
+            .length = 1,
+            .path = folder.Path("preview"),
+            .play = [](const std::string& film) { return told.push_back(film), true; },
+            .tellEnd = [](const PreviewEnd& end) { told.push_back(end.isPlayed ? "played" : end.error); }};
+        EXPECT_EQ(Batch_StartPreview(program.script, request), S_OK);
+        EXPECT_EQ(Batch_StartPreview(program.script, request), E_FAIL) << "one at a time";
+    };
+    preview();
+    ServeToTheEnd();
+    manager->format.render = [](const auto&...) { return QV_E_DISKFULL; };
+    preview();
+    ServeToTheEnd();
+    MakeLong("b.in");
+    preview();
+    ServeUntil([&] { return Item("b.in")->status == ItemStatus::Converting; });
+    Batch_Stop();
+    ServeToTheEnd();
+    EXPECT_THAT(told, ElementsAre(folder.Path("preview.out"), "played",
+                                  "The disk is full. Please free some space and try again."));
+    EXPECT_THAT(Rows(), ElementsAre("a.in 1 ", "b.in 2 "));
+    EXPECT_EQ(Batch_Progress().text, "");
+}
+
 TEST_P(Conversion, NobodyChangesTheFormatBetweenItsSettingsAndItsWriter) {
     Add({"a.in"});
     manager->format.steps.clear();

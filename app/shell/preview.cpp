@@ -1,0 +1,133 @@
+#include "app/shell/preview.h"
+
+#include <algorithm>
+
+#include "app/conversion/batch.h"
+#include "app/program_texts.h"
+#include "app/shell/frame.h"
+#include "kernel/controls/spinner.h"
+#include "kernel/runtime/lang_windows.h"
+#include "kernel/runtime/path.h"
+#include "kernel/ui/msgbox.h"
+#include "kernel/ui/window_tools.h"
+#include "platform/shell/open_document.h"
+
+namespace {
+
+constexpr UINT SettingsDialog = 467;
+constexpr LONGLONG UnitsPerSecond = 10'000'000;
+constexpr LONG LongestPart = 360;
+constexpr LPARAM LongestNumber = 9;
+constexpr UINT DialogPlace = 0x8001;  // a third down over the frame
+
+/// A number of seconds in a field with a spinner beside it.
+struct SecondsField {
+    LONG setting;
+    int edit;
+    int spinner;
+    LONG least;
+    LONG usual;
+};
+constexpr SecondsField Fields[] = {{501, 40004, 1174, 0, 0}, {502, 1159, 1175, 1, 5}};
+
+LONG Stored(const SecondsField& field) {
+    return QvGetMetricEx(program.settings, field.setting, field.least, LongestPart, field.usual);
+}
+
+LONG Typed(HWND dialog, const SecondsField& field) {
+    BOOL isNumber = FALSE;
+    const UINT value = GetDlgItemInt(dialog, field.edit, &isNumber, FALSE);
+    return isNumber ? static_cast<LONG>(std::clamp<UINT>(value, static_cast<UINT>(field.least), LongestPart))
+                    : field.least;
+}
+
+void OnInit(HWND dialog) {
+    for (const SecondsField& field : Fields) {
+        SetDlgItemInt(dialog, field.edit, static_cast<UINT>(Stored(field)), FALSE);
+        const HWND spinner = GetDlgItem(dialog, field.spinner);
+        SendMessage(spinner, QVSPINM_SETBUDDY, reinterpret_cast<WPARAM>(GetDlgItem(dialog, field.edit)), LongestNumber);
+        SendMessage(spinner, QVSPINM_SETMINIMUM, TRUE, field.least);
+        SendMessage(spinner, QVSPINM_SETMAXIMUM, TRUE, LongestPart);
+        SendMessage(spinner, QVSPINM_SETPOSITION, TRUE, Stored(field));
+    }
+    QvWndCenter(dialog, GetParent(dialog), nullptr, DialogPlace);
+}
+
+void OnSpin(HWND dialog, UINT message, WPARAM wParam, HWND spinner) {
+    for (const SecondsField& field : Fields) {
+        if (spinner != GetDlgItem(dialog, field.spinner)) continue;
+        const LONG before = Typed(dialog, field);
+        const LONG value =
+            std::clamp(Spinner_DefScrollProc(message, wParam, spinner, 1, 2, before), field.least, LongestPart);
+        if (value != before) SetDlgItemInt(dialog, field.edit, static_cast<UINT>(value), FALSE);
+    }
+}
+
+INT_PTR SettingsProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
+    switch (message) {
+        case WM_INITDIALOG:
+            OnInit(dialog);
+            return TRUE;
+        case WM_VSCROLL:
+            OnSpin(dialog, message, wParam, reinterpret_cast<HWND>(lParam));
+            return TRUE;
+        case WM_COMMAND:
+            if (LOWORD(wParam) == IDOK)
+                for (const SecondsField& field : Fields)
+                    QvSetMetric(program.settings, field.setting, static_cast<DWORD>(Typed(dialog, field)));
+            if (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL) EndDialog(dialog, LOWORD(wParam));
+            return TRUE;
+        default:
+            return FALSE;
+    }
+}
+
+/// On the preview's thread: the desktop takes its time.
+bool Play(const std::string& film) {
+    char folder[MAX_PATH]{};
+    QvGetPathNameFromFilePath(film.c_str(), folder, sizeof folder);
+    return ShellSucceeded(ShellExecute(program.frame, nullptr, film.c_str(), nullptr, folder, SW_SHOWNORMAL));
+}
+
+void TellEnd(const PreviewEnd& end) {
+    if (program.frameState->isClosing) return;
+    if (!end.error.empty())
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, "%s", end.error.c_str());
+    else if (!end.isPlayed)
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_NOPLAYER));
+}
+
+}  // namespace
+
+void Preview_Start(const ConversionItem& item) {
+    const DWORD cookie = item.cookie;
+    if (QvDialogBoxParam(program.language, MAKEINTRESOURCE(SettingsDialog), program.frame, SettingsProc, 0) != IDOK)
+        return;
+    Preview_DeleteFiles();
+    const PreviewRequest request{.cookie = cookie,
+                                 .start = Stored(Fields[0]) * UnitsPerSecond,
+                                 .length = Stored(Fields[1]) * UnitsPerSecond,
+                                 .path = program.previewPath,
+                                 .play = Play,
+                                 .tellEnd = TellEnd};
+    if (FAILED(Batch_StartPreview(program.script, request)))
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, "Couldn't process for preview");
+}
+
+void Preview_DeleteFiles() {
+    const std::string& path = program.previewPath;
+    if (path.empty()) return;
+    DeleteFile(path.c_str());
+    char folder[MAX_PATH];
+    QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder);
+    QvAddSlashToPathName(folder, sizeof folder);
+    std::vector<std::string> found;
+    WIN32_FIND_DATA data;
+    const HANDLE find = FindFirstFile((path + ".*").c_str(), &data);
+    if (find == INVALID_HANDLE_VALUE) return;
+    do {
+        found.push_back(std::string(folder) + data.cFileName);
+    } while (FindNextFile(find, &data));
+    FindClose(find);
+    for (const std::string& file : found) DeleteFile(file.c_str());
+}

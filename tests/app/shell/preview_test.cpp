@@ -1,0 +1,34 @@
+#include "app/shell/preview.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/window/dialog.h"
+#include "platform/window/headless.h"
+#include "tests/app/shell/language.h"
+
+TEST(Preview, AsksForSecondsThatMakeSense) {
+    user::StartHeadless();
+    program = {};
+    ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+    OpenLanguage();
+    const ConversionItem item;
+    const auto stored = [](LONG id) { return static_cast<int>(QvGetMetric(program.settings, id)); };
+    user::Then([] { user::SavePicture(GetForegroundWindow(), "preview_settings"); });
+    user::Key(VK_UP);
+    user::Key(VK_TAB);
+    user::Type("1000");
+    user::Key(VK_RETURN);
+    user::Key(VK_RETURN);  // there is nothing to convert
+    Preview_Start(item);
+    EXPECT_EQ(stored(501), 1);
+    EXPECT_EQ(stored(502), 360);
+    user::Key(VK_TAB);
+    user::Type("0");
+    user::Key(VK_RETURN);
+    user::Key(VK_RETURN);
+    Preview_Start(item);
+    EXPECT_EQ(stored(502), 1);
+    CloseLanguage();
+    QvMetric_CloseAndDeleteKey(program.settings);
+    program = {};
+}
