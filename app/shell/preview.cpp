@@ -5,6 +5,7 @@
 #include "app/conversion/batch.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
+#include "app/shell/script_pane.h"
 #include "kernel/controls/spinner.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
@@ -103,6 +104,7 @@ void Preview_Start(const ConversionItem& item) {
     const DWORD cookie = item.cookie;
     if (QvDialogBoxParam(program.language, MAKEINTRESOURCE(SettingsDialog), program.frame, SettingsProc, 0) != IDOK)
         return;
+    ScriptWnd_StoreOutputSettings();
     Preview_DeleteFiles();
     const PreviewRequest request{.cookie = cookie,
                                  .start = Stored(Fields[0]) * UnitsPerSecond,

@@ -35,8 +35,8 @@ TEST(Desktop, APreviewIsTheWantedPartAndLeavesNothing) {
     Running program("./tarvex '" + films[0] + "' '" + films[1] + "'");
     ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
     std::this_thread::sleep_for(1s);
-    Desktop::Keys("Home alt+c v");
-    std::this_thread::sleep_for(500ms);
+    Desktop::Keys("alt+2 Home alt+c v");
+    ASSERT_TRUE(Desktop::AwaitWindow("Preview Settings"));
     Desktop::Keys("3 Tab 5 Return");
     const std::string first = AwaitPlayed(player);
     const Film film = Probe(first);
@@ -48,8 +48,8 @@ TEST(Desktop, APreviewIsTheWantedPartAndLeavesNothing) {
 
     std::this_thread::sleep_for(500ms);
     player.AnswerWith(3);  // no player; and what begins behind the end shows the end
-    Desktop::Keys("Down alt+c v");
-    std::this_thread::sleep_for(500ms);
+    Desktop::Keys("alt+2 Down alt+c v");
+    ASSERT_TRUE(Desktop::AwaitWindow("Preview Settings"));
     Desktop::Keys("3 6 0 Tab 2 Return");
     const std::string second = AwaitPlayed(player);
     EXPECT_EQ(Probe(second).frames, 50);
