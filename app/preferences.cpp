@@ -26,20 +26,21 @@ struct Field {
     LONG id;
     Member member;
     const char* label = nullptr;  ///< NULL for what no page of the preferences shows
+    WORD kind = 0;                ///< how it is shown, where the member's type doesn't tell
     bool isHidden = false;        ///< always stored, and kept by a reset
 };
 
 const Field Fields[] = {
-    {10000, &Preferences::version, nullptr, true},
-    {10002, &Preferences::resetAll, "Reset all settings on startup"},
-    {10001, &Preferences::reserved, nullptr, true},
-    {RunningMarkerId, &Preferences::isRunning, nullptr, true},
+    {10000, &Preferences::version, nullptr, 0, true},
+    {10002, &Preferences::resetAll, "Reset all settings on startup", QVVF_BOOLEAN},
+    {10001, &Preferences::reserved, nullptr, 0, true},
+    {RunningMarkerId, &Preferences::isRunning, nullptr, 0, true},
     {10003, &Preferences::hidesSplash},
     {10004, &Preferences::splashTime, "Min Splash Time (ms)"},
-    {10013, &Preferences::usesMultiMonitor, "Use Multi Monitor API's"},
-    {10014, &Preferences::usesScrollWindowEx, "Use ScrollWindowEx"},
-    {10012, &Preferences::passesExceptions, "Pass on exceptions"},
-    {10015, &Preferences::alwaysUsesClipboard, "Always use windows clipboard"},
+    {10013, &Preferences::usesMultiMonitor, "Use Multi Monitor API's", QVVF_BOOLEAN},
+    {10014, &Preferences::usesScrollWindowEx, "Use ScrollWindowEx", QVVF_BOOLEAN},
+    {10012, &Preferences::passesExceptions, "Pass on exceptions", QVVF_BOOLEAN},
+    {10015, &Preferences::alwaysUsesClipboard, "Always use windows clipboard", QVVF_BOOLEAN},
     {10016, &Preferences::reopensLastScript},
     {10018, &Preferences::lastScript, "Last open project"},
     {10019, &Preferences::temporaryFolder, "Temporary folder"},
@@ -52,25 +53,25 @@ const Field Fields[] = {
     {10029, &Preferences::showsToolbarText},
     {10030, &Preferences::scriptPaneWidth},
     {10031, &Preferences::scriptPaneHeight},
-    {10022, &Preferences::showsRecentScripts, "Enable Recent Files Menu"},
-    {10023, &Preferences::showsFullRecentPaths, "Show Full Paths for Recent Files"},
+    {10022, &Preferences::showsRecentScripts, "Enable Recent Files Menu", QVVF_BOOLEAN},
+    {10023, &Preferences::showsFullRecentPaths, "Show Full Paths for Recent Files", QVVF_BOOLEAN},
     {10024, &Preferences::recentScripts, "Maximum Recent Files in Menu"},
     {10037, &Preferences::languageTag, "Language Identifier"},
     {10038, &Preferences::languageIndex},
     {10032, &Preferences::skin, "Skin ID (0 to 9)"},
-    {10033, &Preferences::skinOptions, "Skin Option Flags"},
+    {10033, &Preferences::skinOptions, "Skin Option Flags", QVVF_HEX},
     {10009, &Preferences::bottomDockHeight, "Height of Bottom dock"},
     {10006, &Preferences::leftDockWidth, "Width of left dock"},
     {10046, &Preferences::lastMediaFolder, "Last Open Dir"},
-    {10047, &Preferences::lastMediaFilter, "Last Open Filter"},
+    {10047, &Preferences::lastMediaFilter, "Last Open Filter", QVVF_HEX},
     {10054, &Preferences::outputFormat, "FILEIO Renderer"},
     {10055, &Preferences::outputTemplate, "FILEIO Renderer Template"},
     {10056, &Preferences::destinationFolder, "Default Output Directory"},
     {10065, &Preferences::appendedText, "Appended to file"},
-    {10061, &Preferences::keepsFormat, "Pass Thru Processing"},
-    {10062, &Preferences::usesSourceFolder, "Same source folder"},
-    {10063, &Preferences::keepsNames, "No renaming files"},
-    {10064, &Preferences::keepsSubFolders, "Preserve subfolders"},
+    {10061, &Preferences::keepsFormat, "Pass Thru Processing", QVVF_BOOLEAN},
+    {10062, &Preferences::usesSourceFolder, "Same source folder", QVVF_BOOLEAN},
+    {10063, &Preferences::keepsNames, "No renaming files", QVVF_BOOLEAN},
+    {10064, &Preferences::keepsSubFolders, "Preserve subfolders", QVVF_BOOLEAN},
     {10059, &Preferences::followsActivation},
     {10067, &Preferences::removesConverted},
     {10060, &Preferences::interleave, "Default Audio/Video Interleave"},
@@ -78,6 +79,9 @@ const Field Fields[] = {
     {10058, &Preferences::lowPriority, "Low Priority"},
     {10066, &Preferences::maximumFiles, "Maximum files allowed"},
 };
+
+/// Each begins a group, with an empty line before it.
+constexpr LONG FirstOfGroups[] = {10004, 10019, 10022, 10032, 10046, 10060};
 
 /// What the program stores besides the record, and a reset deletes.
 struct StoredRange {
@@ -154,7 +158,29 @@ void MakeWritable(char (&folder)[MAX_PATH]) {
     lstrcpyn(folder, TempDir_FindWritable(folder).c_str(), sizeof folder);
 }
 
+template <typename T>
+constexpr WORD UsualKind = IsText<T>                   ? QVVF_TEXT
+                           : std::is_same_v<T, double> ? QVVF_DOUBLE
+                           : std::is_signed_v<T>       ? QVVF_SIGNED
+                                                       : QVVF_UNSIGNED;
+
 }  // namespace
+
+std::vector<_qvviewfield> Prefs_ViewFields() {
+    std::vector<_qvviewfield> rows;
+    Preferences record;
+    for (const Field& field : Fields) {
+        if (!field.label) continue;
+        if (std::ranges::find(FirstOfGroups, field.id) != std::end(FirstOfGroups))
+            rows.push_back({.label = "", .type = QVVF_TEXT | QVVF_READONLY});
+        WithField(field, record, [&](const auto& value, const auto&) {
+            const auto offset = reinterpret_cast<const char*>(&value) - reinterpret_cast<const char*>(&record);
+            rows.push_back({field.label, static_cast<DWORD>(offset), sizeof value,
+                            field.kind ? field.kind : UsualKind<std::remove_cvref_t<decltype(value)>>});
+        });
+    }
+    return rows;
+}
 
 bool Prefs_IsResetWanted() { return GetAsyncKeyState(VK_SHIFT) < 0 && GetAsyncKeyState(VK_CONTROL) < 0; }
 

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <vector>
+
 #include "app/program.h"
+#include "kernel/controls/view_fields.h"
 
 // What the user has chosen. One record for the process, read and written on the main thread.
 
@@ -64,6 +67,8 @@ bool Prefs_IsResetWanted();
 void Prefs_Load(Preferences* record);
 void Prefs_Save(Preferences* record);
 void Prefs_Validate(Preferences* record);
+/// Those with a name, for a grid; an empty line stands between groups.
+std::vector<_qvviewfield> Prefs_ViewFields();
 
 bool TempDir_IsWritable(const std::string& folder);
 /// The folder itself, the program's own or the system's for temporary files.

@@ -50,7 +50,7 @@ std::vector<Command>& CommandTable() {
          .standard = {0x0B, VK_RETURN},
          .run = Cmd_StopAfterFile,
          .isPossible = IsConverting},
-        {.id = 1086, .name = "OptionsPreferences"},
+        {.id = 1086, .name = "OptionsPreferences", .run = Cmd_ShowPreferences},
         {.id = 1069, .name = "HelpContents", .standard = {0x23, VK_F1}, .run = Cmd_ShowHelp},
         {.id = 1071, .name = "HelpKeyboardShortcuts", .run = Cmd_ShowKeyboardHelp},
         {.id = 1068, .name = "HelpAboutCorrada", .run = Cmd_ShowAbout},

@@ -9,6 +9,7 @@
 #include "app/files/pool_pane.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
+#include "app/shell/preferences_sheet.h"
 #include "app/shell/rebar.h"
 #include "app/shell/script_pane.h"
 
@@ -79,6 +80,11 @@ HRESULT Cmd_ToggleMainToolbar(const CommandCall& call) {
 HRESULT Cmd_ToggleSecondToolbar(const CommandCall& call) {
     preferences.showsSecondToolbar = !preferences.showsSecondToolbar;
     Rebar_ShowBand(call.frame, 1, preferences.showsSecondToolbar != FALSE);
+    return S_FALSE;
+}
+
+HRESULT Cmd_ShowPreferences(const CommandCall& call) {
+    Prefs_ShowDialog(call.frame->window, &preferences);
     return S_FALSE;
 }
 

@@ -16,6 +16,7 @@ HRESULT Cmd_ToggleStatusBar(const CommandCall& call);
 HRESULT Cmd_ToggleToolbarText(const CommandCall& call);
 HRESULT Cmd_ToggleMainToolbar(const CommandCall& call);
 HRESULT Cmd_ToggleSecondToolbar(const CommandCall& call);
+HRESULT Cmd_ShowPreferences(const CommandCall& call);
 HRESULT Cmd_ShowScript(const CommandCall& call);
 HRESULT Cmd_ShowFiles(const CommandCall& call);
 /// The active pane does it, as if it came from the menu of its window.

@@ -125,7 +125,10 @@ void OnSetFocus(FrameState* frame) {
 }
 
 void OnClose(FrameState* frame) {
-    if (BgOp_ConfirmQuit() && Frame_PromptSaveScript()) Frame_Close(frame);
+    if (BgOp_ConfirmQuit() && Frame_PromptSaveScript())
+        Frame_Close(frame);
+    else
+        program.restarts = false;  // the user stays, and the next end is one
 }
 
 /// The script that a running conversion follows stays.

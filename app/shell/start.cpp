@@ -29,8 +29,10 @@
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/base/locale.h"
+#include "platform/base/module.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
+#include "platform/shell/open_document.h"
 #include "platform/window/dialog.h"
 
 namespace {
@@ -82,6 +84,12 @@ void PreparePreviewFolder() {
     QvCreateDirectory(path, nullptr);
     program.previewPath = std::string(path) + PreviewName;
     Preview_DeleteFiles();
+}
+
+void StartAnew() {
+    char path[MAX_PATH];
+    GetModuleFileName(nullptr, path, sizeof path);
+    ShellExecute(nullptr, nullptr, path, nullptr, nullptr, SW_SHOW);
 }
 
 /// Nobody would ever close a box that nobody sees. To be called again whenever the boxes get another owner.
@@ -176,6 +184,7 @@ int App_Shutdown(int exitCode) {
         program.fileIO->Release();
     }
     QvOleInit(FALSE);
+    if (program.restarts) StartAnew();
     program = {};
     return exitCode;
 }

@@ -1,0 +1,152 @@
+#include "app/shell/preferences_sheet.h"
+
+#include <gmock/gmock.h>
+
+#include "app/conversion/script_document.h"
+#include "app/shell/frame.h"
+#include "app/shell/main_loop.h"
+#include "kernel/controls/spread/spread.h"
+#include "kernel/ui/msgbox.h"
+#include "platform/base/file.h"
+#include "platform/base/thread.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/property_sheet.h"
+#include "platform/window/dialog.h"
+#include "platform/window/headless.h"
+#include "tests/app/shell/language.h"
+
+using ::testing::HasSubstr;
+
+namespace {
+
+constexpr UINT PreferencesCommand = 1086;
+constexpr int LanguageList = 40010, Grid = 40015, RecentCheck = 40019, RecentEdit = 40020, Spinner = 40021,
+              DefaultsButton = 40022;
+
+class PreferencesSheet : public testing::Test {
+protected:
+    void SetUp() override {
+        user::StartHeadless();
+        program = {};
+        program.instance = GetModuleHandle(nullptr);
+        program.mainThread = GetCurrentThreadId();
+        preferences = {};
+        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+        OpenLanguage();
+        ASSERT_NE(Frame_Create(program.instance), nullptr);
+        MoveWindow(program.frame, 0, 0, 800, 600, FALSE);
+        ShowWindow(program.frame, SW_SHOW);
+        said.clear();
+        QvMsgBoxSetHook([](void*, HWND, LPCSTR text, LPCSTR, UINT) { return said.push_back(text), answer; }, nullptr);
+    }
+    void TearDown() override {
+        QvMsgBoxSetHook(nullptr, nullptr);
+        if (program.frame) DestroyWindow(program.frame);
+        App_MessageLoop();
+        Frame_Destroy(program.instance);
+        CloseLanguage();
+        QvMetric_CloseAndDeleteKey(program.settings);
+        program = {};
+        preferences = {};
+        user::StartHeadless();
+    }
+    static HWND Sheet() {
+        HWND window = GetFocus();
+        while (window && GetParent(window) && GetParent(window) != program.frame) window = GetParent(window);
+        return window;
+    }
+    static HWND Item(int id) { return GetDlgItem(PropSheet_GetCurrentPageHwnd(Sheet()), id); }
+    static void Serve() {
+        user::Then([] { PostQuitMessage(0); });
+        App_MessageLoop();
+    }
+    /// The user's acts in the sheet, which is open meanwhile.
+    static void Show() { SendMessage(program.frame, WM_COMMAND, PreferencesCommand, 0); }
+
+    static inline std::vector<std::string> said;
+    static inline LONG answer = IDNO;
+};
+
+}  // namespace
+
+TEST_F(PreferencesSheet, OkTakesWhatWasChosenAndCancelNothing) {
+    for (const int end : {VK_ESCAPE, VK_RETURN}) {
+        user::Key(VK_SPACE);  // the first choice
+        user::Then([] { SetFocus(Item(RecentEdit)); });
+        user::Key(VK_DELETE);
+        user::Type("0");
+        user::Then([] { user::SavePicture(Sheet(), "preferences"); });
+        user::Key(end);
+        Show();
+        EXPECT_EQ(preferences.reopensLastScript, end == VK_RETURN);
+        EXPECT_EQ(preferences.recentScripts, end == VK_RETURN ? 1u : 6u);
+    }
+    user::Key('F', {VK_MENU});  // Default All
+    user::Then([] { EXPECT_EQ(GetDlgItemInt(GetParent(Item(RecentEdit)), RecentEdit, nullptr, FALSE), 6u); });
+    user::Key('R', {VK_MENU});
+    user::Then([] { EXPECT_FALSE(IsWindowEnabled(Item(RecentEdit))); });
+    user::Key(VK_RETURN);
+    Show();
+    EXPECT_FALSE(preferences.reopensLastScript);
+    EXPECT_FALSE(preferences.showsRecentScripts);
+    EXPECT_EQ(preferences.recentScripts, 6u);
+}
+
+TEST_F(PreferencesSheet, WithShiftAllPreferencesCanBeEdited) {
+    user::KeyDown(VK_SHIFT);
+    Serve();
+    user::KeyUp(VK_SHIFT);
+    user::Key(VK_TAB, {VK_CONTROL});
+    user::Then([] {
+        SetFocus(Item(Grid));
+        SendMessage(Item(Grid), QVSPM_SETCURRENTCELL, 2, 1);  // the time that the splash screen stays
+    });
+    user::Type("1500");
+    user::Then([] { user::SavePicture(Sheet(), "preferences_internal"); });
+    user::Key(VK_RETURN);
+    user::Key(VK_RETURN);
+    Show();
+    EXPECT_EQ(preferences.splashTime, 1500u);
+}
+
+TEST_F(PreferencesSheet, ALanguageIsTakenWhenItCanBeSpoken) {
+    struct Case {
+        int steps;
+        LONG answer;
+        const char* says;
+        LONG index;
+        bool restarts;
+    };
+    const Case cases[] = {{2, IDOK, "The French language files required", 0, false},
+                          {1, IDNO, "You will need to restart", 1, false},
+                          {3, IDOK, "The Spanish language files required", 1, false}};
+    for (const Case& item : cases) {
+        said.clear();
+        answer = item.answer;
+        user::Then([] { SetFocus(Item(LanguageList)); });
+        for (int i = 0; i < item.steps; ++i) user::Key(VK_DOWN);
+        user::Key(VK_RETURN);
+        Show();
+        ASSERT_EQ(said.size(), 1u);
+        EXPECT_THAT(said[0], HasSubstr(item.says));
+        EXPECT_EQ(preferences.languageIndex, item.index);
+        EXPECT_EQ(program.restarts, item.restarts);
+    }
+    EXPECT_STREQ(preferences.languageTag, "ENU");
+
+    // The user wants to restart, but then stays for the script.
+    program.script = Script_Create();
+    program.script->isModified = true;
+    answer = IDYES;
+    user::Then([] { SetFocus(Item(LanguageList)); });
+    user::Key(VK_UP);
+    user::Key(VK_RETURN);
+    user::Then([] { answer = IDCANCEL; });
+    Show();
+    EXPECT_TRUE(program.restarts);
+    answer = IDCANCEL;
+    Serve();
+    EXPECT_FALSE(program.restarts);
+    EXPECT_NE(program.frame, nullptr);
+    Script_Release(std::exchange(program.script, nullptr));
+}
