@@ -149,19 +149,14 @@ void ExplorerDrag::ShowCursor(UINT cursor) {
 void ExplorerDrag::MarkRow(int row) {
     ListView_SetItemState(explorer_.list.Window(), -1, 0, LVIS_DROPHILITED);
     if (row >= 0) ListView_SetItemState(explorer_.list.Window(), row, LVIS_DROPHILITED, LVIS_DROPHILITED);
-    isMarked_ = true;
 }
 
-void ExplorerDrag::MarkFolder(HTREEITEM item) {
-    TreeView_SelectDropTarget(explorer_.tree.Window(), item);
-    isMarked_ = true;
-}
+void ExplorerDrag::MarkFolder(HTREEITEM item) { TreeView_SelectDropTarget(explorer_.tree.Window(), item); }
 
 void ExplorerDrag::ShowMark(const Target& target) {
     const int row = ListView_GetNextItem(explorer_.list.Window(), -1, LVNI_DROPHILITED);
     if (row != target.row) MarkRow(target.row);
     if (TreeView_GetDropHilight(explorer_.tree.Window()) != target.folder) MarkFolder(target.folder);
-    isMarked_ = target.row >= 0 || target.folder;
 }
 
 /// The line stands above the row under the pointer, or behind the last one.

@@ -70,7 +70,6 @@ private:
     bool isRight_ = false;
     bool isReordering_ = false;
     bool isInside_ = true;
-    bool isMarked_ = false;
     DWORD flags_ = 0;
     UniqueList own_, hosts_;
     HIMAGELIST image_ = nullptr;

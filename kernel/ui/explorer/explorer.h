@@ -157,7 +157,6 @@ private:
     ExplorerPane lastPane_ = PaneNone;
     std::string pendingPath_;  ///< until the first browse is through
     int focusPane_ = 0;
-    LONG_PTR hostValue_ = 0;
     Bar draggedBar_ = Bar::None;
     int grabOffset_ = 0;
     QVAUTOSCROLL scrolling_{};

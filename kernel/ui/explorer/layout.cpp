@@ -44,7 +44,7 @@ int DraggedTreeWidth(const ExplorerMeasures& m, int wanted) {
     return wanted < SmallestTree ? SmallestTree : std::min<int>(wanted, m.client.cx - m.bar - SmallestList);
 }
 
-int DraggedRegionTop(const ExplorerMeasures& m, int captionHeight, int wanted) {
-    const int least = m.top + captionHeight + m.bar + SmallestRegions;
-    return wanted < least ? least : std::min<int>(wanted, m.client.cy - captionHeight - m.bar - SmallestRegions);
+int DraggedRegionTop(const ExplorerMeasures& m, int wanted) {
+    const int least = m.top + m.caption + m.bar + SmallestRegions;
+    return wanted < least ? least : std::min<int>(wanted, m.client.cy - m.caption - m.bar - SmallestRegions);
 }

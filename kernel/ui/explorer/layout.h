@@ -31,4 +31,4 @@ constexpr int EXPLORER_TOPMARGIN = 4;
 ExplorerPlaces PlacePanes(const ExplorerMeasures& measures);
 /// Where a dragged bar comes to stand.
 int DraggedTreeWidth(const ExplorerMeasures& measures, int wanted);
-int DraggedRegionTop(const ExplorerMeasures& measures, int captionHeight, int wanted);
+int DraggedRegionTop(const ExplorerMeasures& measures, int wanted);

@@ -192,7 +192,6 @@ void Explorer::GetState(_initexpwindow& state) {
 
 void Explorer::SetState(_initexpwindow state) {
     if (IsFrozen() || !Attach(state)) return;
-    hostValue_ = 0;
     ShowPanes(state);
     OpenFirst(state);
 }
@@ -240,7 +239,7 @@ bool Explorer::HandleMouse(UINT message, POINT client) {
             if (draggedBar_ == Bar::Tree)
                 measures.treeBar.wanted = DraggedTreeWidth(measures, client.x - grabOffset_);
             else
-                measures.regionBar.wanted = DraggedRegionTop(measures, measures.caption, client.y - grabOffset_);
+                measures.regionBar.wanted = DraggedRegionTop(measures, client.y - grabOffset_);
             LayOut();
             return true;
         case WM_LBUTTONUP:
@@ -554,8 +553,7 @@ LRESULT Explorer::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
             Refresh(reinterpret_cast<LPCSTR>(lParam));
             return 0;
         case QVEXPM_SETHOSTVALUE:
-            hostValue_ = lParam;
-            return AnswerToHostValue;
+            return AnswerToHostValue;  // nobody asks for the value
         case QVEXPM_GETCURRENTITEM:
             return GetCurrentItem(reinterpret_cast<DWORD_PTR*>(wParam), records);
         case QVEXPM_REFRESHPATH:

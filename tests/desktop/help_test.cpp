@@ -1,0 +1,30 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/desktop/desktop.h"
+#include "tests/support/opener.h"
+
+using namespace std::chrono_literals;
+
+TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
+    const Desktop desktop;
+    const DesktopOpener opener;
+    const Running program("./tarvex");
+    ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
+    const auto asksFor = [&](const std::string& page) {
+        std::string asked;
+        Await(20s, [&] { return !(asked = opener.TakeAsked()).empty(); });
+        EXPECT_THAT(asked, testing::EndsWith("/help/tarvex/" + page + '|'));
+        asked.pop_back();
+        EXPECT_TRUE(std::filesystem::exists(asked)) << asked;
+    };
+    Desktop::Keys("F1");
+    asksFor("index.html");
+    Desktop::Keys("alt+h k");
+    asksFor("13210.html");
+    Desktop::Keys("alt+h a");
+    ASSERT_TRUE(Desktop::AwaitWindow("^About Quorvane Tarvex$"));
+    Desktop::SavePicture("program_about");
+    Desktop::Keys("Escape");
+    EXPECT_TRUE(Await(20s, [] { return Desktop::CountWindows("^About Quorvane Tarvex$") == 0; }));
+}
