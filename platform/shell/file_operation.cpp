@@ -2,6 +2,7 @@
 
 #include <gio/gio.h>
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 
@@ -18,6 +19,7 @@ namespace {
 
 constexpr DWORD TimeBeforeProgress = 500;
 constexpr UINT LookTimer = 1, LookInterval = 100;
+constexpr UINT WorkDone = WM_APP;
 constexpr int NameLabel = 100;
 
 std::string NameOf(const std::string& path) { return path.substr(path.rfind('\\') + 1); }
@@ -36,26 +38,31 @@ struct Work {
     std::function<void()> run;
     CopyTask task;
     HANDLE thread = nullptr;
+    std::atomic<HWND> window = nullptr;
+    std::atomic<bool> isDone = false;
 };
 
-DWORD RunWork(void* work) {
-    static_cast<Work*>(work)->run();
+DWORD RunWork(void* context) {
+    auto& work = *static_cast<Work*>(context);
+    work.run();
+    work.isDone = true;
+    if (const HWND window = work.window) PostMessage(window, WorkDone, 0, 0);
     return 0;
 }
 
 INT_PTR ProgressProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_INITDIALOG) {
         SetWindowLong(window, DWL_USER, lParam);
+        reinterpret_cast<Work*>(lParam)->window = window;
         SetTimer(window, LookTimer, LookInterval, nullptr);
         PlaceOverOwner(window);
     }
     auto* const work = reinterpret_cast<Work*>(GetWindowLong(window, DWL_USER));
     if (!work) return FALSE;
     if (message == WM_COMMAND && LOWORD(wParam) == IDCANCEL) work->task.Cancel();
-    if (message == WM_INITDIALOG || message == WM_TIMER) {
+    if (message == WM_INITDIALOG || message == WM_TIMER)
         SetDlgItemText(window, NameLabel, TextOf(SystemText::Copying, work->task.Current()).c_str());
-        if (WaitForSingleObject(work->thread, 0) == WAIT_OBJECT_0) EndDialog(window, 0);
-    }
+    if ((message == WM_INITDIALOG || message == WorkDone) && work->isDone) EndDialog(window, 0);
     return message == WM_INITDIALOG;
 }
 

@@ -4,6 +4,7 @@
 
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
+#include "kernel/ui/help_files.h"
 #include "kernel/ui/ui_cursors.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
@@ -161,6 +162,16 @@ void SettingsPageBase::TakeCommand(WORD id, WORD notice, HWND control) {
     OnCommand(id, notice);
 }
 
+/// About one control; a request without any closes what is shown.
+BOOL SettingsPageBase::ShowHelp(const HELPINFO* request) const {
+    char book[MAX_PATH]{};
+    QvHelp_CreateHelpFilePathEX(QVHELP_WINHELP, PlugInModule(), book, sizeof book);
+    if (!request) return WinHelp(window_, book, HELP_QUIT, 0);
+    if (!help_ || request->iContextType != HELPINFO_WINDOW) return FALSE;
+    QvHelp_ContextPopupHelp(QVHELP_WINHELP, static_cast<HWND>(request->hItemHandle), 0, request->iCtrlId, help_, book);
+    return TRUE;
+}
+
 INT_PTR SettingsPageBase::DialogProcedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_INITDIALOG) {
         SetWindowLong(dialog, DWL_USER, lParam);
@@ -172,6 +183,8 @@ INT_PTR SettingsPageBase::DialogProcedure(HWND dialog, UINT message, WPARAM wPar
         case WM_COMMAND:
             self->TakeCommand(LOWORD(wParam), HIWORD(wParam), reinterpret_cast<HWND>(lParam));
             return TRUE;
+        case WM_HELP:
+            return self->ShowHelp(reinterpret_cast<const HELPINFO*>(lParam));
         case WM_DESTROY:
             self->OnDeactivate();
             self->window_ = nullptr;

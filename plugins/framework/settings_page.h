@@ -9,8 +9,10 @@
 /// current settings, and gives it back when the host applies it.
 class SettingsPageBase : public ComObject<IQvPropertyPage> {
 public:
-    /// The dialog's number, that of the text which is its title, and the name of the plug-in's help file.
-    SettingsPageBase(UINT dialog, UINT title, LPCSTR helpFile) : dialog_(dialog), title_(title), helpFile_(helpFile) {}
+    /// The dialog's number, that of the text which is its title, the name of the plug-in's help file, and pairs of a
+    /// control and the number of its text in the plug-in's book, ended by a 0.
+    SettingsPageBase(UINT dialog, UINT title, LPCSTR helpFile, const DWORD* help = nullptr)
+        : dialog_(dialog), title_(title), helpFile_(helpFile), help_(help) {}
 
     HRESULT SetPageSite(IPropertyPageSite* site) override;
     HRESULT Activate(HWND parent, const RECT* rectangle, BOOL modal) override;
@@ -58,10 +60,12 @@ private:
     static INT_PTR DialogProcedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam);
     void TakeCommand(WORD id, WORD notice, HWND control);
     void FillAnew();
+    BOOL ShowHelp(const HELPINFO* request) const;
 
     const UINT dialog_;
     const UINT title_;
     const LPCSTR helpFile_;
+    const DWORD* const help_;
     ComPtr<IPropertyPageSite> site_;
     ComPtr<IQvRenderFileClass> class_;
     HostSettings settings_;

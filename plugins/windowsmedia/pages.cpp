@@ -6,7 +6,6 @@
 #include "kernel/controls/trackbar.h"
 #include "kernel/runtime/numtext.h"
 #include "kernel/runtime/results.h"
-#include "kernel/ui/help_files.h"
 #include "platform/base/text.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
@@ -87,17 +86,6 @@ HRESULT CWMSettingsPage::OnApply() {
     if (Params().useAudio) settings.audio->format.nSamplesPerSec = Params().audio.sampleRate;
     if (settings.video) settings.video->value = settings.video->secondValue = Params().useVideo ? 1 : 0;
     return SyncFormats(Settings());
-}
-
-BOOL CWMSettingsPage::OnMessage(UINT message, WPARAM, LPARAM lParam) {
-    if (message != WM_HELP) return FALSE;
-    char book[MAX_PATH];
-    QvHelp_CreateHelpFilePathEX(QVHELP_WINHELP, PlugInModule(), book, sizeof book);
-    const auto* const help = reinterpret_cast<const HELPINFO*>(lParam);
-    if (!help) return WinHelp(Window(), book, HELP_QUIT, 0);
-    if (help->iContextType != HELPINFO_WINDOW) return FALSE;
-    QvHelp_ContextPopupHelp(QVHELP_WINHELP, static_cast<HWND>(help->hItemHandle), 0, help->iCtrlId, help_, book);
-    return TRUE;
 }
 
 void CWMSettingsPage::LimitText(int edit, WPARAM characters) const {
@@ -240,7 +228,7 @@ void VideoPage::OnCommand(WORD id, WORD notice) {
 }
 
 BOOL VideoPage::OnMessage(UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message != WM_HSCROLL) return CWMSettingsPage::OnMessage(message, wParam, lParam);
+    if (message != WM_HSCROLL) return FALSE;
     Trackbar_DefScrollProc(message, wParam, reinterpret_cast<HWND>(lParam), 1, 10);
     ShowQuality();
     MarkChanged();

@@ -7,13 +7,10 @@
 /// What the pages for the settings of Windows Media files share.
 class CWMSettingsPage : public SettingsPageBase {
 protected:
-    /// `help`: pairs of a control and the number of its text, ended by a 0.
-    CWMSettingsPage(UINT dialog, UINT title, const DWORD* help)
-        : SettingsPageBase(dialog, title, "QVWMF.HLP"), help_(help) {}
+    CWMSettingsPage(UINT dialog, UINT title, const DWORD* help) : SettingsPageBase(dialog, title, "QVWMF.HLP", help) {}
 
     HRESULT OnReload() override;
     HRESULT OnApply() override;
-    BOOL OnMessage(UINT message, WPARAM wParam, LPARAM lParam) override;
     QVWMF_PARAMS& Params() { return *WMParamsOf(Settings().get()); }
 
     void LimitText(int edit, WPARAM characters) const;
@@ -22,9 +19,6 @@ protected:
     DWORD ChosenData(int box) const;
     void ChooseData(int box, DWORD data) const;
     void Enable(int control, bool isEnabled) const;
-
-private:
-    const DWORD* help_;
 };
 
 class AudioPage final : public CWMSettingsPage {
