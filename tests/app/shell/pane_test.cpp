@@ -6,6 +6,7 @@
 #include "app/shell/command_ids.h"
 #include "app/shell/command_table.h"
 #include "app/shell/crash_report.h"
+#include "app/shell/dock_bar.h"
 #include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
@@ -14,6 +15,7 @@
 #include "platform/base/file.h"
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
+#include "platform/controls/toolbar.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/app/shell/language.h"
@@ -247,6 +249,35 @@ TEST_F(Panes, APaneGetsFocusKeysDropsAndChanges) {
     Serve();
     ASSERT_NE(Frame_FindPaneById(frame, PANE_FILES), nullptr);
     EXPECT_TRUE(Pane_HasFocus(*Frame_FindPaneById(frame, PANE_FILES)));
+}
+
+TEST_F(Panes, TheMainToolbarShowsWhatIsPossible) {
+    const auto canRemove = [&] { return SendMessage(frame->toolbar, TB_ISBUTTONENABLED, COMMAND_REMOVE, 0) != 0; };
+    const auto widthOfRemove = [&] {
+        RECT place{};
+        SendMessage(frame->toolbar, TB_GETRECT, COMMAND_REMOVE, reinterpret_cast<LPARAM>(&place));
+        return place.right - place.left;
+    };
+    EXPECT_TRUE(canRemove());
+    Notes* const notes = Open();
+    Serve();
+    EXPECT_FALSE(canRemove());
+    const LONG width = widthOfRemove();
+    Frame_OnCommand(frame, 1109, nullptr, 0);
+    EXPECT_LT(widthOfRemove(), width) << "without its label";
+    EXPECT_FALSE(canRemove());
+    notes->canRemove = true;
+    NoteChange(CHANGE_COMMANDS);
+    Serve();
+    EXPECT_TRUE(canRemove());
+    Frame_OnCommand(frame, 1109, nullptr, 0);
+    EXPECT_EQ(widthOfRemove(), width);
+
+    const int height = frame->dockBar->height;
+    Frame_OnCommand(frame, 1110, nullptr, 0);
+    EXPECT_GT(frame->dockBar->height, height) << "the panes get the room of the hidden bar";
+    Frame_OnCommand(frame, 1110, nullptr, 0);
+    EXPECT_EQ(frame->dockBar->height, height);
 }
 
 TEST_F(Panes, WhenAPaneClosesTheKeysGoWhereTheFocusIs) {
