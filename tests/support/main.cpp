@@ -54,6 +54,7 @@ int main(int argc, char** argv) {
     std::string home = (std::filesystem::temp_directory_path() / "tarvex-test-XXXXXX").string();
     if (!mkdtemp(home.data())) return 1;
     setenv("TARVEX_HOME", home.c_str(), 1);
+    setenv("XDG_DATA_HOME", (home + "/share").c_str(), 1);  // the trash lies there
     argumentCount = argc;
     arguments = argv;
     const int result = RunProgram(argc, argv, RunTests);

@@ -6,6 +6,7 @@ namespace {
 
 constexpr int SmallestTree = 32, SmallestList = 32, SmallestRegions = 24;
 constexpr int DigitsOfAddress = 25;
+constexpr int TextMargin = 4;  ///< of the caption, so that its text touches no edge
 
 }  // namespace
 
@@ -36,7 +37,7 @@ ExplorerPlaces PlacePanes(const ExplorerMeasures& m) {
         bottom = top;
     }
     places.list = {left, m.top, right, std::max(bottom - m.caption, m.top)};
-    if (m.caption) places.caption = {left, bottom - m.caption, right, bottom};
+    if (m.caption) places.caption = {left + TextMargin, bottom - m.caption + TextMargin, right, bottom};
     return places;
 }
 

@@ -70,8 +70,8 @@ bool Explorer::Create(const CREATESTRUCT& creation) {
 
 void Explorer::CreateCaption() {
     const HWND caption =
-        CreateWindowEx(0, "Static", "", WS_CHILD | WS_CLIPSIBLINGS | WS_CLIPCHILDREN | SS_LEFTNOWORDWRAP, 0, 0, 0, 0,
-                       window, ChildId(PaneCaption), nullptr, nullptr);
+        CreateWindowEx(0, "Static", "", WS_CHILD | WS_CLIPSIBLINGS | WS_CLIPCHILDREN | SS_LEFTNOWORDWRAP | SS_NOPREFIX,
+                       0, 0, 0, 0, window, ChildId(PaneCaption), nullptr, nullptr);
     SendMessage(caption, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(DEFAULT_GUI_FONT)), FALSE);
 }
 

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <random>
 
+#include "kernel/runtime/path.h"
 #include "kernel/ui/explorer/window.h"
 #include "platform/controls/combo_box_ex.h"
 #include "platform/controls/list_view.h"
@@ -17,7 +18,7 @@ namespace {
 
 using testing::ElementsAre;
 
-constexpr int AddressPane = 2, TreePane = 3, ListPane = 4;
+constexpr int AddressPane = 2, TreePane = 3, ListPane = 4, RegionPane = 6;
 
 /// A list for records, as hosts give it.
 struct UniqueRecords {
@@ -266,6 +267,84 @@ TEST_F(ExplorerTest, TabGoesThroughItsPanes) {
     SetFocus(nullptr);
     Settle();
     EXPECT_THAT(TakeNotices({QVEXPN_SETFOCUS, QVEXPN_KILLFOCUS}), ElementsAre(QVEXPN_KILLFOCUS));
+}
+
+TEST_F(ExplorerTest, ShowsTheRegionsThatItsHostKnows) {
+    const UniqueRecords regions;
+    for (const auto& [name, start, length] : {std::tuple("Verse", 30, 5), {"Intro", 0, 30}, {"Chorus", 35, 20}}) {
+        std::string bytes(sizeof(EXPREGION) + 16, '\0');
+        auto& region = *reinterpret_cast<EXPREGION*>(bytes.data());
+        region.start = start * 10'000'000LL;
+        region.length = length * 10'000'000LL;
+        lstrcpyn(region.name, name, 16);
+        QvList_AllocAndInsertItem(regions.list, bytes.data(), static_cast<LONG>(bytes.size()), regions.list->count,
+                                  nullptr);
+    }
+    std::vector<_EXPSELITEM> opened;
+    answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
+        if (notice.code == QVEXPN_GETREGIONS) reinterpret_cast<EXPREGIONREQUEST*>(notice.data)->regions = regions.list;
+        if (notice.code == QVEXPN_OPEN)
+            opened.push_back(*QvList_Item<_EXPSELITEM>(reinterpret_cast<const tQVLIST*>(notice.data), 0));
+        return 0;
+    };
+    _initexpwindow state{.flags = EXPSTATE_TREE | EXPSTATE_LIST | EXPSTATE_REGIONS | EXPSTATE_CAPTION,
+                         .storage = storage.Get(),
+                         .treeWidth = 200,
+                         .regionTop = 230};
+    lstrcpyn(state.path, MusicPath, sizeof state.path);
+    window = CreateWindow(QVEXPLORER_CLASS, "", WS_CHILD | WS_VISIBLE | QVEXPS_REGIONS, 0, 0, 640, 400, host,
+                          ChildId(212), nullptr, &state);
+    Settle();
+    ClickRow(1);
+    const HWND list = GetDlgItem(window, RegionPane);
+    ASSERT_EQ(ListView_GetItemCount(list), 3);
+    user::SavePicture(host, "explorer_regions");
+    EXPECT_THAT(TakeNotices({QVEXPN_GETREGIONS, QVEXPN_REGIONSSHOWN}),
+                ElementsAre(QVEXPN_GETREGIONS, QVEXPN_REGIONSSHOWN));
+    user::Click(list, 5, 8);  // the header of the names
+    Settle();
+    char name[32];
+    ListView_GetItemText(list, 0, 0, name, sizeof name);
+    EXPECT_STREQ(name, "Chorus");
+    RECT row{};
+    ListView_GetItemRect(list, 1, &row, LVIR_LABEL);
+    user::DoubleClick(list, row.left + 5, row.top + 5);
+    Settle();
+    ASSERT_EQ(opened.size(), 1u);
+    EXPECT_EQ(opened[0].path, std::string(MusicPath) + "\\sea.wav");
+    EXPECT_EQ(opened[0].length, 300'000'000);
+}
+
+TEST_F(ExplorerTest, PatternsLeaveOutFilesOnly) {
+    _initexpwindow state{.flags = EXPSTATE_TREE | EXPSTATE_LARGEICONS,
+                         .storage = storage.Get(),
+                         .treeWidth = 200,
+                         .filter =
+                             [](tQVLIST* patterns, tQVLIST*, int isOn, const char* key) {
+                                 for (LONG i = 0; isOn && i < patterns->count; ++i)
+                                     if (QvIsMatchWildCard(QvList_Item<char>(patterns, i), key)) return 1;
+                                 return isOn ? 0 : 1;
+                             },
+                         .patterns = ExpList_Create()};
+    lstrcpyn(state.path, MusicPath, sizeof state.path);
+    window = CreateWindow(QVEXPLORER_CLASS, "", WS_CHILD | WS_VISIBLE | QVEXPS_LARGEICONS, 0, 0, 640, 400, host,
+                          ChildId(212), nullptr, &state);
+    Settle();
+    EXPECT_EQ(Rows().size(), 4u);
+    user::SavePicture(host, "explorer_icons");
+    const auto edit = reinterpret_cast<HWND>(SendMessage(GetDlgItem(window, AddressPane), CBEM_GETEDITCONTROL, 0, 0));
+    const std::pair<const char*, std::vector<std::string>> cases[] = {
+        {"*.wav", {"Winter", "sea.wav", "alps.wav"}},
+        {"C:\\Music\\*.TXT;a*.*", {"Winter", "alps.wav", "notes.txt"}},
+        {"C:\\Films\\*.avi", {}}};
+    for (const auto& [typed, expected] : cases) {
+        SetFocus(edit);
+        SetWindowText(edit, typed);
+        user::Key(VK_RETURN);
+        Settle();
+        EXPECT_EQ(Rows(), expected) << typed;
+    }
+    user::SavePicture(host, "explorer_patterns");
 }
 
 TEST_F(ExplorerTest, AnyStoredStateGivesAUsableWindow) {

@@ -1,13 +1,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
 #include "kernel/ui/explorer/fs_storage.h"
 #include "kernel/ui/explorer/network.h"
 #include "kernel/ui/explorer/window.h"
-#include "platform/controls/list_view.h"
 #include "platform/base/text.h"
+#include "platform/controls/list_view.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/support/test_folder.h"
@@ -127,6 +128,23 @@ TEST_F(FileStorageTest, CopiesMovesAndDeletes) {
     std::filesystem::create_symlink("nowhere", disk.Native("link"));
     EXPECT_EQ(send(EXPMSG_COPY, disk.Path("link")), 0);
     EXPECT_EQ(std::filesystem::read_symlink(disk.Native("Winter/link")), "nowhere");
+}
+
+TEST_F(FileStorageTest, WhatIsDeletedLiesInTheTrash) {
+    struct stat own, home;
+    if (stat(disk.Native().c_str(), &own) != 0 || stat(getenv("HOME"), &home) != 0 || own.st_dev != home.st_dev)
+        GTEST_SKIP() << "temporary files have a volume without a trash";
+    SetFocus(List());
+    ListView_SetItemState(List(), -1, LVIS_SELECTED, LVIS_SELECTED);
+    user::Key(VK_DELETE);
+    user::Then([] { user::SavePicture(GetForegroundWindow(), "trash_question"); });
+    user::Key('Y', {VK_MENU});
+    user::ServeMessages();
+    EXPECT_THAT(Column(0), ElementsAre());
+    EXPECT_TRUE(std::filesystem::is_empty(disk.Native()));
+    const std::string trash = std::string(getenv("XDG_DATA_HOME")) + "/Trash/files/";
+    for (const std::string& name : odd) EXPECT_TRUE(std::filesystem::exists(trash + name)) << name;
+    EXPECT_TRUE(std::filesystem::exists(trash + "Winter/sea.wav"));
 }
 
 TEST_F(FileStorageTest, DrivesAreDescribedByTheirType) {
