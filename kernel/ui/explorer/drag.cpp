@@ -293,10 +293,8 @@ void ExplorerDrag::DropOn(const Target& target, tQVLIST* records, bool isInside,
         POINT pointer{};
         GetCursorPos(&pointer);
         _EXPNOTIFY question{.x = pointer.x, .y = pointer.y};
-        question.hwndFrom = explorer_.window;
-        question.idFrom = static_cast<UINT_PTR>(GetWindowLong(explorer_.window, GWL_ID));
         question.code = QVEXPN_DROPOPERATION;
-        SendMessage(explorer_.host, WM_NOTIFY, question.idFrom, reinterpret_cast<LPARAM>(&question));
+        explorer_.Tell(question);
         code = question.code;
     }
     const _EXPITEM* const item = place.Item();

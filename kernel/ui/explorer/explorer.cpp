@@ -78,13 +78,17 @@ void Explorer::RefreshLater() { isRefreshDue_ = true; }
 // ---- The host
 
 LRESULT Explorer::Notify(UINT code, _EXPNOTIFY notice, HWND from) {
+    notice.code = code;
+    return Tell(notice, from);
+}
+
+LRESULT Explorer::Tell(_EXPNOTIFY& notice, HWND from) {
     if (isGone_) return 0;
     const ComPtr<IExpStorage> kept = storage;
     notice.hwndFrom = from ? from : window;
-    notice.idFrom = static_cast<UINT_PTR>(id_);
-    notice.code = code;
+    if (!notice.idFrom) notice.idFrom = static_cast<UINT_PTR>(id_);
     notice.storage = kept.Get();
-    return SendMessage(host, WM_NOTIFY, notice.idFrom, reinterpret_cast<LPARAM>(&notice));
+    return SendMessage(host, WM_NOTIFY, static_cast<WPARAM>(id_), reinterpret_cast<LPARAM>(&notice));
 }
 
 bool Explorer::Offer(UINT code, UniqueList& items, _EXPNOTIFY notice, HWND from) {

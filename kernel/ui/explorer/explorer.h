@@ -50,7 +50,9 @@ public:
     // ---- The host
 
     LRESULT Notify(UINT code, _EXPNOTIFY notice = {}, HWND from = nullptr);
-    /// Notifies with a list of _EXPSELITEM. False when the host has kept it.
+    /// For notices that the host writes into.
+    LRESULT Tell(_EXPNOTIFY& notice, HWND from = nullptr);
+    /// Notifies with a list of _EXPSELITEM. True when the host has taken it over.
     bool Offer(UINT code, UniqueList& items, _EXPNOTIFY notice = {}, HWND from = nullptr);
     void HearFocus(ExplorerPane pane, bool isGained);
     void UpdateToolbarLater();

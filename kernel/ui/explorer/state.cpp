@@ -1,12 +1,17 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/ui/explorer/window.h"
+#include "kernel/ui/explorer/explorer.h"
+#include "platform/base/text.h"
 
-// The state of an explorer window as hosts store it: numbers of 32 and 16 bits, one after the other.
+// The state of an explorer window: how it takes it on and gives it back, and the form in which hosts store it.
 
 namespace {
 
+constexpr int WidthOfNewColumn = 100;
+constexpr DWORD UsualPreviewDelay = 1000;
+
+// Where the stored form has its numbers, of 32 and 16 bits.
 constexpr std::size_t ViewsAt = 24, DirectionsAt = 312, SortColumnAt = 344, WidthsAt = 348, PathAt = 380;
 constexpr std::size_t BytesOfView = 36;
 constexpr LONG WidestColumn = 4000;
@@ -23,7 +28,122 @@ Number Get(const BYTE* bytes, std::size_t at) {
     return value;
 }
 
+ExplorerView ViewOf(DWORD flags, bool allowsLargeIcons) {
+    if (flags & EXPSTATE_DETAILS) return ExplorerView::Details;
+    return allowsLargeIcons && flags & EXPSTATE_LARGEICONS && !(flags & EXPSTATE_LIST) ? ExplorerView::LargeIcons
+                                                                                       : ExplorerView::List;
+}
+
 }  // namespace
+
+// ---- The window
+
+/// The old storage stays when the new one can't be shown.
+bool Explorer::Attach(_initexpwindow& state) {
+    if (!state.storage) return false;
+    const ComPtr<IExpStorage> next(state.storage);
+    HIMAGELIST small = nullptr, large = nullptr;
+    _EXPMSG images{.code = EXPMSG_GETIMAGES,
+                   .hwnd = window,
+                   .value = reinterpret_cast<LONG_PTR>(&small),
+                   .flag = reinterpret_cast<DWORD_PTR>(&large)};
+    next->HandleMessage(&images);
+    if (!small || (HasStyle(QVEXPS_LARGEICONS) && !large)) return false;
+
+    if (storage) tree.Forget(storage.Get());
+    storage = next;
+    smallImages = small;
+    largeImages = large;
+    hasTopBand = AskValue(EXPMSG_HASADDRESSES) & 1;
+    if (!hasTopBand) state.flags = (state.flags & ~EXPSTATE_REGIONS) | EXPSTATE_TREE;
+    _EXPMSG moves{.code = EXPMSG_ALWAYSMOVES}, judges{.code = EXPMSG_JUDGESDRAGS};
+    alwaysMoves = Ask(moves) >= 0 ? moves.value & 1 : HasStyle(QVEXPS_ALWAYSMOVES);
+    judgesDrags = Ask(judges) >= 0 && judges.value & 1;
+
+    isFiltering = state.flags & EXPSTATE_FILTER;
+    previewsItself = state.flags & EXPSTATE_PREVIEW;
+    showsCaption = state.flags & EXPSTATE_CAPTION;
+    view = ViewOf(state.flags, HasStyle(QVEXPS_LARGEICONS));
+    columnView = -1;
+    std::ranges::copy(state.views, views);
+    for (EXPVIEW& each : views) {
+        std::ranges::replace(each.widths, SHORT{0}, SHORT{WidthOfNewColumn});
+        if (!each.sortKey) each.sortKey = 1;
+    }
+    measures.treeBar = {std::max<int>(state.treeWidth, 0), (state.flags & EXPSTATE_TREE) != 0};
+    measures.regionBar = {std::max<int>(state.regionTop, 0), AllowsRegions() && state.flags & EXPSTATE_REGIONS};
+    previewDelay = state.previewDelay ? state.previewDelay : UsualPreviewDelay;
+    if (state.patterns != patterns.get()) patterns.reset(state.patterns);
+    filterData = state.filterData;
+    filter = state.filter;
+    return true;
+}
+
+void Explorer::ShowPanes(const _initexpwindow& state) {
+    address.Show();
+    toolbar.Show();
+    tree.Show();
+    list.SetImages();
+    list.SetViewStyle();
+    regions.Show(state);
+    ShowWindow(PaneWindow(PaneCaption), AllowsRegions() && showsCaption ? SW_SHOW : SW_HIDE);
+    LayOut();
+}
+
+void Explorer::OpenFirst(const _initexpwindow& state) {
+    focusPane_ = static_cast<int>(state.focusPane);
+    pendingPath_.assign(state.path, strnlen(state.path, sizeof state.path));
+    if (!pendingPath_.empty() && !HasStyle(QVEXPS_BROWSEATONCE)) {
+        browse.Start(pendingPath_);
+        if (browse.IsRunning()) return;
+    }
+    tree.ListRoot();
+    if (!pendingPath_.empty()) tree.GoTo(pendingPath_, true, true);
+    EndOpening();
+}
+
+void Explorer::EndOpening() {
+    EnableWindow(window, TRUE);
+    if (!tree.Selected()) tree.SelectFirst();
+    lastPane_ =
+        focusPane_ >= PaneToolbar && focusPane_ <= PaneRegions ? static_cast<ExplorerPane>(focusPane_) : PaneNone;
+    if (GetFocus() == window) SendMessage(window, WM_SETFOCUS, 0, 0);
+    UpdateToolbarLater();
+}
+
+void Explorer::GetState(_initexpwindow& state) {
+    list.ReadColumns();
+    state = {};
+    const std::pair<bool, DWORD> flags[] = {{isFiltering, EXPSTATE_FILTER},
+                                            {previewsItself, EXPSTATE_PREVIEW},
+                                            {measures.treeBar.isShown, EXPSTATE_TREE},
+                                            {measures.regionBar.isShown, EXPSTATE_REGIONS},
+                                            {showsCaption, EXPSTATE_CAPTION},
+                                            {view == ExplorerView::Details, EXPSTATE_DETAILS},
+                                            {view == ExplorerView::List, EXPSTATE_LIST},
+                                            {view == ExplorerView::LargeIcons, EXPSTATE_LARGEICONS}};
+    for (const auto& [isSet, flag] : flags)
+        if (isSet) state.flags |= flag;
+    state.storage = storage.Get();
+    state.focusPane = lastPane_;
+    state.treeWidth = measures.treeBar.wanted;
+    state.regionTop = measures.regionBar.wanted;
+    state.previewDelay = previewDelay;
+    std::ranges::copy(views, state.views);
+    state.patterns = patterns.get();
+    if (AllowsRegions()) regions.GetState(&state);
+    const std::shared_ptr<Folder> selected = tree.Selected();
+    const std::string path = browse.IsRunning() ? pendingPath_ : selected ? selected->TreePath() : "";
+    lstrcpyn(state.path, path.c_str(), sizeof state.path);
+}
+
+void Explorer::SetState(_initexpwindow state) {
+    if (IsFrozen() || !Attach(state)) return;
+    ShowPanes(state);
+    OpenFirst(state);
+}
+
+// ---- The stored form
 
 std::vector<BYTE> ExplorerState_Pack(const _initexpwindow& state) {
     std::vector<BYTE> bytes(EXPLORER_STOREDBYTES);

@@ -69,13 +69,10 @@ void ExplorerToolbar::Create() {
     MakeWindow();
     const std::span<const TBBUTTON> usual = UsualButtons(explorer_);
     EXPTOOLBARSETUP setup{};
-    setup.hwndFrom = explorer_.window;
-    setup.idFrom = static_cast<UINT_PTR>(GetWindowLong(explorer_.window, GWL_ID));
     setup.code = QVEXPN_TOOLBARSETUP;
-    setup.storage = explorer_.storage.Get();
     setup.buttons = usual.data();
     setup.buttonCount = static_cast<LONG>(usual.size());
-    SendMessage(explorer_.host, WM_NOTIFY, setup.idFrom, reinterpret_cast<LPARAM>(&setup));
+    explorer_.Tell(setup);
     normal_ = setup.normal;
     hot_ = setup.hot;
     disabled_ = setup.disabled;

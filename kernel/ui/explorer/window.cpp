@@ -14,20 +14,11 @@
 #include "platform/controls/styles.h"
 #include "platform/controls/tooltip.h"
 
-// The window itself: its messages and commands, its state, and what becomes of its panes.
+// The window itself: its life, its messages and its commands.
 
 namespace {
 
 constexpr UINT TreeBarCursor = 11, RegionBarCursor = 12;
-constexpr int WidthOfNewColumn = 100;
-constexpr DWORD UsualPreviewDelay = 1000;
-constexpr LRESULT AnswerToHostValue = 60'000;
-
-ExplorerView ViewOf(DWORD flags, bool allowsLargeIcons) {
-    if (flags & EXPSTATE_DETAILS) return ExplorerView::Details;
-    return allowsLargeIcons && flags & EXPSTATE_LARGEICONS && !(flags & EXPSTATE_LIST) ? ExplorerView::LargeIcons
-                                                                                       : ExplorerView::List;
-}
 
 }  // namespace
 
@@ -89,111 +80,6 @@ void Explorer::FreeStorage() {
     if (!storage) return;
     tree.Forget(storage.Get());
     storage.Reset();
-}
-
-/// The old storage stays when the new one can't be shown.
-bool Explorer::Attach(_initexpwindow& state) {
-    if (!state.storage) return false;
-    const ComPtr<IExpStorage> next(state.storage);
-    HIMAGELIST small = nullptr, large = nullptr;
-    _EXPMSG images{.code = EXPMSG_GETIMAGES,
-                   .hwnd = window,
-                   .value = reinterpret_cast<LONG_PTR>(&small),
-                   .flag = reinterpret_cast<DWORD_PTR>(&large)};
-    next->HandleMessage(&images);
-    if (!small || (HasStyle(QVEXPS_LARGEICONS) && !large)) return false;
-
-    if (storage) tree.Forget(storage.Get());
-    storage = next;
-    smallImages = small;
-    largeImages = large;
-    hasTopBand = AskValue(EXPMSG_HASADDRESSES) & 1;
-    if (!hasTopBand) state.flags = (state.flags & ~EXPSTATE_REGIONS) | EXPSTATE_TREE;
-    _EXPMSG moves{.code = EXPMSG_ALWAYSMOVES}, judges{.code = EXPMSG_JUDGESDRAGS};
-    alwaysMoves = Ask(moves) >= 0 ? moves.value & 1 : HasStyle(QVEXPS_ALWAYSMOVES);
-    judgesDrags = Ask(judges) >= 0 && judges.value & 1;
-
-    isFiltering = state.flags & EXPSTATE_FILTER;
-    previewsItself = state.flags & EXPSTATE_PREVIEW;
-    showsCaption = state.flags & EXPSTATE_CAPTION;
-    view = ViewOf(state.flags, HasStyle(QVEXPS_LARGEICONS));
-    columnView = -1;
-    std::ranges::copy(state.views, views);
-    for (EXPVIEW& each : views) {
-        std::ranges::replace(each.widths, SHORT{0}, SHORT{WidthOfNewColumn});
-        if (!each.sortKey) each.sortKey = 1;
-    }
-    measures.treeBar = {std::max<int>(state.treeWidth, 0), (state.flags & EXPSTATE_TREE) != 0};
-    measures.regionBar = {std::max<int>(state.regionTop, 0), AllowsRegions() && state.flags & EXPSTATE_REGIONS};
-    previewDelay = state.previewDelay ? state.previewDelay : UsualPreviewDelay;
-    if (state.patterns != patterns.get()) patterns.reset(state.patterns);
-    filterData = state.filterData;
-    filter = state.filter;
-    return true;
-}
-
-void Explorer::ShowPanes(const _initexpwindow& state) {
-    address.Show();
-    toolbar.Show();
-    tree.Show();
-    list.SetImages();
-    list.SetViewStyle();
-    regions.Show(state);
-    ShowWindow(PaneWindow(PaneCaption), AllowsRegions() && showsCaption ? SW_SHOW : SW_HIDE);
-    LayOut();
-}
-
-void Explorer::OpenFirst(const _initexpwindow& state) {
-    focusPane_ = static_cast<int>(state.focusPane);
-    pendingPath_.assign(state.path, strnlen(state.path, sizeof state.path));
-    if (!pendingPath_.empty() && !HasStyle(QVEXPS_BROWSEATONCE)) {
-        browse.Start(pendingPath_);
-        if (browse.IsRunning()) return;
-    }
-    tree.ListRoot();
-    if (!pendingPath_.empty()) tree.GoTo(pendingPath_, true, true);
-    EndOpening();
-}
-
-void Explorer::EndOpening() {
-    EnableWindow(window, TRUE);
-    if (!tree.Selected()) tree.SelectFirst();
-    lastPane_ =
-        focusPane_ >= PaneToolbar && focusPane_ <= PaneRegions ? static_cast<ExplorerPane>(focusPane_) : PaneNone;
-    if (GetFocus() == window) SendMessage(window, WM_SETFOCUS, 0, 0);
-    UpdateToolbarLater();
-}
-
-void Explorer::GetState(_initexpwindow& state) {
-    list.ReadColumns();
-    state = {};
-    const std::pair<bool, DWORD> flags[] = {{isFiltering, EXPSTATE_FILTER},
-                                            {previewsItself, EXPSTATE_PREVIEW},
-                                            {measures.treeBar.isShown, EXPSTATE_TREE},
-                                            {measures.regionBar.isShown, EXPSTATE_REGIONS},
-                                            {showsCaption, EXPSTATE_CAPTION},
-                                            {view == ExplorerView::Details, EXPSTATE_DETAILS},
-                                            {view == ExplorerView::List, EXPSTATE_LIST},
-                                            {view == ExplorerView::LargeIcons, EXPSTATE_LARGEICONS}};
-    for (const auto& [isSet, flag] : flags)
-        if (isSet) state.flags |= flag;
-    state.storage = storage.Get();
-    state.focusPane = lastPane_;
-    state.treeWidth = measures.treeBar.wanted;
-    state.regionTop = measures.regionBar.wanted;
-    state.previewDelay = previewDelay;
-    std::ranges::copy(views, state.views);
-    state.patterns = patterns.get();
-    if (AllowsRegions()) regions.GetState(&state);
-    const std::shared_ptr<Folder> selected = tree.Selected();
-    const std::string path = browse.IsRunning() ? pendingPath_ : selected ? selected->TreePath() : "";
-    lstrcpyn(state.path, path.c_str(), sizeof state.path);
-}
-
-void Explorer::SetState(_initexpwindow state) {
-    if (IsFrozen() || !Attach(state)) return;
-    ShowPanes(state);
-    OpenFirst(state);
 }
 
 // ---- Bars between the panes, and dragged items
@@ -420,189 +306,6 @@ void Explorer::MakeNewFolder(bool isInSelection) {
     if (list.Shown() == folder) list.AddNewItem(folder->Count());
 }
 
-// ---- Messages of the host
-
-bool Explorer::HitTest(POINT screen, EXPHIT& hit) {
-    hit.items = nullptr;
-    const auto fill = [&](const ItemPlace& place, LONG_PTR handle, bool isInTree) {
-        hit.items = place.folder ? place.folder->Items() : nullptr;
-        hit.index = place.position;
-        hit.handle = handle;
-        hit.treePath = isInTree ? hit.path : nullptr;
-        if (hit.path) lstrcpyn(hit.path, place.TreePath().c_str(), EXPLORER_PATHROOM);
-    };
-    const HWND under = WindowFromPoint(screen);
-    const bool isInList = under == list.Window() || IsChild(list.Window(), under);
-    if (const int row = isInList ? list.RowAt(screen) : -1; row >= 0) {
-        fill(list.PlaceOf(row), row, false);
-        return true;
-    }
-    const bool isInTree = under == tree.Window() || IsChild(tree.Window(), under);
-    if (const std::shared_ptr<Folder> folder = isInTree ? tree.FolderAt(screen) : nullptr) {
-        fill(PlaceOf(folder), reinterpret_cast<LONG_PTR>(folder->handle), true);
-        return true;
-    }
-    if (const std::shared_ptr<Folder> selected = isInList ? tree.Selected() : nullptr)
-        fill(PlaceOf(selected), reinterpret_cast<LONG_PTR>(selected->handle), false);
-    return false;
-}
-
-void Explorer::Refresh(LPCSTR path) {
-    if (browse.IsRunning()) return;
-    tree.CancelEdit();
-    const std::shared_ptr<Folder> selected = tree.Selected();
-    if (!path || !*path || !selected) {
-        tree.Refresh();
-        if (!tree.Selected()) tree.SelectFirst();
-        return;
-    }
-    const std::string file = path, folder = file.substr(0, file.rfind('\\') + 1);
-    std::string shown = AddressOf(PlaceOf(selected));
-    if (!shown.ends_with('\\')) shown += '\\';
-    if (EqualNoCase(folder, shown) || !hasTopBand)
-        tree.RefreshFolder(selected);
-    else
-        GoToTyped(folder);
-}
-
-void Explorer::RefreshPath(LPCSTR path) {
-    if (browse.IsRunning() || !path || !*path) return;
-    if (const std::shared_ptr<Folder> folder = tree.GoTo(path, false, false)) tree.RefreshFolder(folder);
-}
-
-/// The first path may be that of a folder, or of a file in one.
-void Explorer::SelectPaths(tQVLIST* paths) {
-    if (browse.IsRunning() || !paths || !paths->count) return;
-    const std::shared_ptr<Folder> before = tree.Selected();
-    const std::string first = QvList_Item<char>(paths, 0);
-    std::string path = first;
-    std::shared_ptr<Folder> folder = tree.GoTo(path, true, true);
-    while (!folder && !(path = ParentTreePath(path)).empty()) folder = tree.GoTo(path, true, true);
-    if (!folder) {
-        tree.Select(before);
-        return;
-    }
-    tree.RefreshFolder(folder);
-    if (path == first) {
-        SetFocus(tree.Window());
-        return;
-    }
-    list.SelectPaths(paths);
-    SetFocus(list.Window());
-}
-
-bool Explorer::GetCurrentItem(DWORD_PTR* data, tQVLIST* records) {
-    const ItemPlace place = PlaceOf(tree.CommandTarget());
-    if (!place.Item()) return false;
-    if (data) *data = reinterpret_cast<DWORD_PTR>(place.Item()->data);
-    if (records) AddRecord(records, place, EXPSEL_FOCUSED);
-    return data || records;
-}
-
-void Explorer::SetColumnOrders(const int* orders) {
-    if (browse.IsRunning() || !orders) return;
-    for (auto& order : columnOrders) {
-        std::copy_n(orders, EXPLORER_COLUMNS, order);
-        orders += EXPLORER_COLUMNS;
-        if (order[0] == order[1])
-            for (int column = 0; column < EXPLORER_COLUMNS; ++column) order[column] = column;
-    }
-    if (view == ExplorerView::Details) list.ApplyColumnOrder();
-}
-
-LRESULT Explorer::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
-    auto* const records = reinterpret_cast<tQVLIST*>(lParam);
-    switch (message) {
-        case QVEXPM_SHOWADDRESS:
-            address.ShowEntry(static_cast<int>(wParam));
-            return 0;
-        case QVEXPM_SETNOTIFYWINDOW:
-            host = reinterpret_cast<HWND>(lParam);
-            toolbar.MakeAnew();
-            LayOut();
-            return 0;
-        case QVEXPM_GETSTATE:
-            GetState(*reinterpret_cast<_initexpwindow*>(lParam));
-            return 0;
-        case QVEXPM_SETSTATE:
-            SetState(*reinterpret_cast<const _initexpwindow*>(lParam));
-            return 0;
-        case QVEXPM_SETPREVIEWDELAY:
-            previewDelay = static_cast<UINT>(lParam);
-            return 0;
-        case QVEXPM_GETSELECTION:
-            return records ? list.AddRecords(records, wParam != 0, false) : 0;
-        case QVEXPM_GETALLITEMS:
-            return records ? list.AddRecords(records, false, true) : 0;
-        case QVEXPM_GETCOLUMNORDERS:
-            list.ReadColumns();
-            std::memcpy(reinterpret_cast<void*>(lParam), columnOrders, sizeof columnOrders);
-            return 0;
-        case QVEXPM_SETCOLUMNORDERS:
-            SetColumnOrders(reinterpret_cast<const int*>(lParam));
-            return 0;
-        case QVEXPM_HITTEST:
-            return HitTest(PointFromLParam(static_cast<LPARAM>(wParam)), *reinterpret_cast<EXPHIT*>(lParam));
-        case QVEXPM_SETDROPHILITE:
-            if (wParam)
-                drag.MarkFolder(reinterpret_cast<HTREEITEM>(lParam));
-            else
-                drag.MarkRow(static_cast<int>(lParam));
-            return 0;
-        case QVEXPM_REFRESH:
-            Refresh(reinterpret_cast<LPCSTR>(lParam));
-            return 0;
-        case QVEXPM_SETHOSTVALUE:
-            return AnswerToHostValue;  // nobody asks for the value
-        case QVEXPM_GETCURRENTITEM:
-            return GetCurrentItem(reinterpret_cast<DWORD_PTR*>(wParam), records);
-        case QVEXPM_REFRESHPATH:
-            RefreshPath(reinterpret_cast<LPCSTR>(lParam));
-            return 0;
-        case QVEXPM_RENAME:
-            StartRename();
-            return 0;
-        case QVEXPM_DELETE:
-            DeleteSelection();
-            return 0;
-        case QVEXPM_SELECTALL:
-            list.SelectAll();
-            return 0;
-        case QVEXPM_SELECTPATHS:
-            SelectPaths(records);
-            return 0;
-        case QVEXPM_NEWFOLDER:
-            MakeNewFolder(wParam != 0);
-            return 0;
-        case QVEXPM_ADDFAVORITE:
-            AddSelectionToFavorites();
-            return 0;
-        case QVEXPM_DRAGOVER:
-            return drag.HearHost(reinterpret_cast<tQVLIST*>(wParam), PointFromLParam(lParam));
-        case QVEXPM_DROP:
-        case QVEXPM_DROPEX:
-            drag.DropFromHost(reinterpret_cast<tQVLIST*>(wParam), PointFromLParam(lParam), message == QVEXPM_DROPEX);
-            return 0;
-        case QVEXPM_PREVIEW:
-            list.StopPreview();
-            if (lParam)
-                list.SchedulePreview();
-            else
-                list.PreviewNow();
-            return 0;
-        case EXPLORER_BROWSESTEP:
-            return browse.Step(reinterpret_cast<FolderListing*>(lParam));
-        case EXPLORER_BROWSEDONE:
-            EndOpening();
-            return 0;
-        case EXPLORER_LOOKAGAIN:
-            LookAgain();
-            return 0;
-        default:
-            return DefWindowProc(window, message, wParam, lParam);
-    }
-}
-
 // ---- Messages
 
 LRESULT Explorer::HearPane(const NMHDR& header, LPARAM lParam) {
@@ -676,10 +379,9 @@ LRESULT Explorer::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             const auto& header = *reinterpret_cast<const NMHDR*>(lParam);
             if (header.code == TTN_NEEDTEXT) {
                 _EXPNOTIFY question{.data = lParam};
-                question.hwndFrom = window;
                 question.idFrom = header.idFrom;
                 question.code = QVEXPN_GETTOOLTIP;
-                return SendMessage(host, WM_NOTIFY, static_cast<WPARAM>(id_), reinterpret_cast<LPARAM>(&question));
+                return Tell(question);
             }
             return HearPane(header, lParam);
         }
