@@ -6,6 +6,7 @@
 
 #include "kernel/runtime/results.h"
 #include "platform/media/windowsmedia/codecs.h"
+#include "plugins/framework/mutex_guard.h"
 #include "plugins/windowsmedia/class_ids.h"
 
 namespace {
@@ -17,23 +18,6 @@ constexpr LONGLONG NearFrames = 90;
 
 /// What writers put down for "as the codec likes it".
 constexpr DWORD UsualBufferWindow = 3000;
-
-/// Holds a mutex until it goes, or for whoever gives it back later.
-class MutexGuard {
-public:
-    explicit MutexGuard(HANDLE mutex, DWORD longest = INFINITE)
-        : mutex_(WaitForSingleObject(mutex, longest) == WAIT_TIMEOUT ? nullptr : mutex) {}
-    ~MutexGuard() {
-        if (mutex_) ReleaseMutex(mutex_);
-    }
-    MutexGuard(const MutexGuard&) = delete;
-    MutexGuard& operator=(const MutexGuard&) = delete;
-    explicit operator bool() const { return mutex_ != nullptr; }
-    void Keep() { mutex_ = nullptr; }
-
-private:
-    HANDLE mutex_;
-};
 
 struct OpenedStream {
     WM_OUTPUT_PROPS output;

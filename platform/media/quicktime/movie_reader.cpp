@@ -1,0 +1,274 @@
+#include "platform/media/quicktime/movie_reader.h"
+
+extern "C" {
+#include <libavutil/display.h>
+}
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <numeric>
+
+#include "platform/media/ffmpeg/decoded_sound.h"
+#include "platform/media/ffmpeg/track_reader.h"
+#include "platform/media/quicktime/codes.h"
+
+namespace {
+
+/// Nothing else may open a file: with FFmpeg's other readers a play list would open whatever it names.
+constexpr const char* Readers = "mov,gif,dv";
+constexpr double HighestRate = 1000;
+constexpr AVRational Still{0, 1};
+
+/// From one picture to the next, in the stream's unit. Only the index tells, where there is one: films are large.
+std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& stream) {
+    std::vector<std::int64_t> times;
+    for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i) {
+        const AVIndexEntry* const entry = avformat_index_get_entry(&stream, i);
+        if (!(entry->flags & AVINDEX_DISCARD_FRAME)) times.push_back(entry->timestamp);
+    }
+    if (!times.empty() || stream.codecpar->codec_id != AV_CODEC_ID_GIF) return times;
+    const PacketPtr packet = NewPacket();
+    for (; av_read_frame(&container, packet.get()) >= 0; av_packet_unref(packet.get())) times.push_back(packet->dts);
+    return times;
+}
+
+/// Clocks with coarse units make rates a little odd. The simple one is meant where both end at the same picture.
+AVRational SimpleRate(double rate, double seconds) {
+    const double whole = std::round(rate), shorter = std::round(rate * 1.001) / 1.001;
+    const double simple = std::abs(whole - rate) <= std::abs(shorter - rate) ? whole : shorter;
+    if (simple < 1 || std::abs(simple - rate) * seconds > 0.25) return av_d2q(rate, 1'000'000);
+    return simple == whole ? AVRational{static_cast<int>(whole), 1}
+                           : AVRational{static_cast<int>(std::round(rate * 1.001)) * 1000, 1001};
+}
+
+/// Pictures a second where the film moves: with its pauses a film would lose pictures everywhere else.
+AVRational RateOf(AVFormatContext& container, AVStream& stream) {
+    const std::vector<std::int64_t> times = PictureTimes(container, stream);
+    if (times.size() < 2) {
+        const bool isStill = times.size() == 1 && stream.nb_frames <= 1;
+        const AVRational stated = stream.avg_frame_rate.num > 0 ? stream.avg_frame_rate : stream.r_frame_rate;
+        return isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate ? Still : stated;
+    }
+    std::vector<std::int64_t> gaps(times.size());
+    std::adjacent_difference(times.begin(), times.end(), gaps.begin());
+    gaps.erase(gaps.begin());
+    const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
+    std::ranges::nth_element(gaps, middle);
+    const double longest = static_cast<double>(*middle) * 1.5;
+    double sum = 0, count = 0;
+    for (const std::int64_t gap : gaps) {
+        if (gap < 0 || static_cast<double>(gap) > longest) continue;
+        sum += static_cast<double>(gap);
+        ++count;
+    }
+    const double seconds = sum * av_q2d(stream.time_base);
+    return seconds > 0 && count / seconds <= HighestRate ? SimpleRate(count / seconds, seconds) : Still;
+}
+
+int TurnsOf(const AVStream& stream) {
+    std::size_t size = 0;
+    const std::uint8_t* const data = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
+    if (!data || size < 9 * sizeof(std::int32_t)) return 0;
+    std::int32_t matrix[9];
+    std::memcpy(matrix, data, sizeof matrix);
+    const double angle = av_display_rotation_get(matrix);  // counter-clockwise
+    return std::isnan(angle) ? 0 : (4 - static_cast<int>(std::lround(angle / 90))) % 4;
+}
+
+LONG FieldOrderOf(AVFieldOrder order) {
+    if (order == AV_FIELD_TT || order == AV_FIELD_BT) return 1;
+    return order == AV_FIELD_BB || order == AV_FIELD_TB ? 2 : -1;
+}
+
+DWORD CodeOf(const AVCodecParameters& codec) {
+    if (codec.codec_tag) return __builtin_bswap32(codec.codec_tag);
+    if (codec.codec_id == AV_CODEC_ID_GIF) return MovieCode("gif ");
+    if (codec.codec_id == AV_CODEC_ID_DVVIDEO) return MovieCode("dvc ");
+    return codec.codec_type == AVMEDIA_TYPE_AUDIO ? MovieCode("dvca") : 0;
+}
+
+/// Where the track ends, from the film's beginning on.
+double SecondsOf(const AVFormatContext& container, const AVStream& stream, LONGLONG begin) {
+    const double unit = av_q2d(stream.time_base);
+    const double start = stream.start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(stream.start_time) * unit;
+    const double length = stream.duration > 0
+                              ? static_cast<double>(stream.duration) * unit
+                              : static_cast<double>(std::max<std::int64_t>(container.duration, 0)) / 1e6;
+    return std::clamp(start + length - static_cast<double>(begin) / 1e6, 0.0, 1e8);
+}
+
+int RunUpOf(AVCodecID codec) {
+    switch (codec) {
+        case AV_CODEC_ID_AAC:
+            return 1;
+        case AV_CODEC_ID_MP3:
+            return 10;
+        case AV_CODEC_ID_ADPCM_IMA_QT:
+            // Each sample counts from the one before, from the film's first on.
+            return 10'000'000;
+        default:
+            return 0;
+    }
+}
+
+void DescribeSound(const AVStream& stream, double seconds, MovieTrack* track) {
+    const AVCodecParameters& codec = *stream.codecpar;
+    track->kind = MovieTrackKind::Sound;
+    track->codec = NameOfSoundCode(track->code);
+    const bool isPlain = IsPlainSound(track->code) && track->codec.empty();
+    if (!isPlain && track->codec.empty()) track->codec = "<unknown>";
+    track->sampleRate = static_cast<DWORD>(codec.sample_rate);
+    track->channels = static_cast<WORD>(codec.ch_layout.nb_channels);
+    const int bits = isPlain ? av_get_exact_bits_per_sample(codec.codec_id) : codec.bits_per_raw_sample;
+    track->sampleBits = static_cast<WORD>(isPlain && bits <= 8 ? 8 : std::clamp((bits + 7) / 8 * 8, 16, 32));
+    track->count = std::llround(seconds * codec.sample_rate);
+    // Where the clock counts samples, it tells them; else they come in whole frames of the codec.
+    const bool isExact = stream.time_base.num == 1 && stream.time_base.den % codec.sample_rate == 0;
+    track->frameSamples = isExact ? 1 : std::max(codec.frame_size, 1);
+    track->runUp = RunUpOf(codec.codec_id);
+    const DWORD plainRate = track->sampleRate * track->channels * track->sampleBits / 8;
+    track->byteRate = isPlain || codec.bit_rate <= 0 ? plainRate : static_cast<DWORD>(codec.bit_rate / 8);
+}
+
+void DescribePictures(AVFormatContext& container, AVStream& stream, double seconds, MovieTrack* track) {
+    const AVCodecParameters& codec = *stream.codecpar;
+    const AVDictionaryEntry* const name = av_dict_get(stream.metadata, "encoder", nullptr, 0);
+    track->kind = MovieTrackKind::Pictures;
+    track->codec = NameOfPictureCode(track->code);
+    if (track->codec.empty()) track->codec = name ? name->value : "<unknown>";
+    const AVRational rate = RateOf(container, stream);
+    track->rateNumerator = rate.num;
+    track->rateDenominator = rate.den;
+    track->count = rate.num ? std::max(std::llround(seconds * av_q2d(rate)), 1LL) : 1;
+    track->turns = TurnsOf(stream);
+    const bool isOnSide = track->turns % 2 != 0;
+    track->width = isOnSide ? codec.height : codec.width;
+    track->height = isOnSide ? codec.width : codec.height;
+    // Depths above 32 are those of greys.
+    const int depth = codec.bits_per_coded_sample;
+    track->depth = depth <= 0 ? 24 : depth > 32 ? depth - 32 : depth;
+    const AVRational shape = stream.sample_aspect_ratio.num ? stream.sample_aspect_ratio : codec.sample_aspect_ratio;
+    if (shape.num > 0 && shape.den > 0) track->pixelAspect = isOnSide ? 1 / av_q2d(shape) : av_q2d(shape);
+    track->fieldOrder = FieldOrderOf(codec.field_order);
+}
+
+MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin) {
+    const AVCodecParameters& codec = *stream.codecpar;
+    MovieTrack track{.stream = stream.index, .code = CodeOf(codec)};
+    const double seconds = SecondsOf(container, stream, begin);
+    const bool isPicture = codec.codec_type == AVMEDIA_TYPE_VIDEO && codec.width > 0 && codec.height > 0 &&
+                           av_image_check_size(codec.width, codec.height, 0, nullptr) >= 0;
+    if (codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.sample_rate > 0 && codec.ch_layout.nb_channels > 0)
+        DescribeSound(stream, seconds, &track);
+    else if (isPicture && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC))
+        DescribePictures(container, stream, seconds, &track);
+    else if (codec.codec_type == AVMEDIA_TYPE_SUBTITLE)
+        track.kind = MovieTrackKind::Text;
+    return track;
+}
+
+TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
+    return {.readers = Readers, .stream = track.stream, .begin = movie.begin, .turns = track.turns};
+}
+
+class Pictures final : public MoviePictures {
+public:
+    Pictures(const Movie& movie, const MovieTrack& track)
+        : count_(track.count),
+          pictures_(movie.path.c_str(), FactsOf(movie, track),
+                    track.rateNumerator ? AVRational{track.rateNumerator, track.rateDenominator} : AVRational{1, 1}) {}
+
+    HRESULT Read(LONGLONG number, IMediaPicture** picture) override try {
+        *picture = nullptr;
+        if (number < 0) return E_INVALIDARG;
+        if (number >= count_) return S_FALSE;
+        *picture = pictures_.Read(number).Detach();
+        return *picture ? S_OK : E_FAIL;
+    } catch (const MediaFailure& failure) {
+        return ResultOf(failure);
+    }
+
+private:
+    const LONGLONG count_;
+    SteadyPictures pictures_;
+};
+
+class Sound final : public MovieSound {
+public:
+    Sound(const Movie& movie, const MovieTrack& track)
+        : form_{track.channels, track.sampleBits},
+          sound_(movie.path.c_str(), FactsOf(movie, track), track.runUp, track.frameSamples) {}
+
+    HRESULT Read(LONGLONG position, void* samples, DWORD count) override try {
+        auto* const out = static_cast<BYTE*>(samples);
+        std::memset(out, form_.bits == 8 ? 128 : 0, std::size_t{count} * form_.Bytes());
+        for (DWORD filled = 0; filled < count;) {
+            int offset = 0;
+            const AVFrame* const frame = sound_.At(position + filled, &offset);
+            if (!frame) break;
+            const auto length = static_cast<int>(std::min<std::int64_t>(
+                offset < 0 ? -std::int64_t{offset} : frame->nb_samples - offset, count - filled));
+            // Damaged times can lie beyond all counting.
+            if (length <= 0) break;
+            if (offset >= 0) CopySamples(*frame, offset, length, form_, out + std::size_t{filled} * form_.Bytes());
+            filled += static_cast<DWORD>(length);
+        }
+        return S_OK;
+    } catch (const MediaFailure& failure) {
+        return ResultOf(failure);
+    }
+
+private:
+    const SampleForm form_;
+    SteadySound sound_;
+};
+
+/// Movies in fragments can't say that their first pictures only come late because of their order.
+LONGLONG BeginOf(const AVFormatContext& container) {
+    constexpr LONGLONG longestDelay = 250'000;
+    LONGLONG begin = container.start_time == AV_NOPTS_VALUE ? 0 : std::max<LONGLONG>(container.start_time, 0);
+    for (unsigned i = 0; i < container.nb_streams; ++i) {
+        const AVStream& stream = *container.streams[i];
+        const bool isFragmented = stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && stream.nb_frames == 0;
+        if (!isFragmented || stream.start_time == AV_NOPTS_VALUE) continue;
+        const LONGLONG start = av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q);
+        if (start > begin && start - begin < longestDelay) return start;
+    }
+    return begin;
+}
+
+}  // namespace
+
+HRESULT OpenMovie(const std::string& path, Movie* movie) try {
+    const MediaContainer container(path.c_str(), Readers);
+    *movie = {.path = path};
+    movie->begin = BeginOf(*container.get());
+    for (unsigned i = 0; i < container->nb_streams; ++i)
+        movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin));
+    if (container->duration > 0) {
+        const LONGLONG end = std::max<LONGLONG>(container->start_time, 0) + container->duration;
+        movie->duration = std::max<LONGLONG>(end - movie->begin, 0) * 10;
+    }
+    const bool hasAny = std::ranges::any_of(movie->tracks, [](const MovieTrack& track) {
+        return track.kind == MovieTrackKind::Sound || track.kind == MovieTrackKind::Pictures;
+    });
+    return hasAny ? S_OK : E_INVALIDARG;
+} catch (const MediaFailure& failure) {
+    const HRESULT hr = ResultOf(failure);
+    return hr == E_FAIL ? E_INVALIDARG : hr;
+}
+
+HRESULT MoviePictures::Open(const Movie& movie, std::size_t track, std::unique_ptr<MoviePictures>* pictures) try {
+    *pictures = std::make_unique<Pictures>(movie, movie.tracks[track]);
+    return S_OK;
+} catch (const MediaFailure& failure) {
+    return ResultOf(failure);
+}
+
+HRESULT MovieSound::Open(const Movie& movie, std::size_t track, std::unique_ptr<MovieSound>* sound) try {
+    *sound = std::make_unique<Sound>(movie, movie.tracks[track]);
+    return S_OK;
+} catch (const MediaFailure& failure) {
+    return ResultOf(failure);
+}

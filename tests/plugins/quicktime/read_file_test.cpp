@@ -1,0 +1,216 @@
+#include "plugins/quicktime/read_file.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <numeric>
+#include <random>
+
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+#include "plugins/framework/side_file.h"
+#include "plugins/quicktime/read_class.h"
+#include "plugins/quicktime/streams.h"
+#include "tests/support/gray_film.h"
+
+namespace {
+
+/// Films of gray numbers, 25 or 29.97 a second, and their sound.
+class QTReading : public testing::Test {
+protected:
+    ComPtr<IQvReadFile> Open(const std::string& name) {
+        ComPtr<IQvReadFile> file;
+        EXPECT_EQ(reader->CreateInstance(file.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path(name)).c_str(), 1), S_OK);
+        return file;
+    }
+    template <typename Stream>
+    static ComPtr<Stream> StreamOf(const ComPtr<IQvReadFile>& file, DWORD kind) {
+        ComPtr<IQvFileStream> stream;
+        EXPECT_EQ(file->GetStream(stream.Out(), static_cast<LONG>(kind), 0, 0, 0, 0), S_OK);
+        return stream.As<Stream>();
+    }
+    static std::vector<int> NumbersOf(const ComPtr<IQvReadFile>& file) {
+        const auto pictures = StreamOf<IQvVideoStream>(file, QVSTREAM_VIDEO);
+        std::vector<int> numbers;
+        std::vector<BYTE> plain(GrayFilmWidth * GrayFilmHeight * 3);
+        void* bits = nullptr;
+        for (LONGLONG i = 0; pictures->ReadFrame(i, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr) == S_OK;
+             ++i) {
+            for (std::size_t k = 0; k < plain.size(); ++k) plain[k] = static_cast<BYTE*>(bits)[k / 3 * 4 + k % 3];
+            numbers.push_back(GrayNumber(plain.data()));
+            pictures->UnlockFrame(1);
+        }
+        return numbers;
+    }
+    /// Where the tone begins, in samples.
+    static int BeginOfSound(const ComPtr<IQvReadFile>& file) {
+        const auto sound = StreamOf<IQvAudioStream>(file, QVSTREAM_AUDIO);
+        const WAVEFORMATEX* format = nullptr;
+        sound->GetFormatPointers(&format, nullptr);
+        std::vector<SHORT> samples(std::size_t{format->nSamplesPerSec} * format->nChannels);
+        DWORD read = 0;
+        sound->ReadSamples(0, samples.data(), format->nSamplesPerSec, &read);
+        const auto loud = std::ranges::find_if(samples, [](SHORT sample) { return std::abs(sample) > 200; });
+        return static_cast<int>(loud - samples.begin()) / format->nChannels;
+    }
+    void Copy(const std::string& from, const std::string& arguments, const std::string& to) const {
+        ASSERT_EQ(MakeFilm("-i " + folder.Native(from) + " -c copy " + arguments + " " + folder.Native(to)), "");
+    }
+
+    const TestFolder folder;
+    const ComPtr<CQTReadClass> reader = ComPtr<CQTReadClass>::Adopt(new CQTReadClass);
+};
+
+TEST_F(QTReading, NoPictureIsLostAndSoundStaysInStep) {
+    constexpr const char* coding = "-c:v libx264 -bf 2 -c:a aac";
+    MakeGrayFilm(folder.Native("plain.mov"), "30000/1001", 4, coding);
+    Copy("plain.mov", "-movflags frag_keyframe+empty_moov", "pieces.mov");
+    Copy("plain.mov", "-movflags frag_keyframe+empty_moov+default_base_moof+global_sidx", "index.mov");
+    MakeGrayFilm(folder.Native("uneven.mov"), "25", 4,
+                 "-vf settb=1/1000,setpts='PTS+mod(N*7\\,11)' -fps_mode passthrough -enc_time_base:v 1/1000 -c:a aac");
+    for (const std::string name : {"plain.mov", "pieces.mov", "index.mov", "uneven.mov"}) {
+        SCOPED_TRACE(name);
+        const ComPtr<IQvReadFile> file = Open(name);
+        EXPECT_EQ(NumbersOf(file), GrayNumbers(0, name == "uneven.mov" ? 100 : 120));
+        EXPECT_LT(BeginOfSound(file), 100);
+    }
+}
+
+TEST_F(QTReading, WhatTheMovieHidesStaysHidden) {
+    MakeGrayFilm(folder.Native("whole.mov"), "25", 4, "-c:v libx264 -bf 2 -g 250 -c:a aac");
+    ASSERT_EQ(MakeFilm("-ss 1.6 -i " + folder.Native("whole.mov") + " -c copy " + folder.Native("cut.mov")), "");
+    EXPECT_EQ(NumbersOf(Open("cut.mov")), GrayNumbers(40, 60));
+}
+
+TEST_F(QTReading, PausesLeaveAllPictures) {
+    MakeGrayFilm(folder.Native("pause.mov"), "25", 4,
+                 "-vf setpts='PTS+gte(N\\,50)*4/TB' -fps_mode passthrough -c:v libx264 -an");
+    std::vector<int> wanted = GrayNumbers(0, 50);
+    wanted.insert(wanted.end(), 100, wanted.back());
+    const std::vector<int> rest = GrayNumbers(50, 50);
+    wanted.insert(wanted.end(), rest.begin(), rest.end());
+    EXPECT_EQ(NumbersOf(Open("pause.mov")), wanted);
+}
+
+TEST_F(QTReading, TracksCountFromTheFilmsBeginning) {
+    MakeGrayFilm(folder.Native("plain.mov"), "25", 2, "-c:v libx264 -c:a pcm_s16le");
+    ASSERT_EQ(MakeFilm("-i " + folder.Native("plain.mov") + " -itsoffset 0.5 -i " + folder.Native("plain.mov") +
+                       " -map 0:v -map 1:a -c copy " + folder.Native("late.mov")),
+              "");
+    EXPECT_NEAR(BeginOfSound(Open("late.mov")), 24000, 30);
+    EXPECT_EQ(NumbersOf(Open("late.mov")), GrayNumbers(0, 50));
+}
+
+TEST_F(QTReading, FilmsBehindSubtitlesAndUprightOnes) {
+    folder.Write("text.srt", "1\n00:00:00,500 --> 00:00:01,000\nHello\n");
+    MakeGrayFilm(folder.Native("plain.mov"), "25", 1, "-c:v libx264 -c:a aac");
+    ASSERT_EQ(MakeFilm("-i " + folder.Native("text.srt") + " -i " + folder.Native("plain.mov") +
+                       " -map 0 -map 1 -c copy -c:s mov_text -metadata:s:v rotate=90 " + folder.Native("film.mov")),
+              "");
+    const ComPtr<IQvReadFile> file = Open("film.mov");
+    DWORD kind = 0;
+    LONG number = -1;
+    EXPECT_EQ(file->GetStreamKind(0, &kind, &number), S_OK);
+    EXPECT_EQ(kind, 8U);
+    EXPECT_EQ(file->FindStream(0, QVSTREAM_VIDEO, &number), S_OK);
+    EXPECT_EQ(number, 1);
+    BITMAPINFOHEADER format{};
+    DWORD needed = 0;
+    const auto pictures = StreamOf<IQvVideoStream>(file, QVSTREAM_VIDEO);
+    EXPECT_EQ(pictures->GetFormat(reinterpret_cast<BITMAPINFO*>(&format), sizeof format, &needed, nullptr, 0, nullptr),
+              S_OK);
+    EXPECT_EQ(format.biWidth, GrayFilmHeight);
+    EXPECT_EQ(format.biHeight, GrayFilmWidth);
+}
+
+TEST_F(QTReading, SoundIsTheSameFromAnywhere) {
+    struct {
+        const char* coding;
+        WORD bits;
+    } const codings[] = {{"aac -aac_pns 0", 16}, {"libmp3lame", 16}, {"adpcm_ima_qt", 16}, {"pcm_u8", 8},
+                         {"pcm_s24le", 24},      {"pcm_s32be", 32},  {"pcm_mulaw", 16}};
+    for (const auto& coding : codings) {
+        SCOPED_TRACE(coding.coding);
+        ASSERT_EQ(MakeFilm("-f lavfi -i aevalsrc='sin(t*t*900)*0.7|sin(t*700)*0.5:d=4:s=44100' -c:a " +
+                           std::string(coding.coding) + " " + folder.Native("sound.mov")),
+                  "");
+        const ComPtr<IQvReadFile> file = Open("sound.mov");
+        const auto sound = StreamOf<IQvAudioStream>(file, QVSTREAM_AUDIO);
+        const WAVEFORMATEX* format = nullptr;
+        LONGLONG count = 0;
+        sound->GetFormatPointers(&format, nullptr);
+        sound->GetSampleCount(&count);
+        EXPECT_NEAR(static_cast<double>(count), 4 * 44100, 63);  // some codecs fill their last packet up
+        EXPECT_EQ(format->wBitsPerSample, coding.bits);
+        const std::size_t block = format->nBlockAlign;
+        std::vector<BYTE> whole(static_cast<std::size_t>(count) * block), part(1000 * block);
+        DWORD read = 0;
+        ASSERT_EQ(sound->ReadSamples(0, whole.data(), static_cast<DWORD>(count), &read), S_OK);
+        std::mt19937 random;
+        for (int i = 0; i < 20; ++i) {
+            const std::size_t place = random() % (static_cast<std::size_t>(count) - 1000);
+            ASSERT_EQ(sound->ReadSamples(static_cast<LONGLONG>(place), part.data(), 1000, &read), S_OK);
+            ASSERT_EQ(std::memcmp(part.data(), whole.data() + place * block, part.size()), 0) << place;
+        }
+        EXPECT_EQ(sound->ReadSamples(count, part.data(), 1000, &read), S_FALSE);
+        EXPECT_EQ(read, 0U);
+    }
+}
+
+TEST_F(QTReading, RefusesWhatIsNoMovie) {
+    folder.Write("list.mov", "#EXTM3U\n#EXTINF:1,\nplain.mov\n");
+    folder.Write("text.mov", "moov, said the cow");
+    folder.Write("empty.mov", "");
+    MakeGrayFilm(folder.Native("mpeg.mov"), "25", 1, "-f mpeg");
+    folder.Write("lines.srt", "1\n00:00:00,500 --> 00:00:01,000\nHello\n");
+    ASSERT_EQ(MakeFilm("-i " + folder.Native("lines.srt") + " -c:s mov_text " + folder.Native("lines.mov")), "");
+    for (const std::string name : {"list.mov", "text.mov", "empty.mov", "mpeg.mov", "lines.mov"})
+        EXPECT_EQ(reader->CheckFile(ToWide(folder.Path(name)).c_str()), QV_E_FORMAT) << name;
+}
+
+TEST_F(QTReading, KnowsMoviesByTheirFirstAtoms) {
+    const std::pair<std::string, HRESULT> headers[] = {
+        {"....mdat........", S_OK},      {"....moov....mvhd", S_OK},      {"....moov....cmov", S_OK},
+        {"....wide....mdat", S_OK},      {"....wide....moov", QV_E_OPEN}, {"....free....mvhd", S_OK},
+        {"....ftyp....qt  ", QV_E_OPEN}, {"GIF89a..........", QV_E_OPEN}};
+    for (const auto& [header, wanted] : headers)
+        EXPECT_EQ(reader->CheckHeader(INVALID_HANDLE_VALUE, header.data(), 16, 0), wanted) << header;
+}
+
+TEST_F(QTReading, TextsAndMarkersLieBesideTheMovie) {
+    MakeGrayFilm(folder.Native("film.mov"), "25", 1, "-c:v libx264 -an");
+    const ComPtr<IQvReadFile> file = Open("film.mov");
+    ComPtr<IQvSummaryInfo> summary;
+    WCHAR text[64];
+    file->GetSummary(summary.Out());
+    EXPECT_EQ(summary->GetText(FourCC("ICMT"), text, 64), QV_E_NOTFOUND);
+
+    struct Rows final : SummaryRows {};
+    const auto rows = ComPtr<Rows>::Adopt(new Rows);
+    rows->texts = {{FourCC("INAM"), u"Größe 日本"}};
+    rows->markers = {{5'000'000, 0, false, u"here"}};
+    ASSERT_EQ(QvMetadata_Write(folder.Path("film.mov"), false, true, 44100, rows.Get()), S_OK);
+    summary.Reset();
+    file->Close();
+    ASSERT_EQ(file->Open(0, 0), S_OK);
+    file->GetSummary(summary.Out());
+    EXPECT_EQ(summary->GetText(FourCC("INAM"), text, 64), S_OK);
+    EXPECT_EQ(std::u16string(text), u"Größe 日本");
+    ComPtr<IStream> markers;
+    summary->GetMarkers(markers.Out());
+    const std::vector<MarkerRow> read = ReadMarkerRows(markers.Get());
+    ASSERT_EQ(read.size(), 1U);
+    EXPECT_EQ(read[0].start, 5'000'000);
+}
+
+TEST(QTSession, IsAskedOnceAndStaysAway) {
+    static int questions = 0;
+    ResetQuickTimeSession([] { return ++questions > 1; });
+    const auto first = ComPtr<CQTReadClass>::Adopt(new CQTReadClass),
+               second = ComPtr<CQTReadClass>::Adopt(new CQTReadClass);
+    EXPECT_EQ(second->CheckFile(u"C:\\any.mov"), QV_E_NOQUICKTIME);
+    EXPECT_EQ(questions, 1);
+    ResetQuickTimeSession([] { return true; });
+}
+
+}  // namespace
