@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 #include "app/background.h"
 #include "app/conversion/engine.h"
@@ -72,9 +73,20 @@ void PlaceCompactFrame(WINDOWPLACEMENT& placement) {
     QvForceRectOntoDesktop(&place, 80, 80);
 }
 
+constexpr DWORD LongestEndOfRecovery = 2000;
+HANDLE recovery = nullptr;  ///< the thread that looks through old working folders
+
 DWORD RecoverThread(void*) {
     RecoverWorkingFolders();
     return 0;
+}
+
+/// What the thread uses ends with the process's statics. One that takes long goes with the process instead: the next
+/// start takes its work up again.
+void EndRecovery(int exitCode) {
+    if (!recovery) return;
+    if (WaitForSingleObject(recovery, LongestEndOfRecovery) != WAIT_OBJECT_0) ExitProcess(static_cast<UINT>(exitCode));
+    CloseHandle(std::exchange(recovery, nullptr));
 }
 
 void PreparePreviewFolder() {
@@ -145,7 +157,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
         Engine_Create(&program.engine, program.fileIO, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);
         PreparePreviewFolder();
-        CloseHandle(CreateThread(nullptr, 0, RecoverThread, nullptr, 0, nullptr));
+        recovery = CreateThread(nullptr, 0, RecoverThread, nullptr, 0, nullptr);
     }
     if (FAILED(hr)) {
         Splash_Close();
@@ -186,6 +198,7 @@ int App_Shutdown(int exitCode) {
     QvOleInit(FALSE);
     if (program.restarts) StartAnew();
     program = {};
+    EndRecovery(exitCode);
     return exitCode;
 }
 
