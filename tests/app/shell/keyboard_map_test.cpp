@@ -1,6 +1,9 @@
 #include "app/shell/keyboard_map.h"
 
+#include <fstream>
+
 #include "app/shell/command_ids.h"
+#include "app/shell/command_table.h"
 #include "tests/app/shell/language.h"
 #include "tests/platform/window/window_test.h"
 
@@ -39,6 +42,16 @@ TEST_F(KeyboardMap, CtrlDeleteRemovesWhatIsConvertedAndNotWhatIsSelected) {
     ASSERT_TRUE(LastOf(WM_COMMAND));
     EXPECT_EQ(LOWORD(LastOf(WM_COMMAND)->wParam), COMMAND_REMOVECONVERTED);
     EXPECT_EQ(LastOf(WM_KEYDOWN)->wParam, WPARAM{VK_CONTROL});
+}
+
+TEST_F(KeyboardMap, HelpNamesTheKeyOfEachCommand) {
+    std::ifstream file("help/tarvex/13210.html");
+    const std::string page{std::istreambuf_iterator<char>(file), {}};
+    for (const Command& command : CommandTable()) {
+        if (!command.standard.key) continue;
+        const std::string key = Keys_FormatKeyName(command.standard.flags, command.standard.key);
+        EXPECT_THAT(page, testing::HasSubstr("<kbd>" + key + "</kbd>")) << command.name;
+    }
 }
 
 }  // namespace
