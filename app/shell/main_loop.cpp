@@ -1,6 +1,8 @@
 #include "app/shell/main_loop.h"
 
 #include <algorithm>
+#include <cctype>
+#include <cstring>
 #include <utility>
 
 #include "app/shell/frame.h"
@@ -54,10 +56,25 @@ void WatchPointer(const MSG& message) {
     if (loop.mouseLeave && IsMouseMessage(message.message) && message.hwnd != loop.mouseLeave) TellMouseLeft();
 }
 
+/// Alt with the letter of a menu. Controls that have the same letter stand back.
+bool OpensMenu(const MSG& message) {
+    if (message.message != WM_SYSCHAR) return false;
+    const HMENU bar = GetMenu(program.frame);
+    for (int i = 0; i < GetMenuItemCount(bar); ++i) {
+        char name[80]{};
+        GetMenuString(bar, static_cast<UINT>(i), name, sizeof name, MF_BYPOSITION);
+        const char* const mark = std::strchr(name, '&');
+        if (mark && message.wParam < 128 && std::toupper(mark[1]) == std::toupper(static_cast<int>(message.wParam)))
+            return true;
+    }
+    return false;
+}
+
 void Process(MSG& message) {
     WatchPointer(message);
-    const bool isTaken = Keys_TranslateAccelerator(&message) || message.message == WM_KEYF1 ||
-                         (loop.dialog && message.hwnd != loop.excluded && IsDialogMessage(loop.dialog, &message));
+    const bool isTaken =
+        Keys_TranslateAccelerator(&message) || message.message == WM_KEYF1 ||
+        (loop.dialog && message.hwnd != loop.excluded && !OpensMenu(message) && IsDialogMessage(loop.dialog, &message));
     if (!isTaken) {
         TranslateMessage(&message);
         DispatchMessage(&message);

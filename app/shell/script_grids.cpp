@@ -89,8 +89,8 @@ void ScriptGrids::Create(HWND parent) {
     chainColumns_ = {CheckColumn,
                      {.width = -500, .flags = LeftText, .title = sizeof "Bypass"},
                      {.width = -500, .flags = LeftText, .title = sizeof "Bypass" + sizeof "Audio FX"}};
-    metadataColumns_ = {{.width = -350, .flags = LeftText},
-                        {.width = -650, .flags = LeftText | QVSPCOL_ASKCANEDIT, .title = sizeof "Field"},
+    metadataColumns_ = {{.width = -420, .flags = LeftText},
+                        {.width = -580, .flags = LeftText | QVSPCOL_ASKCANEDIT, .title = sizeof "Field"},
                         CheckColumn};
     metadataColumns_.back().title = sizeof "Field" + sizeof "Value";
 

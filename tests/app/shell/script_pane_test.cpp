@@ -305,6 +305,30 @@ TEST_F(ScriptPanes, WhileFilmsAreConvertedItCanBeReadButNotChanged) {
     EXPECT_TRUE(IsChild(ScriptPane()->window, GetFocus()));
 }
 
+TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
+    Click(Chain());
+    std::vector<std::string> walked;
+    for (int i = 0; i < 11; ++i) {
+        Serve();
+        walked.push_back(GetFocus() == Chain() ? "chain" : GetFocus() == Metadata() ? "metadata" : TextOf(GetFocus()));
+        user::Key(VK_TAB);
+    }
+    EXPECT_THAT(walked,
+                ElementsAre("chain", "Save all files in:", "&Browse...", "&Preserve source sub-folders",
+                            "Same as source file", "Convert to:", "MPEG", "&About...", "Default", "metadata", "chain"));
+    Click(Named("Append to name:"));
+    for (const int letter : {'F', 'C'}) {
+        user::Key(letter, {VK_MENU});
+        user::Key(VK_ESCAPE);
+        user::Key(VK_ESCAPE);
+    }
+    Serve();
+    EXPECT_EQ(GetFocus(), Named("Append to name:"));
+    user::Key('T', {VK_MENU});
+    Serve();
+    EXPECT_EQ(GetFocus(), Named("Convert to:"));
+}
+
 TEST_F(ScriptPanes, WhatIsNotInstalledIsNotShownAsSomethingElse) {
     struct Case {
         DWORD first;
