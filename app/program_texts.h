@@ -22,6 +22,7 @@ constexpr UINT TEXT_NOPLUGIN = 1130;
 constexpr UINT TEXT_WIDESTDISKSPACE = 1133;
 constexpr UINT TEXT_NOTHINGDROPPED = 1146;
 constexpr UINT TEXT_ASKCANCEL = 1147;
+constexpr UINT TEXT_PROPERTIES = 1170;
 constexpr UINT TEXT_OPENING = 1185;
 constexpr UINT TEXT_FILESTOCONVERT = 1196;
 constexpr UINT TEXT_FIRSTCOLUMN = 1200;  ///< the headers of the list, by column

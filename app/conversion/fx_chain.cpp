@@ -4,10 +4,10 @@
 #include <cstring>
 #include <memory>
 
+#include "app/conversion/installed_effects.h"
 #include "app/conversion/record_reader.h"
 #include "app/conversion/script_document.h"
 #include "kernel/fxchain/graph_persistence.h"
-#include "kernel/fxchain/plugin_list.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/fault.h"
 #include "platform/base/text.h"
@@ -177,16 +177,6 @@ ComPtr<IBaseFilter> FxChain_GetPluginFilter(const FxChain* chain, int index) {
     return entry.effect ? entry.effect.As<IBaseFilter>() : entry.filter;
 }
 
-/// The list of what is installed is made when it is first needed.
-std::string FxChain_RegisteredName(REFCLSID clsid) {
-    static tQVPLUGIN_LIST_NODE* const list = [] {
-        LONG count = 0;
-        return QvPlugIn_CreateList(&count, QVPLUGINLIST_PROGRAM, 0);
-    }();
-    const tQVPLUGIN_LIST_NODE* node = QvPlugIn_FindNode(list, clsid);
-    return node ? node->name : "";
-}
-
 std::vector<FxCopy> FxChain_Copy(const FxChain* chain) {
     std::vector<FxCopy> copies;
     for (const FxChainEntry& entry : chain->entries) {
@@ -231,7 +221,7 @@ HRESULT FxChainEntry_Save(const FxChainEntry& entry, std::vector<BYTE>* record) 
         const auto* from = static_cast<const BYTE*>(data);
         record->insert(record->end(), from, from + bytes);
     };
-    const std::u16string name = ToWide(FxChain_RegisteredName(entry.classId));
+    const std::u16string name = ToWide(PlugInList_GetName(entry.classId));
     const DWORD header[2]{}, flags = entry.flags & ~ReservedFlag, length = static_cast<DWORD>(name.size());
     ULONGLONG largest = 0;
     settings->GetSizeMax(&largest);

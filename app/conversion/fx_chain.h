@@ -62,9 +62,6 @@ HRESULT FxChain_MovePlugin(FxChain* chain, int from, int to);
 HRESULT FxChain_GetPluginClsid(const FxChain* chain, int index, CLSID* clsid);
 ComPtr<IBaseFilter> FxChain_GetPluginFilter(const FxChain* chain, int index);
 
-/// As the effect is called in the list of what is installed; empty when it isn't there.
-std::string FxChain_RegisteredName(REFCLSID clsid);
-
 std::vector<FxCopy> FxChain_Copy(const FxChain* chain);
 
 /// The effect's settings in a new stream, which stands at its end.

@@ -137,6 +137,10 @@ private:
 
 }  // namespace
 
+bool ChooserNode_IsName(const std::string& name) {
+    return !name.empty() && !name.starts_with('*') && name.find_first_of("\\:;\n\t") == std::string::npos;
+}
+
 bool ChooserNode_HasChild(const ChooserNode& folder, const std::string& name, const ChooserNode* except) {
     return std::ranges::any_of(
         folder.children, [&](const auto& child) { return child.get() != except && EqualNoCase(child->name, name); });
@@ -201,9 +205,8 @@ bool ChooserTree::MayMove(const ChooserNode& folder, const ChooserNode& node) co
 }
 
 bool ChooserTree::MayRename(const ChooserNode& node, const std::string& name) const {
-    // A path of the explorer could hold none of these.
-    const bool isPlain = !name.empty() && !name.starts_with('*') && name.find_first_of("\\:;\n\t") == std::string::npos;
-    return isPlain && !node.IsFixed() && node.parent && !ChooserNode_HasChild(*node.parent, name, &node);
+    return ChooserNode_IsName(name) && !node.IsFixed() && node.parent &&
+           !ChooserNode_HasChild(*node.parent, name, &node);
 }
 
 bool ChooserTree::MayDelete(const ChooserNode& node) const {

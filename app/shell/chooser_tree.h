@@ -78,5 +78,7 @@ private:
     bool isChanged_ = false;
 };
 
+/// What users may call folders, effects and packages: a path of the explorer must be able to hold it.
+bool ChooserNode_IsName(const std::string& name);
 /// Without case.
 bool ChooserNode_HasChild(const ChooserNode& folder, const std::string& name, const ChooserNode* except = nullptr);

@@ -2,9 +2,6 @@
 
 #include "app/conversion/fx_chain.h"
 
-// A script's effects in the hands of those who edit whole chains: as a graph, and back.
-
-/// S_OK when the user has changed something. After a failure the chain is as it was.
-HRESULT FxChain_EditAll(HWND owner, FxChain& chain);
-/// The settings of one effect. S_OK when they are others now.
-HRESULT FxChain_EditEntry(HWND owner, FxChain& chain, int index);
+/// Lets the user put the script's effects together in the plug-in chooser. S_OK when the chain is another one now; else
+/// it is as it was. `selected` is the effect that is selected there, before and afterwards.
+HRESULT FxChain_EditAll(HWND owner, FxChain& chain, int* selected = nullptr);

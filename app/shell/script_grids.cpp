@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <ranges>
 
+#include "app/conversion/installed_effects.h"
 #include "app/program_texts.h"
 #include "app/shell/fx_chain_rewrite.h"
+#include "app/shell/fx_editor.h"
 #include "app/shell/grid_rows.h"
 #include "app/shell/menus.h"
 #include "app/shell/toolbars.h"
@@ -159,7 +161,7 @@ void ScriptGrids::SetLocked(bool isLocked) {
 void ScriptGrids::FillChainRows(const FxChain& chain) {
     rows_.clear();
     for (const FxChainEntry& entry : chain.entries)
-        rows_.push_back({(entry.flags & FXENTRY_BYPASSED) != 0, FxChain_RegisteredName(entry.classId),
+        rows_.push_back({(entry.flags & FXENTRY_BYPASSED) != 0, PlugInList_GetName(entry.classId),
                          entry.name.empty() ? ProgramText(TEXT_UNTITLED) : entry.name});
     SendMessage(chain_, QVSPM_REQUERYROWS, 0, 0);
     SendMessage(chain_, QVSPM_REDRAWCELLS, QVSPREAD_ALL, QVSPREAD_ALL);
@@ -257,7 +259,9 @@ void ScriptGrids::MovePlugIn(bool up) {
 
 void ScriptGrids::ShowPlugInProperties(int row) {
     ScriptDocument& script = *program.script;
-    if (FxChain_EditEntry(program.frame, script.effects, row) == S_OK) Script_SetModified(&script);
+    const std::vector<FxCopy> before = FxChain_Copy(&script.effects);
+    FxView_EditChainEntry(script.effects, row, rows_[static_cast<std::size_t>(row)].preset);
+    if (FxChain_Copy(&script.effects) != before) Script_SetModified(&script);
     FillChainRows(script.effects);
 }
 

@@ -1,0 +1,153 @@
+#include "app/shell/fx_presets.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "app/program.h"
+#include "app/program_texts.h"
+#include "app/shell/fx_guard.h"
+#include "app/shell/toolbars.h"
+#include "kernel/runtime/lang_windows.h"
+#include "kernel/ui/msgbox.h"
+#include "kernel/ui/ui_resources.h"
+#include "platform/base/text.h"
+#include "platform/controls/combo_box.h"
+
+namespace {
+
+constexpr int NameLength = 260;
+constexpr int TypedLength = 65;
+
+constexpr ToolbarButton Buttons[] = {{2, FxPresetRow::SaveCommand, 1361},
+                                     {17, FxPresetRow::DeleteCommand, 1362},
+                                     {},
+                                     {9, FxPresetRow::HelpCommand, 1340}};
+
+using Settings = std::vector<BYTE>;
+
+/// Empty when the effect can't tell them.
+Settings SettingsOf(IPersistStream& effect) {
+    ComPtr<IStream> stream;
+    ULONGLONG size = 0;
+    ULONG read = 0;
+    if (FAILED(CreateStreamOnHGlobal(nullptr, TRUE, stream.Out())) || FAILED(effect.Save(stream.Get(), FALSE)) ||
+        FAILED(stream->Seek(0, STREAM_SEEK_CUR, &size)))
+        return {};
+    Settings settings(size);
+    stream->Seek(0, STREAM_SEEK_SET, nullptr);
+    stream->Read(settings.data(), static_cast<ULONG>(size), &read);
+    return settings;
+}
+
+void PutBack(IPersistStream& effect, const Settings& settings) {
+    ComPtr<IStream> stream;
+    if (FAILED(CreateStreamOnHGlobal(nullptr, TRUE, stream.Out()))) return;
+    stream->Write(settings.data(), static_cast<ULONG>(settings.size()), nullptr);
+    stream->Seek(0, STREAM_SEEK_SET, nullptr);
+    effect.Load(stream.Get());
+}
+
+std::vector<std::string> NamesOf(IQvFilterWrapper& effect) {
+    int count = 0;
+    if (effect.GetPresetCount(&count) != S_OK) return {};
+    std::vector<std::string> names;
+    WCHAR name[NameLength]{};
+    for (int i = 0; i < count && effect.GetPresetName(i, name, NameLength) == S_OK; ++i)
+        names.push_back(FromWide(name));
+    return names;
+}
+
+/// The first one from `index` on whose settings the effect has, of those that `isMeant` takes; -1 for none. Only trying
+/// them tells, so the effect gets its own settings back: without these nothing is tried.
+template <typename Predicate>
+int FindShown(IQvFilterWrapper& effect, const std::vector<std::string>& names, int index, Predicate isMeant) {
+    ComPtr<IPersistStream> persistence;
+    if (FAILED(effect.QueryPlugIn(IID_IPersistStream, persistence.OutVoid()))) return -1;
+    const Settings own = SettingsOf(*persistence.Get());
+    if (own.empty()) return -1;
+    int found = -1;
+    for (; found < 0 && index < static_cast<int>(names.size()); ++index)
+        if (isMeant(names[static_cast<std::size_t>(index)]) && effect.SelectPreset(index) == S_OK &&
+            SettingsOf(*persistence.Get()) == own)
+            found = index;
+    PutBack(*persistence.Get(), own);
+    return found;
+}
+
+}  // namespace
+
+bool FxPreset_IsShown(IQvFilterWrapper& effect, const std::string& name) {
+    return FindShown(effect, NamesOf(effect), 0, [&name](const std::string& each) { return each == name; }) >= 0;
+}
+
+std::string FxPreset_Find(IQvFilterWrapper& effect) {
+    const std::vector<std::string> names = NamesOf(effect);
+    const int found = FindShown(effect, names, 1, [](const std::string&) { return true; });
+    return found < 0 ? "" : names[static_cast<std::size_t>(found)];
+}
+
+void FxPresetRow::Create(HWND parent) {
+    combo_ = CreateWindowEx(WS_EX_NOPARENTNOTIFY, "ComboBox", "",
+                            WS_CHILD | WS_VISIBLE | WS_CLIPSIBLINGS | WS_VSCROLL | WS_TABSTOP | CBS_DROPDOWN, 0, 0, 0,
+                            0, parent, ChildId(ComboId), program.instance, nullptr);
+    SendMessage(combo_, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_UI)), FALSE);
+    SendMessage(combo_, CB_LIMITTEXT, TypedLength, 0);
+    toolbar_ = Toolbar_Create(parent, ToolbarId, Buttons);
+}
+
+void FxPresetRow::Fill(IQvFilterWrapper* effect, const std::string& name) {
+    effect_ = effect;
+    SendMessage(combo_, CB_RESETCONTENT, 0, 0);
+    EnableWindow(combo_, effect != nullptr);
+    for (const UINT command : {SaveCommand, DeleteCommand}) Toolbar_Enable(toolbar_, command, effect != nullptr);
+    if (!effect) return;
+    const std::vector<std::string> names = NamesOf(*effect);
+    if (names.empty()) {
+        SetWindowText(combo_, ProgramText(TEXT_UNTITLED));
+        return;
+    }
+    std::vector<std::size_t> order(names.size());
+    for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
+    // The first one stands for settings without a name, and stays in front.
+    std::sort(order.begin() + 1, order.end(),
+              [&](std::size_t a, std::size_t b) { return lstrcmp(names[a].c_str(), names[b].c_str()) < 0; });
+    std::size_t selected = 0;
+    for (std::size_t place = 0; place < order.size(); ++place) {
+        const std::string& each = names[order[place]];
+        SendMessage(combo_, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(each.c_str()));
+        SendMessage(combo_, CB_SETITEMDATA, place, static_cast<LPARAM>(order[place]));
+        if (each == name) selected = place;
+    }
+    SendMessage(combo_, CB_SETCURSEL, selected, 0);
+}
+
+void FxPresetRow::Apply() const {
+    const LRESULT place = SendMessage(combo_, CB_GETCURSEL, 0, 0);
+    if (!effect_ || place < 0) return;
+    const auto index = static_cast<int>(SendMessage(combo_, CB_GETITEMDATA, static_cast<WPARAM>(place), 0));
+    AskEffect([this, index] { return effect_->SelectPreset(index); });
+}
+
+void FxPresetRow::Save() {
+    if (!effect_) return;
+    const std::string name = Name();
+    const HRESULT hr = AskEffect([&] { return effect_->SavePreset(ToWide(name).c_str()); });
+    if (hr == E_ACCESSDENIED)
+        QvMsgBoxId(program.language, GetParent(combo_), MB_ICONEXCLAMATION, TEXT_CANTSAVEPRESET, name.c_str());
+    if (hr == S_OK) Fill(effect_, name);
+}
+
+void FxPresetRow::Delete() {
+    if (!effect_) return;
+    const std::string name = Name();
+    const HRESULT hr = AskEffect([&] { return effect_->DeletePreset(ToWide(name).c_str()); });
+    if (hr == E_ACCESSDENIED)
+        QvMsgBoxId(program.language, GetParent(combo_), MB_ICONEXCLAMATION, TEXT_CANTDELETEPRESET, name.c_str());
+    if (hr == S_OK) Fill(effect_, FxPreset_Find(*effect_));
+}
+
+std::string FxPresetRow::Name() const {
+    char name[NameLength]{};
+    GetWindowText(combo_, name, sizeof name);
+    return name;
+}
