@@ -37,7 +37,7 @@ constexpr int StripId = 205;
 constexpr int ToolbarId = 217;
 constexpr UINT ShiftLeft = 403;
 constexpr UINT ShiftRight = 404;
-constexpr ToolbarButton Arrows[] = {{70, ShiftLeft, 1319}, {71, ShiftRight, 1320}};
+constexpr ToolbarButton Arrows[] = {{72, ShiftLeft, 1319}, {73, ShiftRight, 1320}};
 
 constexpr UINT ViewMenu = 462, BackgroundMenu = 463, ListMenu = 464, FolderMenu = 465;
 constexpr UINT DeleteItem = 40132, RenameItem = 40133, ShowTree = 40134, RefreshItem = 40140, NewFolderItem = 40141;
@@ -255,7 +255,7 @@ LRESULT PlugInChooser::Create() {
                            0, 0, 0, 0, window, ChildId(StripId), program.instance, const_cast<tQVTABS*>(&room));
     toolbar = Toolbar_Create(window, ToolbarId, Arrows);
     ShowChain(selected);
-    SetFocus(explorer);
+    SetFocus(GetDlgItem(explorer, ListPane));
     return explorer ? 0 : -1;
 }
 

@@ -187,7 +187,7 @@ void ShowDefaultButton(Window& dialog) {
     const HWND before = std::exchange(record.lastFocus, focus);
     const bool isOnButton = isOwnButton(focus);
     // Between other controls the program's own choice stays.
-    if (before && !isOnButton && !isOwnButton(before)) return;
+    if (!isOnButton && !isOwnButton(before)) return;
     const HWND wanted = isOnButton ? focus : GetDlgItem(dialog.handle, record.defaultId);
     for (const Window* control : ControlsOf(dialog)) {
         const LRESULT code = CodeOf(control->handle);

@@ -2,17 +2,28 @@
 
 #include "app/conversion/installed_effects.h"
 #include "app/conversion/script_document.h"
+#include "app/shell/chooser_storage.h"
 #include "app/shell/frame.h"
 #include "app/shell/fx_chain_rewrite.h"
 #include "app/shell/fx_editor.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"
+#include "kernel/controls/tab_control.h"
+#include "kernel/ui/explorer/window.h"
 #include "platform/base/thread.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/list_view.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/app/shell/language.h"
+#include "tests/kernel/fxchain/test_effects.h"
+
+using ::testing::ElementsAre;
 
 namespace {
+
+HWND Dialog() { return GetLastActivePopup(program.frame); }
 
 /// The chain editor and the plug-in chooser over the program's frame, with the effects that come with it.
 struct EffectWindows : testing::Test {
@@ -50,19 +61,197 @@ struct EffectWindows : testing::Test {
         for (const tQVPLUGIN_LIST_NODE* node = PlugInList_Load(); node; node = node->next)
             if (name == node->name) FxChain_AddPlugin(program.script, &Chain(), node->clsid, FXCHAIN_MAXIMUM);
     }
-    static HWND Dialog() { return GetLastActivePopup(program.frame); }
 };
 
-TEST_F(EffectWindows, Pictures) {
-    for (const tQVPLUGIN_LIST_NODE* node = PlugInList_Load(); node; node = node->next) puts(node->name);
+std::string TextOf(HWND window) {
+    char text[260]{};
+    GetWindowText(window, text, sizeof text);
+    return text;
+}
+
+constexpr int PresetCombo = 207, PresetToolbar = 208, PageSite = 200, OkButton = 215, CancelButton = 216;
+constexpr UINT SavePreset = 404, DeletePreset = 405;
+
+void Click(int control) {
+    user::Then([control] { PostMessage(Dialog(), WM_COMMAND, control, 0); });
+}
+
+TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
     AddEffect("Quorvane Normalize");
-    ASSERT_EQ(Chain().entries.size(), 1u);
-    user::Then([] { user::SavePicture(Dialog(), "fx_editor"); });
+    FxChain& chain = Chain();
+    const std::string& name = chain.entries.front().name;
+    const auto type = [](const std::string& text) {
+        user::Then([] { SetFocus(GetDlgItem(Dialog(), PresetCombo)); });
+        user::Key('A', {VK_CONTROL});
+        user::Type(text);
+    };
+    type("Quiet");
+    Click(SavePreset);
+    Click(OkButton);
+    EXPECT_TRUE(FxView_EditChainEntry(chain, 0, ""));
+    EXPECT_EQ(name, "Quiet");
+
+    const auto changeOnPage = [] {
+        user::Then([] {
+            const HWND page = GetWindow(GetDlgItem(Dialog(), PageSite), GW_CHILD);
+            ASSERT_NE(page, nullptr);
+            for (HWND child = GetWindow(page, GW_CHILD); child; child = GetWindow(child, GW_HWNDNEXT))
+                if (TextOf(child).find("RMS") != std::string::npos) PostMessage(child, BM_CLICK, 0, 0);
+        });
+    };
+    struct Case {
+        const char* what;
+        int end;
+        const char* name;
+    };
+    for (const Case& item :
+         {Case{"Enter", IDOK, "Quiet"}, Case{"Esc", IDCANCEL, "Quiet"}, Case{"OK", OkButton, "(Untitled)"}}) {
+        changeOnPage();
+        if (item.end == OkButton)
+            Click(OkButton);
+        else
+            user::Key(item.end == IDOK ? VK_RETURN : VK_ESCAPE);
+        EXPECT_EQ(FxView_EditChainEntry(chain, 0, name), item.end != IDCANCEL) << item.what;
+        EXPECT_EQ(name, item.name) << item.what;
+    }
+    type("Quiet");
+    Click(DeletePreset);
+    user::Then([] {
+        EXPECT_LT(SendDlgItemMessage(Dialog(), PresetCombo, CB_FINDSTRINGEXACT, -1, reinterpret_cast<LPARAM>("Quiet")),
+                  0);
+    });
+    Click(CancelButton);
+    EXPECT_TRUE(FxView_EditChainEntry(chain, 0, name));
+    EXPECT_EQ(name, "(Untitled)");
+}
+
+TEST_F(EffectWindows, AnEffectWhosePageCrashesCostsAMessage) {
+    RegisterTestEffects();
+    ASSERT_EQ(FxChain_AddPlugin(program.script, &Chain(), BrokenPageClass, 0), S_OK);
+    user::Then([] { EXPECT_THAT(TextOf(Dialog()), "Quorvane Tarvex"); });
+    user::Key(VK_RETURN);
+    user::Then([] { EXPECT_EQ(TextOf(Dialog()), "Properties"); });
     user::Key(VK_ESCAPE);
-    FxView_EditChainEntry(Chain(), 0, "");
+    EXPECT_FALSE(FxView_EditChainEntry(Chain(), 0, ""));
+}
+
+constexpr int Explorer = 212, List = 4, Strip = 205, ChooserOk = 214, SaveAs = 209;
+
+HWND InExplorer(int pane) { return GetDlgItem(GetDlgItem(Dialog(), Explorer), pane); }
+
+struct Chooser : EffectWindows {
+    std::vector<std::string> Names() const {
+        std::vector<std::string> names;
+        for (const FxChainEntry& entry : Chain().entries) names.push_back(PlugInList_GetName(entry.classId));
+        return names;
+    }
+    HRESULT Run() const { return FxChain_EditAll(program.frame, Chain()); }
+};
+
+/// One after the other: each sees what the one before has done.
+void Do(std::vector<std::function<void()>> steps) {
+    if (steps.empty()) return;
+    user::Then([steps] {
+        steps.front()();
+        Do({steps.begin() + 1, steps.end()});
+    });
+}
+
+POINT MiddleOf(const std::string& name) {
+    const HWND list = InExplorer(List);
+    for (int i = 0; i < ListView_GetItemCount(list); ++i) {
+        char text[100]{};
+        ListView_GetItemText(list, i, 0, text, sizeof text);
+        if (name != text) continue;
+        RECT place{};
+        ListView_GetItemRect(list, i, &place, LVIR_LABEL);
+        POINT middle{place.left + 20, (place.top + place.bottom) / 2};
+        ClientToScreen(list, &middle);
+        return middle;
+    }
+    ADD_FAILURE() << name << " isn't in the list";
+    return {};
+}
+
+void Drag(POINT from, POINT to) {
+    user::MoveTo(from);
+    user::Press();
+    user::MoveTo({from.x + 10, from.y});
+    user::MoveTo({to.x - 1, to.y});
+    user::MoveTo(to);
+    user::Release();
+}
+
+TEST_F(Chooser, SortsEffectsAndKeepsChains) {
+    constexpr LONG Size[]{620, 380};
+    QvSetMetricBinary(program.plugInSettings, 0, Size, sizeof Size);
+    AddEffect("Quorvane Normalize");
+    AddEffect("Quorvane Bit Depth");
+    Do({[] {
+            user::MoveTo(MiddleOf("Quorvane DC Offset"));
+            user::Press();
+            user::Release();
+            user::KeyDown(VK_CONTROL);
+            user::MoveTo(MiddleOf("Quorvane Resample"));
+            user::Press();
+            user::Release();
+            user::KeyUp(VK_CONTROL);
+        },
+        [] {
+            RECT strip;
+            GetWindowRect(GetDlgItem(Dialog(), Strip), &strip);
+            Drag(MiddleOf("Quorvane Resample"), {strip.left + 85, (strip.top + strip.bottom) / 2});
+        },
+        [] { EXPECT_EQ(SendDlgItemMessage(Dialog(), Strip, QVTCM_GETCOUNT, 0, 0), 4); },
+        [] { PostMessage(GetDlgItem(Dialog(), Explorer), WM_COMMAND, EXPCMD_NEWFOLDER, 0); },
+        [] {
+            user::Type("Mine");
+            user::Key(VK_RETURN);
+        },
+        [] { Drag(MiddleOf("Quorvane Normalize"), MiddleOf("Mine")); },
+        [] { PostMessage(Dialog(), WM_COMMAND, SaveAs, 0); },
+        [] {
+            user::SavePicture(Dialog(), "package_name");
+            user::Key('A', {VK_CONTROL});
+            user::Type("Voice");
+            user::Key(VK_RETURN);
+        },
+        [] { user::SavePicture(Dialog(), "chooser_sorted"); },
+        [] { PostMessage(Dialog(), WM_COMMAND, ChooserOk, 0); }});
+    EXPECT_EQ(Run(), S_OK);
+    EXPECT_THAT(Names(),
+                ElementsAre("Quorvane Normalize", "Quorvane DC Offset", "Quorvane Resample", "Quorvane Bit Depth"));
+    const ChooserTree tree(program.plugInSettings, Chooser_Installed());
+    std::vector<std::string> paths;
+    for (const auto& folder : tree.Effects().children)
+        for (const auto& child : folder->children) paths.push_back(tree.PathOf(*child));
+    EXPECT_THAT(paths, ElementsAre("Audio\\FX\\FX Packages\\Voice", "Audio\\FX\\Mine\\Quorvane Normalize"));
+}
+
+TEST_F(Chooser, PutsAChainTogetherByKeyboard) {
+    user::Type("quorvane n");
+    user::Key(VK_RETURN);
+    user::Wait(2000);
+    user::Type("quorvane b");
+    user::Key(VK_RETURN);
     user::Then([] { user::SavePicture(Dialog(), "chooser"); });
-    user::Key(VK_ESCAPE);
-    FxChain_EditAll(program.frame, Chain());
+    Click(ChooserOk);
+    EXPECT_EQ(Run(), S_OK);
+    EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize", "Quorvane Bit Depth"));
+
+    for (const int way : {0, 1, 2}) {
+        user::Type("quorvane r");
+        user::Key(VK_RETURN);
+        user::Then([] { EXPECT_EQ(SendDlgItemMessage(Dialog(), Strip, QVTCM_GETCOUNT, 0, 0), 3); });
+        if (way == 0)
+            user::Key(VK_ESCAPE);
+        else if (way == 1)
+            user::Then([] { user::CloseWindow(Dialog()); });
+        else
+            Click(213);
+        EXPECT_EQ(Run(), S_FALSE);
+        EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize", "Quorvane Bit Depth"));
+    }
 }
 
 }  // namespace

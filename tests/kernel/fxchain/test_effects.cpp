@@ -116,6 +116,29 @@ struct AddOne final : InPlaceEffect, ISpecifyPropertyPages {
         return InPlaceEffect::Transform(sample);
     }
 };
+constexpr CLSID BrokenPageItselfClass{0x11111112, 1, 2, {1}};
+struct BrokenPageItself final : DialogPage {
+    BrokenPageItself() : DialogPage(GetModuleHandle(nullptr), 700, 700) {
+        static auto* const known = new std::vector<BrokenPageItself*>;  // as below
+        known->push_back(this);
+    }
+    HRESULT Activate(HWND, const RECT*, BOOL) override { throw std::runtime_error("broken"); }
+};
+struct BrokenPage final : InPlaceEffect, ISpecifyPropertyPages {
+    BrokenPage() : InPlaceEffect(BrokenPageClass, [](const WAVEFORMATEX&) { return true; }) {}
+    HRESULT QueryInterface(REFIID iid, void** object) override { return InPlaceEffect::QueryInterface(iid, object); }
+    ULONG AddRef() override { return InPlaceEffect::AddRef(); }
+    ULONG Release() override { return InPlaceEffect::Release(); }
+    void* FindInterface(REFIID iid) override {
+        return iid == IID_ISpecifyPropertyPages ? static_cast<ISpecifyPropertyPages*>(this)
+                                                : InPlaceEffect::FindInterface(iid);
+    }
+    HRESULT GetPages(CAUUID* pages) override {
+        *pages = {1, static_cast<GUID*>(CoTaskMemAlloc(sizeof(GUID)))};
+        *pages->pElems = BrokenPageItselfClass;
+        return S_OK;
+    }
+};
 struct BytesOnly final : InPlaceEffect {
     BytesOnly() : InPlaceEffect(BytesOnlyClass, [](const WAVEFORMATEX& f) { return f.wBitsPerSample == 8; }) {}
 };
@@ -297,5 +320,7 @@ void RegisterTestEffects() {
         RegisterFilterClass<HoldBack>(HoldBackClass) && RegisterFilterClass<Mono>(MonoClass) &&
         RegisterFilterClass<Failing>(FailingClass) && RegisterFilterClass<NothingFits>(NothingFitsClass) &&
         RegisterFilterClass<Threaded>(ThreadedClass) && RegisterFilterClass<Loudest>(LoudestClass) &&
-        RegisterFilterClass<Crashing>(CrashingClass) && RegisterFilterClass<SlowRate>(SlowRateClass);
+        RegisterFilterClass<Crashing>(CrashingClass) && RegisterFilterClass<SlowRate>(SlowRateClass) &&
+        RegisterFilterClass<BrokenPage>(BrokenPageClass) &&
+        RegisterFilterClass<BrokenPageItself>(BrokenPageItselfClass);
 }

@@ -20,7 +20,8 @@ constexpr CLSID SlowRateClass{0x11111111, 1, 9, {1}};     ///< 22050 Hz only; ch
 constexpr CLSID LoudestClass{0x11111111, 1, 10, {1}};  ///< hears all of the sound, then brings it to full scale
 constexpr CLSID CrashingClass{
     0x11111111, 1, 11, {1}};  ///< fails hard while it works, or with the setting 2 when it goes
-constexpr CLSID ThreadedClass{0x11111111, 1, 12, {1}};  ///< delivers on a thread of its own, one buffer at a time
+constexpr CLSID ThreadedClass{0x11111111, 1, 12, {1}};    ///< delivers on a thread of its own, one buffer at a time
+constexpr CLSID BrokenPageClass{0x11111111, 1, 13, {1}};  ///< has a page that fails hard when it is shown
 
 void RegisterTestEffects();
 
