@@ -6,6 +6,7 @@
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/open_list.h"
+#include "app/conversion/installed_effects.h"
 #include "app/files/pool_pane.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
@@ -349,6 +350,7 @@ void Frame_Destroy(HINSTANCE instance) {
     MediaPool_UnregisterClasses(instance);
     Pane_UnregisterClass(instance);
     delete std::exchange(program.frameState, nullptr);
+    PlugInList_Free();
     Skin_Free();
     Fonts_Remove();
     QvUnregisterClass(FrameClass, instance);

@@ -226,6 +226,45 @@ TEST_F(Chooser, SortsEffectsAndKeepsChains) {
     for (const auto& folder : tree.Effects().children)
         for (const auto& child : folder->children) paths.push_back(tree.PathOf(*child));
     EXPECT_THAT(paths, ElementsAre("Audio\\FX\\FX Packages\\Voice", "Audio\\FX\\Mine\\Quorvane Normalize"));
+
+    FxChain_RemovePlugin(program.script, &Chain(), 1);
+    Do({[] { user::Type("fx p"); }, [] { user::Key(VK_RETURN); }, [] { user::Type("voice"); },
+        [] { user::Key(VK_RETURN); }, [] { Click(ChooserOk); }});
+    EXPECT_EQ(Run(), S_OK);
+    EXPECT_EQ(Chain().entries.size(), 4u) << "the package took the chain's place";
+}
+
+TEST_F(Chooser, EscEndsADragFirst) {
+    Do({[] { user::SavePicture(Dialog(), "chooser_empty"); },
+        [] {
+            const POINT from = MiddleOf("Quorvane DC Offset");
+            RECT frame;
+            GetWindowRect(Dialog(), &frame);
+            user::MoveTo(from);
+            user::Press();
+            user::MoveTo({from.x + 10, from.y});
+            user::MoveTo({frame.left + 100, frame.bottom - 30});
+        },
+        [] { user::SavePicture(Dialog(), "chooser_drag"); }, [] { user::Key(VK_ESCAPE); },
+        [] {
+            EXPECT_EQ(TextOf(Dialog()), "Plug-In Chooser");
+            user::Release();
+            user::Key(VK_ESCAPE);
+        }});
+    EXPECT_EQ(Run(), S_FALSE);
+    EXPECT_THAT(Names(), ElementsAre());
+}
+
+TEST_F(Chooser, ComesBeforeTheEditorOfAnEmptyChain) {
+    user::Key(VK_ESCAPE);
+    EXPECT_TRUE(FxView_EditChainEntry(Chain(), 0, ""));
+    Do({[] { user::Type("quorvane n"); }, [] { user::Key(VK_RETURN); }, [] { Click(ChooserOk); },
+        [] {
+            EXPECT_EQ(TextOf(Dialog()), "Properties");
+            user::Key(VK_ESCAPE);
+        }});
+    EXPECT_FALSE(FxView_EditChainEntry(Chain(), 0, ""));
+    EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize"));
 }
 
 TEST_F(Chooser, PutsAChainTogetherByKeyboard) {
