@@ -5,8 +5,8 @@
 
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
-#include "app/conversion/open_list.h"
 #include "app/conversion/installed_effects.h"
+#include "app/conversion/open_list.h"
 #include "app/files/pool_pane.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"

@@ -30,9 +30,11 @@ constexpr DWORD DialogStyle = WS_POPUP | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME
 constexpr POINT SmallestWindow{300, 100};
 
 constexpr DWORD HelpTexts[] = {OkButton,
-                               2,
+                               65800,
                                CancelButton,
-                               3,
+                               65800,
+                               FxPages::TabsId,
+                               65350,
                                FxPresetRow::ComboId,
                                65400,
                                FxPresetRow::SaveCommand,
