@@ -1,7 +1,303 @@
 #include "platform/media/quicktime/compressors.h"
 
-#include "platform/media/ffmpeg/ffmpeg.h"
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/encoders.h"
+#include "platform/media/quicktime/rpza.h"
+
+namespace {
+
+constexpr PictureCompressor Pictures[] = {
+    {MovieCode("raw "), false, true, false, false, 32},  {MovieCode("rle "), true, true, false, false, 16},
+    {MovieCode("png "), false, false, false, false, 12}, {MovieCode("jpeg"), false, false, false, true, 4},
+    {MovieCode("rpza"), true, false, false, false, 8},   {MovieCode("SVQ1"), true, false, true, false, 2},
+    {MovieCode("mp4v"), true, false, true, true, 2},     {MovieCode("avc1"), true, false, true, true, 1},
+};
+
+constexpr SoundCompressor Sounds[] = {
+    {MovieCode("sowt"), true, true},   {MovieCode("ulaw"), false, true}, {MovieCode("alaw"), false, false},
+    {MovieCode("ima4"), false, false}, {MovieCode(".mp3"), false, true}, {MovieCode("mp4a"), false, true},
+};
+
+constexpr int UsualKeyFrameRate = 300;
+constexpr int HighestStandardLines = 576;
+
+CodecPtr NewEncoder(const char* name) {
+    const AVCodec* const codec = avcodec_find_encoder_by_name(name);
+    if (!codec) throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
+    return CodecPtr(CheckMedia(avcodec_alloc_context3(codec)));
+}
+
+/// From the value for the lowest quality to that for the highest one in even ratios.
+double Graded(DWORD quality, double lowest, double highest) {
+    const double part = static_cast<double>(std::min(quality, HighestQuality)) / HighestQuality;
+    return lowest * std::pow(highest / lowest, part);
+}
+
+// ---- Pictures
+
+/// Where nobody asked for them, pictures have no transparent places, whatever their source holds.
+class PlainCoder final : public CodecCoder {
+public:
+    PlainCoder(CodecPtr codec, bool hasAlpha) : CodecCoder(std::move(codec)), hasAlpha_(hasAlpha) {}
+
+    void Encode(FramePtr frame, const TakePacket& take) override {
+        if (frame && !hasAlpha_ && frame->format == AV_PIX_FMT_ARGB) {
+            CheckMedia(av_frame_make_writable(frame.get()));
+            for (int y = 0; y < frame->height; ++y)
+                for (int x = 0; x < frame->width; ++x)
+                    frame->data[0][std::ptrdiff_t{y} * frame->linesize[0] + std::ptrdiff_t{x} * 4] = 255;
+        }
+        CodecCoder::Encode(std::move(frame), take);
+    }
+
+private:
+    const bool hasAlpha_;
+};
+
+/// The encoder knows no rates, only the quality of each picture. What a picture took then tells what the next one will:
+/// its bytes times its quality stay nearly the same.
+class SorensonCoder final : public CodecCoder {
+public:
+    SorensonCoder(CodecPtr codec, const PictureCompression& compression)
+        : CodecCoder(std::move(codec)),
+          fixed_(static_cast<int>(Graded(compression.quality, 12000, 120))),
+          target_(compression.dataRate ? compression.dataRate / av_q2d(codec_->framerate) : 0),
+          sizes_(compression.sizes) {
+        // Half a byte for each pixel of a key frame at a middling quality.
+        key_ = compression.width * compression.height * 150.0;
+        other_ = key_ / 4;
+    }
+
+    void Encode(FramePtr frame, const TakePacket& take) override {
+        if (!frame) return CodecCoder::Encode(nullptr, take);
+        const bool isKey = count_ % codec_->gop_size == 0;
+        const int quality = QualityOf(isKey);
+        frame->quality = quality;
+        ++count_;
+        CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {
+            double& cost = isKey ? key_ : other_;
+            const double now = static_cast<double>(packet->size) * quality;
+            cost = (isKey ? hasKey_ : hasOther_) ? 0.6 * cost + 0.4 * now : now;
+            (isKey ? hasKey_ : hasOther_) = true;
+            saved_ += target_ - packet->size;
+            take(std::move(packet));
+        });
+    }
+
+private:
+    int QualityOf(bool isKey) const {
+        double quality = fixed_;
+        if (!sizes_.empty()) {
+            const DWORD size = sizes_[std::min(static_cast<std::size_t>(count_), sizes_.size() - 1)];
+            quality = (isKey ? key_ : other_) / std::max<DWORD>(size, 1);
+        } else if (target_ > 0) {
+            const double group = codec_->gop_size, wanted = target_ * group;
+            quality = (key_ + other_ * (group - 1)) / std::max(wanted + saved_ / 2, wanted / 5);
+        }
+        return static_cast<int>(std::clamp(quality, 60.0, 30000.0));
+    }
+
+    const int fixed_;
+    const double target_;  ///< bytes a picture; 0 without a rate
+    const std::vector<DWORD> sizes_;
+    std::int64_t count_ = 0;
+    double key_, other_;  ///< bytes times quality
+    bool hasKey_ = false, hasOther_ = false;
+    double saved_ = 0;
+};
+
+void SetColours(AVCodecContext& codec) {
+    const bool isHighDefinition = codec.height > HighestStandardLines;
+    codec.color_primaries = isHighDefinition ? AVCOL_PRI_BT709 : AVCOL_PRI_SMPTE170M;
+    codec.color_trc = isHighDefinition ? AVCOL_TRC_BT709 : AVCOL_TRC_SMPTE170M;
+    codec.colorspace = isHighDefinition ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
+}
+
+/// By data rate, or else by scale.
+void SetRate(AVCodecContext& codec, const PictureCompression& compression) {
+    if (compression.dataRate) {
+        codec.bit_rate = codec.rc_max_rate = std::int64_t{compression.dataRate} * 8;
+        codec.rc_buffer_size = static_cast<int>(std::min<std::int64_t>(codec.bit_rate, INT32_MAX));
+    } else {
+        codec.flags |= AV_CODEC_FLAG_QSCALE;
+        codec.global_quality = static_cast<int>(FF_QP2LAMBDA * Graded(compression.quality, 31, 2));
+    }
+}
+
+struct PictureRow {
+    DWORD code;
+    const char* encoder;
+    AVPixelFormat format;
+};
+constexpr PictureRow PictureRows[] = {
+    {MovieCode("raw "), "rawvideo", AV_PIX_FMT_RGB24}, {MovieCode("rle "), "qtrle", AV_PIX_FMT_RGB24},
+    {MovieCode("png "), "png", AV_PIX_FMT_RGB24},      {MovieCode("jpeg"), "mjpeg", AV_PIX_FMT_YUVJ420P},
+    {MovieCode("SVQ1"), "svq1", AV_PIX_FMT_YUV410P},   {MovieCode("mp4v"), "mpeg4", AV_PIX_FMT_YUV420P},
+    {MovieCode("avc1"), "libx264", AV_PIX_FMT_YUV420P}};
+
+// ---- Sound
+
+/// Fills the last packet of a codec that only knows whole ones.
+class WholePacketCoder final : public CodecCoder {
+public:
+    using CodecCoder::CodecCoder;
+
+    void Encode(FramePtr frame, const TakePacket& take) override {
+        const int wanted = codec_->frame_size;
+        if (!frame || frame->nb_samples >= wanted) return CodecCoder::Encode(std::move(frame), take);
+        FramePtr whole = NewFrame();
+        CheckMedia(av_frame_copy_props(whole.get(), frame.get()));
+        whole->format = frame->format;
+        whole->sample_rate = frame->sample_rate;
+        whole->nb_samples = wanted;
+        const int channels = frame->ch_layout.nb_channels;
+        const auto format = static_cast<AVSampleFormat>(frame->format);
+        CheckMedia(av_channel_layout_copy(&whole->ch_layout, &frame->ch_layout));
+        CheckMedia(av_frame_get_buffer(whole.get(), 0));
+        av_samples_set_silence(whole->extended_data, 0, wanted, channels, format);
+        av_samples_copy(whole->extended_data, frame->extended_data, 0, 0, frame->nb_samples, channels, format);
+        CodecCoder::Encode(std::move(whole), take);
+    }
+};
+
+const char* SoundEncoderName(const SoundCompression& compression, bool isStreamed) {
+    switch (compression.code) {
+        case MovieCode("sowt"):
+            return compression.bits == 8 ? "pcm_s8" : isStreamed ? "pcm_s16be" : "pcm_s16le";
+        case MovieCode("ulaw"):
+            return "pcm_mulaw";
+        case MovieCode("alaw"):
+            return "pcm_alaw";
+        case MovieCode("ima4"):
+            return "adpcm_ima_qt";
+        case MovieCode(".mp3"):
+            return "libmp3lame";
+        case MovieCode("mp4a"):
+            return "aac";
+        default:
+            throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
+    }
+}
+
+int NearestRate(const AVCodec& codec, int wanted) {
+    if (!codec.supported_samplerates) return wanted;
+    int nearest = *codec.supported_samplerates;
+    for (const int* rate = codec.supported_samplerates; *rate; ++rate)
+        if (std::abs(*rate - wanted) < std::abs(nearest - wanted)) nearest = *rate;
+    return nearest;
+}
+
+}  // namespace
 
 bool CanWriteMovies() {
     return av_guess_format("mov", nullptr, nullptr) && avcodec_find_encoder(AV_CODEC_ID_PCM_S16LE);
+}
+
+std::span<const PictureCompressor> PictureCompressors() { return Pictures; }
+
+const PictureCompressor* FindPictureCompressor(DWORD code) {
+    const auto found = std::ranges::find(Pictures, code, &PictureCompressor::code);
+    return found == std::end(Pictures) ? nullptr : found;
+}
+
+std::span<const SoundCompressor> SoundCompressors() { return Sounds; }
+
+const SoundCompressor* FindSoundCompressor(DWORD code) {
+    const auto found = std::ranges::find(Sounds, code, &SoundCompressor::code);
+    return found == std::end(Sounds) ? nullptr : found;
+}
+
+PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
+    const AVRational rate = av_d2q(compression.rate, 100000);
+    if (rate.num <= 0 || rate.den <= 0 || compression.width <= 0 || compression.height <= 0)
+        throw MediaFailure{AVERROR(EINVAL)};
+    const int keyFrameRate = compression.keyFrameRate > 0 ? compression.keyFrameRate : UsualKeyFrameRate;
+    if (compression.code == MovieCode("rpza")) {
+        const auto tolerance = static_cast<int>(std::lround(Graded(compression.quality, 4096, 1)));
+        return {std::make_unique<RpzaCoder>(compression.width, compression.height, rate, keyFrameRate, tolerance),
+                {compression.width, compression.height, AV_PIX_FMT_RGB24, {}},
+                av_inv_q(rate)};
+    }
+    const auto row = std::ranges::find(PictureRows, compression.code, &PictureRow::code);
+    if (row == std::end(PictureRows)) throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
+    CodecPtr codec = NewEncoder(row->encoder);
+    codec->width = compression.width;
+    codec->height = compression.height;
+    codec->pix_fmt = row->format;
+    codec->time_base = av_inv_q(rate);
+    codec->framerate = rate;
+    codec->gop_size = keyFrameRate;
+    codec->max_b_frames = 0;
+    codec->thread_count = 0;
+    codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+    codec->sample_aspect_ratio = av_d2q(compression.pixelAspect, 255);
+    switch (compression.code) {
+        case MovieCode("raw "):
+            // Rows have an even number of bytes, which not every reader knows.
+            if (compression.hasAlpha || compression.width % 2 != 0) codec->pix_fmt = AV_PIX_FMT_ARGB;
+            break;
+        case MovieCode("rle "):
+            if (compression.hasAlpha) codec->pix_fmt = AV_PIX_FMT_ARGB;
+            break;
+        case MovieCode("jpeg"):
+            codec->color_range = AVCOL_RANGE_JPEG;
+            codec->colorspace = AVCOL_SPC_SMPTE170M;
+            // Streaming knows these tables alone.
+            CheckMedia(av_opt_set(codec->priv_data, "huffman", "default", 0));
+            SetRate(*codec, compression);
+            break;
+        case MovieCode("SVQ1"):
+            codec->flags |= AV_CODEC_FLAG_QSCALE;
+            codec->colorspace = AVCOL_SPC_SMPTE170M;
+            break;
+        case MovieCode("mp4v"):
+            SetColours(*codec);
+            SetRate(*codec, compression);
+            break;
+        case MovieCode("avc1"):
+            // Odd sizes are refused; the feed repeats the last column.
+            codec->width += codec->width % 2;
+            codec->height += codec->height % 2;
+            SetColours(*codec);
+            if (compression.dataRate)
+                SetRate(*codec, compression);
+            else
+                CheckMedia(av_opt_set_double(codec->priv_data, "crf",
+                                             40 - 24.0 * std::min(compression.quality, HighestQuality) / HighestQuality,
+                                             0));
+            break;
+        default:
+            break;
+    }
+    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    const PictureForm form = FormFor(*codec);
+    std::unique_ptr<TrackCoder> coder;
+    if (compression.code == MovieCode("SVQ1"))
+        coder = std::make_unique<SorensonCoder>(std::move(codec), compression);
+    else
+        coder = std::make_unique<PlainCoder>(std::move(codec), compression.hasAlpha);
+    return {std::move(coder), form, av_inv_q(rate)};
+}
+
+SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression& compression, bool isStreamed) {
+    CodecPtr codec = NewEncoder(SoundEncoderName(compression, isStreamed));
+    codec->sample_fmt = codec->codec->sample_fmts ? codec->codec->sample_fmts[0] : AV_SAMPLE_FMT_S16;
+    codec->sample_rate = NearestRate(*codec->codec, static_cast<int>(compression.sampleRate));
+    codec->time_base = {1, codec->sample_rate};
+    codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
+    const int channels = std::clamp<int>(compression.channels, 1, 2);
+    codec->bit_rate = compression.bitRate ? compression.bitRate : channels == 1 ? 64000 : 128000;
+    av_channel_layout_default(&codec->ch_layout, channels);
+    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    SoundFeed feed(source, *codec);
+    std::unique_ptr<TrackCoder> coder;
+    if (compression.code == MovieCode("ima4"))
+        coder = std::make_unique<WholePacketCoder>(std::move(codec));
+    else
+        coder = std::make_unique<CodecCoder>(std::move(codec));
+    return {std::move(coder), std::move(feed)};
 }

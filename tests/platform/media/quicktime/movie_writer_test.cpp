@@ -1,0 +1,162 @@
+#include "platform/media/quicktime/movie_writer.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <fstream>
+
+#include "platform/base/file.h"
+#include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/flatten.h"
+#include "tests/support/media_tools.h"
+#include "tests/support/test_folder.h"
+
+namespace {
+
+constexpr int Rate = 25;
+constexpr int SoundRate = 44100;
+
+std::string LettersOf(DWORD code) {
+    std::string letters;
+    for (int i = 24; i >= 0; i -= 8) letters += static_cast<char>(code >> i);
+    return letters;
+}
+
+/// A calm film: colours that run into each other, and a square that moves.
+struct CalmFilm {
+    int width, height;
+
+    int Stride() const { return (width * 3 + 3) / 4 * 4; }
+    BITMAPINFOHEADER Header() const {
+        return {.biSize = sizeof(BITMAPINFOHEADER),
+                .biWidth = width,
+                .biHeight = height,
+                .biPlanes = 1,
+                .biBitCount = 24,
+                .biSizeImage = static_cast<DWORD>(Stride() * height)};
+    }
+    /// Blue, green and red.
+    std::array<BYTE, 3> Pixel(int x, int y, int number) const {
+        const int left = (width / 8 + number) % width, side = width / 4 + 1;
+        if (x >= left && x < left + side && y >= height / 4 && y < height / 4 + side) return {40, 90, 200};
+        return {static_cast<BYTE>(60 + 120 * x / width), static_cast<BYTE>(50 + 130 * y / height),
+                static_cast<BYTE>(200 - 100 * x / width)};
+    }
+    std::vector<BYTE> Bits(int number) const {
+        std::vector<BYTE> bits(static_cast<std::size_t>(Stride()) * height);
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
+                const auto pixel = Pixel(x, y, number);
+                std::copy(pixel.begin(), pixel.end(), bits.begin() + (height - 1 - y) * Stride() + x * 3);
+            }
+        return bits;
+    }
+    /// Of decoded red, green and blue bytes; 1000 when they are the same.
+    double Likeness(const std::string& decoded, int count) const {
+        double sum = 0;
+        std::size_t place = 0;
+        for (int i = 0; i < count; ++i)
+            for (int y = 0; y < height; ++y)
+                for (int x = 0; x < width; ++x) {
+                    const auto pixel = Pixel(x, y, i);
+                    for (int k = 2; k >= 0; --k) {
+                        const int error = static_cast<BYTE>(decoded[place++]) - pixel[static_cast<std::size_t>(k)];
+                        sum += error * error;
+                    }
+                }
+        return sum == 0 ? 1000 : 10 * std::log10(255.0 * 255 * static_cast<double>(place) / sum);
+    }
+};
+
+class Movies : public testing::Test {
+protected:
+    /// With a tone beside the pictures, both of a second unless said otherwise.
+    HRESULT Write(const CalmFilm& film, PictureCompression pictures, const SoundCompression& sound, MovieStyle style,
+                  bool isStreamed = false, int count = Rate) {
+        const UniqueFile movie(Create("movie.tmp")), finished(Create("film.mov"));
+        const auto writer = MovieWriter::Create(movie.get(), isStreamed);
+        const WAVEFORMATEX format{WAVE_FORMAT_PCM, 2, SoundRate, SoundRate * 4, 4, 16, 0};
+        std::size_t tone = 0, picture = 0;
+        pictures.width = film.width;
+        pictures.height = film.height;
+        pictures.rate = Rate;
+        HRESULT hr = writer->AddSound(format, sound, &tone);
+        if (SUCCEEDED(hr)) hr = writer->AddPictures(film.Header(), pictures, &picture);
+        std::vector<SHORT> samples(std::size_t{SoundRate} * 2 * count / Rate);
+        for (std::size_t i = 0; i < samples.size(); ++i)
+            samples[i] = static_cast<SHORT>(12000 * std::sin(static_cast<double>(i / 2) * 0.05));
+        if (SUCCEEDED(hr)) hr = writer->WriteSound(tone, samples.data(), static_cast<DWORD>(samples.size() * 2));
+        if (SUCCEEDED(hr)) hr = writer->EndTrack(tone);
+        for (int i = 0; i < count && SUCCEEDED(hr); ++i)
+            hr = writer->WritePicture(picture, nullptr, film.Bits(i).data());
+        if (SUCCEEDED(hr)) hr = writer->EndTrack(picture);
+        if (SUCCEEDED(hr)) hr = writer->Finish();
+        if (SUCCEEDED(hr)) hr = FlattenMovie(movie.get(), finished.get(), style, {}, [](double) { return true; });
+        return hr;
+    }
+    UniqueFile Create(const std::string& name) const {
+        return UniqueFile(CreateFile(folder.Path(name).c_str(), GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, nullptr,
+                                     CREATE_ALWAYS, 0, nullptr));
+    }
+    std::string Film() const { return folder.Native("film.mov"); }
+
+    const TestFolder folder;
+    static constexpr SoundCompression Plain{MovieCode("sowt"), SoundRate, 2, 16, 0};
+};
+
+TEST_F(Movies, EveryCompressorKeepsThePictures) {
+    for (const PictureCompressor& compressor : PictureCompressors())
+        for (const CalmFilm film : {CalmFilm{176, 144}, CalmFilm{161, 99}, CalmFilm{640, 480}}) {
+            SCOPED_TRACE(LettersOf(compressor.code) + " " + std::to_string(film.width));
+            ASSERT_EQ(Write(film, {.code = compressor.code}, Plain, MovieStyle::FastStart), S_OK);
+            EXPECT_EQ(DecodingErrors(Film()), "");
+            EXPECT_EQ(ProbeStream(Film(), "v:0", "nb_read_frames"), "25");
+            const std::string crop =
+                "-vf format=rgb24,crop=" + std::to_string(film.width) + ":" + std::to_string(film.height) + ":0:0";
+            const double likeness = film.Likeness(DecodedBytes(Film(), crop + " -f rawvideo -pix_fmt rgb24"), Rate);
+            const bool isExact = compressor.code == MovieCode("raw ") || compressor.code == MovieCode("rle ") ||
+                                 compressor.code == MovieCode("png ");
+            EXPECT_GE(likeness, isExact ? 1000 : 30);
+        }
+}
+
+TEST_F(Movies, EverySoundCompressorKeepsTheLength) {
+    for (const SoundCompressor& compressor : SoundCompressors())
+        for (const WORD channels : {WORD{1}, WORD{2}}) {
+            SCOPED_TRACE(LettersOf(compressor.code));
+            ASSERT_EQ(Write({64, 48}, {.code = MovieCode("jpeg")}, {compressor.code, SoundRate, channels, 16, 0},
+                            MovieStyle::FastStart),
+                      S_OK);
+            EXPECT_EQ(DecodingErrors(Film()), "");
+            // Decoders give the rest of the last packet, too.
+            EXPECT_GE(DecodedBytes(Film(), "-vn -ac 1 -f s16le").size(), std::size_t{SoundRate} * 2);
+            EXPECT_NEAR(std::stod(ProbeStream(Film(), "a:0", "duration")), 1, 0.0015);
+        }
+}
+
+TEST_F(Movies, EachStyleOpens) {
+    const std::pair<MovieStyle, std::string> styles[] = {
+        {MovieStyle::Plain, "wide"}, {MovieStyle::FastStart, "moov"}, {MovieStyle::CompressedHeader, "moov"}};
+    std::string sounds[3], pictures[3];
+    for (std::size_t i = 0; i < 3; ++i) {
+        ASSERT_EQ(Write({64, 48}, {.code = MovieCode("avc1")}, {MovieCode("mp4a"), SoundRate, 2, 16, 0},
+                        styles[i].first, false, 100),
+                  S_OK);
+        EXPECT_EQ(folder.Read("film.mov").substr(4, 4), styles[i].second);
+        EXPECT_EQ(DecodingErrors(Film()), "");
+        sounds[i] = DecodedBytes(Film(), "-vn -f s16le");
+        pictures[i] = DecodedBytes(Film(), "-an -f rawvideo");
+    }
+    EXPECT_FALSE(pictures[0].empty());
+    EXPECT_TRUE(sounds[0] == sounds[1] && sounds[1] == sounds[2]);
+    EXPECT_TRUE(pictures[0] == pictures[1] && pictures[1] == pictures[2]);
+}
+
+TEST_F(Movies, StreamedOnesHaveHintsOrFail) {
+    ASSERT_EQ(Write({64, 48}, {.code = MovieCode("avc1")}, Plain, MovieStyle::FastStart, true), S_OK);
+    EXPECT_EQ(DecodingErrors(Film()), "");
+    EXPECT_EQ(ProbeStream(Film(), "2", "codec_tag_string"), "rtp ");
+    EXPECT_EQ(Write({64, 48}, {.code = MovieCode("rpza")}, Plain, MovieStyle::FastStart, true), E_FAIL);
+}
+
+}  // namespace
