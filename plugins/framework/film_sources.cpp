@@ -32,8 +32,9 @@ HRESULT PictureSource::Open(ComPtr<IQvVideoStream> stream, FrameRate rate, bool 
     hr = stream_->GetFormat(reinterpret_cast<BITMAPINFO*>(format_.data()), size, &size, nullptr, 0, nullptr);
     if (SUCCEEDED(hr)) hr = stream_->GetFrameRate(&sourceRate_);
     if (SUCCEEDED(hr)) hr = stream_->GetFrameCount(&sourceFrames_);
-    sourceRate_ = ExactRate(sourceRate_);
-    return FAILED(hr) ? hr : sourceRate_ > 0 ? S_OK : E_INVALIDARG;
+    // A still shows for a second.
+    sourceRate_ = sourceRate_ > 0 ? ExactRate(sourceRate_) : 1;
+    return hr;
 }
 
 DWORD PictureSource::ImageBytes() const {

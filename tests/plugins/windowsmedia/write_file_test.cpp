@@ -16,25 +16,11 @@
 #include "tests/app/conversion/fakes.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/gray_film.h"
+#include "tests/support/render_sink.h"
 
 using ::testing::ElementsAre;
 
 namespace {
-
-struct Sink final : ComObject<IQvRenderSink> {
-    HRESULT BeginPass(LPCWSTR, LONGLONG) override { return S_OK; }
-    HRESULT SetStatusText(LPCWSTR) override { return S_OK; }
-    HRESULT Begin(LONGLONG) override { return S_OK; }
-    HRESULT Progress(LONGLONG position) override {
-        last = position;
-        return position >= stopAt ? QV_E_CANCELLED : S_OK;
-    }
-    HRESULT IsCancelled() override { return S_OK; }
-    HRESULT ReservedSink(DWORD_PTR) override { return S_OK; }
-
-    LONGLONG stopAt = INT64_MAX;
-    LONGLONG last = 0;
-};
 
 struct Summary final : SummaryRows {};
 
@@ -78,7 +64,7 @@ protected:
     }
 
     const TestFolder folder;
-    const ComPtr<Sink> sink = ComPtr<Sink>::Adopt(new Sink);
+    const ComPtr<RenderSink> sink = ComPtr<RenderSink>::Adopt(new RenderSink);
     ComPtr<IQvFileIOManager> host;
     std::vector<ComPtr<CWMRenderClass>> renderers;
 };

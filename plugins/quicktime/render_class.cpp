@@ -1,0 +1,256 @@
+#include "plugins/quicktime/render_class.h"
+
+#include <cstring>
+
+#include "kernel/audio/format_text.h"
+#include "kernel/image/pixeltype.h"
+#include "kernel/runtime/printf.h"
+#include "kernel/runtime/results.h"
+#include "kernel/ui/about_box.h"
+#include "kernel/ui/web_links.h"
+#include "platform/base/resource.h"
+#include "platform/base/text.h"
+#include "plugins/quicktime/class_ids.h"
+#include "plugins/quicktime/install_notice.h"
+#include "plugins/quicktime/page_ids.h"
+#include "plugins/quicktime/params.h"
+#include "plugins/quicktime/templates.h"
+#include "plugins/quicktime/write_file.h"
+
+namespace {
+
+constexpr DWORD Caps = 0x127;
+constexpr UINT RateText = 71;
+constexpr UINT UncompressedText = 430;
+constexpr double UsualFrameRate = 15.0;
+
+constexpr RenderTemplate Templates[QTTemplates] = {{418, 417}, {496, 497}, {498, 499}, {500, 501},
+                                                   {502, 503}, {504, 505}, {506, 507}, {511, 512}};
+constexpr DWORD SummaryFields[] = {FourCC("INAM"), FourCC("ICOP"), FourCC("IART"), FourCC("ICMT")};
+
+constexpr RenderClassFacts Facts{.clsid = CLSID_QTRendererClass,
+                                 .reader = CLSID_QTReaderClass,
+                                 .streamType = QVSTREAM_AUDIO | QVSTREAM_VIDEO,
+                                 .caps = Caps,
+                                 .settingsVersion = QTSettingsVersion,
+                                 .title = 413,
+                                 .extensions = 109,
+                                 .typeName = 414,
+                                 .templates = Templates,
+                                 .summaryFields = SummaryFields};
+
+bool HasSize(const BITMAPINFOHEADER* picture) { return picture && picture->biWidth > 0 && picture->biHeight != 0; }
+
+/// What a record says of sound and pictures, for those who ask.
+struct Compression {
+    QTSoundParams sound;
+    QTVideoParams video;
+    double frameRate = 0;
+};
+std::optional<Compression> CompressionOf(const QVRENDER_SETTINGS* settings) {
+    const std::optional<SettingsAtoms> atoms = AtomsOf(settings);
+    if (!atoms) return {};
+    Compression compression{SoundParamsOf(*atoms), VideoParamsOf(*atoms), 0};
+    if (!compression.sound.sampleRate) compression.sound.sampleRate = settings->audio->format.nSamplesPerSec;
+    if (settings->video) compression.frameRate = settings->video->extra.frameRate;
+    return compression;
+}
+
+std::u16string SoundName(DWORD code) {
+    const std::string name = NameOfSoundCode(code);
+    return name.empty() ? WidePlugInText(UncompressedText) : ToWide(name);
+}
+
+}  // namespace
+
+CQTRenderClass::CQTRenderClass() : RenderClassBase(Facts) {}
+
+HRESULT CQTRenderClass::QueryInterface(REFIID iid, void** object) {
+    if (iid == InterfaceId<IQvFioInstallWizard>)
+        return HandOut(new (std::nothrow) CQTInstallNotice(Site()), iid, object);
+    return RenderClassBase::QueryInterface(iid, object);
+}
+
+HRESULT CQTRenderClass::GetCaps(DWORD* caps) {
+    RenderClassBase::GetCaps(caps);
+    return session_.Result();
+}
+
+// ---- Settings
+
+HRESULT CQTRenderClass::InitDefaults(HostSettings& defaults) {
+    QVAUDIO_SETTINGS* const audio = defaults->audio;
+    QVVIDEO_SETTINGS* const video = defaults->video;
+    if (!audio || !video) return E_INVALIDARG;
+    audio->value = video->value = video->secondValue = 1;
+    audio->format = {WAVE_FORMAT_PCM, 2, 44100, 176400, 4, 16, 0};
+    for (BITMAPINFOHEADER** header : {&video->format, &video->secondFormat}) {
+        if (!*header) *header = static_cast<BITMAPINFOHEADER*>(defaults.Alloc(sizeof **header));
+        if (!*header) return E_OUTOFMEMORY;
+        **header = {.biSize = sizeof **header, .biPlanes = 1};
+    }
+    video->extra = video->secondExtra = {sizeof video->extra, -1, 0, -1, UsualFrameRate, 1.0, {}};
+    return session_ ? FillTemplate(defaults, 0) : S_OK;
+}
+
+HRESULT CQTRenderClass::DeriveDefaults(HostSettings& defaults) {
+    if (!defaults->audio || !defaults->video) return E_INVALIDARG;
+    return session_.Result();
+}
+
+HRESULT CQTRenderClass::FillTemplate(HostSettings& settings, LONG index) {
+    QVVIDEO_SETTINGS* const video = settings->video;
+    if (index > 0 && video)
+        video->extra = video->secondExtra = {sizeof video->extra, -1, 0, -1, TemplateFrameRate(index), 1.0, {}};
+    if (!session_) return S_OK;
+    HRESULT hr = ApplyAtoms(settings, TemplateAtoms(index));
+    if (SUCCEEDED(hr) && index == 0) hr = FollowSource(settings);
+    if (SUCCEEDED(hr)) LeaveOutWhatSourceLacks(settings);
+    return hr;
+}
+
+/// Uncompressed, in the form that it has.
+HRESULT CQTRenderClass::FollowSource(HostSettings& settings) {
+    const QVRENDER_SETTINGS* const source = Defaults().get();
+    if (!source || !source->audio || !source->video) return S_OK;
+    const BITMAPINFOHEADER* const picture = source->video->format;
+    if (picture && settings->video) {
+        const QVPIXELTYPE type = QvGetPixelType(picture) == QVPIXEL_RGB24 ? QVPIXEL_RGB24 : QVPIXEL_RGB32;
+        for (BITMAPINFOHEADER* header : {settings->video->format, settings->video->secondFormat})
+            if (header)
+                QvVideo_InitBitmapInfo(header, type, picture->biWidth, std::abs(picture->biHeight), nullptr, 0,
+                                       nullptr);
+        settings->video->value = settings->video->secondValue = source->video->value;
+    }
+    const WAVEFORMATEX& sound = source->audio->format;
+    const auto block = static_cast<WORD>(sound.nChannels * 2);
+    settings->audio->format = {
+        WAVE_FORMAT_PCM, sound.nChannels, sound.nSamplesPerSec, sound.nSamplesPerSec * block, block, 16, 0};
+    settings->audio->value = source->audio->value;
+    return TakeFormatsIntoAtoms(settings);
+}
+
+/// A silent film stays one, and music needs no pictures. But where nothing would be left, the user is to hear why.
+void CQTRenderClass::LeaveOutWhatSourceLacks(HostSettings& settings) {
+    const QVRENDER_SETTINGS* const source = Defaults().get();
+    if (!source || !source->audio || !source->video || !settings->audio || !settings->video) return;
+    const bool hasSound = source->audio->value != 0, hasPictures = source->video->value != 0;
+    if (settings->video->value && hasPictures && !hasSound) settings->audio->value = 0;
+    if (settings->audio->value && hasSound && !hasPictures) settings->video->value = 0;
+}
+
+HRESULT CQTRenderClass::AfterLoad(HostSettings& settings) {
+    const HRESULT hr = RenderClassBase::AfterLoad(settings);
+    if (SUCCEEDED(hr)) LeaveOutWhatSourceLacks(settings);
+    return hr;
+}
+
+IQvRenderFile* CQTRenderClass::NewInstance(HostSettings settings) {
+    const QVVIDEO_SETTINGS* const source = Defaults() ? Defaults()->video : nullptr;
+    double shape = 0;
+    if (source && HasSize(source->format)) {
+        const double pixel = source->extra.pixelAspect > 0 ? source->extra.pixelAspect : 1;
+        shape = pixel * source->format->biWidth / std::abs(source->format->biHeight);
+    }
+    return new CQTRenderFile(this, std::move(settings), shape);
+}
+
+// ---- Texts
+
+std::u16string CQTRenderClass::Description(LONG index) {
+    if (index > 0) return RenderClassBase::Description(index);
+    const QVRENDER_SETTINGS* const source = Defaults().get();
+    if (!source) return {};
+    char sound[128]{}, picture[128]{}, text[MAX_PATH]{};
+    if (source->audio && source->audio->value) QvAudio_GetAttribsText(&source->audio->format, sound, sizeof sound);
+    const QVVIDEO_SETTINGS* const video = source->video;
+    double rate = UsualFrameRate;
+    if (video && video->value) {
+        const bool hasOwn = HasSize(video->format), hasProject = HasSize(video->secondFormat);
+        if (hasOwn || hasProject) {
+            QvVideo_GetAttribsText(hasOwn ? video->format : video->secondFormat, picture, sizeof picture);
+            rate = hasOwn ? video->extra.frameRate : video->secondExtra.frameRate;
+        }
+    }
+    if (*picture && *sound)
+        FormatText(text, sizeof text, PlugInText(508).c_str(), picture, rate, sound);
+    else if (*picture)
+        FormatText(text, sizeof text, PlugInText(509).c_str(), picture, rate);
+    else if (*sound)
+        FormatText(text, sizeof text, PlugInText(510).c_str(), sound);
+    return ToWide(text);
+}
+
+HRESULT CQTRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR out, LONG size, LONG kind) {
+    PutText({}, out, size);
+    const std::optional<Compression> compression = CompressionOf(settings);
+    if (!compression) return E_FAIL;
+    const auto& [sound, video, frameRate] = *compression;
+    const auto put = [&](bool applies, const std::u16string& text) {
+        if (applies) PutText(text, out, size);
+        return applies ? S_OK : S_FALSE;
+    };
+    const auto rate = [](LONGLONG bits) {
+        char text[64];
+        FormatText(text, sizeof text, PlugInText(RateText).c_str(), static_cast<LONG>(bits / 1024));
+        return ToWide(text);
+    };
+    switch (kind) {
+        case QVFORMATTEXT_AUDIOCODEC:
+            return put(sound.isUsed, SoundName(sound.code));
+        case QVFORMATTEXT_VIDEOCODEC:
+            return put(video.isUsed, ToWide(NameOfPictureCode(video.code)));
+        case QVFORMATTEXT_SIZEANDSOUND:
+            return S_OK;
+        case QVFORMATTEXT_AUDIORATE:
+            return put(sound.isUsed, rate(SoundBitRate(sound)));
+        case QVFORMATTEXT_VIDEORATE:
+            return put(video.isUsed, rate(VideoBitRate(video, frameRate)));
+        default:
+            return S_FALSE;
+    }
+}
+
+HRESULT CQTRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* out, DWORD size, LONG kind) {
+    const std::optional<Compression> compression = CompressionOf(settings);
+    if (!compression) return E_FAIL;
+    const auto& [sound, video, frameRate] = *compression;
+    const auto put = [&](bool applies, auto value) {
+        if (!applies) return S_FALSE;
+        if (size < sizeof value) return QV_E_BUFFERSIZE;
+        std::memcpy(out, &value, sizeof value);
+        return S_OK;
+    };
+    switch (kind) {
+        case 1:
+            return put(sound.isUsed, sound.code);
+        case 2:
+            return put(video.isUsed, video.code);
+        case 3:
+            return put(sound.isUsed, SoundBitRate(sound));
+        case 4:
+            return put(video.isUsed, VideoBitRate(video, frameRate));
+        default:
+            return S_FALSE;
+    }
+}
+
+HRESULT CQTRenderClass::ShowAbout(HWND parent) {
+    const std::string name = PlugInText(420), comments = PlugInText(421), copyright = PlugInText(429),
+                      version = PlugInText(419), link = PlugInText(422);
+    const HRSRC found = FindResource(PlugInModule(), MAKEINTRESOURCE(MoviePicture), RT_BITMAP);
+    auto* const picture =
+        found ? static_cast<BITMAPINFOHEADER*>(LockResource(LoadResource(PlugInModule(), found))) : nullptr;
+    const QVABOUTBOXINFO information{.pages = QVABOUT_PLUGIN,
+                                     .name = name.c_str(),
+                                     .version = version.c_str(),
+                                     .copyright = copyright.c_str(),
+                                     .comments = comments.c_str(),
+                                     .webText = link.c_str(),
+                                     .webPage = WEBPAGE_HOME,
+                                     .picture = picture,
+                                     .pictureWidth = picture ? picture->biWidth : 0,
+                                     .pictureHeight = picture ? picture->biHeight : 0};
+    QvAboutBox(parent, &information, sizeof information);
+    return S_OK;
+}

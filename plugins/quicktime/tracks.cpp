@@ -1,0 +1,145 @@
+#include "plugins/quicktime/tracks.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kernel/runtime/results.h"
+
+namespace {
+
+constexpr DWORD UsualRate = 44100;
+constexpr DWORD LargestPiece = 1 << 16;  ///< samples between two looks at the progress
+
+/// Most rates are whole ones, or a little slower.
+FrameRate RateOf(double rate) {
+    constexpr int parts = 4004;
+    return rate > 0 ? FrameRate{static_cast<int>(std::lround(std::min(rate, 1000.0) * parts)), parts} : SourceRate;
+}
+
+}  // namespace
+
+// ---- Progress
+
+TrackProgress::TrackProgress(IQvRenderSink* sink, LONGLONG total) : sink_(sink) {
+    if (sink && FAILED(sink->BeginPass(u"Writing Movie", total))) result_ = QV_E_CANCELLED;
+}
+
+HRESULT TrackProgress::At(LONGLONG position) const {
+    return sink_ && FAILED(sink_->Progress(position)) ? QV_E_CANCELLED : S_OK;
+}
+
+LONGLONG MovieTracks::Stretch::At(LONGLONG position, LONGLONG count) const {
+    const double part = count > 0 ? std::min(static_cast<double>(position) / static_cast<double>(count), 1.0) : 1;
+    return begin + std::llround(static_cast<double>(length) * part);
+}
+
+// ---- Tracks
+
+MovieTracks::MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& settings, double shape)
+    : video_(VideoParamsOf(atoms)),
+      sound_(SoundParamsOf(atoms)),
+      wantsVideo_(settings.video && settings.video->value),
+      wantsSound_(settings.audio && settings.audio->value),
+      frameRate_(settings.video ? settings.video->extra.frameRate : 0),
+      pixelAspect_(settings.video ? settings.video->extra.pixelAspect : 1),
+      shape_(shape),
+      sampleRate_(!settings.audio               ? UsualRate
+                  : settings.audio->codecFormat ? settings.audio->codecFormat->nSamplesPerSec
+                                                : settings.audio->format.nSamplesPerSec) {}
+
+HRESULT MovieTracks::AddSource(IQvFileStream* source) {
+    const ComPtr stream(source);
+    if (auto video = stream.As<IQvVideoStream>())
+        return wantsVideo_ ? pictures_.emplace_back().Open(std::move(video), RateOf(frameRate_)) : S_OK;
+    if (auto audio = stream.As<IQvAudioStream>())
+        return wantsSound_ ? sounds_.emplace_back().Open(std::move(audio), SourceRate) : S_OK;
+    return S_OK;
+}
+
+bool MovieTracks::HaveCompressors() const {
+    return (pictures_.empty() || FindPictureCompressor(video_.code)) &&
+           (sounds_.empty() || FindSoundCompressor(sound_.code));
+}
+
+bool MovieTracks::CanHaveHints() const {
+    return (pictures_.empty() || FindPictureCompressor(video_.code)->hasHints) &&
+           (sounds_.empty() || FindSoundCompressor(sound_.code)->hasHints);
+}
+
+/// Pictures that the settings give another form would look squeezed, unless their pixels make up for it. Whoever chose
+/// the shape of the pixels knows better.
+PictureCompression MovieTracks::CompressionOf(const PictureSource& source) const {
+    const int width = source.Format()->biWidth, height = std::abs(source.Format()->biHeight);
+    double aspect = pixelAspect_ > 0 ? pixelAspect_ : 1;
+    if (aspect == 1 && shape_ > 0 && height > 0) aspect = shape_ * height / width;
+    if (std::abs(aspect - 1) < 0.01) aspect = 1;
+    return {.code = video_.code,
+            .width = width,
+            .height = height,
+            .rate = source.Rate(),
+            .pixelAspect = aspect,
+            .hasAlpha = video_.depth == 32,
+            .quality = video_.quality,
+            .keyFrameRate = static_cast<int>(video_.keyFrameRate),
+            .dataRate = FindPictureCompressor(video_.code)->hasDataRate ? video_.dataRate : 0,
+            .sizes = {}};
+}
+
+HRESULT MovieTracks::Write(HANDLE movie, bool hasHints, const TrackProgress& progress, LONGLONG end,
+                           LONGLONG soundShare) {
+    const std::unique_ptr<MovieWriter> writer = MovieWriter::Create(movie, hasHints);
+    std::vector<std::size_t> tracks(sounds_.size() + pictures_.size());
+    std::size_t next = 0;
+    HRESULT hr = S_OK;
+    for (const SoundSource& source : sounds_) {
+        const WAVEFORMATEX& format = *source.Format();
+        const SoundCompression compression{sound_.code, sound_.sampleRate ? sound_.sampleRate : format.nSamplesPerSec,
+                                           sound_.channels, sound_.bits, sound_.bitRate};
+        if (SUCCEEDED(hr)) hr = writer->AddSound(format, compression, &tracks[next++]);
+    }
+    for (const PictureSource& source : pictures_)
+        if (SUCCEEDED(hr)) hr = writer->AddPictures(*source.Format(), CompressionOf(source), &tracks[next++]);
+
+    const auto sounds = static_cast<LONGLONG>(sounds_.size()), pictures = static_cast<LONGLONG>(pictures_.size());
+    Stretch stretch{0, sounds ? (pictures ? soundShare : end) / sounds : 0};
+    next = 0;
+    for (SoundSource& source : sounds_) {
+        if (SUCCEEDED(hr)) hr = WriteSound(*writer, tracks[next++], source, progress, stretch);
+        stretch.begin += stretch.length;
+    }
+    if (pictures) stretch.length = (sounds ? end - soundShare : end) / pictures;
+    for (PictureSource& source : pictures_) {
+        if (SUCCEEDED(hr)) hr = WritePictures(*writer, tracks[next++], source, progress, stretch);
+        stretch.begin += stretch.length;
+    }
+    if (SUCCEEDED(hr) && isEmpty_) hr = QV_E_READ;
+    return SUCCEEDED(hr) ? writer->Finish() : hr;
+}
+
+HRESULT MovieTracks::WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source,
+                                const TrackProgress& progress, const Stretch& stretch) {
+    std::vector<BYTE> samples;
+    HRESULT hr = S_OK;
+    for (LONGLONG position = 0; SUCCEEDED(hr) && !source.HasEnded();) {
+        hr = source.ReadTo(position + LargestPiece, false, &samples);
+        if (FAILED(hr) || samples.empty()) break;
+        position += static_cast<LONGLONG>(samples.size() / source.Format()->nBlockAlign);
+        isEmpty_ = false;
+        hr = writer.WriteSound(track, samples.data(), static_cast<DWORD>(samples.size()));
+        if (SUCCEEDED(hr)) hr = progress.At(stretch.At(position, source.SampleCount()));
+    }
+    return SUCCEEDED(hr) ? writer.EndTrack(track) : hr;
+}
+
+HRESULT MovieTracks::WritePictures(MovieWriter& writer, std::size_t track, PictureSource& source,
+                                   const TrackProgress& progress, const Stretch& stretch) {
+    HRESULT hr = S_OK;
+    for (LONGLONG frame = 0; hr == S_OK; ++frame) {
+        hr = source.WithFrame(frame, [&](IMediaPicture* picture, const void* bits) {
+            isEmpty_ = false;
+            return writer.WritePicture(track, picture, bits);
+        });
+        if (hr == S_OK) hr = progress.At(stretch.At(frame + 1, source.FrameCount()));
+    }
+    return SUCCEEDED(hr) ? writer.EndTrack(track) : hr;
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <deque>
+
+#include "kernel/fileio/contract/render_instances.h"
+#include "platform/media/quicktime/movie_writer.h"
+#include "plugins/framework/film_sources.h"
+#include "plugins/quicktime/params.h"
+
+/// Where a film stands, for somebody who may listen and may cancel it.
+class TrackProgress {
+public:
+    TrackProgress(IQvRenderSink* sink, LONGLONG total);
+    HRESULT Result() const { return result_; }
+    HRESULT At(LONGLONG position) const;
+
+private:
+    IQvRenderSink* const sink_;
+    HRESULT result_ = S_OK;
+};
+
+/// The sources of a movie on their way into its tracks: all sound first, then the pictures.
+class MovieTracks {
+public:
+    MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& settings, double shape);
+
+    /// Leaves out what the settings don't want.
+    HRESULT AddSource(IQvFileStream* source);
+    bool IsEmpty() const { return sounds_.empty() && pictures_.empty(); }
+    bool HaveCompressors() const;
+    bool CanHaveHints() const;
+    DWORD SampleRate() const { return sampleRate_; }
+
+    /// A film without anything in it is a failure. From 0 up to `end`, of which sound has its share when there are
+    /// pictures.
+    HRESULT Write(HANDLE movie, bool hasHints, const TrackProgress& progress, LONGLONG end, LONGLONG soundShare);
+
+private:
+    /// A part of the progress.
+    struct Stretch {
+        LONGLONG begin;
+        LONGLONG length;
+        LONGLONG At(LONGLONG position, LONGLONG count) const;
+    };
+    HRESULT WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source, const TrackProgress& progress,
+                       const Stretch& stretch);
+    HRESULT WritePictures(MovieWriter& writer, std::size_t track, PictureSource& source, const TrackProgress& progress,
+                          const Stretch& stretch);
+    PictureCompression CompressionOf(const PictureSource& source) const;
+
+    const QTVideoParams video_;
+    const QTSoundParams sound_;
+    const bool wantsVideo_;
+    const bool wantsSound_;
+    const double frameRate_;
+    const double pixelAspect_;
+    const double shape_;
+    const DWORD sampleRate_;
+    bool isEmpty_ = true;  ///< of the film
+    std::deque<SoundSource> sounds_;
+    std::deque<PictureSource> pictures_;
+};

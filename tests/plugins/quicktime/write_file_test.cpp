@@ -1,0 +1,172 @@
+#include "plugins/quicktime/write_file.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "kernel/fileio/file_io_manager.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/text.h"
+#include "plugins/framework/summary_rows.h"
+#include "plugins/quicktime/params.h"
+#include "plugins/quicktime/read_class.h"
+#include "plugins/quicktime/render_class.h"
+#include "plugins/quicktime/templates.h"
+#include "tests/app/conversion/fakes.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/gray_film.h"
+#include "tests/support/render_sink.h"
+
+namespace {
+
+class QTWriting : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(QvFileIOManager_CreateDefault(nullptr, InterfaceId<IQvFileIOManager>, host.OutVoid(), 0, 0), S_OK);
+        renderer->SetSite(host.Get());
+    }
+    void TearDown() override {
+        renderer->SetSite(nullptr);
+        renderer.Reset();
+        host->Uninitialize();
+    }
+
+    /// The template, changed by a test.
+    ComPtr<IQvRenderFile> NewFile(LONG index, const std::function<void(SettingsAtoms&)>& change = {}) {
+        EXPECT_EQ(renderer->SelectTemplate(index), S_OK);
+        if (change) {
+            QVRENDER_SETTINGS* record = nullptr;
+            renderer->GetSettings(&record);
+            HostSettings settings(host.As<IQvRenderSettings>(), record);
+            SettingsAtoms atoms = *AtomsOf(record);
+            change(atoms);
+            EXPECT_EQ(ApplyAtoms(settings, atoms), S_OK);
+            renderer->SetSettings(record);
+        }
+        ComPtr<IQvRenderFile> file;
+        EXPECT_EQ(renderer->CreateInstance(file.Out(), ToWide(folder.Path("film.mov")).c_str(), 0, nullptr), S_OK);
+        return file;
+    }
+    void AddFilm(IQvRenderFile& to, const std::string& name) {
+        static const auto reader = ComPtr<CQTReadClass>::Adopt(new CQTReadClass);
+        ComPtr<IQvReadFile> from;
+        ASSERT_EQ(reader->CreateInstance(from.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path(name)).c_str(), 1), S_OK);
+        LONG count = 0;
+        from->GetStreamCount(&count);
+        for (LONG i = 0; i < count; ++i) {
+            ComPtr<IQvFileStream> stream;
+            ASSERT_EQ(from->GetStream(stream.Out(), -1, i, 0, 0, 0), S_OK);
+            to.AddSource(stream.Get(), i);
+        }
+    }
+    std::vector<std::string> Names() const {
+        std::vector<std::string> names;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.Native()))
+            names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+    std::string Film() const { return folder.Native("film.mov"); }
+
+    const TestFolder folder;
+    const ComPtr<RenderSink> sink = ComPtr<RenderSink>::Adopt(new RenderSink);
+    ComPtr<IQvFileIOManager> host;
+    ComPtr<CQTRenderClass> renderer = ComPtr<CQTRenderClass>::Adopt(new CQTRenderClass);
+};
+
+TEST_F(QTWriting, EveryTemplateComesOutAsItSays) {
+    MakeGrayFilm(folder.Native("source.mov"), "30000/1001", 3, "-c:v libx264 -c:a pcm_s16le");
+    const struct {
+        std::size_t bytes;
+        const char* picture;
+        const char* sound;
+    } templates[] = {
+        {622, "rawvideo|30000/1001|90", "pcm_s16le|44100|2"}, {1266, "", "adpcm_ima_qt|11025|1"},
+        {1286, "svq1|15/1|46", "adpcm_ima_qt|11025|1"},       {1310, "svq1|15/1|46", "adpcm_ima_qt|16000|1"},
+        {1422, "svq1|30000/1001|90", "mp3|32000|2"},          {1358, "svq1|30000/1001|90", "mp3|44100|2"},
+        {1402, "svq1|30000/1001|90", "mp3|48000|2"},          {1458, "svq1|30000/1001|90", "mp3|48000|2"}};
+    for (LONG i = 0; i < QTTemplates; ++i) {
+        SCOPED_TRACE(i);
+        EXPECT_EQ(TemplateAtoms(i).Bytes().size(), templates[i].bytes);
+        // The first one has the rate of its defaults, which know no source here.
+        const ComPtr<IQvRenderFile> file = NewFile(i);
+        if (i == 0) continue;
+        AddFilm(*file.Get(), "source.mov");
+        ASSERT_EQ(file->Render(sink.Get()), S_OK);
+        EXPECT_EQ(sink->last, 10000);
+        EXPECT_EQ(ProbeStream(Film(), "v:0", "codec_name,r_frame_rate,nb_read_frames"), templates[i].picture);
+        EXPECT_EQ(ProbeStream(Film(), "a:0", "codec_name,sample_rate,channels"), templates[i].sound);
+        EXPECT_EQ(DecodingErrors(Film()), "");
+    }
+}
+
+TEST_F(QTWriting, PicturesKeepTheirDataRate) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i \"testsrc2=s=160x120:r=15:d=20,noise=alls=20:allf=t\" -c:v libx264 -preset "
+                       "ultrafast " +
+                       folder.Native("source.mov")),
+              "");
+    for (const DWORD code : {MovieCode("SVQ1"), MovieCode("mp4v"), MovieCode("avc1")}) {
+        const ComPtr<IQvRenderFile> file = NewFile(2, [&](SettingsAtoms& atoms) {
+            atoms.SetData({QTAtom::Video, QTAtom::Pictures},
+                          NumberBytes().Add(4, code).Add(4, 0).Add(2, 24).Add(4, 512).Take());
+            atoms.SetNumber({QTAtom::Video, QTAtom::RateControl}, 4, 0);
+            atoms.SetData({QTAtom::Video, QTAtom::DataRate}, NumberBytes().Add(4, 20480).Add(12, 0).Take());
+        });
+        AddFilm(*file.Get(), "source.mov");
+        ASSERT_EQ(file->Render(sink.Get()), S_OK) << code;
+        const double bytes = std::stod(ProbeStream(Film(), "v:0", "bit_rate")) / 8;
+        EXPECT_LT(bytes, 20480 * 1.02) << code;
+        EXPECT_GT(bytes, 20480 * 0.95) << code;
+    }
+}
+
+TEST_F(QTWriting, TextsComeWithTheFilm) {
+    const auto summary = ComPtr<SummaryRows>::Adopt(new SummaryRows);
+    summary->texts = {{FourCC("INAM"), u"Größe 日本"},
+                      {FourCC("ICOP"), u"© Müller"},
+                      {FourCC("IART"), u"Artist"},
+                      {FourCC("ICMT"), u"Comment"}};
+    const ComPtr<IQvRenderFile> file = NewFile(1);
+    file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 44100, [](LONGLONG, int) { return 0; })).Get(), 0);
+    file->SetSummary(summary.Get());
+    ASSERT_EQ(file->Render(sink.Get()), S_OK);
+    const std::string tags = OutputOf("ffprobe -v error -show_entries format_tags -of csv=p=0 " + Film());
+    for (const std::string text : {"Größe 日本", "© Müller", "Artist", "Comment"})
+        EXPECT_NE(tags.find(text), std::string::npos) << tags;
+}
+
+TEST_F(QTWriting, LeavesNothingThatIsntWhole) {
+    MakeGrayFilm(folder.Native("source.mov"), "25", 4, "-c:v libx264 -c:a pcm_s16le");
+    const std::vector<std::string> before = Names();
+    for (const LONGLONG stopAt : {1, 3000, 9000}) {
+        const ComPtr<IQvRenderFile> file = NewFile(3);
+        AddFilm(*file.Get(), "source.mov");
+        sink->stopAt = stopAt;
+        EXPECT_EQ(file->Render(sink.Get()), QV_E_CANCELLED);
+        EXPECT_EQ(Names(), before);
+    }
+    sink->stopAt = INT64_MAX;
+    for (const rlim_t room : {1000, 30000}) {
+        const ComPtr<IQvRenderFile> file = NewFile(3);
+        AddFilm(*file.Get(), "source.mov");
+        const FullDisk disk(room);
+        EXPECT_EQ(file->Render(sink.Get()), QV_E_DISKFULL);
+    }
+    ComPtr<IQvRenderFile> file = NewFile(1);
+    const auto broken = ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 441000, [](LONGLONG, int) { return 0; }));
+    broken->brokenAt = 100'000;
+    file->AddSource(broken.Get(), 0);
+    EXPECT_EQ(file->Render(sink.Get()), QV_E_READ);
+    file = NewFile(3, [](SettingsAtoms& atoms) {
+        atoms.SetData({QTAtom::Video, QTAtom::Pictures},
+                      NumberBytes().Add(4, MovieCode("cvid")).Add(4, 0).Add(2, 24).Add(4, 512).Take());
+    });
+    AddFilm(*file.Get(), "source.mov");
+    EXPECT_EQ(file->Render(sink.Get()), MakeHresult(0x8004E011));
+    file = NewFile(3, [](SettingsAtoms& atoms) { atoms.SetNumber({QTAtom::Save, QTAtom::Style}, 2, QTStyleHints); });
+    AddFilm(*file.Get(), "source.mov");
+    EXPECT_EQ(file->Render(sink.Get()), E_FAIL) << "this compressor can't be streamed";
+    EXPECT_EQ(Names(), before);
+}
+
+}  // namespace
