@@ -366,6 +366,7 @@ void Frame_FollowFocus(FrameState* frame) {
     Pane* const pane = Frame_PaneFromWindow(frame, focus);
     if (!pane || pane == frame->dockBar) return;
     if (IsChild(frame->window, focus)) frame->lastFocus = focus;
+    if (focus != pane->window) pane->lastFocus = focus;
     if (pane != frame->activePane) Frame_SetActivePane(frame, pane);
 }
 

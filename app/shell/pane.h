@@ -55,6 +55,7 @@ struct Pane {
     const UINT id;
     FrameState* frame = nullptr;
     HWND window = nullptr;
+    HWND lastFocus = nullptr;  ///< of what lies in the window
     DWORD mode = PANE_CHILD;
     WNDPROC defaultProcedure = DefWindowProc;  ///< that of a dialog while the pane runs as one
     HWND overlay = nullptr;                    ///< covers a floating pane while the frame is busy

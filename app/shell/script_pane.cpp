@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <string_view>
 
 #include "app/conversion/batch.h"
 #include "app/conversion/script_document.h"
@@ -36,7 +37,7 @@ constexpr int ChoiceBox = 13 + 6;
 
 struct ControlKind {
     ScriptControl control;
-    LPCSTR windowClass;
+    std::string_view windowClass;
     DWORD style;
     UINT text;
 };
@@ -83,8 +84,7 @@ struct ScriptPane : Pane {
     ScriptWindows windows{};
     ScriptGrids grids;
     ScriptPlaces places;
-    HWND lastFocus = nullptr;  ///< of the controls
-    bool isLocked = false;     ///< while films are converted
+    bool isLocked = false;  ///< while films are converted
 
     Splitter splitter = Splitter::None;  ///< that is held
     bool isDragging = false;
@@ -147,14 +147,12 @@ void LayOut() {
 
 // ---- What can be used now
 
-bool HasFocus() { return pane->parent && (GetFocus() == pane->window || IsChild(pane->window, GetFocus())); }
-
 /// The focus stays in the pane: a control that goes grey would keep the keys to itself.
 void UpdateControls() {
     const ScriptDocument* const script = program.script;
     const HWND focus = GetFocus();
     for (const ControlKind& kind : OutputControls) {
-        const bool isReadable = kind.control == Description || kind.windowClass == OutputControls[0].windowClass;
+        const bool isReadable = kind.control == Description || kind.windowClass == "Static";
         const bool isUsed = script && ScriptOutput_IsUsed(*script, kind.control) && (isReadable || !pane->isLocked);
         const HWND window = pane->windows[kind.control];
         if (!isUsed && focus && focus == window) SetFocus(pane->window);
@@ -170,7 +168,6 @@ void GiveFocus() {
 
 void FollowBatch() {
     if (std::exchange(pane->isLocked, Batch_IsRunning()) == Batch_IsRunning()) return;
-    if (pane->isLocked && HasFocus()) pane->lastFocus = GetFocus();
     UpdateControls();
     pane->grids.SetLocked(pane->isLocked);
     if (!pane->isLocked && GetFocus() == pane->window) GiveFocus();
@@ -256,34 +253,25 @@ void Paint() {
 // ---- Controls
 
 void CreateControl(const ControlKind& kind) {
-    const bool isEdit = kind.style & ES_AUTOHSCROLL && kind.windowClass == std::string_view("Edit");
-    const HWND window = CreateWindowEx(isEdit || kind.control == Description ? WS_EX_CLIENTEDGE : 0, kind.windowClass,
+    const HWND window = CreateWindowEx(kind.windowClass == "Edit" ? WS_EX_CLIENTEDGE : 0, kind.windowClass.data(),
                                        ProgramText(kind.text), WS_CHILD | kind.style, 0, 0, 0, ListHeight, pane->parent,
                                        nullptr, program.instance, nullptr);
-    SendMessage(window, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_UI)), FALSE);
+    const HFONT font = QvGetUIFont(kind.style == Caption ? QVFONT_HEADING : QVFONT_UI);
+    SendMessage(window, WM_SETFONT, reinterpret_cast<WPARAM>(font), FALSE);
     pane->windows[kind.control] = window;
-}
-
-void CreateCaption(const ControlKind& kind) {
-    CreateControl(kind);
-    SendMessage(pane->windows[kind.control], WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_HEADING)), FALSE);
 }
 
 /// In the order in which Tab walks through them.
 void OnCreate(HWND parent) {
     pane->parent = parent;
-    CreateCaption({ChainCaption, "Static", Caption, 1432});
+    CreateControl({ChainCaption, "Static", Caption, 1432});
     pane->grids.Create(parent);
     pane->windows[ChainToolbar] = pane->grids.Toolbar();
     pane->windows[ChainGrid] = pane->grids.Chain();
-    for (const ControlKind& kind : OutputControls)
-        if (kind.control == OutputCaption)
-            CreateCaption(kind);
-        else
-            CreateControl(kind);
+    for (const ControlKind& kind : OutputControls) CreateControl(kind);
     SendMessage(pane->windows[Folder], EM_LIMITTEXT, MAX_PATH, 0);
     SendMessage(pane->windows[AppendedText], EM_LIMITTEXT, MAX_PATH, 0);
-    CreateCaption({MetadataCaption, "Static", Caption, 1434});
+    CreateControl({MetadataCaption, "Static", Caption, 1434});
     pane->windows[MetadataGrid] = pane->grids.Metadata();
     SetWindowPos(pane->grids.Metadata(), HWND_BOTTOM, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     ScriptOutput_Fill(pane->windows);
@@ -294,11 +282,11 @@ void OnCreate(HWND parent) {
 void OnControl(HWND window, UINT code) {
     const auto found = std::ranges::find(pane->windows, window);
     if (!program.script || found == pane->windows.end()) return;
-    ScriptOutput_OnCommand(pane->windows, static_cast<ScriptControl>(found - pane->windows.begin()), code,
-                           *program.script);
+    const auto control = static_cast<ScriptControl>(found - pane->windows.begin());
+    ScriptOutput_OnCommand(pane->windows, control, code, *program.script);
     if (!pane) return;  // a message box may have outlived it
     UpdateControls();
-    LayOut();
+    if (control == Formats) LayOut();  // each has buttons of its own
 }
 
 LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {

@@ -324,6 +324,10 @@ TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
     }
     Serve();
     EXPECT_EQ(GetFocus(), Named("Append to name:"));
+    user::Key('2', {VK_MENU});
+    user::Key('1', {VK_MENU});
+    Serve();
+    EXPECT_EQ(GetFocus(), Named("Append to name:"));
     user::Key('T', {VK_MENU});
     Serve();
     EXPECT_EQ(GetFocus(), Named("Convert to:"));
