@@ -59,6 +59,7 @@ function(tarvex_help target folder)
     DEPENDS ${pages} ${CMAKE_SOURCE_DIR}/cmake/help.css VERBATIM)
   add_custom_target(${target}_help ALL DEPENDS ${book}.stamp)
   add_dependencies(${target} ${target}_help)
+  set_property(GLOBAL APPEND PROPERTY HELP_BOOKS ${book})
 endfunction()
 
 # The plug-in `module` out of `folder`, which holds module.cpp, its resources and its version script. It lies beside the

@@ -7,10 +7,11 @@ build_packages=(
     libcairo2-dev librsvg2-dev libfontconfig-dev libpango1.0-dev libglib2.0-dev libpixman-1-dev libsdl2-dev libx11-dev libxext-dev
     libcanberra-dev libcanberra-pulse sound-theme-freedesktop shared-mime-info xdg-utils
     fonts-inter fonts-jetbrains-mono
+    dpkg-dev file
 )
 test_packages=(
     libgtest-dev libgmock-dev libbenchmark-dev
-    ffmpeg xvfb xauth xdotool openbox xclip x11-utils imagemagick
+    ffmpeg xvfb xauth xdotool openbox xclip x11-utils imagemagick desktop-file-utils
 )
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)

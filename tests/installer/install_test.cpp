@@ -1,0 +1,46 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "tests/desktop/film.h"
+#include "tests/support/clips.h"
+#include "tests/support/test_folder.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+bool Install(const std::string& folder) {
+    return std::system(("cmake --install '" BUILD_FOLDER "' --prefix '" + folder + "' >/dev/null").c_str()) == 0;
+}
+
+}  // namespace
+
+TEST(Installation, RunsFromAnyFolderAndIsRenewedWhileItConverts) {
+    const TestFolder folder;
+    const std::string prefix = folder.Native("Program files \xC3\xBC"), film = folder.Native("a.mpg");
+    MakeClip(film,
+             "-f lavfi -i testsrc2=size=720x576:rate=25:duration=20 -f lavfi -i sine=duration=20"
+             " -c:v mpeg2video -b:v 4M -c:a mp2 -f vob");
+    ASSERT_TRUE(Install(prefix));
+    EXPECT_EQ(std::system(("desktop-file-validate '" + prefix + "/share/applications/tarvex.desktop'").c_str()), 0);
+
+    const Desktop desktop;
+    Running program("'" + prefix + "/bin/tarvex' '" + film + "'");
+    ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
+    std::this_thread::sleep_for(1s);
+    Desktop::Keys("ctrl+space");
+    const std::string documents = std::string(getenv("TARVEX_HOME")) + "/documents/";
+    const std::string begun = documents + ".1.TMP/a.mpg", done = documents + "a.mpg";
+    std::error_code none;
+    ASSERT_TRUE(Await(20s, [&] { return std::filesystem::file_size(begun, none) + 1 > 1; }));
+    EXPECT_TRUE(Install(prefix));
+    EXPECT_FALSE(std::filesystem::exists(done)) << "the film was done before the update";
+
+    EXPECT_TRUE(Await(120s, [&] { return std::filesystem::exists(done); }));
+    std::this_thread::sleep_for(1s);
+    Desktop::Keys("Return alt+F4");
+    EXPECT_TRUE(program.AwaitEnd(30s));
+    EXPECT_EQ(program.ExitCode(), 0);
+    EXPECT_NEAR(Probe(done).frames, 500, 1);
+}
