@@ -32,6 +32,8 @@ namespace {
 
 constexpr CLSID MpegWriter{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
 
+constexpr int ChooserOk = 214;
+
 std::string TextOf(HWND window) {
     char text[300]{};
     GetWindowText(window, text, sizeof text);
@@ -48,6 +50,7 @@ protected:
         program.mainThread = GetCurrentThreadId();
         preferences = {};
         ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+        ASSERT_EQ(QvMetric_Open(&program.plugInSettings, "Tarvex\\PlugInManager", 0x1000000, nullptr), S_OK);
         OpenLanguage();
         RegisterTestEffects();
         RegisterDeliveredPlugIns();
@@ -74,6 +77,7 @@ protected:
         program.fileIO->Release();
         CloseLanguage();
         QvMetric_CloseAndDeleteKey(program.settings);
+        QvMetric_CloseAndDeleteKey(program.plugInSettings);
         program = {};
         preferences = {};
         user::StartHeadless();
@@ -149,8 +153,16 @@ TEST_F(ScriptPanes, FilmsComeOutAsThePaneSays) {
     std::filesystem::create_directories(folder.Native("in/deep"));
     std::filesystem::create_directories(folder.Native("out"));
     MakeGrayFilm(folder.Native("in/deep/film.mpg"), "25", 2, "-af volume=0.2 -c:v mpeg2video -c:a mp2 -f vob");
-    AddEffects({CLSID_QvNormalize, FailingClass});
     AddFiles(folder.Path("in"));
+
+    Click(OfClass("ToolbarWindow32"));  // the plug-in chooser
+    user::Type("Quorvane N");
+    user::Key('A', {VK_MENU});
+    user::Then([] { SetFocus(GetDlgItem(GetLastActivePopup(program.frame), ChooserOk)); });
+    user::Key(VK_SPACE);
+    Serve();
+    EXPECT_THAT(Effects(), ElementsAre(CLSID_QvNormalize));
+    AddEffects({FailingClass});
 
     Click(Named("&Browse..."));
     user::Key(VK_TAB);  // to the path
