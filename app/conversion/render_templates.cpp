@@ -2,10 +2,14 @@
 
 #include "kernel/image/pixeltype.h"
 
-HRESULT Render_DescribeUsualSource(IQvFileIOManager* manager, IQvRenderFileClass* renderer) {
-    const WAVEFORMATEX audio{WAVE_FORMAT_PCM, 2, 44100, 176400, 4, 16, 0};
-    BITMAPINFOHEADER video{};
+UsualSource::UsualSource()
+    : audio{WAVE_FORMAT_PCM, 2, 44100, 176400, 4, 16, 0},
+      videoExtra{.size = sizeof videoExtra, .frameRate = 15.0, .pixelAspect = 1.0} {
     QvVideo_InitBitmapInfo(&video, QVPIXEL_RGB24, 320, 240, nullptr, 0, nullptr);
-    const QVVIDEO_FORMAT_EXTRA extra{.size = sizeof extra, .frameRate = 15.0, .pixelAspect = 1.0};
-    return manager->SetRendererSourceFormat(renderer->GetIndex(), &audio, 0, nullptr, &video, 0, &extra, 0);
+}
+
+HRESULT Render_DescribeUsualSource(IQvFileIOManager* manager, IQvRenderFileClass* renderer) {
+    const UsualSource source;
+    return manager->SetRendererSourceFormat(renderer->GetIndex(), &source.audio, 0, nullptr, &source.video, 0,
+                                            &source.videoExtra, 0);
 }

@@ -16,5 +16,12 @@ private:
     IQvFileIOManager* manager_;
 };
 
-/// Tells a format of a usual film. Templates are offered, edited and saved as if that were to be converted.
+/// A usual film. Templates are offered, edited and saved as if that were to be converted.
+struct UsualSource {
+    UsualSource();
+    WAVEFORMATEX audio;
+    BITMAPINFOHEADER video{};
+    QVVIDEO_FORMAT_EXTRA videoExtra{};
+};
+/// Tells a format of it.
 HRESULT Render_DescribeUsualSource(IQvFileIOManager* manager, IQvRenderFileClass* renderer);

@@ -207,8 +207,10 @@ HRESULT ScriptWnd_EditTemplate(ScriptDocument* script) {
             if (hr = program.fileIO->SelectTemplate(index, 0); FAILED(hr)) return hr;
         }
     }
-    // For the pages: the highest sampling rate, bits and sounds that a script can have.
-    hr = program.fileIO->EditTemplates(index, program.frame, &selected, 96000, 24, 1, 1, 1, 0, 0, nullptr);
+    // For the pages: what they are to fit, and the highest sampling rate, bits and sounds that a script can have.
+    const UsualSource source;
+    hr = program.fileIO->EditTemplates(index, program.frame, &selected, reinterpret_cast<DWORD_PTR>(&source.audio),
+                                       reinterpret_cast<DWORD_PTR>(&source.video), 96000, 24, 1, 1, 1, nullptr);
     if (hr != S_OK) return hr;
     script->output.templateName = TemplateText(&IQvFileIOManager::GetTemplateName, index, selected);
     Script_SetModified(script);

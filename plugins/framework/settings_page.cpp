@@ -1,5 +1,6 @@
 #include "plugins/framework/settings_page.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "kernel/runtime/lang_windows.h"
@@ -160,6 +161,26 @@ void SettingsPageBase::TakeCommand(WORD id, WORD notice, HWND control) {
     if (!settings_ || isFilling_) return;
     if (IsEdit(notice, control)) isChanged_ = true;
     OnCommand(id, notice);
+}
+
+DWORD SettingsPageBase::NumberOf(int edit, DWORD lowest, DWORD highest) const {
+    return std::clamp<DWORD>(GetDlgItemInt(window_, edit, nullptr, FALSE), lowest, highest);
+}
+
+DWORD SettingsPageBase::ChosenData(int box) const {
+    const LRESULT item = SendDlgItemMessage(window_, box, CB_GETCURSEL, 0, 0);
+    return static_cast<DWORD>(SendDlgItemMessage(window_, box, CB_GETITEMDATA, static_cast<WPARAM>(item), 0));
+}
+
+/// The first item when none has it.
+void SettingsPageBase::ChooseData(int box, DWORD data) const {
+    WPARAM item = static_cast<WPARAM>(SendDlgItemMessage(window_, box, CB_GETCOUNT, 0, 0));
+    while (item > 0 && static_cast<DWORD>(SendDlgItemMessage(window_, box, CB_GETITEMDATA, item, 0)) != data) --item;
+    SendDlgItemMessage(window_, box, CB_SETCURSEL, item, 0);
+}
+
+void SettingsPageBase::Enable(int control, bool isEnabled) const {
+    EnableWindow(GetDlgItem(window_, control), isEnabled);
 }
 
 /// About one control; a request without any closes what is shown.

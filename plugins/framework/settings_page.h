@@ -51,6 +51,11 @@ protected:
     virtual HRESULT OnApply() { return S_OK; }
 
     HWND Window() const { return window_; }
+    /// Out of its range a number becomes the nearest one that is allowed.
+    DWORD NumberOf(int edit, DWORD lowest, DWORD highest) const;
+    DWORD ChosenData(int box) const;
+    void ChooseData(int box, DWORD data) const;
+    void Enable(int control, bool isEnabled) const;
     HostSettings& Settings() { return settings_; }
     IQvRenderFileClass* RenderClass() const { return class_.Get(); }
     DWORD_PTR PageValue(std::size_t number) const { return values_[number]; }

@@ -117,6 +117,7 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
     streams.bHasVideo = static_cast<bool>(pictures);
     streams.bHasAudio = static_cast<bool>(sound);
     streams.reserved1[0] = 0;
+    video.reserved1 = 0;
     video.nFrameCount = static_cast<LONG>(frames);
     if (pictures) AdjustForSize(*pictures.Format(), video);
 
@@ -128,8 +129,7 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
         if (!encoder) return E_FAIL;
         const int context = encoder.Context();
         const auto takePicture = [&](IMediaPicture* picture, const void* bits) {
-            return picture ? CompressPicture(context, picture, nullptr)
-                           : CompressVideoFrame(context, bits, 0, nullptr);
+            return picture ? CompressPicture(context, picture, nullptr) : CompressVideoFrame(context, bits, 0, nullptr);
         };
         const auto takeSound = [&](const void* samples, DWORD bytes) {
             const GoMotionAudioFrame frame{samples, bytes};

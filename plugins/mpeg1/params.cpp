@@ -12,6 +12,10 @@ constexpr std::array<double, 14> PelAspects{1.0,    0.6735, 0.7031, 0.7615, 0.80
 constexpr std::array<LONG, 10> MonoBitrates{32, 48, 56, 64, 80, 96, 112, 128, 160, 192};
 constexpr std::array<LONG, 10> StereoBitrates{64, 96, 112, 128, 160, 192, 224, 256, 320, 384};
 
+constexpr LONG SmallestBitrate = 400000;
+constexpr LONG SmallestAverage = 100000;
+constexpr LONG BitrateStep = 400;
+
 /// Rates come as quotients of other numbers, too.
 constexpr double RateTolerance = 1e-4;
 
@@ -60,6 +64,66 @@ HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height,
         return S_FALSE;
     }
     return E_FAIL;
+}
+
+LONG QvMpeg_MaxBitrate(LONG profile, LONG level, LONG streamType) {
+    constexpr LONG HighProfile = 1;
+    if (streamType != 0) return 1856000;
+    switch (level) {
+        case 4:
+            return profile == HighProfile ? 100000000 : 80000000;
+        case 6:
+            return profile == HighProfile ? 80000000 : 50000000;
+        case 8:
+            return profile == HighProfile ? 20000000 : 15000000;
+        case 10:
+            return profile == HighProfile ? 0 : 4000000;
+        default:
+            return 0;
+    }
+}
+
+LONG QvMpeg_ClampBitrate(LONG profile, LONG level, LONG streamType, LONG rate) {
+    return std::max(std::min(rate, QvMpeg_MaxBitrate(profile, level, streamType)), SmallestBitrate);
+}
+
+void QvMpeg_LimitParams(QVMPEG_PARAMS& params) {
+    GOMOTION_VIDEO_BLOCK& video = params.video;
+    const auto oneOf = [](LONG& value, std::initializer_list<LONG> allowed) {
+        if (std::ranges::find(allowed, value) == allowed.end()) value = *allowed.begin();
+    };
+    const auto within = [](LONG& value, LONG lowest, LONG highest) { value = std::clamp(value, lowest, highest); };
+    oneOf(video.nStreamType, {0, 1, 2});
+    within(video.nFrameRateCode, 1, 5);
+    oneOf(video.nProfile, {4, 1, 5});
+    oneOf(video.nLevel, {8, 10, 6, 4});
+    if (QvMpeg_MaxBitrate(video.nProfile, video.nLevel, 0) == 0) video.nLevel = 8;
+    within(video.nAspectCode, 1, video.nStreamType == 0 ? 4 : 14);
+    within(video.nVideoFormat, 0, 5);
+    within(video.nMotionQuality, 1, 20);
+    within(video.nAnchorDistance, 1, 16);
+    within(video.nGopSize, 1, 1616);
+    within(video.nClosedGop, 0, 100);
+    within(video.nSequenceHeaderPeriod, 0, 100);
+
+    for (LONG* const rate : {&video.nVideoBitrate, &video.nMaxBitrate})
+        *rate = QvMpeg_ClampBitrate(video.nProfile, video.nLevel, video.nStreamType, *rate);
+    const auto below = [](LONG& rate, LONG limit) {
+        if (rate >= limit) rate = limit - BitrateStep;
+        rate = std::max(rate, SmallestAverage);
+    };
+    oneOf(video.nBitrateType, {1, 2});
+    within(video.nVbrMode, 0, 5);
+    within(video.nQuantScale, 1, 10);
+    if (video.nBitrateType == 2) {
+        below(video.nAvgBitrate, video.nMaxBitrate);
+        below(video.nMaxAvgBitrate, video.nMaxBitrate);
+        below(video.nMinAvgBitrate, video.nMaxAvgBitrate);
+    }
+
+    within(video.nAudioMode, 0, 3);
+    within(video.nAudioBitrateIndex, 0, StereoBitrates.back());
+    oneOf(video.nAudioRate, {44100, 48000});
 }
 
 double PelAspectOfCode(DWORD code) { return code >= 1 && code <= 14 ? PelAspects[code - 1] : 0; }

@@ -33,6 +33,15 @@ LONG CodeOfFrameRate(double rate);
 /// Lowers the code when the level can't hold so many pixels a second: S_FALSE then.
 HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height, LONG* code);
 
+/// The highest rate of the pictures, in bit/s; 0 where the standard knows no such level.
+LONG QvMpeg_MaxBitrate(LONG profile, LONG level, LONG streamType);
+LONG QvMpeg_ClampBitrate(LONG profile, LONG level, LONG streamType, LONG rate);
+/// Whatever was stored or chosen comes into the ranges that the pages offer and the encoder takes.
+void QvMpeg_LimitParams(QVMPEG_PARAMS& params);
+
+/// In the reserved word of the settings for pictures: size, rate and shape are those of each film.
+constexpr LONG QVMPEG_FOLLOWSSOURCE = 1;
+
 /// Height to width of a pixel, by MPEG-1's codes 1 to 14; 0 for others.
 double PelAspectOfCode(DWORD code);
 LONG CodeOfPelAspect(double heightToWidth);

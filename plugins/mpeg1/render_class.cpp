@@ -9,11 +9,13 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
 #include "plugins/mpeg1/encode.h"
+#include "plugins/mpeg1/pages.h"
 
 namespace {
 
 constexpr UINT RateText = 71;
 constexpr RenderTemplate TemplateTexts[] = {{482, 482}, {481, 481}, {483, 483}, {484, 484}, {485, 485}};
+constexpr PageMaker Pages[] = {NewPage<MpegPage>, NewPage<SequencePage>, NewPage<AudioPage>, NewPage<BitratePage>};
 constexpr RenderClassFacts Facts{.clsid = CLSID_MpegRendererClass,
                                  .reader = CLSID_MpegReaderClass,
                                  .streamType = QVSTREAM_AUDIO | QVSTREAM_VIDEO,
@@ -23,6 +25,7 @@ constexpr RenderClassFacts Facts{.clsid = CLSID_MpegRendererClass,
                                  .extensions = 109,
                                  .typeName = 414,
                                  .templates = TemplateTexts,
+                                 .pages = Pages,
                                  .wrongTemplate = S_FALSE};
 
 constexpr LONG LargestWidth = 720;
@@ -160,6 +163,7 @@ HRESULT CMpegRenderClass::DeriveDefaults(HostSettings& defaults) {
     params.video.nVideoBitrate = params.video.nAvgBitrate = 1856000;
     params.video.nAspectCode = frame.aspectCode;
     params.video.nVideoFormat = 5;
+    params.video.reserved1 = QVMPEG_FOLLOWSSOURCE;
     params.video.nAudioBitrateIndex = 6;
     params.video.nQuantScale = 4;
     const LONG order = video->extra.pictureProperty;
@@ -211,6 +215,26 @@ HRESULT CMpegRenderClass::FillTemplate(HostSettings& settings, LONG index) {
     audio->value = 1;
     audio->format = {WAVE_FORMAT_PCM, 2, AudioRate, AudioRate * 4, 4, 16, 0};
     return HangParams(settings, params);
+}
+
+/// Settings that were made from the defaults follow each film, whatever else was changed in them.
+HRESULT CMpegRenderClass::AfterLoad(HostSettings& settings) {
+    if (const HRESULT hr = RenderClassBase::AfterLoad(settings); FAILED(hr)) return hr;
+    QVMPEG_PARAMS* const params = MpegParamsOf(settings.get());
+    if (!params) return S_OK;
+    QvMpeg_LimitParams(*params);
+    const QVMPEG_PARAMS* const present = MpegParamsOf(Defaults().get());
+    if (params->video.reserved1 != QVMPEG_FOLLOWSSOURCE || !present) return S_OK;
+    QVVIDEO_SETTINGS* const video = settings->video;
+    const QVVIDEO_SETTINGS* const source = Defaults()->video;
+    if (!video || !source) return S_OK;
+    params->stream.nFieldOrder = present->stream.nFieldOrder;
+    params->video.nFrameRateCode = present->video.nFrameRateCode;
+    params->video.nAspectCode = present->video.nAspectCode;
+    params->nPelAspectCode = present->nPelAspectCode;
+    params->dPixelAspect = present->dPixelAspect;
+    return SetPictures(settings, source->format->biWidth, source->format->biHeight, source->extra.frameRate,
+                       source->extra.pixelAspect, source->secondExtra.pixelAspect);
 }
 
 IQvRenderFile* CMpegRenderClass::NewInstance(HostSettings settings) {

@@ -14,5 +14,6 @@ private:
     HRESULT InitDefaults(HostSettings& defaults) override;
     HRESULT DeriveDefaults(HostSettings& defaults) override;
     HRESULT FillTemplate(HostSettings& settings, LONG index) override;
+    HRESULT AfterLoad(HostSettings& settings) override;
     IQvRenderFile* NewInstance(HostSettings settings) override;
 };

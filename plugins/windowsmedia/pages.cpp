@@ -92,26 +92,6 @@ void CWMSettingsPage::LimitText(int edit, WPARAM characters) const {
     SendDlgItemMessage(Window(), edit, EM_LIMITTEXT, characters, 0);
 }
 
-DWORD CWMSettingsPage::NumberOf(int edit, DWORD lowest, DWORD highest) const {
-    return std::clamp<DWORD>(GetDlgItemInt(Window(), edit, nullptr, FALSE), lowest, highest);
-}
-
-DWORD CWMSettingsPage::ChosenData(int box) const {
-    const LRESULT item = SendDlgItemMessage(Window(), box, CB_GETCURSEL, 0, 0);
-    return static_cast<DWORD>(SendDlgItemMessage(Window(), box, CB_GETITEMDATA, static_cast<WPARAM>(item), 0));
-}
-
-/// The first item when none has it.
-void CWMSettingsPage::ChooseData(int box, DWORD data) const {
-    WPARAM item = static_cast<WPARAM>(SendDlgItemMessage(Window(), box, CB_GETCOUNT, 0, 0));
-    while (item > 0 && static_cast<DWORD>(SendDlgItemMessage(Window(), box, CB_GETITEMDATA, item, 0)) != data) --item;
-    SendDlgItemMessage(Window(), box, CB_SETCURSEL, item, 0);
-}
-
-void CWMSettingsPage::Enable(int control, bool isEnabled) const {
-    EnableWindow(GetDlgItem(Window(), control), isEnabled);
-}
-
 // ---- Audio
 
 void AudioPage::Fill() {

@@ -14,11 +14,6 @@ protected:
     QVWMF_PARAMS& Params() { return *WMParamsOf(Settings().get()); }
 
     void LimitText(int edit, WPARAM characters) const;
-    /// Out of its range a number becomes the nearest one that is allowed.
-    DWORD NumberOf(int edit, DWORD lowest, DWORD highest) const;
-    DWORD ChosenData(int box) const;
-    void ChooseData(int box, DWORD data) const;
-    void Enable(int control, bool isEnabled) const;
 };
 
 class AudioPage final : public CWMSettingsPage {

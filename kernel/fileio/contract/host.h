@@ -4,7 +4,19 @@
 
 // The file-IO manager, as the program and the plug-ins see it.
 
-struct IQvTemplateDataStore;
+/// What a program keeps with each template beside the format's own settings, and edits on pages of its own. Sizes go in
+/// as the room and come out as what there is.
+struct IQvTemplateDataStore : IUnknown {
+    virtual HRESULT GetData(IQvRenderFileClass* rendererClass, LPCSTR name, void* data, DWORD* size) = 0;
+    virtual HRESULT StoreData(IQvRenderFileClass* rendererClass, LPCSTR name, const void* data, DWORD size) = 0;
+    virtual HRESULT DeleteData(IQvRenderFileClass* rendererClass, LPCSTR name) = 0;
+    virtual LONG PageCount(IQvRenderFileClass* rendererClass) = 0;
+    virtual HRESULT CreatePage(IQvRenderFileClass* rendererClass, LONG page, IPropertyPage** result) = 0;
+    virtual HRESULT GetCurrentData(void* data, DWORD* size) = 0;
+    virtual HRESULT SetCurrentData(const void* data, DWORD size) = 0;
+    virtual HRESULT ReservedData(DWORD_PTR) = 0;
+    virtual HRESULT GetDefaultData(void* data, DWORD* size) = 0;
+};
 
 struct IQvEnumFileClasses : IUnknown {
     virtual HRESULT Next(LONG count, IUnknown** classes, LONG* fetched) = 0;

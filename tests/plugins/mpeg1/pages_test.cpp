@@ -1,0 +1,225 @@
+#include "plugins/mpeg1/pages.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/fileio/file_io_manager.h"
+#include "kernel/image/pixeltype.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/edit.h"
+#include "platform/window/headless.h"
+#include "plugins/mpeg1/render_class.h"
+
+namespace {
+
+enum PageNumber : LONG { MpegTab, SequenceTab, AudioTab, BitrateTab };
+
+/// The pages in a window, and the settings that come of them.
+class MpegPages : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(QvFileIOManager_CreateDefault(nullptr, InterfaceId<IQvFileIOManager>, host.OutVoid(), 0, 0), S_OK);
+        user::StartHeadless();
+        renderer = ComPtr<CMpegRenderClass>::Adopt(new CMpegRenderClass);
+        renderer->SetSite(host.Get());
+        Propose(720, 576, 25);
+        renderer->SelectTemplate(0);
+        frame = CreateWindowEx(WS_EX_CONTROLPARENT, "Static", "", WS_POPUP | WS_VISIBLE, 0, 0, 420, 320, nullptr,
+                               nullptr, nullptr, nullptr);
+    }
+    void TearDown() override {
+        Leave();
+        DestroyWindow(frame);
+        renderer->SetSite(nullptr);
+        renderer.Reset();
+        host->Uninitialize();
+    }
+
+    /// The film that is to be converted.
+    void Propose(LONG width, LONG height, double rate) {
+        QVAUDIO_SETTINGS audio{.format = {WAVE_FORMAT_PCM, 2, 48000, 192000, 4, 16, 0}};
+        BITMAPINFOHEADER picture{};
+        QvVideo_InitBitmapInfo(&picture, QVPIXEL_RGB24, width, height, nullptr, 0, nullptr);
+        QVVIDEO_SETTINGS video{.format = &picture, .secondFormat = &picture};
+        video.extra.frameRate = video.secondExtra.frameRate = rate;
+        video.extra.pixelAspect = video.secondExtra.pixelAspect = 4.0 * height / (3.0 * width);
+        QVRENDER_SETTINGS source{.size = QVRENDER_SETTINGS_SIZE, .audio = &audio, .video = &video};
+        EXPECT_EQ(renderer->SetDefaultSettings(&source), S_OK);
+    }
+    void Open(LONG index) {
+        Leave();
+        EXPECT_EQ(renderer->CreatePage(index, page.Out()), S_OK);
+        IUnknown* object = static_cast<IQvRenderFileClass*>(renderer.Get());
+        EXPECT_EQ(page->SetObjects(1, &object), S_OK);
+        const RECT area{0, 0, 420, 320};
+        EXPECT_EQ(page->Activate(frame, &area, FALSE), S_OK);
+        dialog = GetWindow(frame, GW_CHILD);
+        user::ServeMessages();
+    }
+    void Leave() {
+        if (page) page->SetObjects(0, nullptr);
+        page.Reset();
+    }
+    /// As if the user had chosen that item.
+    void Choose(int box, const char* text) const {
+        const HWND list = GetDlgItem(dialog, box);
+        SetFocus(list);
+        const LRESULT item =
+            SendMessage(list, CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1), reinterpret_cast<LPARAM>(text));
+        SendMessage(list, CB_SETCURSEL, static_cast<WPARAM>(item), 0);
+        SendMessage(dialog, WM_COMMAND, MAKEWPARAM(box, CBN_SELCHANGE), reinterpret_cast<LPARAM>(list));
+    }
+    void Type(int edit, const std::string& text) const {
+        SetFocus(GetDlgItem(dialog, edit));
+        user::Key('A', {VK_CONTROL});
+        user::Type(text);
+        user::ServeMessages();
+    }
+    void Press(int control, int key = VK_SPACE) const {
+        SetFocus(GetDlgItem(dialog, control));
+        user::Key(key);
+        user::ServeMessages();
+    }
+    std::string Shown(int control) const {
+        char text[64]{};
+        GetDlgItemText(dialog, control, text, sizeof text);
+        return text;
+    }
+    QVMPEG_PARAMS Stored(SIZE* size = nullptr) {
+        EXPECT_EQ(page->Apply(), S_OK);
+        QVRENDER_SETTINGS* settings = nullptr;
+        renderer->GetSettings(&settings);
+        const QVMPEG_PARAMS params = *MpegParamsOf(settings);
+        if (size) *size = {settings->video->format->biWidth, settings->video->secondFormat->biHeight};
+        renderer->FreeSettings(settings);
+        return params;
+    }
+    /// What a job of the present film gets of a template that was saved as the settings are now.
+    void SaveAndLoad() {
+        ComPtr<IStream> stream;
+        CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
+        EXPECT_EQ(renderer->SaveSettings(stream.Get(), TRUE), S_OK);
+        stream->Seek(0, STREAM_SEEK_SET, nullptr);
+        Propose(352, 288, 24);
+        EXPECT_EQ(renderer->LoadSettings(stream.Get()), S_OK);
+    }
+
+    ComPtr<IQvFileIOManager> host;
+    ComPtr<CMpegRenderClass> renderer;
+    ComPtr<IPropertyPage> page;
+    HWND frame = nullptr, dialog = nullptr;
+};
+
+}  // namespace
+
+TEST_F(MpegPages, ALevelHoldsSoManyPixelsASecond) {
+    Open(MpegTab);
+    EXPECT_EQ(Shown(FrameRateBox), "25");
+    Choose(FrameRateBox, "29.97");
+    EXPECT_EQ(Shown(FrameRateBox), "25");
+    Type(HeightEdit, "470");
+    Press(SeparateCheck);
+    EXPECT_EQ(Shown(HeightEdit), "480");
+    Choose(FrameRateBox, "29.97");
+    Choose(LevelBox, "Low Level");
+    EXPECT_EQ(Shown(WidthEdit) + 'x' + Shown(HeightEdit), "352x228");
+    EXPECT_EQ(Shown(FrameRateBox), "29.97");
+    Choose(ProfileBox, "High Profile");
+    EXPECT_EQ(Shown(LevelBox), "Main Level (default)");
+    Type(WidthEdit, "100");  // and is applied without having lost the focus
+    SIZE size{};
+    const QVMPEG_PARAMS params = Stored(&size);
+    EXPECT_EQ(size.cx, 112);
+    EXPECT_EQ(size.cy, 240);
+    EXPECT_EQ(params.video.nFrameRateCode, 4);
+    EXPECT_EQ(params.video.nProfile, 1);
+    EXPECT_EQ(params.video.nVideoBitrate, 1856000);
+    EXPECT_EQ(params.bSeparateStreams, 1u);
+}
+
+TEST_F(MpegPages, RatesStayBelowEachOtherAndTheHighest) {
+    Open(MpegTab);
+    Press(Mpeg1Button);
+    EXPECT_EQ(Stored().video.nStreamType, 1);
+    Open(BitrateTab);
+    EXPECT_EQ(SendDlgItemMessage(dialog, MaximumBox, CB_GETCOUNT, 0, 0), 2);
+    Press(VariableButton);
+    Press(OptimizedModeButton);
+    EXPECT_TRUE(IsWindowEnabled(GetDlgItem(dialog, LargestAverageBox)));
+    EXPECT_FALSE(IsWindowEnabled(GetDlgItem(dialog, ScaleBar)));
+    Type(MaximumBox, "9000000");
+    Type(LargestAverageBox, "1000001");
+    Type(SmallestAverageBox, "2000000");
+    const GOMOTION_VIDEO_BLOCK video = Stored().video;
+    EXPECT_EQ(video.nMaxBitrate, 1856000);
+    EXPECT_EQ(video.nMaxAvgBitrate, 1000400);
+    EXPECT_EQ(video.nMinAvgBitrate, 1000000);
+    EXPECT_EQ(video.nBitrateType, 2);
+    EXPECT_EQ(video.nVbrMode, 5);
+}
+
+TEST_F(MpegPages, EveryChangeCounts) {
+    Open(SequenceTab);
+    Press(SomeClosedButton);
+    Type(SomeClosedEdit, "4");
+    EXPECT_EQ(Stored().video.nClosedGop, 4);
+    Press(AllHeadersButton);
+    EXPECT_EQ(Stored().video.nSequenceHeaderPeriod, 1);
+    Type(PFramesEdit, "5");
+    EXPECT_EQ(Stored().video.nGopSize, 18);
+    Open(SequenceTab);
+    EXPECT_EQ(Shown(PFramesEdit) + Shown(BFramesEdit) + Shown(SomeClosedEdit), "524");
+
+    Open(BitrateTab);
+    Press(VariableButton);
+    Press(AverageVbvCheck);
+    EXPECT_EQ(Stored().video.nVbrMode, 2);
+    Press(ScaleModeButton);
+    Press(ScaleBar, VK_END);
+    EXPECT_EQ(Shown(ScaleText), "1");
+    EXPECT_EQ(Stored().video.nQuantScale, 1);
+
+    Open(AudioTab);
+    Choose(ModeBox, "Mono");
+    Choose(ModeBox, "Stereo");
+    EXPECT_EQ(Shown(AudioRateBox), "64");
+    Choose(FrequencyBox, "48000");
+    EXPECT_EQ(Stored().video.nAudioRate, 48000);
+    EXPECT_EQ(Stored().video.nAudioBitrateIndex, 0);
+}
+
+TEST_F(MpegPages, SettingsMadeFromTheDefaultFollowEachFilmUntilTheirSizeIsChosen) {
+    Open(AudioTab);
+    Choose(AudioRateBox, "384");
+    Stored();
+    SaveAndLoad();
+    Open(MpegTab);
+    EXPECT_EQ(Shown(WidthEdit) + 'x' + Shown(HeightEdit) + ' ' + Shown(FrameRateBox), "352x288 24");
+    Choose(DisplayAspectBox, "16:9");
+    Stored();
+    Propose(720, 576, 25);
+    SaveAndLoad();
+    Propose(720, 576, 25);
+    SaveAndLoad();
+    SIZE size{};
+    EXPECT_EQ(Stored(&size).video.nAudioBitrateIndex, 9);
+    EXPECT_EQ(size.cx, 352);
+}
+
+TEST_F(MpegPages, WhatWasStoredComesIntoTheirRange) {
+    QVRENDER_SETTINGS* settings = nullptr;
+    renderer->GetSettings(&settings);
+    GOMOTION_VIDEO_BLOCK& video = MpegParamsOf(settings)->video;
+    video.nVideoBitrate = 1;
+    video.nFrameRateCode = video.nAudioBitrateIndex = video.nGopSize = -5;
+    video.nLevel = 77;
+    renderer->SetSettings(settings);
+    renderer->FreeSettings(settings);
+    SaveAndLoad();
+    Open(MpegTab);
+    const GOMOTION_VIDEO_BLOCK mended = Stored().video;
+    EXPECT_EQ(mended.nVideoBitrate, 400000);
+    EXPECT_EQ(mended.nLevel, 8);
+    EXPECT_EQ(mended.nGopSize, 1);
+    EXPECT_EQ(mended.nAudioBitrateIndex, 0);
+}
