@@ -94,7 +94,7 @@ struct ScriptFile : testing::Test {
     /// A template of the user's own, which differs from the built-in one.
     void KeepTemplate(const char16_t* name, LONG width) {
         QVRENDER_SETTINGS* settings = nullptr;
-        manager->ApplyTemplate(renderer.Get(), "Default", nullptr);
+        manager->ApplyTemplate(renderer.Get(), "SVCD PAL", nullptr);
         ASSERT_EQ(renderer->GetSettings(&settings), S_OK);
         lstrcpynW(settings->name, name, MAX_PATH);
         settings->video->format->biWidth = width;
