@@ -320,14 +320,14 @@ TEST_F(ScriptPanes, WhileFilmsAreConvertedItCanBeReadButNotChanged) {
 TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
     Click(Chain());
     std::vector<std::string> walked;
-    for (int i = 0; i < 11; ++i) {
+    for (int i = 0; i < 12; ++i) {
         Serve();
         walked.push_back(GetFocus() == Chain() ? "chain" : GetFocus() == Metadata() ? "metadata" : TextOf(GetFocus()));
         user::Key(VK_TAB);
     }
-    EXPECT_THAT(walked,
-                ElementsAre("chain", "Save all files in:", "&Browse...", "&Preserve source sub-folders",
-                            "Same as source file", "Convert to:", "MPEG", "&About...", "Default", "metadata", "chain"));
+    EXPECT_THAT(walked, ElementsAre("chain", "Save all files in:", "&Browse...", "&Preserve source sub-folders",
+                                    "Same as source file", "Convert to:", "MPEG", "&About...", "Default", "&Custom...",
+                                    "metadata", "chain"));
     Click(Named("Append to name:"));
     for (const int letter : {'F', 'C'}) {
         user::Key(letter, {VK_MENU});
