@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "app/conversion/installed_effects.h"
 #include "app/conversion/script_document.h"
 #include "app/shell/chooser_storage.h"
@@ -291,6 +293,48 @@ TEST_F(Chooser, PutsAChainTogetherByKeyboard) {
         EXPECT_EQ(Run(), S_FALSE);
         EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize", "Quorvane Bit Depth"));
     }
+}
+
+/// Clicks, drags and keys anywhere in the window in front, and in the end Esc until none is left.
+void ActAtRandom(std::mt19937& random, int& left) {
+    user::Then([&] {
+        const auto pick = [&](std::size_t count) { return random() % count; };
+        if (--left <= 0) {
+            for (const int button : {VK_LBUTTON, VK_RBUTTON}) user::Release(button);
+            for (int i = 0; i < 12; ++i) user::Key(VK_ESCAPE);
+            return;
+        }
+        RECT place;
+        GetWindowRect(Dialog(), &place);
+        user::MoveTo({place.left + 4 + static_cast<LONG>(pick(place.right - place.left - 8)),
+                      place.top + 4 + static_cast<LONG>(pick(place.bottom - place.top - 8))});
+        constexpr int Keys[] = {VK_UP,     VK_DOWN, VK_LEFT, VK_RIGHT, VK_TAB, VK_RETURN, VK_ESCAPE,
+                                VK_DELETE, VK_F2,   VK_BACK, VK_SPACE, 'A',    'Q',       VK_APPS};
+        const int button = pick(4) ? VK_LBUTTON : VK_RBUTTON;
+        const std::size_t act = pick(8);
+        if (act < 5) user::Press(button);
+        if (act < 4) user::Release(button);
+        if (act == 5) user::Release();
+        if (act > 5) user::Key(Keys[pick(std::size(Keys))], pick(6) ? std::vector<int>{} : std::vector{VK_CONTROL});
+        ActAtRandom(random, left);
+    });
+}
+
+TEST_F(Chooser, AndTheEditorTakeWhateverUsersDo) {
+    std::mt19937 random(5);
+    int left = 1500;
+    const std::size_t panes = program.frameState->panes.size();
+    ActAtRandom(random, left);
+    for (int i = 0; left > 0; ++i) {
+        if (Chain().entries.empty()) AddEffect("Quorvane Channel Converter");
+        if (i % 2)
+            Run();
+        else
+            FxView_EditChainEntry(Chain(), i, "");
+    }
+    user::ServeMessages();
+    EXPECT_EQ(program.frameState->panes.size(), panes);
+    EXPECT_TRUE(IsWindowEnabled(program.frame));
 }
 
 }  // namespace
