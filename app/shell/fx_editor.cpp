@@ -52,6 +52,7 @@ constexpr int TitleHeight = 17;
 constexpr int Indent = 8;
 constexpr int GroupMargin = 6;
 constexpr int ButtonColumnMargin = 16;
+constexpr int FewestPresetCharacters = 8;
 constexpr int MostPresetCharacters = 64;
 
 struct EditorSizes {
@@ -92,13 +93,14 @@ EditorPlaces LayOut(const EditorSizes& sizes, SIZE client) {
     const int rowLeft = left + GroupMargin, rowRight = right - GroupMargin;
     const int rowHeight = sizes.digit.cy + 8;
     const int comboLeft = std::min(rowLeft + sizes.label + 7, rowRight);
-    const int toolbarRight =
-        std::min<int>(rowRight, comboLeft + MostPresetCharacters * sizes.digit.cx + sizes.toolbar.cx);
-    const int toolbarLeft = std::max<int>(toolbarRight - sizes.toolbar.cx, comboLeft);
-    places.label = {rowLeft, top, comboLeft, top + rowHeight};
-    places.combo = {comboLeft, top, std::max(toolbarLeft - GroupMargin, comboLeft), top + rowHeight * 8};
+    const int rowWidth = std::min<int>(rowRight - comboLeft, MostPresetCharacters * sizes.digit.cx + sizes.toolbar.cx);
+    // Where there is no room for both, the name is what counts.
+    const bool hasToolbar = rowWidth - sizes.toolbar.cx > FewestPresetCharacters * sizes.digit.cx;
+    const int toolbarLeft = comboLeft + rowWidth - (hasToolbar ? static_cast<int>(sizes.toolbar.cx) : 0);
     const int toolbarTop = top + (rowHeight - static_cast<int>(sizes.toolbar.cy)) / 2;
-    places.toolbar = {toolbarLeft, toolbarTop, toolbarLeft + sizes.toolbar.cx, toolbarTop + sizes.toolbar.cy};
+    places.label = {rowLeft, top, comboLeft, top + rowHeight};
+    places.combo = {comboLeft, top, toolbarLeft - (hasToolbar ? GroupMargin : 0), top + rowHeight * 8};
+    places.toolbar = {toolbarLeft, toolbarTop, comboLeft + rowWidth, toolbarTop + sizes.toolbar.cy};
 
     const int pageTop = sizes.PageTop(), pageBottom = places.group.bottom - GroupMargin - sizes.tabHeight;
     places.page = {rowLeft, pageTop, std::min<int>(rowRight, rowLeft + sizes.page.cx),
