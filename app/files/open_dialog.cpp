@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "app/files/open_info.h"
 #include "app/files/recent_names.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
@@ -19,6 +20,8 @@ constexpr UINT SidePanel = 460;
 constexpr int RecentFolders = 40185;
 constexpr DWORD ReadersOnly = 16;
 constexpr DWORD AllMediaFilter = 2;
+constexpr UINT_PTR RestTimer = 1;
+constexpr UINT RestTime = 100;
 
 /// "All Files", "All Known Media Files", then what each plug-in reads.
 std::string BuildFilter() {
@@ -75,6 +78,20 @@ void GoToRecentFolder(HWND panel) {
     PostMessage(name, WM_KEYDOWN, VK_RETURN, 0);
 }
 
+/// While a key is held down, files pass by: only the one that stays is opened.
+void AwaitRest(HWND panel) {
+    OpenInfo_Clear(panel);
+    SetTimer(panel, RestTimer, RestTime, nullptr);
+}
+
+void OnRest(HWND panel) {
+    KillTimer(panel, RestTimer);
+    const HWND dialog = GetParent(panel);
+    std::string names(static_cast<std::size_t>(-SendMessage(dialog, CDM_GETSPEC, 0, 0)), '\0');
+    SendMessage(dialog, CDM_GETSPEC, names.size(), reinterpret_cast<LPARAM>(names.data()));
+    OpenInfo_Show(panel, CurrentFolder(dialog), names.c_str());
+}
+
 INT_PTR PanelProc(HWND panel, UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_INITDIALOG:
@@ -84,6 +101,9 @@ INT_PTR PanelProc(HWND panel, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_COMMAND:
             if (LOWORD(wParam) == RecentFolders && HIWORD(wParam) == CBN_SELCHANGE) GoToRecentFolder(panel);
             return FALSE;
+        case WM_TIMER:
+            OnRest(panel);
+            return TRUE;
         case WM_NOTIFY:
             break;
         default:
@@ -94,7 +114,12 @@ INT_PTR PanelProc(HWND panel, UINT message, WPARAM wParam, LPARAM lParam) {
             QvWndCenter(GetParent(panel), nullptr, nullptr, 0x8001);
             break;
         case CDN_FOLDERCHANGE:
+            KillTimer(panel, RestTimer);
+            OpenInfo_Clear(panel);
             OnFolderChange(panel);
+            break;
+        case CDN_SELCHANGE:
+            AwaitRest(panel);
             break;
         case CDN_FILEOK:
             if (const std::string folder = CurrentFolder(GetParent(panel)); !folder.empty())

@@ -1,0 +1,139 @@
+#include "app/files/open_info.h"
+
+#include <algorithm>
+
+#include "app/conversion/media_file.h"
+#include "app/conversion/script_file.h"
+#include "app/program_texts.h"
+#include "kernel/audio/format_text.h"
+#include "kernel/image/pixeltype.h"
+#include "kernel/runtime/errors.h"
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/postext.h"
+#include "platform/base/text.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+/// With an ellipsis where there is no room for all of it.
+void Put(HWND panel, int control, std::string text) {
+    const HWND field = GetDlgItem(panel, control);
+    RECT area{};
+    GetClientRect(field, &area);
+    const HDC dc = GetDC(field);
+    const HGDIOBJ font = SelectObject(dc, reinterpret_cast<HGDIOBJ>(SendMessage(field, WM_GETFONT, 0, 0)));
+    QvCalcStringEllipsis(dc, text.data(), static_cast<LONG>(text.size()) + 1, area.right);
+    SelectObject(dc, font);
+    ReleaseDC(field, dc);
+    SetWindowText(field, text.c_str());
+}
+
+std::string LengthText(LONGLONG length) {
+    char text[128]{};
+    QvNanoTimeToTextEx(text, &program.timeFormat, length, QVPOS_RAW | QVPOS_WITHOUTFRACTION);
+    return text;
+}
+
+std::string TypeText(MediaFileRecord& record) {
+    constexpr LONG FileType = 1;
+    ComPtr<IQvReadFile> reader;
+    WCHAR text[MAX_PATH]{};
+    if (SUCCEEDED(MediaFile_GetReader(record, &reader))) reader->GetInfoText(text, MAX_PATH, FileType);
+    return FromWide(text);
+}
+
+/// Of streams that their reader has no words for.
+std::string FormatText(const MediaStreamEntry& stream, DWORD kind) {
+    char text[128]{};
+    if (kind == MEDIASTREAM_AUDIO)
+        QvAudio_GetAttribsText(&stream.audioFormat, text, sizeof text);
+    else
+        QvVideo_GetAttribsText(&stream.VideoHeader(), text, sizeof text);
+    return text;
+}
+
+/// The first stream of a kind, and how long it is.
+void ShowStream(HWND panel, MediaFileRecord& record, DWORD kind, int formatText, int lengthText) {
+    const MediaStreamEntry* const stream = MediaFile_FindStream(record, kind);
+    if (!stream) return;
+    if (stream->flags & MEDIASTREAM_FAILED) {
+        Put(panel, formatText, ProgramText(TEXT_NOATTRIBUTES));
+        return;
+    }
+    std::string format = MediaStream_GetAttributesText(record, *stream);
+    if (format.empty()) format = FormatText(*stream, kind);
+    std::string length = LengthText(stream->duration);
+    if (kind == MEDIASTREAM_VIDEO) {
+        const double rate = stream->videoExtra.frameRate;
+        if (rate == 0)
+            length = ProgramText(TEXT_STILL);
+        else
+            format += FormatProgramText("$, $.3f fps", rate);
+    }
+    Put(panel, formatText, format);
+    Put(panel, lengthText, length);
+}
+
+}  // namespace
+
+int MultiSel_CountNames(const std::string& text) {
+    if (text.empty()) return 0;
+    return std::max<int>(static_cast<int>(std::ranges::count(text, '"')) / 2, 1);
+}
+
+std::string MultiSel_GetName(const std::string& text, int index) {
+    if (!text.starts_with('"')) return index == 0 ? text : "";
+    for (std::size_t start = 0;; --index) {
+        const std::size_t end = text.find('"', start + 1);
+        if (index == 0) return text.substr(start + 1, end - start - 1);
+        start = end == std::string::npos ? end : text.find('"', end + 1);
+        if (start == std::string::npos) return {};
+    }
+}
+
+UINT PathKind_DescriptionId(PathKind kind) {
+    switch (kind) {
+        case PathKind::Script:
+            return TEXT_SCRIPTFILE;
+        case PathKind::DraggedPlugIn:
+        case PathKind::DraggedPackage:
+            return TEXT_SELFREGISTERING;
+        case PathKind::SecondScript:
+            return TEXT_EDITLIST;
+        case PathKind::EditorProject:
+            return TEXT_EDITORPROJECT;
+        case PathKind::PeakFile:
+            return TEXT_PEAKFILE;
+        case PathKind::SideFile:
+            return TEXT_SIDEFILE;
+        case PathKind::AudioProxy:
+            return TEXT_AUDIOPROXY;
+        default:
+            return TEXT_UNKNOWNFILE;
+    }
+}
+
+void OpenInfo_Clear(HWND panel) {
+    for (const int control : {OPENINFO_FILETYPE, OPENINFO_STREAMS, OPENINFO_AUDIO, OPENINFO_AUDIOLENGTH, OPENINFO_VIDEO,
+                              OPENINFO_VIDEOLENGTH})
+        Put(panel, control, "");
+}
+
+void OpenInfo_Show(HWND panel, const std::string& folder, const std::string& names) {
+    const std::string first = MultiSel_GetName(names, 0);
+    if (folder.empty() || first.empty()) return;
+    const std::string path = folder + (folder.ends_with('\\') ? "" : "\\") + first;
+    PathKind kind = OpenList_ClassifyPath(path);
+    std::unique_ptr<MediaFileRecord> record;
+    if (kind == PathKind::Unclassified && SUCCEEDED(MediaFile_Create(path, 0, 0, &record))) {
+        Put(panel, OPENINFO_FILETYPE, TypeText(*record));
+        Put(panel, OPENINFO_STREAMS, std::to_string(record->streams.size()));
+        ShowStream(panel, *record, MEDIASTREAM_AUDIO, OPENINFO_AUDIO, OPENINFO_AUDIOLENGTH);
+        ShowStream(panel, *record, MEDIASTREAM_VIDEO, OPENINFO_VIDEO, OPENINFO_VIDEOLENGTH);
+    } else {
+        if (kind == PathKind::Unclassified && Script_IsScriptFile(path.c_str())) kind = PathKind::Script;
+        Put(panel, OPENINFO_FILETYPE, ProgramText(PathKind_DescriptionId(kind)));
+    }
+    if (const HWND control = GetDlgItem(panel, OPENINFO_SCRIPT)) EnableWindow(control, kind == PathKind::Script);
+    QvErrorHandler_DetailsInit();
+}

@@ -1,0 +1,87 @@
+#include "app/files/open_info.h"
+
+#include <gtest/gtest.h>
+
+#include "app/conversion/script_document.h"
+#include "app/conversion/script_file.h"
+#include "app/files/open_dialog.h"
+#include "app/preferences.h"
+#include "app/shell/plugin_setup.h"
+#include "kernel/fileio/file_io_manager.h"
+#include "platform/base/text.h"
+#include "platform/shell/file_dialog.h"
+#include "platform/window/headless.h"
+#include "tests/app/shell/language.h"
+#include "tests/support/clips.h"
+#include "tests/support/test_folder.h"
+
+TEST(OpenInfo, NamesStandAloneOrInQuotes) {
+    EXPECT_EQ(MultiSel_CountNames(""), 0);
+    EXPECT_EQ(MultiSel_CountNames("a b.mpg"), 1);
+    EXPECT_EQ(MultiSel_CountNames("\"a.mpg\" \"b c.mpg\" \"d\""), 3);
+    EXPECT_EQ(MultiSel_GetName("a b.mpg", 0), "a b.mpg");
+    EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 1), "b c.mpg");
+    EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 2), "d");
+    EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 3), "");
+}
+
+TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
+    const TestFolder folder;
+    user::StartHeadless();
+    program = {};
+    preferences = {};
+    program.timeFormat = preferences.timeFormat;
+    ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+    OpenLanguage();
+    RegisterDeliveredPlugIns();
+    ASSERT_EQ(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0), S_OK);
+    MakeClip(folder.Native("film.mpg"),
+             "-f lavfi -i testsrc2=size=352x288:rate=25:duration=2 -f lavfi -i sine=d=2 "
+             "-ar 44100 -ac 2 -c:v mpeg2video -c:a mp2 -f vob");
+    folder.Write("notes.txt", "text");
+    const auto script = ComPtr<ScriptDocument>::Adopt(Script_CreateUsual());
+    ASSERT_EQ(Script_WriteFile(script.Get(), folder.Path("old script")), S_OK);
+    lstrcpyn(preferences.lastMediaFolder, folder.Path().c_str(), sizeof preferences.lastMediaFolder);
+    preferences.lastMediaFilter = 1;
+
+    const auto shown = [](int control) {
+        std::string found;
+        for (HWND child = GetWindow(GetForegroundWindow(), GW_CHILD); child; child = GetWindow(child, GW_HWNDNEXT)) {
+            char text[200]{};
+            if (GetDlgItem(child, control) && GetDlgItemText(child, control, text, sizeof text)) found = text;
+        }
+        return found;
+    };
+    const auto choose = [&](const char* name, std::function<void()> look) {
+        user::Then([] { SetFocus(GetDlgItem(GetForegroundWindow(), 1120)); });
+        user::Type(name);
+        user::Then([&, look] { EXPECT_EQ(shown(OPENINFO_FILETYPE), ""); });
+        user::Wait(3000);
+        user::Then(std::move(look));
+    };
+    choose("f", [&] {
+        user::SavePicture(GetForegroundWindow(), "open_media_film");
+        EXPECT_EQ(shown(OPENINFO_FILETYPE), "MPEG");
+        EXPECT_EQ(shown(OPENINFO_STREAMS), "2");
+        EXPECT_EQ(shown(OPENINFO_AUDIO), "44,100 Hz, Stereo");
+        EXPECT_EQ(shown(OPENINFO_VIDEO), "352x288, 24 bit, 25.000 fps");
+        EXPECT_EQ(shown(OPENINFO_VIDEOLENGTH), "00:00:01:29");
+    });
+    choose("n", [&] { EXPECT_EQ(shown(OPENINFO_FILETYPE), "Unknown"); });
+    choose("o", [&] {
+        user::SavePicture(GetForegroundWindow(), "open_media_script");
+        EXPECT_EQ(shown(OPENINFO_FILETYPE), "Quorvane Tarvex project");
+        EXPECT_EQ(shown(OPENINFO_AUDIO), "");
+    });
+    user::Key(VK_ESCAPE);
+    char path[MAX_PATH];
+    QVFILE_DLG_PARAMS parameters{.title = "Add Media"};
+    EXPECT_EQ(Project_FileOpenDlg(nullptr, path, &parameters, nullptr), 1);
+
+    program.fileIO->Uninitialize();
+    program.fileIO->Release();
+    CloseLanguage();
+    QvMetric_CloseAndDeleteKey(program.settings);
+    program = {};
+    preferences = {};
+}
