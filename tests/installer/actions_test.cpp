@@ -203,6 +203,54 @@ TEST_F(InstallerActions, PresetsFollowToTheCurrentClassIds) {
     EXPECT_STREQ(Stored(HKEY_CURRENT_USER, otherPack, "Warm").c_str(), "other");
 }
 
+TEST_F(InstallerActions, AnOldEffectPackGoesOnlyWhenTheNewOneIsThere) {
+    constexpr char Record[] = "Software\\Quorvane\\Shared Information\\Plug-Ins\\Plindra 1";
+    const std::string files = std::string(Record) + "\\Files";
+    const TestFolder folder;
+    std::filesystem::create_directory(folder.Native("old"));
+    std::filesystem::copy_file("pexolin.so", folder.Native("old/qvplindra1.dll"));
+    std::filesystem::copy_file("pexolin.so", folder.Native("new.dll"));
+    folder.Write("old/qvplindra1.chm", "help");
+    const std::string oldFile = folder.Path("old\\qvplindra1.dll"), newFile = folder.Path("new.dll");
+    Store(HKEY_LOCAL_MACHINE, Record, "KeyFile", oldFile);
+    Store(HKEY_LOCAL_MACHINE, files, folder.Path("old\\qvplindra1.chm").c_str(), {"\1\0\0\0", 4}, REG_DWORD);
+    Store(HKEY_LOCAL_MACHINE, files, newFile.c_str(), {"\2\0\0\0", 4}, REG_DWORD);
+    const auto serve = [](LPCSTR clsid, const std::string& path) {
+        Store(HKEY_CLASSES_ROOT, std::string("CLSID\\") + clsid + "\\InprocServer32", "", path);
+    };
+    serve("{OLD}", oldFile);
+    Package package(TarvexProduct);
+    package.SetItem("plindra1", "key", "orstiva1_dll");
+    package.SetItem("plindra1", "CLSID", "{NEW}");
+    package.SetItem("plindra1", "CLSID_NEW", "{OLD}");
+
+    for (const std::string& path : {oldFile, folder.Path("missing.dll"), std::string()}) {
+        serve("{NEW}", path);
+        package.Call("MigratePlindraPresets");
+        EXPECT_TRUE(folder.Has("old/qvplindra1.dll") && folder.Has("old/qvplindra1.chm")) << path;
+    }
+    serve("{NEW}", newFile);
+    package.Call("MigratePlindraPresets");
+    EXPECT_FALSE(folder.Has("old"));
+    EXPECT_EQ(Stored(HKEY_LOCAL_MACHINE, Record, "KeyFile").c_str(), newFile);
+    EXPECT_EQ(StoredNumber(HKEY_LOCAL_MACHINE, files, newFile), 3u) << "with the users of the old one";
+
+    constexpr char Uninstall[] = "SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\ORSTIVA1";
+    Store(HKEY_LOCAL_MACHINE, Uninstall, "a", "b");
+    folder.Write("ORSTIVA1.hlp", "help");
+    folder.Write("mine.txt", "mine");
+    package.Set("QvStandalone", "YES");
+    package.SetFeature("plindra1", INSTALLSTATE_LOCAL, INSTALLSTATE_ABSENT);
+    package.Call("MigratePlindraPresets");
+    EXPECT_TRUE(folder.Has("new.dll")) << "the pack isn't being installed";
+    package.SetFeature("plindra1", INSTALLSTATE_ABSENT, INSTALLSTATE_LOCAL);
+    package.Call("MigratePlindraPresets");
+    EXPECT_FALSE(folder.Has("new.dll") || folder.Has("ORSTIVA1.hlp"));
+    EXPECT_TRUE(folder.Has("mine.txt"));
+    EXPECT_EQ(Contents(HKEY_LOCAL_MACHINE, Uninstall), "");
+    EXPECT_EQ(package.Get("APPDIR"), folder.Path() + '\\');
+}
+
 TEST_F(InstallerActions, ComponentsAnswerForThemselves) {
     const TestFolder folder;
     const Package package(TarvexProduct);
