@@ -10,6 +10,6 @@ UsualSource::UsualSource()
 
 HRESULT Render_DescribeUsualSource(IQvFileIOManager* manager, IQvRenderFileClass* renderer) {
     const UsualSource source;
-    return manager->SetRendererSourceFormat(renderer->GetIndex(), &source.audio, 0, nullptr, &source.video, 0,
+    return manager->SetRendererSourceFormat(renderer->GetIndex(), &source.audio, 1, nullptr, &source.video, 1,
                                             &source.videoExtra, 0);
 }

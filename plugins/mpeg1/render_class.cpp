@@ -228,6 +228,9 @@ HRESULT CMpegRenderClass::AfterLoad(HostSettings& settings) {
     QVVIDEO_SETTINGS* const video = settings->video;
     const QVVIDEO_SETTINGS* const source = Defaults()->video;
     if (!video || !source) return S_OK;
+    settings->audio->value = Defaults()->audio->value;
+    video->value = source->value;
+    video->secondValue = source->secondValue;
     params->stream.nFieldOrder = present->stream.nFieldOrder;
     params->video.nFrameRateCode = present->video.nFrameRateCode;
     params->video.nAspectCode = present->video.nAspectCode;

@@ -3,13 +3,16 @@
 #include <cstring>
 
 #include "app/conversion/engine.h"
+#include "app/conversion/render_templates.h"
 #include "app/program.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"
+#include "kernel/image/pixeltype.h"
 #include "platform/base/module.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
 #include "platform/window/window.h"
+#include "plugins/mpeg1/params.h"
 #include "plugins/windowsmedia/encode_driver.h"
 #include "tests/support/gray_film.h"
 
@@ -67,6 +70,62 @@ TEST_F(Formats, FilmsGoFromOneToTheOtherAndBack) {
               "wmv1|320|240|25/1|100");
     ASSERT_TRUE(Convert("film.mpg", "film.wma", &WindowsMediaAudio, "64 Kbps Stereo Music"));
     EXPECT_EQ(ProbeStream(folder.Native("film.wma"), "a:0", "codec_name,sample_rate"), "wmav2|44100");
+}
+
+TEST_F(Formats, WhatStandsOnTheMpegPagesIsInTheFilm) {
+    struct Case {
+        const char* name;
+        void (*change)(QVMPEG_PARAMS& params, QVVIDEO_SETTINGS& video);
+        const char* stream;
+        const char* entries;
+        std::string expected;
+        const char* extension = ".mpg";
+    };
+    const Case cases[] = {
+        {"default", [](auto&, auto&) {}, "v:0", "codec_name,width,height,r_frame_rate", "mpeg2video|352|288|25/1"},
+        {"MPEG-1", [](auto& p, auto&) { p.video.nStreamType = 1; }, "v:0", "codec_name", "mpeg1video"},
+        {"size",
+         [](auto& p, auto& video) {
+             p.video.reserved1 = 0;
+             for (auto* format : {video.format, video.secondFormat})
+                 QvVideo_InitBitmapInfo(format, QVPIXEL_RGB24, 480, 240, nullptr, 0, nullptr);
+         },
+         "v:0", "width,height", "480|240"},
+        {"rate", [](auto& p, auto&) { p.video.reserved1 = 0, p.video.nFrameRateCode = 5; }, "v:0", "r_frame_rate",
+         "30/1"},
+        {"shape", [](auto& p, auto&) { p.video.reserved1 = 0, p.video.nAspectCode = 3; }, "v:0", "display_aspect_ratio",
+         "16:9"},
+        {"profile", [](auto& p, auto&) { p.video.nProfile = 1, p.video.nLevel = 4; }, "v:0", "profile,level", "High|4"},
+        {"bit rate", [](auto& p, auto&) { p.video.nVideoBitrate = 4000000; }, "v:0", "bit_rate", "4000000"},
+        {"apart", [](auto& p, auto&) { p.bSeparateStreams = 1; }, "v:0", "codec_name", "mpeg2video", ".m2v"},
+        {"mono", [](auto& p, auto&) { p.video.nAudioMode = 0; }, "a:0", "channels", "1"},
+        {"sound", [](auto& p, auto&) { p.video.nAudioBitrateIndex = 9, p.video.nAudioRate = 48000; }, "a:0",
+         "sample_rate,bit_rate", "48000|384000"},
+    };
+    MakeGrayFilm(folder.Native("gray.mpg"), "25", 1, "-s 352x288 -c:v mpeg2video -c:a mp2 -f vob");
+    ComPtr<IQvRenderFileClass> renderer;
+    ASSERT_EQ(manager->GetRendererClassByID(renderer.Out(), Mpeg), S_OK);
+    for (const Case& item : cases) {
+        SCOPED_TRACE(item.name);
+        QVRENDER_SETTINGS* settings = nullptr;
+        Render_DescribeUsualSource(manager.Get(), renderer.Get());
+        manager->ApplyTemplate(renderer.Get(), "Default", nullptr);
+        renderer->GetSettings(&settings);
+        item.change(*static_cast<QVMPEG_PARAMS*>(settings->audio->own), *settings->video);
+        lstrcpynW(settings->name, u"changed", MAX_PATH);
+        renderer->SetSettings(settings);
+        renderer->FreeSettings(settings);
+        ASSERT_EQ(manager->SaveTemplate(renderer.Get(), nullptr, 0), S_OK);
+        Convert("gray.mpg", std::string(item.name) + ".mpg", &Mpeg, "changed");
+        EXPECT_EQ(ProbeStream(folder.Native(std::string(item.name) + item.extension), item.stream, item.entries),
+                  item.expected);
+    }
+    EXPECT_TRUE(folder.Has("apart.mp2"));
+    EXPECT_EQ(
+        MakeFilm("-i '" + folder.Native("gray.mpg") + "' -an -c copy -f vob '" + folder.Native("silent.mpg") + "'"),
+        "");
+    EXPECT_TRUE(Convert("silent.mpg", "still silent.mpg", &Mpeg, "changed")) << "it follows the source in that, too";
+    manager->DeleteTemplate(renderer.Get(), "changed");
 }
 
 /// Half a second of gray pictures, for whoever knows nothing of files and streams.
