@@ -11,6 +11,7 @@
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/controls/tab_control.h"
+#include "kernel/fxchain/fx_packages.h"
 #include "kernel/ui/explorer/window.h"
 #include "platform/base/thread.h"
 #include "platform/controls/button.h"
@@ -234,6 +235,42 @@ TEST_F(Chooser, SortsEffectsAndKeepsChains) {
         [] { user::Key(VK_RETURN); }, [] { Click(ChooserOk); }});
     EXPECT_EQ(Run(), S_OK);
     EXPECT_EQ(Chain().entries.size(), 4u) << "the package took the chain's place";
+}
+
+/// Saves the chain as a package in which another effect has taken the place of its own.
+void SavePackageWithout(IQvAudioGraph& graph, const CLSID& own) {
+    tQVFXPACKAGEINFO package{.name = "Old"};
+    ASSERT_EQ(FXPackage_SavePackage(&graph, &package), S_OK);
+    ComPtr<IStream> stream;
+    ULONGLONG size = 0;
+    CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
+    ASSERT_EQ(FXPackage_LoadPackageData(stream.Get(), &package), S_OK);
+    stream->Seek(0, STREAM_SEEK_CUR, &size);
+    std::string data(size, '\0');
+    stream->Seek(0, STREAM_SEEK_SET, nullptr);
+    stream->Read(data.data(), static_cast<ULONG>(size), nullptr);
+    const std::string_view from(reinterpret_cast<const char*>(&own), sizeof own);
+    const std::string_view to(reinterpret_cast<const char*>(&MissingClass), sizeof own);
+    for (std::size_t place; (place = data.find(from)) != std::string::npos;) data.replace(place, to.size(), to);
+    ASSERT_EQ(FXPackage_SavePackageData(data.data(), static_cast<DWORD>(size), &package, ".tarvexfx"), S_OK);
+}
+
+TEST_F(Chooser, APackageWithMissingEffectsChangesNothingUnlessToldTo) {
+    AddEffect("Quorvane Normalize");
+    ComPtr<IQvAudioGraph> graph;
+    ComPtr<IQvFilterWrapper> effect;
+    const CLSID own = Chain().entries.front().classId;
+    QvAudio_CreateGraphObject(graph.Out());
+    graph->AddPlugIn(own, u"", effect.Out());
+    SavePackageWithout(*graph.Get(), own);
+
+    Do({[] { user::Type("fx p"); }, [] { user::Key(VK_RETURN); }, [] { user::Type("old"); },
+        [] { user::Key(VK_RETURN); }, [] { user::SavePicture(Dialog(), "package_missing"); },
+        [] { user::Key(VK_RETURN); }, [] { EXPECT_EQ(SendDlgItemMessage(Dialog(), Strip, QVTCM_GETCOUNT, 0, 0), 1); },
+        [] { user::Key(VK_RETURN); }, [] { user::Key(VK_TAB); }, [] { user::Key(VK_RETURN); },
+        [] { EXPECT_EQ(ListView_GetItemCount(InExplorer(List)), 0); }, [] { Click(ChooserOk); }});
+    EXPECT_EQ(Run(), S_FALSE);
+    EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize"));
 }
 
 TEST_F(Chooser, EscEndsADragFirst) {
