@@ -29,21 +29,14 @@ constexpr int SizeGrip = 209;
 constexpr DWORD DialogStyle = WS_POPUP | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME;
 constexpr POINT SmallestWindow{300, 100};
 
-constexpr DWORD HelpTexts[] = {OkButton,
-                               65800,
-                               CancelButton,
-                               65800,
-                               FxPages::TabsId,
-                               65350,
-                               FxPresetRow::ComboId,
-                               65400,
-                               FxPresetRow::SaveCommand,
-                               65500,
-                               FxPresetRow::DeleteCommand,
-                               65550,
-                               FxPresetRow::HelpCommand,
-                               65600,
-                               0};
+constexpr DWORD HelpTexts[][2] = {{OkButton, 65800},
+                                  {CancelButton, 65800},
+                                  {FxPages::TabsId, 65350},
+                                  {FxPresetRow::ComboId, 65400},
+                                  {FxPresetRow::SaveCommand, 65500},
+                                  {FxPresetRow::DeleteCommand, 65550},
+                                  {FxPresetRow::HelpCommand, 65600},
+                                  {}};
 
 // ---- Where everything lies
 
@@ -143,7 +136,7 @@ LRESULT ShowHelp(const FxViewPane& editor, LPARAM lParam) {
     auto* const help = reinterpret_cast<HELPINFO*>(lParam);
     if (!help || help->iContextType != HELPINFO_WINDOW) return FALSE;
     if (help->iCtrlId == FxPresetRow::ToolbarId) QvHelp_HitTestToolbar(editor.presets.Toolbar(), help);
-    QvHelp_ContextPopupHelp(QVHELP_WINHELP, editor.window, 0, help->iCtrlId, HelpTexts, nullptr);
+    QvHelp_ContextPopupHelp(QVHELP_WINHELP, editor.window, 0, help->iCtrlId, *HelpTexts, nullptr);
     return TRUE;
 }
 

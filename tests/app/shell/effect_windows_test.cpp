@@ -51,6 +51,7 @@ struct EffectWindows : testing::Test {
         App_MessageLoop();
         Frame_Destroy(program.instance);
         Script_Release(program.script);
+        for (const auto& package : Chooser_Installed().packages) FXPackage_DeletePackage(package.id);
         PlugInList_Free();
         CloseLanguage();
         QvMetric_CloseAndDeleteKey(program.settings);
