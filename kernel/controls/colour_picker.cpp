@@ -399,7 +399,11 @@ void ColourPicker::Press(POINT point) {
     }
     SetCapture(window_);
     Tell(QVCPN_BEGINDRAG);
-    if (IsWindow(window_) && dragged_ != PickerNone && !isMarker) DragTo(point);
+    if (!IsWindow(window_) || dragged_ == PickerNone) return;
+    if (isMarker)
+        TellChanged();
+    else
+        DragTo(point);
 }
 
 void ColourPicker::DragTo(POINT point) {

@@ -225,8 +225,8 @@ void tQVMETER::ShowMenu(LPARAM lParam) {
         const LONG share = scale_.range / Ranges[i];
         if (share < 1)
             DeleteMenu(menu, static_cast<UINT>(FirstRange + i), MF_BYCOMMAND);
-        else
-            check(FirstRange + i, share == 1 ? scale_.ShownPart() == 0 : scale_.shown == Ranges[i]);
+        else if (share == 1 ? scale_.ShownPart() == 0 : scale_.shown == Ranges[i])
+            CheckMenuRadioItem(menu, FirstRange, WholeRange, static_cast<UINT>(FirstRange + i), MF_BYCOMMAND);
     }
     check(ShowLabels, (style_ & QVMES_LABELS) != 0);
     check(HoldPeaks, (style_ & QVMES_HOLDPEAKS) != 0);
@@ -344,7 +344,7 @@ LRESULT tQVMETER::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
         case QVMEM_GETBAR: {
             const std::vector<MeterBar> bars = Bars();
             if (LOWORD(wParam) == 2 && HIWORD(wParam) < bars.size())
-                *reinterpret_cast<RECT*>(lParam) = Slice(bars[HIWORD(wParam)], 0, scale_.visible);
+                *reinterpret_cast<RECT*>(lParam) = AreaOf(bars[HIWORD(wParam)]);
             return 0;
         }
         case QVMEM_SETBLANK:
@@ -368,7 +368,7 @@ void tQVMETER::Click(POINT point) {
     const LONG at = isVertical_ ? point.x - area_.left : point.y - area_.top;
     const std::size_t index =
         count_ * static_cast<std::size_t>(at) / static_cast<std::size_t>(std::max<LONG>(Across(), 1));
-    if (style_ & QVMES_SHAREDBOX) return ResetClip();
+    if (SharesBox()) return ResetClip();
     if (index < count_) channels_[index].maximum = channels_[index].level;
     InvalidateRect(window_, &area_, FALSE);
 }
@@ -377,6 +377,7 @@ std::optional<LRESULT> tQVMETER::Handle(UINT message, WPARAM wParam, LPARAM lPar
     POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
     switch (message) {
         case WM_SYSCOLORCHANGE:
+        case WM_SETTINGCHANGE:
             Measure();
             return Changed(FALSE, 0);
         case WM_SETFONT:

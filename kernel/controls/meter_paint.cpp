@@ -47,7 +47,9 @@ void tQVMETER::Measure() {
     digit_ = TextSize("0");
     const SIZE widest = TextSize(" -00.0");
     const SIZE label = TextSize(scale_.shown <= 32768 ? "90" : "138");
-    labelWidth_ = (isVertical_ ? label.cx : label.cy) + 9;
+    labelWidth_ = (isVertical_ ? label.cx : label.cy) + (count_ > 1 && style_ & QVMES_SCALEEACH ? 9 : 7);
+    const SIZE text = TextSize(WidestText());
+    boxWidth_ = (isVertical_ ? text.cx : text.cy) + (style_ & QVMES_WIDEGAPS ? 5 : 2);
     const LONG along = isVertical_ ? area_.bottom - area_.top : area_.right - area_.left;
     boxLength_ = 0;
     if (style_ & QVMES_PEAKBOX) {
@@ -60,24 +62,37 @@ void tQVMETER::Measure() {
 }
 
 LONG tQVMETER::SizeAcross() const {
-    const SIZE widest = TextSize(WidestText());
-    const LONG margin = style_ & QVMES_WIDEGAPS ? 5 : 2;
     const auto count = static_cast<LONG>(count_);
-    const LONG box = (isVertical_ ? widest.cx : widest.cy) + margin;
-    if (!(style_ & QVMES_LABELSBETWEEN)) return (widest.cx + margin) * count;
+    if (!(style_ & QVMES_LABELSBETWEEN)) return (TextSize(WidestText()).cx + (style_ & QVMES_WIDEGAPS ? 5 : 2)) * count;
     const LONG bar = (isVertical_ ? 9 * digit_.cx / 5 : 9 * digit_.cy / 11) + 2 * Frame();
-    return std::max(box, bar) + (labelWidth_ + bar) * std::max<LONG>(count - 1, 0);
+    return std::max(boxWidth_, bar) + (labelWidth_ + bar) * std::max<LONG>(count - 1, 0);
+}
+
+LONG tQVMETER::Gap() const {
+    if (count_ < 2) return 0;
+    if (style_ & QVMES_LABELSBETWEEN) return labelWidth_;
+    if (!(style_ & QVMES_GAPS)) return 0;
+    return style_ & QVMES_WIDEGAPS ? 5 : 2;
+}
+
+/// Texts one above the other need their height.
+bool tQVMETER::SharesBox() const {
+    if (style_ & QVMES_SHAREDBOX) return true;
+    const bool isStacked = !isVertical_ && !(style_ & QVMES_LABELSBETWEEN) && style_ & QVMES_PEAKTEXT;
+    return isStacked && Across() < digit_.cy * static_cast<LONG>(count_);
 }
 
 std::vector<MeterBar> tQVMETER::Bars() const {
     std::vector<MeterBar> bars;
     const auto count = static_cast<LONG>(count_);
-    const LONG gap = count < 2                      ? 0
-                     : style_ & QVMES_LABELSBETWEEN ? labelWidth_
-                     : !(style_ & QVMES_GAPS)       ? 0
-                     : style_ & QVMES_WIDEGAPS      ? 5
-                                                    : 2;
-    const LONG room = Across() - gap * (count - 1);
+    const LONG gap = Gap(), room = Across() - gap * (count - 1);
+    if (style_ & QVMES_LABELSBETWEEN && count > 1 && room <= boxWidth_ * count) {
+        // The boxes are wider than their bars, and reach over the labels.
+        const LONG width = std::max<LONG>((room - boxWidth_) / (count - 1), 1);
+        LONG from = std::max<LONG>((Across() - (width + gap) * (count - 1) - width) / 2, 0);
+        for (LONG i = 0; i < count; ++i, from += width + gap) bars.push_back({from, from + width});
+        return bars;
+    }
     for (LONG i = 0; i < count; ++i) {
         const LONG from = room * i / count + gap * i;
         bars.push_back({from, std::max(room * (i + 1) / count + gap * i, from + 1)});
@@ -85,18 +100,27 @@ std::vector<MeterBar> tQVMETER::Bars() const {
     return bars;
 }
 
-RECT tQVMETER::Slice(const MeterBar& bar, LONG from, LONG to) const {
-    if (isVertical_) {
-        const LONG top = area_.top + boxLength_ + Frame();
-        return {area_.left + bar.from + Frame(), top + from, area_.left + bar.to - Frame(), top + to};
-    }
-    const LONG right = area_.right - boxLength_ - Frame();
-    return {right - to, area_.top + bar.from + Frame(), right - from, area_.top + bar.to - Frame()};
+MeterBar tQVMETER::PictureOf(const MeterBar& bar) const {
+    return style_ & (QVMES_SCALEEACH | QVMES_LABELSBETWEEN) ? bar : MeterBar{0, Across()};
+}
+
+RECT tQVMETER::AreaOf(const MeterBar& bar) const {
+    if (isVertical_) return {area_.left + bar.from, area_.top + boxLength_, area_.left + bar.to, area_.bottom};
+    return {area_.left, area_.top + bar.from, area_.right - boxLength_, area_.top + bar.to};
+}
+
+RECT tQVMETER::Slice(const MeterBar& picture, LONG from, LONG to) const {
+    RECT slice = AreaOf(picture);
+    InflateRect(&slice, -Frame(), -Frame());
+    if (isVertical_) return {slice.left, slice.top + from, slice.right, slice.top + to};
+    return {slice.right - to, slice.top, slice.right - from, slice.bottom};
 }
 
 RECT tQVMETER::BoxOf(const MeterBar& bar) const {
-    if (isVertical_) return {area_.left + bar.from, area_.top, area_.left + bar.to, area_.top + boxLength_ - 1};
-    return {area_.right - boxLength_ + 1, area_.top + bar.from, area_.right, area_.top + bar.to};
+    const LONG more = style_ & QVMES_LABELSBETWEEN ? std::max<LONG>((boxWidth_ - (bar.to - bar.from)) / 2, 0) : 0;
+    const LONG from = std::max<LONG>(bar.from - more, 0), to = std::min(bar.to + more, Across());
+    if (isVertical_) return {area_.left + from, area_.top, area_.left + to, area_.top + boxLength_ - 1};
+    return {area_.right - boxLength_ + 1, area_.top + from, area_.right, area_.top + to};
 }
 
 // ---- Levels
@@ -125,7 +149,7 @@ void tQVMETER::Follow() {
 
 // ---- Painting
 
-void tQVMETER::DrawZones(HDC dc, const MeterBar& bar, bool isLit) const {
+void tQVMETER::DrawZones(HDC dc, const MeterBar& picture, bool isLit) const {
     const bool isBlended = (style_ & QVMES_GRADIENT) != 0, isReverse = (style_ & QVMES_REVERSE) != 0;
     std::span<const QVMETERCOLOUR> colours = isBlended ? std::span<const QVMETERCOLOUR>(Blended) : Plain;
     if (colourCounts_[isBlended] > 1) colours = {colours_[isBlended], colourCounts_[isBlended]};
@@ -134,16 +158,22 @@ void tQVMETER::DrawZones(HDC dc, const MeterBar& bar, bool isLit) const {
     for (std::size_t i = 0; i + isBlended < colours.size() && from < scale_.visible; ++i) {
         const LONG boundary = scale_.length - scale_.PositionOf(colours[i].threshold);
         const LONG to = isReverse ? scale_.visible : std::clamp(boundary, from, scale_.visible);
-        if (!isBlended) FillColour(dc, Slice(bar, from, to), colourOf(i));
+        if (!isBlended) FillColour(dc, Slice(picture, from, to), colourOf(i));
         for (LONG at = from; isBlended && at < to; ++at)
-            FillColour(dc, Slice(bar, at, at + 1), Mix(colourOf(i), colourOf(i + 1), at - from, to - from));
+            FillColour(dc, Slice(picture, at, at + 1), Mix(colourOf(i), colourOf(i + 1), at - from, to - from));
         from = to;
     }
 }
 
-void tQVMETER::DrawTicks(HDC dc, const MeterBar& bar, COLORREF colour) const {
+bool tQVMETER::HasTicksOnBothSides(LONG width) const {
+    if (style_ & QVMES_LABELSBETWEEN) return (style_ & QVMES_SCALEEACH) != 0;
+    if (!(style_ & QVMES_SCALEEACH) && Gap()) return true;
+    return !isVertical_ && width >= digit_.cy + 2 * Frame() + 4;
+}
+
+void tQVMETER::DrawTicks(HDC dc, const MeterBar& picture, COLORREF colour) const {
     const bool isFirst = (style_ & QVMES_SCALEFIRST) != 0, isBetween = (style_ & QVMES_LABELSBETWEEN) != 0;
-    const LONG width = bar.to - bar.from;
+    const LONG width = picture.to - picture.from;
     const bool hasRoom = isVertical_ ? width > 2 * digit_.cx + 5 : width > digit_.cy + 4;
     const HGDIOBJ font = SelectObject(dc, QvGetUIFont(MeterFont));
     SetTextColor(dc, colour);
@@ -151,14 +181,18 @@ void tQVMETER::DrawTicks(HDC dc, const MeterBar& bar, COLORREF colour) const {
     for (const MeterTick& tick : TicksOf(scale_, isVertical_ ? digit_.cy : 3 * digit_.cx)) {
         const LONG at = scale_.length - tick.position;
         if (at < 0 || at >= scale_.visible) continue;
-        const RECT row = Slice(bar, at, at + 1);
-        RECT mark = row;
+        const RECT row = Slice(picture, at, at + 1);
         const LONG length = tick.hasLabel ? 3 : 2;
-        if (isVertical_)
-            (isFirst ? mark.right : mark.left) = isFirst ? mark.left + length : mark.right - length;
-        else
-            (isFirst ? mark.top : mark.bottom) = isFirst ? mark.bottom - length : mark.top + length;
-        FillColour(dc, mark, colour);
+        const auto mark = [&](bool isNear) {  // to the left or the top
+            RECT place = row;
+            if (isVertical_)
+                (isNear ? place.right : place.left) = isNear ? place.left + length : place.right - length;
+            else
+                (isNear ? place.bottom : place.top) = isNear ? place.top + length : place.bottom - length;
+            FillColour(dc, place, colour);
+        };
+        mark(isFirst == isVertical_);
+        if (HasTicksOnBothSides(width)) mark(isFirst != isVertical_);
         if (!tick.hasLabel || !hasRoom) continue;
         const std::string text = std::to_string(tick.decibels);
         const LONG half = isVertical_ ? digit_.cy / 2 : static_cast<LONG>(text.size()) * digit_.cx;
@@ -177,25 +211,35 @@ void tQVMETER::DrawTicks(HDC dc, const MeterBar& bar, COLORREF colour) const {
     SelectObject(dc, font);
 }
 
+void tQVMETER::DrawFrame(HDC dc, const MeterBar& picture) const {
+    const RECT edge = AreaOf(picture);
+    FrameRect(dc, &edge, QvGetUIBrush(COLOR_BTNSHADOW));
+}
+
 void tQVMETER::DrawBar(HDC dc, const MeterBar& bar, const MeterChannel& channel) const {
     const LONG level = std::clamp<LONG>(scale_.length - channel.position, 0, scale_.visible);
     const bool isReverse = (style_ & QVMES_REVERSE) != 0;
     const bool hasTicks = style_ & QVMES_LABELS && style_ & QVMES_DECIBELS && !(style_ & QVMES_LABELSBETWEEN);
+    const MeterBar picture = PictureOf(bar);
+    const int saved = SaveDC(dc);
+    const RECT area = AreaOf(bar);
+    IntersectClipRect(dc, area.left, area.top, area.right, area.bottom);
     const auto drawPart = [&](LONG from, LONG to, bool isLit) {
         if (from < 0 || from >= to) return;
-        const RECT part = Slice(bar, from, std::min(to, scale_.visible));
-        const int saved = SaveDC(dc);
+        const RECT part = Slice(picture, from, std::min(to, scale_.visible));
+        const int whole = SaveDC(dc);
         IntersectClipRect(dc, part.left, part.top, part.right, part.bottom);
-        DrawZones(dc, bar, isLit);
-        if (hasTicks) DrawTicks(dc, bar, isLit ? RGB(0, 0, 0) : RGB(255, 255, 255));
-        RestoreDC(dc, saved);
+        DrawZones(dc, picture, isLit);
+        if (hasTicks) DrawTicks(dc, picture, isLit ? RGB(0, 0, 0) : RGB(255, 255, 255));
+        RestoreDC(dc, whole);
     };
     drawPart(0, level, isReverse);
     drawPart(level, scale_.visible, !isReverse);
-    if (level > 0 && level < scale_.visible) FillColour(dc, Slice(bar, level, level + 1), RGB(0, 0, 0));
+    if (level > 0 && level < scale_.visible) FillColour(dc, Slice(picture, level, level + 1), RGB(0, 0, 0));
     const LONG peak = scale_.length - channel.peakMark, valley = scale_.length - channel.valleyMark;
     if (channel.peakMark > channel.position) drawPart(peak, peak + 1, true);
     if (channel.valleyMark < channel.position) drawPart(valley, valley + 1, false);
+    RestoreDC(dc, saved);
 }
 
 void tQVMETER::DrawBox(HDC dc, const RECT& box, LONG maximum) const {
@@ -226,13 +270,14 @@ void tQVMETER::Draw(HDC dc, QVMETERGROUND ground, void* userData) {
     for (std::size_t i = 0; i < bars.size(); ++i) {
         const MeterChannel& channel = channels_[i];
         maximum = std::max(maximum, channel.maximum);
-        RECT edge = Slice(bars[i], 0, scale_.visible);
-        InflateRect(&edge, 1, 1);
-        if (Frame() || isBlank_) FrameRect(dc, &edge, QvGetUIBrush(COLOR_BTNSHADOW));
-        if (!isBlank_) DrawBar(dc, bars[i], channel);
-        if (boxLength_ && !(style_ & QVMES_SHAREDBOX)) DrawBox(dc, BoxOf(bars[i]), channel.maximum);
+        if (isBlank_)
+            DrawFrame(dc, bars[i]);
+        else
+            DrawBar(dc, bars[i], channel);
+        if (Frame() && !isBlank_) DrawFrame(dc, PictureOf(bars[i]));
+        if (boxLength_ && !SharesBox()) DrawBox(dc, BoxOf(bars[i]), channel.maximum);
         if (style_ & QVMES_LABELSBETWEEN && style_ & QVMES_LABELS && style_ & QVMES_DECIBELS && i + 1 < bars.size())
             DrawTicks(dc, {bars[i].to, bars[i + 1].from}, GetSysColor(COLOR_BTNTEXT));
     }
-    if (boxLength_ && style_ & QVMES_SHAREDBOX && !bars.empty()) DrawBox(dc, BoxOf({0, Across()}), maximum);
+    if (boxLength_ && SharesBox() && !bars.empty()) DrawBox(dc, BoxOf({0, Across()}), maximum);
 }

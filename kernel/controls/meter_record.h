@@ -85,14 +85,21 @@ private:
     LONG SizeAcross() const;
     std::vector<MeterBar> Bars() const;
     LONG Across() const { return isVertical_ ? area_.right - area_.left : area_.bottom - area_.top; }
+    LONG Gap() const;
+    bool SharesBox() const;
     LONG Frame() const { return style_ & (QVMES_GRADIENT | WS_BORDER) ? 1 : 0; }
-    /// A part of a bar, by its distances from full scale.
-    RECT Slice(const MeterBar& bar, LONG from, LONG to) const;
+    /// What frame and scale go around: the bar, or all of them.
+    MeterBar PictureOf(const MeterBar& bar) const;
+    RECT AreaOf(const MeterBar& bar) const;
+    /// A part of a picture, by its distances from full scale.
+    RECT Slice(const MeterBar& picture, LONG from, LONG to) const;
     RECT BoxOf(const MeterBar& bar) const;
     void Follow();
+    void DrawFrame(HDC dc, const MeterBar& picture) const;
     void DrawBar(HDC dc, const MeterBar& bar, const MeterChannel& channel) const;
-    void DrawZones(HDC dc, const MeterBar& bar, bool isLit) const;
-    void DrawTicks(HDC dc, const MeterBar& bar, COLORREF colour) const;
+    void DrawZones(HDC dc, const MeterBar& picture, bool isLit) const;
+    void DrawTicks(HDC dc, const MeterBar& picture, COLORREF colour) const;
+    bool HasTicksOnBothSides(LONG width) const;
     void DrawBox(HDC dc, const RECT& box, LONG maximum) const;
 
     DWORD style_;
@@ -120,5 +127,6 @@ private:
 
     SIZE digit_{};
     LONG boxLength_ = 0;  ///< along the bars
+    LONG boxWidth_ = 0;   ///< across them, with labels in between
     LONG labelWidth_ = 0;
 };

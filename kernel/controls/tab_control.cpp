@@ -5,9 +5,11 @@
 
 #include "kernel/controls/register_control.h"
 #include "kernel/controls/tab_control_record.h"
+#include "kernel/runtime/kernel_state.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/text.h"
+#include "platform/controls/tooltip.h"
 #include "platform/screen/image_list.h"
 
 namespace {
@@ -17,6 +19,7 @@ constexpr std::size_t HeadSize = offsetof(tQVTABS, items);
 constexpr UINT FirstMessage = 1536, LastMessage = 1636;
 constexpr UINT DragCursor = 17;
 constexpr int GapWidth = 3;
+constexpr LPARAM TipMilliseconds = 1500;
 
 LONG Middle(const RECT& r) { return (r.left + r.right) / 2; }
 
@@ -141,6 +144,7 @@ LRESULT TabBar::SetTabs(const tQVTABS* tabs) {
     const DWORD flags = tabs->size < HeadSize ? 0 : tabs->flags;
     canReorder_ = (flags & QVTABS_REORDER) != 0;
     hasCheckBoxes_ = (flags & QVTABS_CHECKBOXES) != 0;
+    hasTips_ = (flags & QVTABS_TIPS) != 0;
     tabs_.clear();
     for (std::size_t i = 0; i < std::min({std::size_t{tabs->count}, slots, capacity_}); ++i) {
         const tQVTABITEM& item = tabs->items[i];
@@ -282,6 +286,21 @@ void TabBar::Tell(int code, std::size_t index, int value) const {
     const int id = GetDlgCtrlID(window_);
     QVTABNOTIFY record{{window_, static_cast<UINT_PTR>(id), static_cast<UINT>(code)}, static_cast<int>(index), value};
     SendMessage(GetParent(window_), WM_NOTIFY, static_cast<WPARAM>(id), reinterpret_cast<LPARAM>(&record));
+}
+
+void TabBar::ShowTip(const MSG& message) {
+    char text[] = "More tabs";
+    TOOLINFO tool{.cbSize = sizeof tool, .hwnd = window_, .uId = 1, .rect = strip_.rightButton, .lpszText = text};
+    const auto record = reinterpret_cast<LPARAM>(&tool);
+    if (!tip_) {
+        tip_ = CreateWindowEx(WS_EX_NOPARENTNOTIFY, TOOLTIPS_CLASS, nullptr, WS_POPUP | TTS_ALWAYSTIP, 0, 0, 0, 0,
+                              window_, nullptr, KernelModule(), nullptr);
+        SendMessage(tip_, TTM_ADDTOOL, 0, record);
+        SendMessage(tip_, TTM_SETDELAYTIME, TTDT_AUTOPOP, TipMilliseconds);
+    }
+    SendMessage(tip_, TTM_NEWTOOLRECT, 0, record);
+    SendMessage(tip_, TTM_ACTIVATE, hasTips_ && strip_.canScrollRight, 0);
+    SendMessage(tip_, TTM_RELAYEVENT, 0, reinterpret_cast<LPARAM>(&message));
 }
 
 void TabBar::ScrollBy(int tabs) {
@@ -445,6 +464,8 @@ LRESULT TabBar::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
 
 LRESULT TabBar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     const POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
+    if ((hasTips_ || tip_) && message >= WM_MOUSEFIRST && message <= WM_MOUSELAST)
+        ShowTip({window_, message, wParam, lParam, 0, {}});
     switch (message) {
         case WM_CREATE:
             return Create(static_cast<const tQVTABS*>(reinterpret_cast<const CREATESTRUCT*>(lParam)->lpCreateParams));

@@ -77,6 +77,7 @@ private:
     void CancelMouse();
     Mode EndMouse();
     void TellSelected() const;
+    void ShowTip(const MSG& message);
     void Tell(int code, std::size_t index, int value) const;
 
     void Paint();
@@ -100,6 +101,8 @@ private:
     std::size_t current_ = None;
     bool canReorder_ = false;
     bool hasCheckBoxes_ = false;
+    bool hasTips_ = false;
+    HWND tip_ = nullptr;  ///< of the button that leads to more tabs
     bool defers_ = false;
     bool isShowingDue_ = false;  ///< of the current tab, once there is room
     int gap_ = -1;

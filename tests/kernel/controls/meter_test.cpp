@@ -68,8 +68,9 @@ TEST_F(Meter, RemembersWhatClipped) {
 
 TEST_F(Meter, ShowsEveryLevelWithoutTrouble) {
     int x = 8;
-    for (const DWORD style : {Usual, Usual | QVMES_GRADIENT, Usual | QVMES_REVERSE, Usual | QVMES_LABELSBETWEEN,
-                              QVMES_GAPS | QVMES_PEAKBOX, Usual | QVMES_SHAREDBOX | QVMES_SCALEFIRST}) {
+    for (const DWORD style :
+         {Usual | QVMES_SCALEEACH, Usual | QVMES_GRADIENT, Usual | QVMES_REVERSE, Usual | QVMES_LABELSBETWEEN,
+          QVMES_GAPS | QVMES_PEAKBOX, Usual | QVMES_SHAREDBOX | QVMES_SCALEFIRST}) {
         Make(style | QVMES_VERTICAL, {x, 8, x + 76, 180}, {2000, 20000});
         x += 84;
     }

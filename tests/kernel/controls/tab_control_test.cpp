@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "kernel/controls/tab_control_record.h"
+#include "platform/controls/tooltip.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 
@@ -142,6 +143,21 @@ TEST_F(Tabs, ScrollWhenTheyDoNotFit) {
         EXPECT_GT(XOf(tabs, last), 0);
         DestroyWindow(tabs);
     }
+}
+
+TEST_F(Tabs, SayWhereTheOthersAre) {
+    const auto isTipShown = [] {
+        const HWND tip = FindWindow(TOOLTIPS_CLASS, nullptr);
+        return tip && IsWindowVisible(tip);
+    };
+    const HWND tabs = Make(Named({"Alpha", "Beta", "Gamma", "Delta", "Epsilon"}, QVTABS_TIPS), 150);
+    user::MoveTo(tabs, 144, 10);
+    user::PassTime(700);
+    EXPECT_TRUE(isTipShown());
+    Select(tabs, 4);
+    user::MoveTo(tabs, 143, 10);
+    user::PassTime(700);
+    EXPECT_FALSE(isTipShown()) << "there are no more";
 }
 
 TEST_F(Tabs, KeepToWhatTheyHave) {
