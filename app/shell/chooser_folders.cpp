@@ -75,7 +75,9 @@ LRESULT PlugInChooser::Hear(const NMHDR& header) {
         Shift(notice.index, notice.value);
         return 0;
     }
-    return header.idFrom == CHOOSER_EXPLORER ? HearExplorer(static_cast<const _EXPNOTIFY&>(header)) : 0;
+    // The first questions come before the window is known, and those for tips name the button.
+    const bool isOfExplorer = header.idFrom == CHOOSER_EXPLORER || header.hwndFrom == explorer;
+    return isOfExplorer ? HearExplorer(static_cast<const _EXPNOTIFY&>(header)) : 0;
 }
 
 LRESULT PlugInChooser::HearExplorer(const _EXPNOTIFY& notice) {

@@ -4,6 +4,8 @@
 
 #include "app/conversion/installed_effects.h"
 #include "app/conversion/script_document.h"
+#include "app/shell/chooser_chain.h"
+#include "app/shell/chooser_dialog.h"
 #include "app/shell/chooser_storage.h"
 #include "app/shell/frame.h"
 #include "app/shell/fx_chain_rewrite.h"
@@ -80,6 +82,15 @@ void Click(int control) {
     user::Then([control] { PostMessage(Dialog(), WM_COMMAND, control, 0); });
 }
 
+/// One after the other: each sees what the one before has done.
+void Do(std::vector<std::function<void()>> steps) {
+    if (steps.empty()) return;
+    user::Then([steps] {
+        steps.front()();
+        Do({steps.begin() + 1, steps.end()});
+    });
+}
+
 TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
     AddEffect("Quorvane Normalize");
     FxChain& chain = Chain();
@@ -89,11 +100,11 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
         user::Key('A', {VK_CONTROL});
         user::Type(text);
     };
-    type("Quiet");
+    type("Whisper");
     Click(SavePreset);
     Click(OkButton);
     EXPECT_TRUE(FxView_EditChainEntry(chain, 0, ""));
-    EXPECT_EQ(name, "Quiet");
+    EXPECT_EQ(name, "Whisper");
 
     const auto changeOnPage = [] {
         user::Then([] {
@@ -109,7 +120,7 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
         const char* name;
     };
     for (const Case& item :
-         {Case{"Enter", IDOK, "Quiet"}, Case{"Esc", IDCANCEL, "Quiet"}, Case{"OK", OkButton, "(Untitled)"}}) {
+         {Case{"Enter", IDOK, "Whisper"}, Case{"Esc", IDCANCEL, "Whisper"}, Case{"OK", OkButton, "(Untitled)"}}) {
         changeOnPage();
         if (item.end == OkButton)
             Click(OkButton);
@@ -118,15 +129,25 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
         EXPECT_EQ(FxView_EditChainEntry(chain, 0, name), item.end != IDCANCEL) << item.what;
         EXPECT_EQ(name, item.name) << item.what;
     }
-    type("Quiet");
+    const std::vector<BYTE> loud = FxChain_Copy(&chain).front().settings;
+    Do({[] { SetFocus(GetDlgItem(Dialog(), PresetCombo)); },
+        [] {
+            for (int i = 0; i < 20; ++i) user::Key(VK_DOWN);
+        },
+        [] { Click(OkButton); }});
+    EXPECT_TRUE(FxView_EditChainEntry(chain, 0, name));
+    EXPECT_EQ(name, "Whisper") << "chosen from the list";
+    EXPECT_NE(FxChain_Copy(&chain).front().settings, loud);
+
+    type("Whisper");
     Click(DeletePreset);
     user::Then([] {
-        EXPECT_LT(SendDlgItemMessage(Dialog(), PresetCombo, CB_FINDSTRINGEXACT, -1, reinterpret_cast<LPARAM>("Quiet")),
-                  0);
+        EXPECT_LT(
+            SendDlgItemMessage(Dialog(), PresetCombo, CB_FINDSTRINGEXACT, -1, reinterpret_cast<LPARAM>("Whisper")), 0);
     });
     Click(CancelButton);
     EXPECT_TRUE(FxView_EditChainEntry(chain, 0, name));
-    EXPECT_EQ(name, "(Untitled)");
+    EXPECT_EQ(name, "Default all parameters") << "another one with the same settings";
 }
 
 TEST_F(EffectWindows, AnEffectWhosePageCrashesCostsAMessage) {
@@ -151,15 +172,6 @@ struct Chooser : EffectWindows {
     }
     HRESULT Run() const { return FxChain_EditAll(program.frame, Chain()); }
 };
-
-/// One after the other: each sees what the one before has done.
-void Do(std::vector<std::function<void()>> steps) {
-    if (steps.empty()) return;
-    user::Then([steps] {
-        steps.front()();
-        Do({steps.begin() + 1, steps.end()});
-    });
-}
 
 POINT MiddleOf(const std::string& name) {
     const HWND list = InExplorer(List);
@@ -272,6 +284,21 @@ TEST_F(Chooser, APackageWithMissingEffectsChangesNothingUnlessToldTo) {
         [] { EXPECT_EQ(ListView_GetItemCount(InExplorer(List)), 0); }, [] { Click(ChooserOk); }});
     EXPECT_EQ(Run(), S_FALSE);
     EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize"));
+}
+
+TEST_F(Chooser, WhereThereIsRoomForOneEffectTheFirstChoiceIsTheLast) {
+    AddEffect("Quorvane Normalize");
+    constexpr int Maximum = 1;
+    ComPtr<IQvAudioGraph> graph;
+    QvAudio_CreateGraphObject(graph.Out());
+    graph->SetProperty(QVGRAPHPROPERTY_MAXIMUM, &Maximum);
+    graph->AddPlugIn(Chain().entries.front().classId, u"", nullptr);
+    Do({[] { user::Type("quorvane b"); }, [] { user::Key(VK_RETURN); }});
+    ChooserRequest request{program.frame, graph.Get(), nullptr};
+    EXPECT_EQ(graph->SaveToMemCallback(PlugInChooser_RunForGraph, &request, 0, 0), S_OK);
+    const ChosenChain chosen = ChosenChain::Of(*graph.Get());
+    ASSERT_EQ(chosen.Count(), 1);
+    EXPECT_EQ(chosen.effects.front().name, "Quorvane Bit Depth");
 }
 
 TEST_F(Chooser, EscEndsADragFirst) {
