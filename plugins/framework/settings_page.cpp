@@ -163,26 +163,6 @@ void SettingsPageBase::TakeCommand(WORD id, WORD notice, HWND control) {
     OnCommand(id, notice);
 }
 
-DWORD SettingsPageBase::NumberOf(int edit, DWORD lowest, DWORD highest) const {
-    return std::clamp<DWORD>(GetDlgItemInt(window_, edit, nullptr, FALSE), lowest, highest);
-}
-
-DWORD SettingsPageBase::ChosenData(int box) const {
-    const LRESULT item = SendDlgItemMessage(window_, box, CB_GETCURSEL, 0, 0);
-    return static_cast<DWORD>(SendDlgItemMessage(window_, box, CB_GETITEMDATA, static_cast<WPARAM>(item), 0));
-}
-
-/// The first item when none has it.
-void SettingsPageBase::ChooseData(int box, DWORD data) const {
-    WPARAM item = static_cast<WPARAM>(SendDlgItemMessage(window_, box, CB_GETCOUNT, 0, 0));
-    while (item > 0 && static_cast<DWORD>(SendDlgItemMessage(window_, box, CB_GETITEMDATA, item, 0)) != data) --item;
-    SendDlgItemMessage(window_, box, CB_SETCURSEL, item, 0);
-}
-
-void SettingsPageBase::Enable(int control, bool isEnabled) const {
-    EnableWindow(GetDlgItem(window_, control), isEnabled);
-}
-
 /// About one control; a request without any closes what is shown.
 BOOL SettingsPageBase::ShowHelp(const HELPINFO* request) const {
     char book[MAX_PATH]{};
@@ -213,4 +193,36 @@ INT_PTR SettingsPageBase::DialogProcedure(HWND dialog, UINT message, WPARAM wPar
         default:
             return self->OnMessage(message, wParam, lParam);
     }
+}
+
+// ---- Controls
+
+std::string SettingsPageBase::TextOf(int control) const {
+    char text[1024];
+    GetDlgItemText(window_, control, text, sizeof text);
+    return text;
+}
+
+void SettingsPageBase::LimitText(int edit, WPARAM characters) const {
+    SendDlgItemMessage(window_, edit, EM_LIMITTEXT, characters, 0);
+}
+
+DWORD SettingsPageBase::NumberOf(int edit, DWORD lowest, DWORD highest) const {
+    return std::clamp<DWORD>(GetDlgItemInt(window_, edit, nullptr, FALSE), lowest, highest);
+}
+
+DWORD SettingsPageBase::ChosenData(int box) const {
+    const LRESULT item = SendDlgItemMessage(window_, box, CB_GETCURSEL, 0, 0);
+    return static_cast<DWORD>(SendDlgItemMessage(window_, box, CB_GETITEMDATA, static_cast<WPARAM>(item), 0));
+}
+
+/// The first item when none has it.
+void SettingsPageBase::ChooseData(int box, DWORD data) const {
+    WPARAM item = static_cast<WPARAM>(SendDlgItemMessage(window_, box, CB_GETCOUNT, 0, 0));
+    while (item > 0 && static_cast<DWORD>(SendDlgItemMessage(window_, box, CB_GETITEMDATA, item, 0)) != data) --item;
+    SendDlgItemMessage(window_, box, CB_SETCURSEL, item, 0);
+}
+
+void SettingsPageBase::Enable(int control, bool isEnabled) const {
+    EnableWindow(GetDlgItem(window_, control), isEnabled);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <string>
 
 #include "platform/window/dialog.h"
 #include "plugins/framework/render_class.h"
@@ -51,15 +52,20 @@ protected:
     virtual HRESULT OnApply() { return S_OK; }
 
     HWND Window() const { return window_; }
-    /// Out of its range a number becomes the nearest one that is allowed.
-    DWORD NumberOf(int edit, DWORD lowest, DWORD highest) const;
-    DWORD ChosenData(int box) const;
-    void ChooseData(int box, DWORD data) const;
-    void Enable(int control, bool isEnabled) const;
     HostSettings& Settings() { return settings_; }
     IQvRenderFileClass* RenderClass() const { return class_.Get(); }
     DWORD_PTR PageValue(std::size_t number) const { return values_[number]; }
     void MarkChanged() { isChanged_ = true; }
+
+    // Controls by their numbers.
+    void Enable(int control, bool isEnabled) const;
+    std::string TextOf(int control) const;
+    void LimitText(int edit, WPARAM characters) const;
+    /// Out of its range a number becomes the nearest one that is allowed.
+    DWORD NumberOf(int edit, DWORD lowest, DWORD highest) const;
+    DWORD ChosenData(int box) const;
+    /// The first item when none has it.
+    void ChooseData(int box, DWORD data) const;
 
 private:
     static INT_PTR DialogProcedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam);

@@ -24,6 +24,38 @@ strings {
     433, "Stereo"
     434, "<unknown>"
     435, "%dx%d, %d bit"
+    436, "Video"
+    437, "Audio"
+    438, "Unconstrained"
+    439, "Flat"
+    440, "Basic"
+    441, "Rate-peak suppression"
+    442, "Two-pass variable data rate"
+    443, "Streaming"
+    450, "Multimedia ($dx$d)"
+    451, "MPEG-4/Fractal Small ($dx$d)"
+    452, "Video CD ($dx$d)"
+    453, "NTSC Square Pixel ($dx$d)"
+    454, "NTSC DV ($dx$d)"
+    455, "NTSC Standard ($dx$d)"
+    456, "PAL Square Pixel ($dx$d)"
+    457, "PAL DV/Standard ($dx$d)"
+    458, "(Custom frame size)"
+    459, "(Use project settings)"
+    470, "%.3f (Slide Show)"
+    471, "%.3f (Half Film)"
+    472, "%.3f (Half PAL)"
+    473, "%.3f (Half NTSC)"
+    474, "%.3f (Multimedia)"
+    475, "%.3f (Film)"
+    476, "%.3f (PAL)"
+    477, "%.3f (NTSC)"
+    490, "None (progressive scan)"
+    491, "Upper field first"
+    492, "Lower field first"
+    493, "Fast start with compressed header"
+    494, "Hinted streaming"
+    495, "Fast start"
     496, "28.8 Kbps Audio"
     497, "Audio: 16 bit 11 KHz Mono. IMA 4:1 compression.\r\nUse this setting for streaming audio-only over 28.8k modems"
     498, "56 Kbps Video"
@@ -55,6 +87,91 @@ dialog NoticeDialog, "Quorvane QuickTime File Format Plug-in", 0, 0, 276, 158 {
     ltext    "QuickTime is a trademark of its owner.", 1026, 52, 114, 214, 10
     checkbox "&Do not show this message again", NoticeCheck, 10, 138, 180, 10
     defpushbutton "&OK", IDOK, 216, 136, 50, 14
+}
+
+dialog VideoDialog, "", 0, 0, 252, 214 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    checkbox   "&Include video", VideoCheck, 8, 8, 120, 10
+    ltext      "&Format:", VideoFormatLabel, 8, 26, 56, 8
+    combobox   VideoFormatBox, 68, 24, 116, 120, CBS_DROPDOWNLIST
+    pushbutton "&Configure...", ConfigureButton, 190, 23, 54, 14
+    ltext      "&Quality:", QualityLabel, 8, 46, 56, 8
+    control    "", QualityBar, "QvKrn_Trackbar_Class", 68, 42, 140, 16, WS_TABSTOP
+    rtext      "", QualityText, 210, 46, 34, 8
+    checkbox   "&Keyframe every (frames):", KeyFrameCheck, 8, 64, 110, 10
+    edittext   KeyFrameEdit, 122, 62, 34, 13, ES_NUMBER
+    ltext      "&Data rate:", ControlLabel, 8, 84, 56, 8
+    combobox   ControlBox, 68, 82, 88, 60, CBS_DROPDOWNLIST
+    ltext      "KBytes/&Sec:", TargetLabel, 162, 84, 44, 8
+    edittext   TargetEdit, 210, 82, 34, 13, ES_NUMBER
+    checkbox   "&Peak (KBytes/Sec):", PeakCheck, 68, 102, 100, 10
+    edittext   PeakEdit, 210, 100, 34, 13, ES_NUMBER
+    ltext      "Frame si&ze:", SizeLabel, 8, 122, 56, 8
+    combobox   SizeBox, 68, 120, 176, 140, CBS_DROPDOWNLIST
+    ltext      "&Width:", WidthLabel, 68, 140, 30, 8
+    edittext   WidthEdit, 100, 138, 34, 13, ES_NUMBER
+    ltext      "&Height:", HeightLabel, 150, 140, 32, 8
+    edittext   HeightEdit, 184, 138, 34, 13, ES_NUMBER
+    ltext      "Frame &rate:", RateLabel, 8, 159, 56, 8
+    combobox   RateBox, 68, 157, 88, 120, CBS_DROPDOWN
+    ltext      "Pi&xels:", AspectLabel, 164, 159, 28, 8
+    combobox   AspectBox, 194, 157, 50, 80, CBS_DROPDOWN
+    ltext      "Field &order:", OrderLabel, 8, 178, 56, 8
+    combobox   OrderBox, 68, 176, 116, 60, CBS_DROPDOWNLIST
+    checkbox   "Render &alpha channel (uncompressed video formats only)", AlphaCheck, 8, 197, 236, 10
+}
+
+dialog AudioDialog, "", 0, 0, 252, 100 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    checkbox   "&Include audio", AudioCheck, 8, 8, 120, 10
+    ltext      "&Format:", AudioFormatLabel, 8, 26, 56, 8
+    combobox   AudioFormatBox, 68, 24, 116, 100, CBS_DROPDOWNLIST
+    pushbutton "&Configure...", ConfigureButton, 190, 23, 54, 14
+    ltext      "&Rate (Hz):", SoundRateLabel, 8, 45, 56, 8
+    combobox   SoundRateBox, 68, 43, 70, 120, CBS_DROPDOWNLIST
+    ltext      "&Bits:", BitsLabel, 8, 64, 56, 8
+    combobox   BitsBox, 68, 62, 70, 40, CBS_DROPDOWNLIST
+    ltext      "C&hannels:", ChannelsLabel, 8, 83, 56, 8
+    combobox   ChannelsBox, 68, 81, 70, 40, CBS_DROPDOWNLIST
+}
+
+dialog StreamingDialog, "", 0, 0, 252, 90 {
+    style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
+    checkbox   "&Prepare for streaming", StreamedCheck, 8, 8, 140, 10
+    ltext      "&Method:", StyleLabel, 8, 26, 56, 8
+    combobox   StyleBox, 68, 24, 116, 60, CBS_DROPDOWNLIST
+    pushbutton "&Configure", ConfigureButton, 190, 23, 54, 14
+    checkbox   "Optimize hints for &server (creates larger file)", OptimizeCheck, 8, 44, 236, 10
+    ltext      "The formats of these settings have no hints. Choose H.264, MPEG-4 or JPEG pictures, and sound other than IMA 4:1 and aLaw 2:1.", NoHintsText, 8, 62, 236, 18
+}
+
+dialog TwoPassBox, "Two Pass Algorithm", 0, 0, 344, 232 {
+    style WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_CENTER | DS_3DLOOK
+    ltext      "Src Graph", -1, 8, 8, 60, 8
+    rtext      "", SourceNow, 108, 8, 60, 8
+    ltext      "", SourceLowest, 8, 72, 60, 8
+    control    "", SourceGraph, "Static", 8, 18, 160, 52
+    rtext      "", SourceHighest, 108, 72, 60, 8
+    ltext      "Dst Graph", -1, 176, 8, 60, 8
+    rtext      "", ResultNow, 276, 8, 60, 8
+    ltext      "", ResultLowest, 176, 72, 60, 8
+    control    "", ResultGraph, "Static", 176, 18, 160, 52
+    rtext      "", ResultHighest, 276, 72, 60, 8
+    ltext      "Integral", -1, 8, 86, 60, 8
+    control    "", IntegralGraph, "Static", 8, 96, 160, 36
+    ltext      "Derivative", -1, 176, 86, 60, 8
+    control    "", DerivativeGraph, "Static", 176, 96, 160, 36
+    ltext      "&Zoom:", -1, 8, 144, 54, 8
+    control    "", ZoomBar, "QvKrn_Trackbar_Class", 64, 140, 228, 16, WS_TABSTOP
+    rtext      "", ZoomText, 296, 144, 40, 8
+    ltext      "&Position:", -1, 8, 164, 54, 8
+    control    "", PositionBar, "QvKrn_Trackbar_Class", 64, 160, 228, 16, WS_TABSTOP
+    rtext      "", PositionText, 296, 164, 40, 8
+    ltext      "&Eccentricity:", -1, 8, 184, 54, 8
+    control    "", EccentricityBar, "QvKrn_Trackbar_Class", 64, 180, 228, 16, WS_TABSTOP
+    rtext      "", EccentricityText, 296, 184, 40, 8
+    defpushbutton "&Compress", IDOK, 232, 210, 50, 14
+    pushbutton "Cancel", IDCANCEL, 286, 210, 50, 14
 }
 
 version {

@@ -75,6 +75,14 @@ QTSoundParams SoundParamsOf(const SettingsAtoms& atoms) {
     return sound;
 }
 
+bool CanHaveHints(const SettingsAtoms& atoms) {
+    const QTVideoParams video = VideoParamsOf(atoms);
+    const QTSoundParams sound = SoundParamsOf(atoms);
+    const PictureCompressor* const pictures = FindPictureCompressor(video.code);
+    const SoundCompressor* const tones = FindSoundCompressor(sound.code);
+    return (!video.isUsed || (pictures && pictures->hasHints)) && (!sound.isUsed || (tones && tones->hasHints));
+}
+
 std::optional<SettingsAtoms> AtomsOf(const QVRENDER_SETTINGS* settings) {
     const QVAUDIO_SETTINGS* const audio = settings ? settings->audio : nullptr;
     BlockHeader header{};

@@ -63,6 +63,9 @@ struct QTSoundParams {
 };
 QTSoundParams SoundParamsOf(const SettingsAtoms& atoms);
 
+/// Whether all that is used can be sent by servers that follow hints.
+bool CanHaveHints(const SettingsAtoms& atoms);
+
 /// Nothing when the record has none, or a damaged block.
 std::optional<SettingsAtoms> AtomsOf(const QVRENDER_SETTINGS* settings);
 HRESULT StoreAtoms(HostSettings& settings, const SettingsAtoms& atoms);

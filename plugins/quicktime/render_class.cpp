@@ -13,6 +13,7 @@
 #include "plugins/quicktime/class_ids.h"
 #include "plugins/quicktime/install_notice.h"
 #include "plugins/quicktime/page_ids.h"
+#include "plugins/quicktime/pages.h"
 #include "plugins/quicktime/params.h"
 #include "plugins/quicktime/templates.h"
 #include "plugins/quicktime/write_file.h"
@@ -28,6 +29,8 @@ constexpr RenderTemplate Templates[QTTemplates] = {{418, 417}, {496, 497}, {498,
                                                    {502, 503}, {504, 505}, {506, 507}, {511, 512}};
 constexpr DWORD SummaryFields[] = {FourCC("INAM"), FourCC("ICOP"), FourCC("IART"), FourCC("ICMT")};
 
+constexpr PageMaker Pages[] = {NewPage<VideoPage>, NewPage<AudioPage>, NewPage<StreamingPage>};
+
 constexpr RenderClassFacts Facts{.clsid = CLSID_QTRendererClass,
                                  .reader = CLSID_QTReaderClass,
                                  .streamType = QVSTREAM_AUDIO | QVSTREAM_VIDEO,
@@ -37,6 +40,7 @@ constexpr RenderClassFacts Facts{.clsid = CLSID_QTRendererClass,
                                  .extensions = 109,
                                  .typeName = 414,
                                  .templates = Templates,
+                                 .pages = Pages,
                                  .summaryFields = SummaryFields};
 
 bool HasSize(const BITMAPINFOHEADER* picture) { return picture && picture->biWidth > 0 && picture->biHeight != 0; }

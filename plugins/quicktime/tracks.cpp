@@ -4,6 +4,9 @@
 #include <cmath>
 
 #include "kernel/runtime/results.h"
+#include "platform/base/file.h"
+#include "platform/media/quicktime/flatten.h"
+#include "plugins/quicktime/two_pass_dialog.h"
 
 namespace {
 
@@ -73,6 +76,8 @@ PictureCompression MovieTracks::CompressionOf(const PictureSource& source) const
     double aspect = pixelAspect_ > 0 ? pixelAspect_ : 1;
     if (aspect == 1 && shape_ > 0 && height > 0) aspect = shape_ * height / width;
     if (std::abs(aspect - 1) < 0.01) aspect = 1;
+    const bool hasDataRate = FindPictureCompressor(video_.code)->hasDataRate;
+    const bool hasSizes = video_.code == MovieCode("SVQ1") && video_.mode == QTRateMode::PeakSuppression;
     return {.code = video_.code,
             .width = width,
             .height = height,
@@ -81,39 +86,68 @@ PictureCompression MovieTracks::CompressionOf(const PictureSource& source) const
             .hasAlpha = video_.depth == 32,
             .quality = video_.quality,
             .keyFrameRate = static_cast<int>(video_.keyFrameRate),
-            .dataRate = FindPictureCompressor(video_.code)->hasDataRate ? video_.dataRate : 0,
-            .sizes = {}};
+            .dataRate = hasDataRate ? video_.dataRate : 0,
+            .sizes = hasSizes ? std::vector{static_cast<float>(video_.dataRate / source.Rate())} : std::vector<float>(),
+            .measured = {}};
 }
 
 HRESULT MovieTracks::Write(HANDLE movie, bool hasHints, const TrackProgress& progress, LONGLONG end,
                            LONGLONG soundShare) {
+    const auto sounds = static_cast<LONGLONG>(sounds_.size()), pictures = static_cast<LONGLONG>(pictures_.size());
+    const Stretch soundStretch{0, sounds ? (pictures ? soundShare : end) / sounds : 0};
+    const Stretch pictureStretch{sounds ? soundShare : 0, pictures ? (sounds ? end - soundShare : end) / pictures : 0};
+    HRESULT hr = S_OK;
+    std::deque<PictureCompression> compressions;
+    for (PictureSource& source : pictures_) {
+        compressions.push_back(CompressionOf(source));
+        const bool hasTwoPasses = video_.code == MovieCode("SVQ1") && video_.mode == QTRateMode::TwoPass;
+        if (SUCCEEDED(hr) && hasTwoPasses)
+            hr = MakeFirstPass(movie, source, progress, pictureStretch, &compressions.back());
+    }
+
     const std::unique_ptr<MovieWriter> writer = MovieWriter::Create(movie, hasHints);
     std::vector<std::size_t> tracks(sounds_.size() + pictures_.size());
     std::size_t next = 0;
-    HRESULT hr = S_OK;
     for (const SoundSource& source : sounds_) {
         const WAVEFORMATEX& format = *source.Format();
         const SoundCompression compression{sound_.code, sound_.sampleRate ? sound_.sampleRate : format.nSamplesPerSec,
                                            sound_.channels, sound_.bits, sound_.bitRate};
         if (SUCCEEDED(hr)) hr = writer->AddSound(format, compression, &tracks[next++]);
     }
-    for (const PictureSource& source : pictures_)
-        if (SUCCEEDED(hr)) hr = writer->AddPictures(*source.Format(), CompressionOf(source), &tracks[next++]);
+    for (std::size_t i = 0; i < pictures_.size(); ++i)
+        if (SUCCEEDED(hr)) hr = writer->AddPictures(*pictures_[i].Format(), compressions[i], &tracks[next++]);
 
-    const auto sounds = static_cast<LONGLONG>(sounds_.size()), pictures = static_cast<LONGLONG>(pictures_.size());
-    Stretch stretch{0, sounds ? (pictures ? soundShare : end) / sounds : 0};
     next = 0;
+    Stretch stretch = soundStretch;
     for (SoundSource& source : sounds_) {
         if (SUCCEEDED(hr)) hr = WriteSound(*writer, tracks[next++], source, progress, stretch);
         stretch.begin += stretch.length;
     }
-    if (pictures) stretch.length = (sounds ? end - soundShare : end) / pictures;
+    stretch = pictureStretch;
     for (PictureSource& source : pictures_) {
         if (SUCCEEDED(hr)) hr = WritePictures(*writer, tracks[next++], source, progress, stretch);
         stretch.begin += stretch.length;
     }
     if (SUCCEEDED(hr) && isEmpty_) hr = QV_E_READ;
     return SUCCEEDED(hr) ? writer->Finish() : hr;
+}
+
+HRESULT MovieTracks::MakeFirstPass(HANDLE movie, PictureSource& source, const TrackProgress& progress,
+                                   const Stretch& stretch, PictureCompression* compression) {
+    const DWORD dataRate = std::exchange(compression->dataRate, 0);
+    std::size_t track = 0;
+    {
+        const std::unique_ptr<MovieWriter> writer = MovieWriter::Create(movie, false);
+        HRESULT hr = writer->AddPictures(*source.Format(), *compression, &track);
+        if (SUCCEEDED(hr)) hr = WritePictures(*writer, track, source, progress, stretch);
+        if (SUCCEEDED(hr)) hr = writer->Finish();
+        if (FAILED(hr)) return hr;
+    }
+    if (const HRESULT hr = ReadSampleSizes(movie, &compression->measured); FAILED(hr)) return hr;
+    if (SeekFile(movie, 0, FILE_BEGIN) < 0 || !SetEndOfFile(movie)) return FileFailure(QV_E_WRITE);
+    TwoPassDialog dialog(compression->measured, dataRate / source.Rate(), source.Rate());
+    compression->sizes = dialog.Run() ? dialog.Allocated() : compression->measured;
+    return S_OK;
 }
 
 HRESULT MovieTracks::WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source,

@@ -47,6 +47,9 @@ private:
     HRESULT WritePictures(MovieWriter& writer, std::size_t track, PictureSource& source, const TrackProgress& progress,
                           const Stretch& stretch);
     PictureCompression CompressionOf(const PictureSource& source) const;
+    /// Finds out what each picture takes, and lets the user say what it is to take. `movie` is empty again afterwards.
+    HRESULT MakeFirstPass(HANDLE movie, PictureSource& source, const TrackProgress& progress, const Stretch& stretch,
+                          PictureCompression* compression);
 
     const QTVideoParams video_;
     const QTSoundParams sound_;

@@ -53,12 +53,6 @@ DWORD RateOf(std::string text) {
     return static_cast<DWORD>(std::min(std::ceil(rate), 2147483647.0));
 }
 
-std::string TextOf(HWND dialog, int edit) {
-    char text[1024];
-    GetDlgItemText(dialog, edit, text, sizeof text);
-    return text;
-}
-
 constexpr DWORD AudioHelp[] = {FormatBox, 30, AttributesBox, 35, 0};
 constexpr DWORD VideoHelp[] = {FormatBox,  40,         FramesEdit, 45,      KeyFrameEdit, 50,        BufferCheck,
                                55,         BufferEdit, 55,         SizeBox, 60,           WidthEdit, 65,
@@ -86,10 +80,6 @@ HRESULT CWMSettingsPage::OnApply() {
     if (Params().useAudio) settings.audio->format.nSamplesPerSec = Params().audio.sampleRate;
     if (settings.video) settings.video->value = settings.video->secondValue = Params().useVideo ? 1 : 0;
     return SyncFormats(Settings());
-}
-
-void CWMSettingsPage::LimitText(int edit, WPARAM characters) const {
-    SendDlgItemMessage(Window(), edit, EM_LIMITTEXT, characters, 0);
 }
 
 // ---- Audio
@@ -236,7 +226,7 @@ HRESULT BitratePage::Read() {
     QVWMF_PARAMS& params = Params();
     for (std::size_t i = 0; i < WMBands; ++i) {
         params.bandUsed[i] = IsDlgButtonChecked(Window(), Bands[i].check) ? 1 : 0;
-        params.bandTotal[i] = RateOf(TextOf(Window(), Bands[i].edit));
+        params.bandTotal[i] = RateOf(TextOf(Bands[i].edit));
     }
     return S_OK;
 }
@@ -280,6 +270,6 @@ void SummaryPage::Fill() {
 
 HRESULT SummaryPage::Read() {
     WMSummaryTexts texts;
-    for (const Field& field : Fields) texts.*field.text = ToWide(TextOf(Window(), field.edit));
+    for (const Field& field : Fields) texts.*field.text = ToWide(TextOf(field.edit));
     return WriteSummaryTexts(Settings(), texts);
 }

@@ -12,8 +12,6 @@ protected:
     HRESULT OnReload() override;
     HRESULT OnApply() override;
     QVWMF_PARAMS& Params() { return *WMParamsOf(Settings().get()); }
-
-    void LimitText(int edit, WPARAM characters) const;
 };
 
 class AudioPage final : public CWMSettingsPage {

@@ -66,7 +66,8 @@ public:
         : CodecCoder(std::move(codec)),
           fixed_(static_cast<int>(Graded(compression.quality, 12000, 120))),
           target_(compression.dataRate ? compression.dataRate / av_q2d(codec_->framerate) : 0),
-          sizes_(compression.sizes) {
+          sizes_(compression.sizes),
+          measured_(compression.measured) {
         // Half a byte for each pixel of a key frame at a middling quality.
         key_ = compression.width * compression.height * 150.0;
         other_ = key_ / 4;
@@ -76,6 +77,7 @@ public:
         if (!frame) return CodecCoder::Encode(nullptr, take);
         const bool isKey = count_ % codec_->gop_size == 0;
         const int quality = QualityOf(isKey);
+        const double wanted = sizes_.empty() ? 0 : std::max(NowIn(sizes_), 1.0F);
         frame->quality = quality;
         ++count_;
         CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {
@@ -84,16 +86,21 @@ public:
             cost = (isKey ? hasKey_ : hasOther_) ? 0.6 * cost + 0.4 * now : now;
             (isKey ? hasKey_ : hasOther_) = true;
             saved_ += target_ - packet->size;
+            // Other qualities don't take quite what the first pass lets expect.
+            if (wanted > 0) correction_ = std::clamp(correction_ * (0.7 + 0.3 * packet->size / wanted), 0.25, 4.0);
             take(std::move(packet));
         });
     }
 
 private:
+    float NowIn(const std::vector<float>& values) const {
+        return values[std::min(static_cast<std::size_t>(count_), values.size() - 1)];
+    }
     int QualityOf(bool isKey) const {
         double quality = fixed_;
         if (!sizes_.empty()) {
-            const DWORD size = sizes_[std::min(static_cast<std::size_t>(count_), sizes_.size() - 1)];
-            quality = (isKey ? key_ : other_) / std::max<DWORD>(size, 1);
+            const double cost = measured_.empty() ? (isKey ? key_ : other_) : double{NowIn(measured_)} * fixed_;
+            quality = cost * correction_ / std::max(NowIn(sizes_), 1.0F);
         } else if (target_ > 0) {
             const double group = codec_->gop_size, wanted = target_ * group;
             quality = (key_ + other_ * (group - 1)) / std::max(wanted + saved_ / 2, wanted / 5);
@@ -103,11 +110,12 @@ private:
 
     const int fixed_;
     const double target_;  ///< bytes a picture; 0 without a rate
-    const std::vector<DWORD> sizes_;
+    const std::vector<float> sizes_, measured_;
     std::int64_t count_ = 0;
     double key_, other_;  ///< bytes times quality
     bool hasKey_ = false, hasOther_ = false;
     double saved_ = 0;
+    double correction_ = 1;
 };
 
 void SetColours(AVCodecContext& codec) {

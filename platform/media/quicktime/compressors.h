@@ -45,7 +45,9 @@ struct PictureCompression {
     int keyFrameRate = 0;  ///< from one key frame to the next; 0 leaves it to the compressor
     DWORD dataRate = 0;    ///< in bytes a second; 0 follows the quality alone
     /// Bytes for each picture, which come before the data rate. The last one holds for all that follow.
-    std::vector<DWORD> sizes;
+    std::vector<float> sizes;
+    /// What each took in a first pass by quality alone, where there was one.
+    std::vector<float> measured;
 };
 
 /// What the sound of a track becomes.

@@ -416,6 +416,24 @@ bool HasAllHints(HANDLE movie) {
     return hints == tracks;
 }
 
+HRESULT ReadSampleSizes(HANDLE movie, std::vector<float>* sizes) try {
+    Atom header = ReadMovieHeader(movie);
+    const Bytes& table = header.Need(MovieCode("trak"))
+                             .Need(MovieCode("mdia"))
+                             .Need(MovieCode("minf"))
+                             .Need(MovieCode("stbl"))
+                             .Need(MovieCode("stsz"))
+                             .data;
+    const auto same = NumberAt<DWORD>(table, 4), count = NumberAt<DWORD>(table, 8);
+    if (!same && (table.size() - 12) / 4 < count) Refuse();
+    sizes->clear();
+    for (DWORD i = 0; i < count; ++i)
+        sizes->push_back(static_cast<float>(same ? same : NumberAt<DWORD>(table, 12 + std::size_t{i} * 4)));
+    return S_OK;
+} catch (const MediaFailure& failure) {
+    return ResultOf(failure);
+}
+
 HRESULT FlattenMovie(HANDLE movie, HANDLE film, MovieStyle style, const std::vector<MovieText>& texts,
                      const std::function<bool(double)>& goesOn) try {
     return Flattening(movie, film, style, texts).Write(goesOn) ? S_OK : S_FALSE;

@@ -19,6 +19,9 @@ struct MovieText {
 /// Whether every track has one beside it that tells servers how to send it. Throws a MediaFailure.
 bool HasAllHints(HANDLE movie);
 
+/// The bytes of each sample of the first track.
+HRESULT ReadSampleSizes(HANDLE movie, std::vector<float>* sizes);
+
 /// `goesOn` hears of each part that is done, from 0 to 1: S_FALSE when it says no. Both files belong to somebody else.
 HRESULT FlattenMovie(HANDLE movie, HANDLE film, MovieStyle style, const std::vector<MovieText>& texts,
                      const std::function<bool(double done)>& goesOn);

@@ -7,6 +7,7 @@
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
+#include "platform/window/headless.h"
 #include "plugins/framework/summary_rows.h"
 #include "plugins/quicktime/params.h"
 #include "plugins/quicktime/read_class.h"
@@ -117,6 +118,21 @@ TEST_F(QTWriting, PicturesKeepTheirDataRate) {
         const double bytes = std::stod(ProbeStream(Film(), "v:0", "bit_rate")) / 8;
         EXPECT_LT(bytes, 20480 * 1.02) << code;
         EXPECT_GT(bytes, 20480 * 0.95) << code;
+    }
+}
+
+TEST_F(QTWriting, SorensonVideoCanHoldSizes) {
+    MakeGrayFilm(folder.Native("source.mov"), "15", 6, "-vf noise=alls=20:allf=t -c:v libx264 -an");
+    user::StartHeadless(false);
+    for (const QTRateMode mode : {QTRateMode::PeakSuppression, QTRateMode::TwoPass}) {
+        const ComPtr<IQvRenderFile> file = NewFile(2, [&](SettingsAtoms& atoms) {
+            atoms.SetData({QTAtom::Video, QTAtom::RateControl},
+                          NumberBytes().Add(4, 0).Add(4, static_cast<DWORD>(mode)).Add(4, 20).Add(8, 0).Take());
+        });
+        AddFilm(*file.Get(), "source.mov");
+        ASSERT_EQ(file->Render(sink.Get()), S_OK);
+        EXPECT_EQ(ProbeStream(Film(), "v:0", "nb_read_frames"), "90");
+        EXPECT_NEAR(std::stod(ProbeStream(Film(), "v:0", "bit_rate")) / 8, 20480, 20480 * 0.15);
     }
 }
 

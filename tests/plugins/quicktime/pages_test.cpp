@@ -1,0 +1,209 @@
+#include "plugins/quicktime/pages.h"
+
+#include <gtest/gtest.h>
+
+#include "kernel/fileio/file_io_manager.h"
+#include "kernel/runtime/lang_windows.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/edit.h"
+#include "platform/window/headless.h"
+#include "plugins/quicktime/install_notice.h"
+#include "plugins/quicktime/page_ids.h"
+#include "plugins/quicktime/render_class.h"
+#include "plugins/quicktime/two_pass_dialog.h"
+
+namespace {
+
+/// The pages in a window of the host's, as a template editor has them.
+class QTPages : public testing::Test {
+protected:
+    void SetUp() override {
+        ASSERT_EQ(QvFileIOManager_CreateDefault(nullptr, InterfaceId<IQvFileIOManager>, host.OutVoid(), 0, 0), S_OK);
+        user::StartHeadless();
+        renderer->SetSite(host.Get());
+        renderer->SelectTemplate(3);
+        const auto leave = [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; };
+        frame = QvCreateDialogParam(PlugInLanguage(), MAKEINTRESOURCE(900), nullptr, leave, 0);
+        ASSERT_NE(frame, nullptr);
+        ShowWindow(frame, SW_SHOW);
+    }
+    void TearDown() override {
+        Leave();
+        DestroyWindow(frame);
+        renderer->SetSite(nullptr);
+        renderer.Reset();
+        host->Uninitialize();
+    }
+    HWND Open(LONG index) {
+        Leave();
+        EXPECT_EQ(renderer->CreatePage(index, page.Out()), S_OK);
+        IUnknown* object = static_cast<IQvRenderFileClass*>(renderer.Get());
+        EXPECT_EQ(page->SetObjects(1, &object), S_OK);
+        const RECT area{0, 0, 440, 380};
+        EXPECT_EQ(page->Activate(frame, &area, FALSE), S_OK);
+        user::ServeMessages();
+        return GetWindow(frame, GW_CHILD);
+    }
+    void Leave() {
+        if (page) page->SetObjects(0, nullptr);
+        page.Reset();
+    }
+    SettingsAtoms Stored() {
+        EXPECT_EQ(page->Apply(), S_OK);
+        QVRENDER_SETTINGS* settings = nullptr;
+        renderer->GetSettings(&settings);
+        const SettingsAtoms atoms = *AtomsOf(settings);
+        extra = settings->video->extra;
+        renderer->FreeSettings(settings);
+        return atoms;
+    }
+    static void Press(HWND dialog, int control, int key) {
+        SetFocus(GetDlgItem(dialog, control));
+        user::Key(key);
+        user::ServeMessages();
+    }
+    static void Type(HWND dialog, int edit, const char* text) {
+        SetFocus(GetDlgItem(dialog, edit));
+        SendDlgItemMessage(dialog, edit, EM_SETSEL, 0, -1);
+        user::Key(VK_DELETE);
+        user::Type(text);
+        user::ServeMessages();
+    }
+
+    ComPtr<IQvFileIOManager> host;
+    ComPtr<CQTRenderClass> renderer = ComPtr<CQTRenderClass>::Adopt(new CQTRenderClass);
+    ComPtr<IPropertyPage> page;
+    HWND frame = nullptr;
+    QVVIDEO_FORMAT_EXTRA extra{};
+};
+
+TEST_F(QTPages, LookAsTheyShould) {
+    const char* const names[] = {"qt-video", "qt-audio", "qt-streaming"};
+    for (LONG i = 0; i < 3; ++i) {
+        Open(i);
+        user::SavePicture(frame, names[i]);
+    }
+}
+
+TEST_F(QTPages, TheVideoPageOffersWhatTheCompressorCan) {
+    const HWND dialog = Open(0);
+    const auto isEnabled = [&](int control) { return IsWindowEnabled(GetDlgItem(dialog, control)) != FALSE; };
+    EXPECT_TRUE(isEnabled(TargetEdit)) << "the template has a data rate";
+    EXPECT_FALSE(isEnabled(AlphaCheck));
+    Press(dialog, VideoFormatBox, VK_HOME);
+    EXPECT_EQ(SendDlgItemMessage(dialog, ControlBox, CB_GETCOUNT, 0, 0), 1);
+    EXPECT_FALSE(isEnabled(TargetEdit));
+    EXPECT_FALSE(isEnabled(KeyFrameCheck));
+    EXPECT_TRUE(isEnabled(AlphaCheck));
+    SendDlgItemMessage(dialog, AlphaCheck, BM_CLICK, 0, 0);
+    const QTVideoParams video = VideoParamsOf(Stored());
+    EXPECT_EQ(video.code, MovieCode("raw "));
+    EXPECT_EQ(video.depth, 32U);
+    EXPECT_EQ(video.dataRate, 0U);
+}
+
+TEST_F(QTPages, TheVideoPageKeepsNumbersInTheirRange) {
+    const HWND dialog = Open(0);
+    Press(dialog, SizeBox, VK_HOME);
+    EXPECT_FALSE(IsWindowEnabled(GetDlgItem(dialog, WidthEdit)));
+    Press(dialog, SizeBox, VK_DOWN);
+    EXPECT_TRUE(IsWindowEnabled(GetDlgItem(dialog, WidthEdit)));
+    Type(dialog, WidthEdit, "1000");
+    Type(dialog, HeightEdit, "");
+    Type(dialog, TargetEdit, "50");
+    SetFocus(GetDlgItem(dialog, RateBox));
+    user::Type("240");
+    user::ServeMessages();
+    SetFocus(GetDlgItem(dialog, HeightEdit));
+    SetFocus(GetDlgItem(dialog, WidthEdit));
+    SetFocus(GetDlgItem(dialog, TargetEdit));
+    char text[40];
+    GetDlgItemText(dialog, RateBox, text, sizeof text);
+    EXPECT_STREQ(text, "100.000000");
+    const QTVideoParams video = VideoParamsOf(Stored());
+    EXPECT_EQ(video.width, 800);
+    EXPECT_EQ(video.height, 480);
+    EXPECT_EQ(video.dataRate, 50U * 1024);
+    EXPECT_DOUBLE_EQ(extra.frameRate, 100);
+}
+
+TEST_F(QTPages, AudioAndStreamingComeBack) {
+    HWND dialog = Open(1);
+    Press(dialog, AudioFormatBox, VK_HOME);
+    Press(dialog, SoundRateBox, VK_END);
+    Press(dialog, BitsBox, VK_END);
+    Press(dialog, ChannelsBox, VK_END);
+    const QTSoundParams sound = SoundParamsOf(Stored());
+    EXPECT_EQ(sound.code, MovieCode("sowt"));
+    EXPECT_EQ(sound.sampleRate, 48000U);
+    EXPECT_EQ(sound.bits, 8);
+    EXPECT_EQ(sound.channels, 2);
+    dialog = Open(2);
+    Press(dialog, StyleBox, VK_END);
+    EXPECT_TRUE(IsWindowVisible(GetDlgItem(dialog, NoHintsText))) << "this template can't have hints";
+    EXPECT_EQ(Stored().Number({QTAtom::Save, QTAtom::Style}, 0, 2, 0), QTStyleHints);
+}
+
+TEST_F(QTPages, TheNoticeRemembersThatNobodyWantsIt) {
+    const auto notice = ComPtr<CQTInstallNotice>::Adopt(new CQTInstallNotice(host.Get()));
+    const auto site = host.As<IQvFileIOSite>();
+    site->DeleteMetric(10007, 0);
+    EXPECT_TRUE(notice->IsFirstTime());
+    user::Then([] {
+        user::SavePicture(user::FrontWindow(), "qt-notice");
+        CheckDlgButton(user::FrontWindow(), NoticeCheck, TRUE);
+    });
+    user::Key(VK_RETURN);
+    notice->Show(frame, TRUE);
+    EXPECT_FALSE(notice->IsFirstTime());
+    EXPECT_FALSE(notice->NotShownThisProcess());
+    EXPECT_FALSE(notice->IsEnabled());
+    user::Then([] { EXPECT_FALSE(IsWindowVisible(GetDlgItem(user::FrontWindow(), NoticeCheck))); });
+    user::Key(VK_RETURN);
+    CheckDlgButton(frame, NoticeCheck, FALSE);
+    notice->Show(frame, FALSE);
+    EXPECT_TRUE(notice->IsEnabled());
+}
+
+TEST(QTTwoPass, GivesRestlessPicturesMore) {
+    std::vector<float> even(40, 500);
+    std::vector<float> sizes = QtTwoPass_AllocateSizes(even, 100, 1, 25);
+    EXPECT_FLOAT_EQ(sizes[0], 500) << "the beginning gets what it took";
+    EXPECT_FLOAT_EQ(sizes[10], 300);
+    EXPECT_FLOAT_EQ(sizes[20], 100);
+    even[30] = 1;
+    sizes = QtTwoPass_AllocateSizes(even, 100, UsualEccentricity, 25);
+    EXPECT_NEAR(sizes[30], 5, 0.01);
+    EXPECT_GT(sizes[35], 100);
+    EXPECT_EQ(QtTwoPass_AllocateSizes({1, 2}, 100, 1, 25).size(), 2U);
+    EXPECT_TRUE(QtTwoPass_AllocateSizes({}, 100, 1, 25).empty());
+}
+
+TEST_F(QTPages, TheTwoPassDialogShapesTheSizes) {
+    std::vector<float> sizes;
+    for (int i = 0; i < 200; ++i) sizes.push_back(static_cast<float>(400 + 300 * (i / 20 % 2) + i % 7 * 20));
+    TwoPassDialog dialog(sizes, 300, 25);
+    const std::vector<float> usual = QtTwoPass_AllocateSizes(sizes, 300, UsualEccentricity, 25);
+    user::Then([] {
+        SetFocus(GetDlgItem(user::FrontWindow(), PositionBar));
+        SendDlgItemMessage(user::FrontWindow(), PositionBar, 0, 0, 0);
+    });
+    user::Key(VK_NEXT);
+    user::Then([] {
+        UpdateWindow(user::FrontWindow());
+        user::SavePicture(user::FrontWindow(), "qt-two-pass");
+        SetFocus(GetDlgItem(user::FrontWindow(), EccentricityBar));
+    });
+    user::Key(VK_HOME);
+    user::Key(VK_RETURN);
+    EXPECT_TRUE(dialog.Run());
+    EXPECT_NE(dialog.Allocated()[100], usual[100]);
+    user::Key(VK_ESCAPE);
+    EXPECT_FALSE(dialog.Run());
+    EXPECT_FALSE(TwoPassDialog({}, 300, 25).Run());
+    user::StartHeadless(false);
+    EXPECT_TRUE(TwoPassDialog({100}, 300, 25).Run()) << "nobody is there";
+}
+
+}  // namespace
