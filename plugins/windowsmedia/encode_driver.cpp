@@ -4,7 +4,6 @@
 #include <cstring>
 #include <new>
 
-#include "kernel/controls/tab_control.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/image/pixeltype.h"
 #include "kernel/runtime/results.h"
@@ -21,6 +20,14 @@ namespace {
 constexpr DWORD OnlyListed = 1;  ///< the filter of the private manager
 constexpr LONG LongestRange = 2000;
 constexpr LONGLONG UnitsPerMs = 10000;
+
+/// Templates are chosen and edited as if a film like this were to be written.
+struct UsualFilm {
+    UsualFilm() { QvVideo_InitBitmapInfo(&picture, QVPIXEL_RGB24, 320, 240, nullptr, 0, nullptr); }
+
+    WAVEFORMATEX sound{WAVE_FORMAT_PCM, 2, 44100, 176400, 4, 16, 0};
+    BITMAPINFOHEADER picture{};
+};
 
 /// A file-IO manager that knows the one writer alone.
 class DriverSession {
@@ -51,13 +58,11 @@ public:
 
 private:
     HRESULT SetUsualInputs() {
-        const WAVEFORMATEX sound{WAVE_FORMAT_PCM, 2, 44100, 176400, 4, 16, 0};
+        const UsualFilm film;
         const QVAUDIO_FORMAT_EXTRA soundExtra{};
-        BITMAPINFOHEADER picture{};
-        QvVideo_InitBitmapInfo(&picture, QVPIXEL_RGB24, 320, 240, nullptr, 0, nullptr);
         const QVVIDEO_FORMAT_EXTRA pictureExtra{sizeof pictureExtra, -1, 0, 0, 15.0, 1.0, {}};
-        return manager_->SetRendererSourceFormat(renderer_->GetIndex(), &sound, 1, &soundExtra, &picture, hasVideo_,
-                                                 &pictureExtra, 0);
+        return manager_->SetRendererSourceFormat(renderer_->GetIndex(), &film.sound, 1, &soundExtra, &film.picture,
+                                                 hasVideo_, &pictureExtra, 0);
     }
 
     /// By its name, or from the settings that came along.
@@ -305,7 +310,11 @@ HRESULT CWMEncodeDriver::EditSettings(HWND parent, QVWMF_DRIVER_SETTINGS* settin
         manager.GetTemplateName(renderer, i, name, static_cast<LONG>(std::size(name)));
         if (std::u16string_view(name) == settings->templateName) index = i;
     }
-    const HRESULT hr = manager.EditTemplates(renderer, parent, &index, 96000, 16, 1, 1, hasVideo, 0, 0, nullptr);
+    // For the pages: what they are to fit, and the highest sampling rate and bits.
+    const UsualFilm film;
+    const HRESULT hr =
+        manager.EditTemplates(renderer, parent, &index, reinterpret_cast<DWORD_PTR>(&film.sound),
+                              reinterpret_cast<DWORD_PTR>(&film.picture), 96000, 16, 1, 1, hasVideo, nullptr);
     if (hr != S_OK) return hr;
     LONG presets = 0;
     session.Renderer()->TemplateCount(&presets);

@@ -16,6 +16,15 @@ std::u16string TextOf(const WMAttribute& attribute) {
                                                       : attribute.AsText();
 }
 
+/// Where a file has both names, the other programs' one holds: they count the tracks in "WM/Track" from 0.
+std::u16string ReadText(IWMHeaderInfo& header, const WMTextField& field) {
+    WMAttribute value;
+    for (const LPCWSTR name : {field.elsewhere, field.attribute})
+        if (name && SUCCEEDED(header.GetAttributeByName(0, name, &value)))
+            if (std::u16string text = TextOf(value); !text.empty()) return text;
+    return {};
+}
+
 /// Nothing when the file has no value of exactly that size.
 template <std::size_t Size>
 std::optional<std::array<BYTE, Size>> ReadChunk(IWMHeaderInfo& header, LPCWSTR name) {
@@ -63,8 +72,9 @@ void WriteText(IWMHeaderInfo& header, const WMTextField& field, const std::u16st
     const std::string digits = FromWide(text).substr(0, 9);
     char* end = nullptr;
     const long number = std::strtol(digits.c_str(), &end, 10);
-    if (end != digits.c_str() && number >= 0)
-        header.SetAttribute(0, field.attribute, WMAttribute::Dword(static_cast<DWORD>(number)));
+    if (end == digits.c_str() || number < 0) return;
+    for (const LPCWSTR name : {field.attribute, field.elsewhere})
+        header.SetAttribute(0, name, WMAttribute::Dword(static_cast<DWORD>(number)));
 }
 
 template <std::size_t Size>
@@ -128,7 +138,9 @@ void RemoveSummary(IWMHeaderInfo& header, IQvSummaryInfo* summary) {
     if (CommandsOf(*summary))
         while (SUCCEEDED(header.RemoveScript(0))) continue;
     if (HasTexts(*summary))
-        for (const WMTextField& field : WMTextFields) header.RemoveAttribute(0, field.attribute);
+        for (const WMTextField& field : WMTextFields)
+            for (const LPCWSTR name : {field.attribute, field.elsewhere})
+                if (name) header.RemoveAttribute(0, name);
     if (ReadLoopData(summary))
         for (const LPCWSTR name : {WMLoopChunk, WMStretchChunk, WMStretchList}) header.RemoveAttribute(0, name);
 }
@@ -136,10 +148,8 @@ void RemoveSummary(IWMHeaderInfo& header, IQvSummaryInfo* summary) {
 void CWMSummary::Load(IWMHeaderInfo* header) {
     Clear();
     if (!header) return;
-    WMAttribute value;
     for (const WMTextField& field : WMTextFields)
-        if (SUCCEEDED(header->GetAttributeByName(0, field.attribute, &value)))
-            if (std::u16string text = TextOf(value); !text.empty()) texts.push_back({field.id, std::move(text)});
+        if (std::u16string text = ReadText(*header, field); !text.empty()) texts.push_back({field.id, std::move(text)});
     WMMarker marker;
     for (WORD i = 0; SUCCEEDED(header->GetMarker(i, &marker)); ++i)
         markers.push_back({marker.time, 0, false, marker.name});

@@ -11,12 +11,15 @@
 struct WMTextField {
     DWORD id;  ///< a RIFF INFO code
     LPCWSTR attribute;
+    LPCWSTR elsewhere = nullptr;  ///< what other programs call it
 };
 constexpr WMTextField WMTextFields[] = {
-    {FourCC("INAM"), u"Title"},         {FourCC("IART"), u"Author"},          {FourCC("IENG"), u"Artist"},
-    {FourCC("ICMT"), u"Description"},   {FourCC("ICOP"), u"Copyright"},       {FourCC("IGNR"), u"WM/Genre"},
-    {FourCC("ISRC"), u"WM/AlbumTitle"}, {FourCC("ICRD"), u"WM/Year"},         {FourCC("ISBJ"), u"Rating"},
-    {FourCC("TRCK"), u"WM/Track"},      {FourCC("TURL"), u"WM/PromotionURL"},
+    {FourCC("INAM"), u"Title"},           {FourCC("IART"), u"Author"},
+    {FourCC("IENG"), u"Artist"},          {FourCC("ICMT"), u"Description"},
+    {FourCC("ICOP"), u"Copyright"},       {FourCC("IGNR"), u"WM/Genre"},
+    {FourCC("ISRC"), u"WM/AlbumTitle"},   {FourCC("ICRD"), u"WM/Year", u"date"},
+    {FourCC("ISBJ"), u"Rating"},          {FourCC("TRCK"), u"WM/Track", u"WM/TrackNumber"},
+    {FourCC("TURL"), u"WM/PromotionURL"},
 };
 
 // Of loop files, as binary attributes.

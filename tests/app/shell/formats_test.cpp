@@ -11,7 +11,8 @@
 #include "platform/base/module.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
-#include "platform/window/window.h"
+#include "platform/window/dialog.h"
+#include "platform/window/headless.h"
 #include "plugins/mpeg1/params.h"
 #include "plugins/windowsmedia/encode_driver.h"
 #include "tests/support/gray_film.h"
@@ -143,15 +144,20 @@ struct GraySource final : IQvDriverVideoSource {
     BYTE bits[320 * 240 * 3];
 };
 
-TEST_F(Formats, WindowsMediaFilmsAreWrittenInOneCall) {
+ComPtr<IQvEncodeDriver> NewEncodeDriver() {
     constexpr CLSID Format{0x52EEE45E, 0xD508, 0x11D3, {0x8A, 0xC5, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
     const HMODULE module = LoadLibrary("ondrel.so");
     const auto getClass = reinterpret_cast<DLLGETCLASSOBJECT>(GetProcAddress(module, "DllGetClassObject"));
-    ASSERT_NE(getClass, nullptr);
     ComPtr<IClassFactory> factory;
     ComPtr<IQvEncodeDriver> driver;
-    ASSERT_EQ(getClass(Format, IID_IClassFactory, factory.OutVoid()), S_OK);
-    ASSERT_EQ(factory->CreateInstance(nullptr, InterfaceId<IQvEncodeDriver>, driver.OutVoid()), S_OK);
+    if (getClass && SUCCEEDED(getClass(Format, IID_IClassFactory, factory.OutVoid())))
+        factory->CreateInstance(nullptr, InterfaceId<IQvEncodeDriver>, driver.OutVoid());
+    return driver;
+}
+
+TEST_F(Formats, WindowsMediaFilmsAreWrittenInOneCall) {
+    const ComPtr<IQvEncodeDriver> driver = NewEncodeDriver();
+    ASSERT_TRUE(driver);
     LONG count = 0;
     EXPECT_EQ(driver.As<IQvDriverTemplates>()->CountTemplates(TRUE, TRUE, &count), S_OK);
     EXPECT_EQ(count, 6);
@@ -162,6 +168,43 @@ TEST_F(Formats, WindowsMediaFilmsAreWrittenInOneCall) {
     const std::u16string path = ToWide(folder.Path("film.wmv"));
     EXPECT_EQ(driver->Encode(path.c_str(), source.get(), nullptr, nullptr, nullptr, settings.get()), S_OK);
     EXPECT_EQ(ProbeStream(folder.Native("film.wmv"), "v:0", "codec_name,nb_read_frames"), "wmv1|15");
+}
+
+TEST_F(Formats, WindowsMediaTemplatesAreEditedForWhoeverAsks) {
+    constexpr int TemplateBox = 302, PageFrame = 305, FramesEdit = 1006;
+    user::StartHeadless();
+    const ComPtr<IQvEncodeDriver> driver = NewEncodeDriver();
+    ASSERT_TRUE(driver);
+    const auto settings = std::make_unique<QVWMF_DRIVER_SETTINGS>();
+    lstrcpynW(settings->templateName, u"256 Kbps Video", 100);
+    settings->hasVideo = settings->flags = 1;
+    const auto type = [](int control, const char* text) {
+        user::Then([=] {
+            const HWND page = GetWindow(GetDlgItem(GetForegroundWindow(), PageFrame), GW_CHILD);
+            SetFocus(GetDlgItem(control == TemplateBox ? GetForegroundWindow() : page, control));
+        });
+        user::Key('A', {VK_CONTROL});
+        user::Type(text);
+    };
+    user::Then([] { SendMessage(GetForegroundWindow(), WM_COMMAND, MAKEWPARAM(304, 1), 0); });
+    type(TemplateBox, "Slow");
+    type(FramesEdit, "10");
+    user::Then([] { user::SavePicture(GetForegroundWindow(), "wm-template-editor"); });
+    user::Key(VK_RETURN);
+    ASSERT_EQ(driver->EditSettings(nullptr, settings.get()), S_OK);
+    EXPECT_EQ(FromWide(settings->templateName), "Slow");
+    ASSERT_GT(settings->blockSize, 0u);
+
+    // What came along makes the template anew where nobody has it.
+    ComPtr<IQvRenderFileClass> renderer;
+    ASSERT_EQ(manager->GetRendererClassByID(renderer.Out(), WindowsMediaVideo), S_OK);
+    ASSERT_EQ(manager->DeleteTemplate(renderer.Get(), "Slow"), S_OK);
+    const auto source = std::make_unique<GraySource>();
+    const std::u16string path = ToWide(folder.Path("film.wmv"));
+    EXPECT_EQ(driver->Encode(path.c_str(), source.get(), nullptr, nullptr, nullptr, settings.get()), S_OK);
+    EXPECT_EQ(ProbeStream(folder.Native("film.wmv"), "v:0", "nb_read_frames"), "5");
+    manager->DeleteTemplate(renderer.Get(), "Slow");
+    CoTaskMemFree(settings->block);
 }
 
 }  // namespace

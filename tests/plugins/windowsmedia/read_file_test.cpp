@@ -115,6 +115,20 @@ TEST(WMReadFile, SoundStaysWithThePictures) {
     EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / 44100, 3, 0.01);
 }
 
+TEST(WMReadFile, TrackAndYearAreFoundUnderEachOfTheirNames) {
+    const TestFolder folder;
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=d=1 -metadata track=5/12 -metadata WM/Track=4 -metadata date=1999 '" +
+                       folder.Native("music.wma") + "'"),
+              "");
+    ComPtr<IQvSummaryInfo> summary;
+    ASSERT_EQ(OpenFile(folder.Path("music.wma"))->GetSummary(summary.Out()), S_OK);
+    WCHAR text[20];
+    summary->GetText(FourCC("TRCK"), text, 20);
+    EXPECT_EQ(FromWide(text), "5/12");
+    summary->GetText(FourCC("ICRD"), text, 20);
+    EXPECT_EQ(FromWide(text), "1999");
+}
+
 TEST(WMReadFile, ClosesWhileOthersRead) {
     const TestFolder folder;
     MakeGrayFilm(folder.Native("film.wmv"), "25", 4, "-g 20 -c:v wmv2 -c:a wmav2");
