@@ -54,11 +54,11 @@ TEST(Desktop, ThreeFilmsAreConvertedByKeyboard) {
         return std::all_of(std::begin(films), std::end(films),
                            [](const std::string& film) { return std::filesystem::exists(ConvertedName(film)); });
     };
-    EXPECT_TRUE(Await(120s, isDone));
+    EXPECT_TRUE(Await(isDone));
     std::this_thread::sleep_for(1s);
     Desktop::SavePicture("program_after_conversion");
     Desktop::Keys("Return alt+F4");
-    EXPECT_TRUE(program.AwaitEnd(30s));
+    EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
 
     for (const std::string& source : films) {
@@ -88,23 +88,23 @@ TEST(Desktop, AMistypedPathHoldsUpNothingAndTheMouseIsFollowed) {
     const Desktop desktop;
     Running program("./tarvex /LOGO '" + film + "' /videos/typo.mpg");
     const auto showsBox = [] { return Desktop::CountWindows("Quorvane Tarvex") == 2; };
-    ASSERT_TRUE(Await(60s, showsBox));
+    ASSERT_TRUE(Await(showsBox));
     Desktop::SavePicture("program_with_a_mistyped_path");
     Desktop::Keys("Return");
-    ASSERT_TRUE(Await(20s, [&] { return !showsBox(); }));
+    ASSERT_TRUE(Await([&] { return !showsBox(); }));
 
     const auto viewMenu = [] { return Desktop::Pixels(40, 2, 40, 16); };
     Desktop::Click(300, 400);
     const std::string atRest = viewMenu();
     Desktop::MoveMouse(60, 10);
-    EXPECT_TRUE(Await(20s, [&] { return viewMenu() != atRest; })) << "the menu is marked under the pointer";
+    EXPECT_TRUE(Await([&] { return viewMenu() != atRest; })) << "the menu is marked under the pointer";
     Desktop::Click(300, 400);
-    EXPECT_TRUE(Await(20s, [&] { return viewMenu() == atRest; }));
+    EXPECT_TRUE(Await([&] { return viewMenu() == atRest; }));
 
     Desktop::Keys("ctrl+space");
-    EXPECT_TRUE(Await(30s, [&] { return std::filesystem::exists(ConvertedName(film)); }));
+    EXPECT_TRUE(Await([&] { return std::filesystem::exists(ConvertedName(film)); }));
     Desktop::Keys("alt+F4");
-    EXPECT_TRUE(program.AwaitEnd(30s));
+    EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 2) << "a file couldn't be opened";
 }
 
@@ -124,15 +124,15 @@ TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
     ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
     std::this_thread::sleep_for(1s);
     Desktop::Keys("ctrl+space");
-    ASSERT_TRUE(Await(20s, isConverting));
+    ASSERT_TRUE(Await(isConverting));
     std::filesystem::resize_file(film, std::filesystem::file_size(film) / 2);
-    EXPECT_TRUE(Await(60s, [&] { return std::filesystem::exists(ConvertedName(next)); }));
+    EXPECT_TRUE(Await([&] { return std::filesystem::exists(ConvertedName(next)); }));
     EXPECT_EQ(ContentsOf(ConvertedName(film)), "old");
 
     Desktop::Keys("alt+2 alt+c a ctrl+space");  // Reset All
-    ASSERT_TRUE(Await(20s, isConverting));
+    ASSERT_TRUE(Await(isConverting));
     desktop.reset();
-    EXPECT_TRUE(program.AwaitEnd(20s));
+    EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(folder.Read("errors"), "The display is gone.\n");
     EXPECT_EQ(ContentsOf(ConvertedName(film)), "old");
 }
@@ -149,7 +149,7 @@ TEST(Desktop, WithoutADisplayNothingWaitsForAnAnswer) {
     unsetenv("WAYLAND_DISPLAY");
     const TestFolder folder;
     Running program("./tarvex /NOWINDOW /videos/typo.mpg 2>'" + folder.Native("errors") + "'");
-    EXPECT_TRUE(program.AwaitEnd(30s));
+    EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 2);
     EXPECT_THAT(folder.Read("errors"), testing::HasSubstr("/videos/typo.mpg"));
 }

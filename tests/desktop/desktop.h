@@ -24,10 +24,11 @@ inline std::string Output(const std::string& command) {
     return output;
 }
 
-/// Asks again and again until the answer is yes, or the time is up.
+/// Asks again and again until the answer is yes. Only a test that fails waits to the end: however busy the machine is,
+/// the program gets there earlier.
 template <typename Question>
-bool Await(std::chrono::seconds longest, Question question) {
-    const auto end = std::chrono::steady_clock::now() + longest;
+bool Await(Question question) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(5);
     while (!question()) {
         if (std::chrono::steady_clock::now() > end) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
@@ -62,8 +63,8 @@ public:
         id_ = 0;
         return exitCode_ = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     }
-    bool AwaitEnd(std::chrono::seconds longest) {
-        return Await(longest, [&] { return ExitCode() != -1; });
+    bool AwaitEnd() {
+        return Await([&] { return ExitCode() != -1; });
     }
 
 private:
@@ -77,21 +78,26 @@ public:
     Desktop()
         : number_(FreeNumber()), server_("Xvfb :" + number_ + " -screen 0 1280x960x24 -nolisten tcp >/dev/null 2>&1") {
         const std::string socket = "/tmp/.X11-unix/X" + number_;
-        Await(std::chrono::seconds(20), [&] { return access(socket.c_str(), F_OK) == 0; });
+        Await([&] { return access(socket.c_str(), F_OK) == 0; });
         setenv("DISPLAY", (":" + number_).c_str(), 1);
         unsetenv("WAYLAND_DISPLAY");
         setenv("SDL_VIDEODRIVER", "x11", 1);
         manager_ = std::make_unique<Running>("openbox >/dev/null 2>&1");
+        // What it is asked before it has begun is lost.
+        Await([] { return std::system("xdotool get_desktop >/dev/null 2>&1") == 0; });
     }
     ~Desktop() {
         manager_.reset();
         unsetenv("DISPLAY");
     }
 
+    /// Until the window is there and has the keyboard.
     static bool AwaitWindow(const std::string& title) {
-        return std::system(("timeout 60 xdotool search --sync --onlyvisible --name '" + title +
-                            "' windowactivate --sync >/dev/null 2>&1")
-                               .c_str()) == 0;
+        const std::string search = "window=$(xdotool search --onlyvisible --name '" + title + "' | head -n 1); ";
+        const std::string isActive = "test \"$(xdotool getactivewindow)\" = \"$window\"";
+        const std::string ask = "exec 2>/dev/null; " + search + "test \"$window\" && { " + isActive +
+                                " || { xdotool windowactivate $window; false; }; }";
+        return Await([&] { return std::system(ask.c_str()) == 0; });
     }
     static void Keys(const std::string& keys) { std::system(("xdotool key --delay 50 " + keys).c_str()); }
     /// How many of the program's windows are to be seen, boxes included.

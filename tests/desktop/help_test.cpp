@@ -4,8 +4,6 @@
 #include "tests/desktop/desktop.h"
 #include "tests/support/opener.h"
 
-using namespace std::chrono_literals;
-
 TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
     const Desktop desktop;
     const DesktopOpener opener;
@@ -13,7 +11,7 @@ TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
     ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
     const auto asksFor = [&](const std::string& page) {
         std::string asked;
-        Await(20s, [&] { return !(asked = opener.TakeAsked()).empty(); });
+        Await([&] { return !(asked = opener.TakeAsked()).empty(); });
         EXPECT_THAT(asked, testing::EndsWith("/help/tarvex/" + page + '|'));
         asked.pop_back();
         EXPECT_TRUE(std::filesystem::exists(asked)) << asked;
@@ -26,5 +24,5 @@ TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
     ASSERT_TRUE(Desktop::AwaitWindow("^About Quorvane Tarvex$"));
     Desktop::SavePicture("program_about");
     Desktop::Keys("Escape");
-    EXPECT_TRUE(Await(20s, [] { return Desktop::CountWindows("^About Quorvane Tarvex$") == 0; }));
+    EXPECT_TRUE(Await([] { return Desktop::CountWindows("^About Quorvane Tarvex$") == 0; }));
 }

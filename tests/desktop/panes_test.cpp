@@ -2,8 +2,6 @@
 
 #include "tests/desktop/desktop.h"
 
-using namespace std::chrono_literals;
-
 // People arrange the window once, and find it again like that.
 
 namespace {
@@ -63,7 +61,7 @@ TEST(Desktop, TheWindowIsFoundAgainAsItWasLeft) {
             program->Signal(SIGTERM);
         else
             Desktop::Keys("alt+F4");
-        ASSERT_TRUE(program->AwaitEnd(20s));
+        ASSERT_TRUE(program->AwaitEnd());
         program = std::make_unique<Running>("./tarvex -nologo");
         ASSERT_TRUE(Desktop::AwaitWindow(title));
         EXPECT_TRUE(Panes() == maximised);

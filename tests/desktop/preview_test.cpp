@@ -12,7 +12,7 @@ namespace {
 
 /// The film that the desktop's player was given.
 std::string AwaitPlayed(const DesktopOpener& player) {
-    EXPECT_TRUE(Await(60s, [&] { return player.Asked().ends_with('|'); }));
+    EXPECT_TRUE(Await([&] { return player.Asked().ends_with('|'); }));
     const std::string asked = player.TakeAsked();
     return asked.substr(0, asked.find('|'));
 }
@@ -53,12 +53,12 @@ TEST(Desktop, APreviewIsTheWantedPartAndLeavesNothing) {
     Desktop::Keys("3 6 0 Tab 2 Return");
     const std::string second = AwaitPlayed(player);
     EXPECT_EQ(Probe(second).frames, 50);
-    EXPECT_TRUE(Await(20s, [] { return Desktop::CountWindows("Quorvane Tarvex") == 2; })) << "says so";
+    EXPECT_TRUE(Await([] { return Desktop::CountWindows("Quorvane Tarvex") == 2; })) << "says so";
     Desktop::SavePicture("program_without_player");
     Desktop::Keys("Return");
     std::this_thread::sleep_for(500ms);
     Desktop::Keys("alt+F4");
-    EXPECT_TRUE(program.AwaitEnd(30s));
+    EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
     EXPECT_FALSE(std::filesystem::exists(first) || std::filesystem::exists(second));
 }

@@ -5,8 +5,6 @@
 #include "tests/support/child.h"
 #include "tests/support/test_folder.h"
 
-using namespace std::chrono_literals;
-
 // What only a real window manager and a real mouse show.
 
 namespace {
@@ -25,6 +23,7 @@ LRESULT PullOut(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         SetFocus(pulled);
         SetCapture(pulled);
     }
+    if (message == WM_MOUSEMOVE && GetCapture() == window) SetWindowText(window, "held");
     if (message == WM_LBUTTONUP) {
         POINT point{};
         GetCursorPos(&point);
@@ -53,7 +52,7 @@ TEST(Desktop, ABoxGrowsWithItsDetails) {
     ASSERT_TRUE(Desktop::AwaitWindow("^Quorvane Tarvex$"));
     const int height = HeightOfActiveWindow();
     Desktop::Keys("alt+d");
-    EXPECT_TRUE(Await(20s, [&] { return HeightOfActiveWindow() > height + 100; }));
+    EXPECT_TRUE(Await([&] { return HeightOfActiveWindow() > height + 100; }));
 }
 
 TEST(Desktop, APressGoesOnInANewWindow) {
@@ -63,7 +62,12 @@ TEST(Desktop, APressGoesOnInANewWindow) {
     Desktop::MoveMouse(50, 50);
     std::system("xdotool mousedown 1");
     ASSERT_TRUE(Desktop::AwaitWindow("^pulled$"));
-    std::system("xdotool sleep 0.3 mousemove 800 500 sleep 0.1 mousemove 900 600 sleep 0.1 mouseup 1");
-    EXPECT_TRUE(program.AwaitEnd(20s)) << "outside all windows the release got lost";
+    const auto isHeld = [] {
+        std::system("xdotool mousemove 800 500 mousemove 850 550");
+        return Desktop::CountWindows("^held$") == 1;
+    };
+    EXPECT_TRUE(Await(isHeld)) << "outside all windows the mouse got lost";
+    std::system("xdotool mousemove 900 600 mouseup 1");
+    EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
 }

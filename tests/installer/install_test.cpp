@@ -33,14 +33,14 @@ TEST(Installation, RunsFromAnyFolderAndIsRenewedWhileItConverts) {
     const std::string documents = std::string(getenv("TARVEX_HOME")) + "/documents/";
     const std::string begun = documents + ".1.TMP/a.mpg", done = documents + "a.mpg";
     std::error_code none;
-    ASSERT_TRUE(Await(20s, [&] { return std::filesystem::file_size(begun, none) + 1 > 1; }));
+    ASSERT_TRUE(Await([&] { return std::filesystem::file_size(begun, none) + 1 > 1; }));
     EXPECT_TRUE(Install(prefix));
     EXPECT_FALSE(std::filesystem::exists(done)) << "the film was done before the update";
 
-    EXPECT_TRUE(Await(120s, [&] { return std::filesystem::exists(done); }));
+    EXPECT_TRUE(Await([&] { return std::filesystem::exists(done); }));
     std::this_thread::sleep_for(1s);
     Desktop::Keys("Return alt+F4");
-    EXPECT_TRUE(program.AwaitEnd(30s));
+    EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
     EXPECT_NEAR(Probe(done).frames, 500, 1);
 }

@@ -186,6 +186,36 @@ TEST_F(Painting, WindowsThatMoveTogetherShowNothingInBetween) {
     EXPECT_EQ(shown, 1);
 }
 
+TEST_F(Painting, AWindowOfAnotherSizeIsShownOnlyWhole) {
+    struct Watched : HeadlessBackend {
+        explicit Watched(std::vector<std::uint32_t>* corners)
+            : HeadlessBackend(true, {1280, 1024}), corners_(corners) {}
+        void Present(NativeWindow&, const Surface& surface, const Region&) override {
+            corners_->push_back(surface.PixelAt(surface.Width() - 5, surface.Height() - 5));
+        }
+        std::vector<std::uint32_t>* corners_;
+    };
+    std::vector<std::uint32_t> corners;
+    UseBackend(std::make_unique<Watched>(&corners));
+    const auto serve = [] {
+        for (MSG message; PeekMessage(&message, nullptr, 0, 0, PM_REMOVE);) DispatchMessage(&message);
+    };
+    const HWND window = Create(WS_POPUP | WS_BORDER | WS_VISIBLE, {0, 0, 100, 100}, nullptr, "White");
+    serve();
+    answer = [](HWND framed, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
+        if (message != WM_NCPAINT) return std::nullopt;
+        const HDC dc = GetWindowDC(framed);
+        Fill(dc, {0, 0, 10, 10}, RGB(255, 0, 0));
+        ReleaseDC(framed, dc);
+        return 0;
+    };
+    corners.clear();
+    MoveWindow(window, 0, 0, 300, 300, TRUE);
+    serve();
+    EXPECT_THAT(corners, testing::Each(White));
+    EXPECT_FALSE(corners.empty());
+}
+
 TEST_F(Painting, TheScreenCanBeCopied) {
     const HWND lower = CreateTop(200, 100, "White");
     const HWND upper = Create(WS_POPUP | WS_VISIBLE, {150, 120, 160, 130}, nullptr, "White");
