@@ -141,6 +141,7 @@ void ChainSample::Begin(std::shared_ptr<ChainPool> pool, LONG size, LONG pieceSi
     length_ = 0;
     time_ = mediaTime_ = {};
     hasTime_ = isDiscontinuity_ = false;
+    newType_.reset();
     pieceSize_ = pieceSize;
 }
 
@@ -200,8 +201,15 @@ HRESULT ChainSample::SetActualDataLength(LONG bytes) {
 HRESULT ChainSample::GetMediaType(AM_MEDIA_TYPE** type) {
     if (!type) return E_POINTER;
     if (inner_) return inner_->GetMediaType(type);
-    *type = nullptr;
-    return S_FALSE;  // types change only while the chain stands
+    *type = newType_ ? GiveOut(*newType_) : nullptr;
+    return *type ? S_OK : S_FALSE;
+}
+
+HRESULT ChainSample::SetMediaType(const AM_MEDIA_TYPE* type) {
+    if (inner_) return inner_->SetMediaType(type);
+    newType_.reset();
+    if (type) newType_.emplace(*type);
+    return S_OK;
 }
 
 HRESULT ChainSample::IsDiscontinuity() {

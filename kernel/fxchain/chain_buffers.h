@@ -2,10 +2,11 @@
 
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "platform/base/sync.h"
-#include "platform/filters/graph.h"
+#include "platform/filters/media_type.h"
 
 // The buffers that travel through a chain of effects: samples of one pool, handed out by allocators.
 
@@ -101,7 +102,7 @@ public:
     LONG GetActualDataLength() override { return inner_ ? inner_->GetActualDataLength() : length_; }
     HRESULT SetActualDataLength(LONG bytes) override;
     HRESULT GetMediaType(AM_MEDIA_TYPE** type) override;
-    HRESULT SetMediaType(const AM_MEDIA_TYPE* type) override { return inner_ ? inner_->SetMediaType(type) : S_OK; }
+    HRESULT SetMediaType(const AM_MEDIA_TYPE* type) override;
     HRESULT IsDiscontinuity() override;
     HRESULT SetDiscontinuity(BOOL is) override;
     HRESULT GetMediaTime(LONGLONG* start, LONGLONG* end) override;
@@ -132,6 +133,7 @@ private:
     Span time_, mediaTime_;
     bool hasTime_ = false;
     bool isDiscontinuity_ = false;
+    std::optional<MediaType> newType_;  ///< the sound is of this type from here on
     ComPtr<IMediaSample> inner_;
     std::atomic<ULONG> references_ = 0;
     std::shared_ptr<ChainPool> pool_;  ///< while somebody has the sample

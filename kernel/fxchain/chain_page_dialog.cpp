@@ -7,11 +7,12 @@
 #include "platform/controls/tab_control.h"
 
 // The dialog with the settings of all effects of a chain: a tab for each effect, and where one has several pages, a
-// second row of tabs.
+// second row of tabs. And these pages alone, inside another window.
 
 namespace {
 
 constexpr int PagesDialog = 167;
+constexpr int EmbeddedPages = 168;
 constexpr int PresetsDialog = 169;
 
 constexpr int EffectPresets = 60;
@@ -28,12 +29,17 @@ constexpr int ChainPresets = 1082;
 constexpr UINT CloseText = 4282;
 constexpr std::size_t NameLength = 256;
 
-struct PagesRecord {
+/// What a dialog shows.
+struct ShownPage {
+    IQvFilterWrapper* effect = nullptr;
+    int page = -1;
+};
+
+struct PagesRecord : ShownPage {
+    PagesRecord(ChainGraph& chain, bool isWaitedFor) : graph(chain), isModal(isWaitedFor) {}
     ChainGraph& graph;
     const bool isModal;
     std::vector<ComPtr<IQvFilterWrapper>> effects;
-    IQvFilterWrapper* effect = nullptr;  ///< whose page is shown
-    int page = -1;
 };
 
 PagesRecord& RecordOf(HWND dialog) { return *reinterpret_cast<PagesRecord*>(GetWindowLong(dialog, DWL_USER)); }
@@ -110,33 +116,38 @@ void FitPages(HWND dialog) {
 
 // ---- Pages
 
-void HidePage(HWND dialog) {
-    PagesRecord& record = RecordOf(dialog);
-    if (!record.effect) return;
-    const auto pages = PagesOf(*record.effect);
-    if (record.page >= 0 && static_cast<std::size_t>(record.page) < pages.size()) {
-        pages[static_cast<std::size_t>(record.page)]->isShown = FALSE;
-        static_cast<FilterWrapper*>(record.effect)->ActivatePage(dialog, {}, static_cast<std::size_t>(record.page));
-    }
-    record.page = -1;
+void HidePage(HWND dialog, ShownPage& shown) {
+    if (!shown.effect) return;
+    const auto pages = PagesOf(*shown.effect);
+    const auto index = static_cast<std::size_t>(std::exchange(shown.page, -1));
+    if (index >= pages.size()) return;
+    pages[index]->isShown = FALSE;
+    static_cast<FilterWrapper*>(shown.effect)->ActivatePage(dialog, {}, index);
 }
 
-void ShowPage(HWND dialog, int index) {
-    PagesRecord& record = RecordOf(dialog);
-    HidePage(dialog);
-    const auto pages = PagesOf(*record.effect);
-    ShowWindow(GetDlgItem(dialog, PageArea), SW_HIDE);
-    if (static_cast<std::size_t>(index) >= pages.size()) return;
-    RECT area = PlaceOf(dialog, PageArea);
+void ShowPage(HWND dialog, ShownPage& shown, int wanted, RECT area) {
+    HidePage(dialog, shown);
+    const auto pages = PagesOf(*shown.effect);
+    const auto index = static_cast<std::size_t>(wanted);
+    if (index >= pages.size()) return;
     if (pages.size() > 1) TabCtrl_AdjustRect(GetDlgItem(dialog, PageTabs), FALSE, &area);
-    pages[static_cast<std::size_t>(index)]->isShown = TRUE;
-    record.page = index;
-    static_cast<FilterWrapper*>(record.effect)
-        ->ActivatePage(dialog, {area.left, area.top}, static_cast<std::size_t>(index));
+    pages[index]->isShown = TRUE;
+    shown.page = wanted;
+    static_cast<FilterWrapper*>(shown.effect)->ActivatePage(dialog, {area.left, area.top}, index);
     // A new window comes below its siblings.
     for (const int id : {PageArea, PageTabs, EffectTabs})
-        SetWindowPos(GetDlgItem(dialog, id), HWND_BOTTOM, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+        if (const HWND behind = GetDlgItem(dialog, id))
+            SetWindowPos(behind, HWND_BOTTOM, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
 }
+
+void FillPageTabs(HWND tabs, const std::vector<FxPageInfo*>& pages) {
+    for (const FxPageInfo* page : pages)
+        InsertTab(tabs, page->information.pszTitle ? FromWide(page->information.pszTitle) : "");
+    TabCtrl_SetCurSel(tabs, 0);
+}
+
+/// Settings are changed by ear: the picture stays while somebody listens.
+bool KeepsScreen(UINT message, WPARAM wParam) { return message == WM_SYSCOMMAND && wParam == SC_SCREENSAVE; }
 
 void ShowBypass(HWND dialog) {
     PagesRecord& record = RecordOf(dialog);
@@ -148,7 +159,7 @@ void ShowBypass(HWND dialog) {
 
 void ShowEffect(HWND dialog, int index) {
     PagesRecord& record = RecordOf(dialog);
-    HidePage(dialog);
+    HidePage(dialog, record);
     record.effect = index >= 0 ? record.effects[static_cast<std::size_t>(index)].Get() : nullptr;
     for (const int id : {PresetLabel, EffectPresets, BypassEffect})
         ShowWindow(GetDlgItem(dialog, id), record.effect ? SW_SHOW : SW_HIDE);
@@ -159,13 +170,12 @@ void ShowEffect(HWND dialog, int index) {
     if (!record.effect) return;
     const auto pages = PagesOf(*record.effect);
     if (pages.size() > 1) {
-        for (const FxPageInfo* page : pages)
-            InsertTab(tabs, page->information.pszTitle ? FromWide(page->information.pszTitle) : "");
-        TabCtrl_SetCurSel(tabs, 0);
+        FillPageTabs(tabs, pages);
         ShowWindow(tabs, SW_SHOW);
     }
     FillPresets(GetDlgItem(dialog, EffectPresets), record.effect);
-    ShowPage(dialog, 0);
+    ShowWindow(GetDlgItem(dialog, PageArea), SW_HIDE);
+    ShowPage(dialog, record, 0, PlaceOf(dialog, PageArea));
 }
 
 /// The page reads its values anew.
@@ -277,11 +287,12 @@ INT_PTR PagesProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
         if (notice.code != TCN_SELCHANGE) return FALSE;
         const int selected = TabCtrl_GetCurSel(notice.hwndFrom);
         if (notice.idFrom == EffectTabs) ShowEffect(dialog, selected);
-        if (notice.idFrom == PageTabs) ShowPage(dialog, selected);
+        if (notice.idFrom == PageTabs) ShowPage(dialog, RecordOf(dialog), selected, PlaceOf(dialog, PageArea));
         return TRUE;
     }
+    if (KeepsScreen(message, wParam)) return TRUE;
     if (message == WM_DESTROY) {
-        HidePage(dialog);
+        HidePage(dialog, RecordOf(dialog));
         const std::unique_ptr<PagesRecord> record(&RecordOf(dialog));
         SetWindowLong(dialog, DWL_USER, 0);
         if (!record->isModal) record->graph.OnDialogClosed();
@@ -289,16 +300,80 @@ INT_PTR PagesProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
     return FALSE;
 }
 
+// ---- The pages of one effect inside another window
+
+struct EmbeddedRecord : ShownPage {
+    explicit EmbeddedRecord(IQvFilterWrapper& of) : kept(&of) { effect = &of; }
+    const ComPtr<IQvFilterWrapper> kept;
+};
+
+/// As large as the largest page, with the buttons below.
+void InitEmbedded(HWND dialog, EmbeddedRecord& record) {
+    const auto pages = PagesOf(*record.effect);
+    const HWND tabs = GetDlgItem(dialog, PageTabs);
+    const RECT before = PlaceOf(dialog, PageTabs);
+    RECT around{};
+    for (const FxPageInfo* page : pages) {
+        around.right = std::max<LONG>(around.right, page->information.size.cx);
+        around.bottom = std::max<LONG>(around.bottom, page->information.size.cy);
+    }
+    if (pages.size() > 1) {
+        FillPageTabs(tabs, pages);
+        TabCtrl_AdjustRect(tabs, TRUE, &around);
+    }
+    ShowWindow(tabs, pages.size() > 1 ? SW_SHOW : SW_HIDE);
+    const int wider = around.right - around.left - (before.right - before.left);
+    const int higher = around.bottom - around.top - (before.bottom - before.top);
+    Move(dialog, PageTabs, 0, wider, higher);
+    RECT frame;
+    GetWindowRect(dialog, &frame);
+    SetWindowPos(dialog, nullptr, 0, 0, frame.right - frame.left + wider, frame.bottom - frame.top + higher,
+                 SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    for (const int id : {IDOK, IDCANCEL}) {
+        const RECT place = PlaceOf(dialog, id);
+        SetWindowPos(GetDlgItem(dialog, id), nullptr, place.left + wider, place.top + higher, 0, 0,
+                     SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+    }
+    ShowPage(dialog, record, 0, PlaceOf(dialog, PageTabs));
+}
+
+INT_PTR EmbeddedProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_INITDIALOG) {
+        SetWindowLong(dialog, DWL_USER, lParam);
+        InitEmbedded(dialog, *reinterpret_cast<EmbeddedRecord*>(lParam));
+        return FALSE;
+    }
+    auto* const record = reinterpret_cast<EmbeddedRecord*>(GetWindowLong(dialog, DWL_USER));
+    if (!record) return FALSE;
+    if (KeepsScreen(message, wParam)) return TRUE;
+    if (message == WM_NOTIFY && reinterpret_cast<const NMHDR*>(lParam)->code == TCN_SELCHANGE)
+        ShowPage(dialog, *record, TabCtrl_GetCurSel(GetDlgItem(dialog, PageTabs)), PlaceOf(dialog, PageTabs));
+    if (message == WM_COMMAND && (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL)) DestroyWindow(dialog);
+    if (message == WM_DESTROY) {
+        HidePage(dialog, *record);
+        SetWindowLong(dialog, DWL_USER, 0);
+        delete record;
+    }
+    return FALSE;
+}
+
 }  // namespace
+
+HWND CreateEmbeddedPages(HWND parent, IQvFilterWrapper& effect) {
+    const HWND dialog = QvCreateDialogParam(KernelLanguage(), MAKEINTRESOURCE(EmbeddedPages), parent, EmbeddedProc,
+                                            reinterpret_cast<LPARAM>(new EmbeddedRecord(effect)));
+    if (dialog) ShowWindow(dialog, SW_SHOW);
+    return dialog;
+}
 
 void RunChainDialog(HWND parent, ChainGraph& graph) {
     QvDialogBoxParam(KernelLanguage(), MAKEINTRESOURCE(PagesDialog), parent, PagesProc,
-                     reinterpret_cast<LPARAM>(new PagesRecord{graph, true, {}}));
+                     reinterpret_cast<LPARAM>(new PagesRecord(graph, true)));
 }
 
 HWND CreateChainDialog(HWND parent, ChainGraph& graph) {
     const HWND dialog = QvCreateDialogParam(KernelLanguage(), MAKEINTRESOURCE(PagesDialog), parent, PagesProc,
-                                            reinterpret_cast<LPARAM>(new PagesRecord{graph, false, {}}));
+                                            reinterpret_cast<LPARAM>(new PagesRecord(graph, false)));
     if (dialog) ShowWindow(dialog, SW_SHOW);
     return dialog;
 }

@@ -1,5 +1,6 @@
 #include "kernel/fxchain/filter_wrapper.h"
 
+#include "kernel/fxchain/chain_dialogs.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -89,6 +90,8 @@ HRESULT FilterWrapper::GetPropertyPages(FxPageInfo** pages, int* count) {
 bool FilterWrapper::ActivatePage(HWND parent, POINT origin, std::size_t index) {
     return entry_ && entry_->node->ActivatePage(parent, origin, index);
 }
+
+HWND FilterWrapper::ShowPages(HWND parent) { return entry_ ? CreateEmbeddedPages(parent, *this) : nullptr; }
 
 HRESULT FilterWrapper::GetPresetCount(int* count) {
     if (!count) return E_POINTER;

@@ -121,7 +121,14 @@ void InputProxy::DisconnectEffect() {
 
 const WAVEFORMATEX& InputProxy::Target() const { return next_ ? next_->FedFormat() : leaving_; }
 
+/// The effect doesn't tell again when the chain goes on.
+void InputProxy::KeepNewFormat() {
+    if (newConverter_) own_ = newConverter_->From();
+    newConverter_.reset();
+}
+
 void InputProxy::Link(SourceProxy* next) {
+    KeepNewFormat();
     next_ = next;
     converter_ = ConverterFor(own_, Target(), buffers_);
     // The effect may work in the buffers that it gets, so what goes round it is a copy.
@@ -129,6 +136,7 @@ void InputProxy::Link(SourceProxy* next) {
 }
 
 void InputProxy::Unlink() {
+    KeepNewFormat();
     next_ = nullptr;
     converter_.reset();
     bypassConverter_.reset();
@@ -154,13 +162,26 @@ void InputProxy::Bypass(IMediaSample& sample) {
     if (FAILED(hr) && host_) host_->NoteFailure(hr);
 }
 
+HRESULT InputProxy::TakeNewFormat(IMediaSample& sample) {
+    AM_MEDIA_TYPE* type = nullptr;
+    if (sample.GetMediaType(&type) != S_OK || !type) return S_OK;
+    const std::optional<WAVEFORMATEX> format = FormatOf(*type);
+    FreeMediaType(type);
+    sample.SetMediaType(nullptr);
+    if (!format) return VFW_E_TYPE_NOT_ACCEPTED;
+    newConverter_ = std::make_unique<FormatConverter>(*format, Target(), buffers_.AllocatorFor(Target()));
+    return S_OK;
+}
+
 /// Effects don't all hand a failure back, so the chain hears of it by another way.
 HRESULT InputProxy::Receive(IMediaSample* sample) {
     if (!sample) return E_POINTER;
-    if (isBypassed_ || isFlushing_) return S_OK;
-    const HRESULT hr = converter_
-                           ? converter_->Convert(*sample, [this](IMediaSample& converted) { return PassOn(converted); })
-                           : PassOn(*sample);
+    HRESULT hr = TakeNewFormat(*sample);
+    if (SUCCEEDED(hr) && (isBypassed_ || isFlushing_)) return S_OK;
+    FormatConverter* const converter = newConverter_ ? newConverter_.get() : converter_.get();
+    if (SUCCEEDED(hr))
+        hr = converter ? converter->Convert(*sample, [this](IMediaSample& converted) { return PassOn(converted); })
+                       : PassOn(*sample);
     if (FAILED(hr) && host_) host_->NoteFailure(hr);
     return S_OK;
 }

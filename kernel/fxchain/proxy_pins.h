@@ -115,6 +115,9 @@ public:
 private:
     HRESULT PassOn(IMediaSample& sample);
     const WAVEFORMATEX& Target() const;
+    /// An effect may change its format in the middle of the sound. What leaves its place stays as it was promised.
+    HRESULT TakeNewFormat(IMediaSample& sample);
+    void KeepNewFormat();
 
     ChainHost* const host_;
     WAVEFORMATEX fed_{};
@@ -126,6 +129,7 @@ private:
     ComPtr<IMemAllocator> offered_;  ///< to the effect; conversions have allocators of their own
     SourceProxy* next_ = nullptr;    ///< while linked
     std::unique_ptr<FormatConverter> converter_;
+    std::unique_ptr<FormatConverter> newConverter_;  ///< since the effect changed its format
     std::unique_ptr<FormatConverter> bypassConverter_;
     std::atomic<bool> isBypassed_ = false;
     std::atomic<bool> isFlushing_ = false;

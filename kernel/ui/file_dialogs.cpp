@@ -8,6 +8,7 @@
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/results.h"
 #include "kernel/runtime/strings.h"
+#include "kernel/ui/help_files.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/base/module.h"
@@ -28,15 +29,29 @@ constexpr unsigned long OpenFlags =
 constexpr unsigned long WriteFlags = OFN_EXPLORER | OFN_ENABLEHOOK | OFN_HIDEREADONLY | OFN_OVERWRITEPROMPT;
 constexpr int TypeLabel = 1089, TypeList = 1136;
 
+/// What the side panel of a file dialog knows.
+struct FileDialogContext {
+    unsigned long helpId;
+    LPCSTR helpFile;
+    bool showsTypes;
+};
+
 INT_PTR FileDialogHook(HWND panel, UINT message, WPARAM, LPARAM lParam) {
     const HWND dialog = GetParent(panel);
     if (message == WM_INITDIALOG) {
         constexpr int TypeRow[] = {TypeLabel, TypeList};
-        if (!reinterpret_cast<const OPENFILENAME*>(lParam)->lCustData) QvDlgShowControls(dialog, TypeRow, 2, FALSE);
+        const LPARAM given = reinterpret_cast<const OPENFILENAME*>(lParam)->lCustData;
+        SetWindowLong(panel, DWL_USER, given);
+        if (!reinterpret_cast<const FileDialogContext*>(given)->showsTypes)
+            QvDlgShowControls(dialog, TypeRow, 2, FALSE);
         return 1;
     }
-    if (message == WM_NOTIFY && reinterpret_cast<const OFNOTIFY*>(lParam)->hdr.code == CDN_INITDONE)
-        QvWndCenter(dialog, nullptr, nullptr, QVCENTER_PARENT | QVCENTER_ONETHIRD);
+    const auto* const context = reinterpret_cast<const FileDialogContext*>(GetWindowLong(panel, DWL_USER));
+    if (!context) return 0;
+    const UINT notice = message == WM_NOTIFY ? reinterpret_cast<const OFNOTIFY*>(lParam)->hdr.code : 0;
+    if (notice == CDN_INITDONE) QvWndCenter(dialog, nullptr, nullptr, QVCENTER_PARENT | QVCENTER_ONETHIRD);
+    if (notice == CDN_HELP) QvHelp_ContextHelp(QVHELP_WINHELP, panel, context->helpId, HELP_CONTEXT, context->helpFile);
+    if (message == WM_DESTROY) QvHelp_ContextHelp(QVHELP_WINHELP, panel, 0, HELP_QUIT, context->helpFile);
     return 0;
 }
 
@@ -71,7 +86,9 @@ bool IsWanted(IQvFioInstallWizard& wizard, _FioWizardContext_ context) {
 // ---- Files
 
 HRESULT QvSelectFileDlgEx(HWND owner, LPCSTR title, LPSTR path, unsigned maxPath, LPCSTR filter, int* filterIndex,
-                          HQVMETRIC, unsigned long, LPSTR, unsigned long, int showFileTypes, unsigned long flags) {
+                          HQVMETRIC, unsigned long helpId, LPSTR helpFile, unsigned long, int showFileTypes,
+                          unsigned long flags) {
+    const FileDialogContext context{helpId, helpFile, showFileTypes != 0};
     char folder[MAX_PATH]{};
     QvGetPathNameFromFilePath(path, folder, sizeof folder);
     std::string file(maxPath, '\0');
@@ -86,7 +103,7 @@ HRESULT QvSelectFileDlgEx(HWND owner, LPCSTR title, LPSTR path, unsigned maxPath
                          .lpstrInitialDir = folder,
                          .lpstrTitle = title,
                          .Flags = static_cast<DWORD>(flags),
-                         .lCustData = showFileTypes,
+                         .lCustData = reinterpret_cast<LPARAM>(&context),
                          .lpfnHook = FileDialogHook};
     if (!GetOpenFileName(&request)) return E_FAIL;
     if (filterIndex) *filterIndex = static_cast<int>(request.nFilterIndex);

@@ -15,8 +15,8 @@ enum _FioWizardContext_ : int {
 };
 
 extern "C" {
-/// S_OK with the file in `path`, which also says where to begin; E_FAIL when none was chosen. The dialog has no help
-/// button, so nobody asks for the help that is given.
+/// S_OK with the file in `path`, which also says where to begin; E_FAIL when none was chosen. The topic `helpId` of
+/// `helpFile` opens by the button that OFN_SHOWHELP adds; without a file it is one of the module's help.
 HRESULT QvSelectFileDlg(HWND owner, LPCSTR title, LPSTR path, unsigned maxPath, LPCSTR filter, int* filterIndex,
                         HQVMETRIC store, unsigned long helpId, LPSTR helpFile, unsigned long reserved,
                         int showFileTypes);

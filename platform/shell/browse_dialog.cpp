@@ -61,6 +61,8 @@ INT_PTR BrowseDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             if (header.idFrom == static_cast<UINT_PTR>(FolderView::List)) HearList(header);
             return TRUE;
         }
+        case WM_HELP:
+            return TRUE;  // the owner's help is about other controls
         default:
             return FALSE;
     }

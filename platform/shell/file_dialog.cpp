@@ -88,7 +88,9 @@ private:
     std::string Title() const;
     DialogDescription Describe() const;
 
-    SIZE SmallestSize() const override { return {Smallest.cx, Smallest.cy + panelHeight_}; }
+    SIZE SmallestSize() const override { return {Smallest.cx, Smallest.cy + HelpHeight() + panelHeight_}; }
+    bool OffersHelp() const { return (request_.Flags & OFN_SHOWHELP) != 0; }
+    int HelpHeight() const { return OffersHelp() ? Gap + ButtonHeight : 0; }
     void Begin() override;
     void LayOut() const override;
     void Accept() override;
@@ -140,6 +142,7 @@ DialogDescription FileDialog::Describe() const {
     AddControl(&dialog, "Button", TextOf(saves_ ? SystemText::Save : SystemText::Open), IDOK,
                BS_DEFPUSHBUTTON | WS_TABSTOP);
     AddControl(&dialog, "Button", TextOf(SystemText::Cancel), IDCANCEL, BS_PUSHBUTTON | WS_TABSTOP);
+    if (OffersHelp()) AddControl(&dialog, "Button", TextOf(SystemText::Help), IDHELP, BS_PUSHBUTTON | WS_TABSTOP);
     return dialog;
 }
 
@@ -149,7 +152,7 @@ void FileDialog::LayOut() const {
     GetClientRect(window_, &client);
     const int right = client.right - Margin, fieldLeft = Margin + LabelWidth;
     const int buttonLeft = right - ButtonWidth, fieldWidth = std::max(buttonLeft - Gap - fieldLeft, 0);
-    const int typeTop = client.bottom - panelHeight_ - Margin - ButtonHeight;
+    const int lowest = client.bottom - panelHeight_ - Margin - ButtonHeight, typeTop = lowest - HelpHeight();
     const int nameTop = typeTop - Gap - ButtonHeight;
     view_.LayOut({Margin, Margin, right, nameTop - Gap - 2});
     MoveWindow(Item(NameLabel), Margin, nameTop + 4, LabelWidth, 16, TRUE);
@@ -158,6 +161,7 @@ void FileDialog::LayOut() const {
     MoveWindow(Item(TypeLabel), Margin, typeTop + 4, LabelWidth, 16, TRUE);
     MoveWindow(Item(TypeList), fieldLeft, typeTop + 1, fieldWidth, FieldHeight + OpenListHeight, TRUE);
     MoveWindow(Item(IDCANCEL), buttonLeft, typeTop, ButtonWidth, ButtonHeight, TRUE);
+    if (OffersHelp()) MoveWindow(Item(IDHELP), buttonLeft, lowest, ButtonWidth, ButtonHeight, TRUE);
     if (panel_) MoveWindow(panel_, 0, client.bottom - panelHeight_, client.right, panelHeight_, TRUE);
 }
 
@@ -318,6 +322,7 @@ void FileDialog::OnListKey(WORD key) {
 }
 
 void FileDialog::OnCommand(int id, UINT code) {
+    if (id == IDHELP) TellPanel(CDN_HELP);
     if (id != TypeList || code != CBN_SELCHANGE) return;
     type_ = static_cast<std::size_t>(SendMessage(Item(TypeList), CB_GETCURSEL, 0, 0));
     view_.SetPatterns(types_[type_].patterns);

@@ -7,6 +7,7 @@
 constexpr DWORD OFN_OVERWRITEPROMPT = 0x00000002;
 constexpr DWORD OFN_HIDEREADONLY = 0x00000004;  ///< there is no box for it anyway
 constexpr DWORD OFN_NOCHANGEDIR = 0x00000008;
+constexpr DWORD OFN_SHOWHELP = 0x00000010;        ///< a button that tells the side panel
 constexpr DWORD OFN_ENABLEHOOK = 0x00000020;      ///< `lpfnHook` is the procedure of the side panel
 constexpr DWORD OFN_ENABLETEMPLATE = 0x00000040;  ///< `lpTemplateName` in `hInstance` is the side panel
 constexpr DWORD OFN_ALLOWMULTISELECT = 0x00000200;
@@ -41,6 +42,7 @@ struct OPENFILENAME {
 constexpr UINT CDN_INITDONE = static_cast<UINT>(-601);
 constexpr UINT CDN_SELCHANGE = static_cast<UINT>(-602);
 constexpr UINT CDN_FOLDERCHANGE = static_cast<UINT>(-603);
+constexpr UINT CDN_HELP = static_cast<UINT>(-605);
 constexpr UINT CDN_FILEOK = static_cast<UINT>(-606);
 
 struct OFNOTIFY {

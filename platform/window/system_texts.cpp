@@ -61,6 +61,7 @@ constexpr std::array<Translations, static_cast<std::size_t>(SystemText::Count)> 
     {"The folder '%s' wasn't found.", "Der Ordner '%s' wurde nicht gefunden.", "Le dossier '%s' est introuvable.",
      "No se encuentra la carpeta '%s'.", "La cartella '%s' non è stata trovata.", "フォルダー '%s' が見つかりません。"},
     {"Choose Folder", "Ordner wählen", "Choisir un dossier", "Elegir carpeta", "Scegli cartella", "フォルダーの選択"},
+    {"&Help", "Hi&lfe", "&Aide", "A&yuda", "&Guida", "ヘルプ(&H)"},
 
     {"Would you like to move '%s' to the trash?", "Möchten Sie '%s' in den Papierkorb verschieben?",
      "Voulez-vous mettre '%s' à la corbeille ?", "¿Desea mover '%s' a la papelera?", "Spostare '%s' nel cestino?",

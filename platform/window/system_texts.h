@@ -48,6 +48,7 @@ enum class SystemText {
     NoSuchFile,
     NoSuchFolder,
     ChooseFolder,
+    Help,
 
     TrashFile,   ///< "%s": its name, also in those that follow
     TrashFiles,  ///< "%s": how many

@@ -71,13 +71,14 @@ void ExplorerAddress::Show(const std::shared_ptr<Folder>& folder) {
 
 void ExplorerAddress::ShowEntry(int entry) {
     if (entry < 0 || !shown_ || !shown_->Own()) return;
-    SendMessage(window_, CB_SETCURSEL, static_cast<WPARAM>(entry), 0);
     const tQVLIST* const patterns = explorer_.patterns.get();
-    if (entry != shownEntry_ || !explorer_.isFiltering || !patterns || !patterns->count) return;
-    std::string text = shown_->Own()->Name() + '\\';
-    for (LONG i = 0; i < patterns->count; ++i) text += (i ? ";" : "") + std::string(QvList_Item<char>(patterns, i));
-    const auto edit = reinterpret_cast<HWND>(SendMessage(window_, CBEM_GETEDITCONTROL, 0, 0));
-    SetWindowText(edit, text.c_str());
+    if (entry == shownEntry_ && explorer_.isFiltering && patterns && patterns->count) {
+        std::string text = shown_->Own()->Name() + '\\';
+        for (LONG i = 0; i < patterns->count; ++i) text += (i ? ";" : "") + std::string(QvList_Item<char>(patterns, i));
+        const COMBOBOXEXITEM item{.mask = CBEIF_TEXT, .iItem = entry, .pszText = text.data()};
+        SendMessage(window_, CBEM_SETITEM, 0, reinterpret_cast<LPARAM>(&item));
+    }
+    SendMessage(window_, CB_SETCURSEL, static_cast<WPARAM>(entry), 0);
 }
 
 // ---- The keyboard

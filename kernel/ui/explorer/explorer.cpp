@@ -110,7 +110,10 @@ bool Explorer::HasFocusIn(ExplorerPane pane) const {
 /// The window has lost the keyboard only when none of its panes has it. Then its next owner is known, too.
 void Explorer::HearFocus(ExplorerPane pane, bool isGained) {
     lastPane_ = pane;
-    if (isGained && !std::exchange(hasFocus_, true)) Notify(QVEXPN_SETFOCUS);
+    if (isGained) {
+        hasFocus_ = true;
+        Notify(QVEXPN_SETFOCUS);
+    }
     UpdateToolbarLater();
 }
 

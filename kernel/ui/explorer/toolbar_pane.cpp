@@ -6,6 +6,7 @@
 #include "kernel/ui/explorer/explorer.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/controls/tooltip.h"
+#include "platform/window/menu.h"
 
 namespace {
 
@@ -141,8 +142,9 @@ void ExplorerToolbar::Update() const {
 
 LRESULT ExplorerToolbar::Hear(const NMHDR& header, LPARAM lParam) const {
     if (header.code != TBN_DROPDOWN) return 0;
-    RECT place = reinterpret_cast<const NMTOOLBAR*>(lParam)->rcButton;
-    MapWindowPoints(window_, nullptr, reinterpret_cast<POINT*>(&place), 2);
-    return explorer_.Notify(QVEXPN_VIEWMENU,
-                            {.x = place.left, .y = place.bottom, .data = reinterpret_cast<LONG_PTR>(&place)});
+    TPMPARAMS menu{.cbSize = sizeof menu, .rcExclude = reinterpret_cast<const NMTOOLBAR*>(lParam)->rcButton};
+    MapWindowPoints(window_, nullptr, reinterpret_cast<POINT*>(&menu.rcExclude), 2);
+    return explorer_.Notify(
+        QVEXPN_VIEWMENU,
+        {.x = menu.rcExclude.left, .y = menu.rcExclude.bottom, .data = reinterpret_cast<LONG_PTR>(&menu)});
 }

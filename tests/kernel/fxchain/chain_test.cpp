@@ -136,6 +136,15 @@ TEST(EffectChain, HandsOnWhatAnEffectMakesOfTheFormat) {
     EXPECT_NEAR(static_cast<double>(fixed.Run(sound).size()), static_cast<double>(sound.size()), 8);
 }
 
+TEST(EffectChain, KeepsItsFormatWhenAnEffectChangesInTheMiddle) {
+    Chain chain({TurnsMonoClass, AddOneClass});
+    ASSERT_EQ(chain.Open(true), S_OK);
+    const std::vector<short> sound(20000, 100);
+    EXPECT_EQ(chain.Run(sound), Plus(sound, 1));
+    ASSERT_EQ(chain.adaptor->Start(0), S_OK);
+    EXPECT_EQ(chain.Run(sound), Plus(sound, 1)) << "the effect tells of its new format only once";
+}
+
 TEST(EffectChain, CutsLargeBuffersAtWholeFrames) {
     Chain chain({AddOneClass});
     ASSERT_EQ(chain.Open(false, 10 * Ms), S_OK);

@@ -116,6 +116,21 @@ struct AddOne final : InPlaceEffect, ISpecifyPropertyPages {
         return InPlaceEffect::Transform(sample);
     }
 };
+struct TwoPages final : InPlaceEffect, ISpecifyPropertyPages {
+    TwoPages() : InPlaceEffect(TwoPagesClass, [](const WAVEFORMATEX&) { return true; }) {}
+    HRESULT QueryInterface(REFIID iid, void** object) override { return InPlaceEffect::QueryInterface(iid, object); }
+    ULONG AddRef() override { return InPlaceEffect::AddRef(); }
+    ULONG Release() override { return InPlaceEffect::Release(); }
+    void* FindInterface(REFIID iid) override {
+        return iid == IID_ISpecifyPropertyPages ? static_cast<ISpecifyPropertyPages*>(this)
+                                                : InPlaceEffect::FindInterface(iid);
+    }
+    HRESULT GetPages(CAUUID* pages) override {
+        *pages = {2, static_cast<GUID*>(CoTaskMemAlloc(2 * sizeof(GUID)))};
+        pages->pElems[0] = pages->pElems[1] = AddOnePageClass;
+        return S_OK;
+    }
+};
 constexpr CLSID BrokenPageItselfClass{0x11111112, 1, 2, {1}};
 struct BrokenPageItself final : DialogPage {
     BrokenPageItself() : DialogPage(GetModuleHandle(nullptr), 700, 700) {
@@ -144,6 +159,27 @@ struct BytesOnly final : InPlaceEffect {
 };
 struct Mono final : InPlaceEffect {
     Mono() : InPlaceEffect(MonoClass, [](const WAVEFORMATEX& f) { return f.nChannels == 1; }) {}
+};
+struct TurnsMono final : InPlaceEffect {
+    TurnsMono() : InPlaceEffect(TurnsMonoClass, [](const WAVEFORMATEX& f) { return f.nBlockAlign == 4; }) {}
+    HRESULT Transform(IMediaSample& sample) override {
+        if (++buffers_ < 3) return S_OK;
+        BYTE* data = nullptr;
+        sample.GetPointer(&data);
+        const LONG frames = sample.GetActualDataLength() / 4;
+        for (LONG i = 0; i < frames; ++i) std::memcpy(data + i * 2, data + i * 4, 2);
+        if (buffers_ == 3) {
+            MediaType mono = Input().CurrentType();
+            auto& format = *reinterpret_cast<WAVEFORMATEX*>(mono.Get().pbFormat);
+            format.nChannels = 1;
+            format.nBlockAlign = 2;
+            sample.SetMediaType(&mono.Get());
+        }
+        return sample.SetActualDataLength(frames * 2);
+    }
+
+private:
+    int buffers_ = 0;
 };
 struct SlowRate final : InPlaceEffect {
     SlowRate() : InPlaceEffect(SlowRateClass, [](const WAVEFORMATEX& f) { return f.nSamplesPerSec == 22050; }) {}
@@ -321,6 +357,7 @@ void RegisterTestEffects() {
         RegisterFilterClass<Failing>(FailingClass) && RegisterFilterClass<NothingFits>(NothingFitsClass) &&
         RegisterFilterClass<Threaded>(ThreadedClass) && RegisterFilterClass<Loudest>(LoudestClass) &&
         RegisterFilterClass<Crashing>(CrashingClass) && RegisterFilterClass<SlowRate>(SlowRateClass) &&
+        RegisterFilterClass<TurnsMono>(TurnsMonoClass) && RegisterFilterClass<TwoPages>(TwoPagesClass) &&
         RegisterFilterClass<BrokenPage>(BrokenPageClass) &&
         RegisterFilterClass<BrokenPageItself>(BrokenPageItselfClass);
 }

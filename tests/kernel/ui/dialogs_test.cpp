@@ -91,6 +91,23 @@ TEST_F(Dialogs, AFileIsChosenFromWhereItWas) {
     EXPECT_EQ(filter, 2);
 }
 
+TEST_F(Dialogs, AFileDialogOpensItsHelp) {
+    std::filesystem::create_directories(disk.Native("guide"));
+    disk.Write("guide/7.html", "");
+    DesktopOpener opener;
+    std::string book = disk.Path("guide.hlp");
+    char path[MAX_PATH]{};
+    user::Then([] {
+        user::SavePicture(Front(), "file_dialog_help");
+        user::Click(GetDlgItem(Front(), IDHELP), 5, 5);
+    });
+    user::Then([] { user::Key(VK_ESCAPE); });
+    EXPECT_EQ(QvSelectFileDlgEx(nullptr, "Sound", path, sizeof path, "Sound\0*.wav\0", nullptr, nullptr, 7, book.data(),
+                                0, TRUE, OFN_SHOWHELP | OFN_ENABLEHOOK | OFN_EXPLORER),
+              E_FAIL);
+    EXPECT_EQ(opener.Asked(), disk.Native("guide/7.html") + "|");
+}
+
 TEST_F(Dialogs, PathsGiveUpFoldersFirst) {
     const HDC dc = GetDC(nullptr);
     const auto shorten = [&](std::string path, int width) {

@@ -344,6 +344,10 @@ TEST_F(ExplorerTest, PatternsLeaveOutFilesOnly) {
         Settle();
         EXPECT_EQ(Rows(), expected) << typed;
     }
+    char shown[64]{};
+    GetWindowText(edit, shown, sizeof shown);
+    EXPECT_STREQ(shown, "Films\\*.avi");
+    EXPECT_NE(SendMessage(GetParent(edit), CB_GETCURSEL, 0, 0), CB_ERR) << "without an entry it has no icon";
     user::SavePicture(host, "explorer_patterns");
 }
 
