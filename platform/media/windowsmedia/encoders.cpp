@@ -35,13 +35,17 @@ const char* PictureEncoder(DWORD compression) {
     }
 }
 
-/// The encoder overshoots low rates by a fifth.
+/// The encoder overshoots low rates by a fifth, and counts its key frames in frames that weren't left out.
 class PictureCoder final : public CodecCoder {
 public:
     PictureCoder(CodecPtr codec, double window) : CodecCoder(std::move(codec)), window_(window) {}
 
     void Encode(FramePtr frame, const TakePacket& take) override {
-        if (frame) {
+        if (frame && frame->pts >= nextKey_) {
+            // The same pictures in all bands: many readers know one index alone, and seek in each of them by it.
+            nextKey_ = (frame->pts / codec_->gop_size + 1) * codec_->gop_size;
+            frame->pict_type = AV_PICTURE_TYPE_I;
+        } else if (frame) {
             const auto rate = static_cast<double>(codec_->bit_rate);
             const double due = rate * static_cast<double>(frame->pts) * av_q2d(codec_->time_base);
             if (bits_ - due > rate * window_ / 2) return;
@@ -55,6 +59,7 @@ public:
 private:
     const double window_;
     double bits_ = 0;
+    LONGLONG nextKey_ = 0;
 };
 
 }  // namespace

@@ -132,7 +132,7 @@ TEST_F(Formats, WhatStandsOnTheMpegPagesIsInTheFilm) {
 /// Half a second of gray pictures, for whoever knows nothing of files and streams.
 struct GraySource final : IQvDriverVideoSource {
     HRESULT GetFormat(BITMAPINFO* format, DWORD* size) override {
-        format->bmiHeader = {sizeof format->bmiHeader, 320, 240, 1, 24, BI_RGB, DWORD{sizeof bits}, 0, 0, 0, 0};
+        format->bmiHeader = {sizeof format->bmiHeader, 320, 180, 1, 24, BI_RGB, DWORD{sizeof bits}, 0, 0, 0, 0};
         return *size = sizeof format->bmiHeader, S_OK;
     }
     HRESULT GetFrame(DWORD frame, void** picture) override {
@@ -141,7 +141,7 @@ struct GraySource final : IQvDriverVideoSource {
     }
     HRESULT GetFrameCount(DWORD* frames) override { return *frames = 15, S_OK; }
     HRESULT GetFrameRate(double* rate) override { return *rate = 30, S_OK; }
-    BYTE bits[320 * 240 * 3];
+    BYTE bits[320 * 180 * 3];
 };
 
 ComPtr<IQvEncodeDriver> NewEncodeDriver() {
@@ -167,7 +167,8 @@ TEST_F(Formats, WindowsMediaFilmsAreWrittenInOneCall) {
     settings->hasVideo = 1;
     const std::u16string path = ToWide(folder.Path("film.wmv"));
     EXPECT_EQ(driver->Encode(path.c_str(), source.get(), nullptr, nullptr, nullptr, settings.get()), S_OK);
-    EXPECT_EQ(ProbeStream(folder.Native("film.wmv"), "v:0", "codec_name,nb_read_frames"), "wmv1|15");
+    EXPECT_EQ(ProbeStream(folder.Native("film.wmv"), "v:0", "codec_name,display_aspect_ratio,nb_read_frames"),
+              "wmv1|16:9|15");
 }
 
 TEST_F(Formats, WindowsMediaTemplatesAreEditedForWhoeverAsks) {

@@ -193,7 +193,10 @@ TEST_F(WMWriting, TextsMarkersCommandsAndLoopsComeBack) {
 }
 
 TEST_F(WMWriting, EachBandIsFoundThroughItsOwnIndex) {
-    MakeGrayFilm(folder.Native("source.wmv"), "25", 20, "-b:v 4M -g 30 -c:v wmv2 -c:a wmav2");
+    // So restless that the lower bands leave pictures out.
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc2=s=320x240:r=25:d=20 -f lavfi -i sine=d=20 -b:v 4M -c:v wmv2 -c:a wmav2 '" +
+                       folder.Native("source.wmv") + "'"),
+              "");
     const ComPtr<IQvReadFile> source = OpenFile("source.wmv");
     const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 3, "film.wmv");
     QVRENDER_SETTINGS* settings = nullptr;
