@@ -17,10 +17,16 @@ _EXPITEM* Folder::At(LONG position) const {
     return position >= 1 && position <= Count() ? QvList_Item<_EXPITEM>(items_.get(), position) : nullptr;
 }
 
+/// Users type in any case, but two folders may differ in nothing else.
 std::shared_ptr<Folder> Folder::Find(const std::string& component) const {
-    for (const std::shared_ptr<Folder>& folder : folders_)
-        if (const _EXPITEM* own = folder->Own(); own && EqualNoCase(own->Component(), component)) return folder;
-    return nullptr;
+    std::shared_ptr<Folder> similar;
+    for (const std::shared_ptr<Folder>& folder : folders_) {
+        const _EXPITEM* const own = folder->Own();
+        if (!own) continue;
+        if (own->Component() == component) return folder;
+        if (!similar && EqualNoCase(own->Component(), component)) similar = folder;
+    }
+    return similar;
 }
 
 std::shared_ptr<Folder> Folder::FolderAt(LONG position) const {

@@ -158,7 +158,7 @@ int FileStorage::Drop(_EXPMSG& message) {
             std::vector<std::string> paths;
             for (LONG i = 0; i < message.items->count; ++i) {
                 const std::string path = QvList_Item<_EXPSELITEM>(message.items, i)->path;
-                if (!moves || !EqualNoCase(FolderOf(path), folder)) paths.push_back(path);
+                if (!moves || FolderOf(path) != folder) paths.push_back(path);
             }
             if (paths.empty()) return 0;
             const KeepFocus focus;

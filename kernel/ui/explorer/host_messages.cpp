@@ -50,10 +50,12 @@ void Explorer::Refresh(LPCSTR path) {
     const std::string file = path, folder = file.substr(0, file.rfind('\\') + 1);
     std::string shown = AddressOf(PlaceOf(selected));
     if (!shown.ends_with('\\')) shown += '\\';
-    if (EqualNoCase(folder, shown) || !hasTopBand)
+    if (EqualNoCase(folder, shown))
         tree.RefreshFolder(selected);
-    else
+    else if (hasTopBand)
         GoToTyped(folder);
+    else
+        tree.Refresh();
 }
 
 void Explorer::RefreshPath(LPCSTR path) {

@@ -125,9 +125,24 @@ TEST_F(FileStorageTest, CopiesMovesAndDeletes) {
     user::Key(VK_RETURN);  // the message
     EXPECT_NE(send(EXPMSG_COPY, disk.Path("Winter")), 0) << "a folder into itself";
 
+    std::filesystem::create_directory(disk.Native("winter"));
+    disk.Write("winter/rain.wav", "");
+    EXPECT_EQ(send(EXPMSG_MOVE, disk.Path("winter") + "\\rain.wav"), 0);
+    EXPECT_TRUE(disk.Has("Winter/rain.wav")) << "a folder of nearly the same name is another one";
+
     std::filesystem::create_symlink("nowhere", disk.Native("link"));
     EXPECT_EQ(send(EXPMSG_COPY, disk.Path("link")), 0);
     EXPECT_EQ(std::filesystem::read_symlink(disk.Native("Winter/link")), "nowhere");
+}
+
+TEST_F(FileStorageTest, FoldersMayDifferInCaseOnly) {
+    for (const std::string name : {"winter", "WINTER"}) {
+        std::filesystem::create_directory(disk.Native(name));
+        disk.Write(name + "/" + name + ".wav", "");
+        DestroyWindow(window);
+        Open("Desktop\\My Computer\\" + disk.Path(name));
+        EXPECT_THAT(Column(0), ElementsAre(name + ".wav"));
+    }
 }
 
 TEST_F(FileStorageTest, WhatIsDeletedLiesInTheTrash) {
