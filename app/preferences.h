@@ -4,6 +4,7 @@
 
 #include "app/program.h"
 #include "kernel/controls/view_fields.h"
+#include "platform/base/text.h"
 
 // What the user has chosen. One record for the process, read and written on the main thread.
 
@@ -69,6 +70,12 @@ void Prefs_Save(Preferences* record);
 void Prefs_Validate(Preferences* record);
 /// Those with a name, for a grid; an empty line stands between groups.
 std::vector<_qvviewfield> Prefs_ViewFields();
+
+/// A text that doesn't fit leaves the field empty: a path cut short would name something else.
+template <std::size_t Size>
+void Prefs_SetText(char (&field)[Size], const std::string& text) {
+    lstrcpyn(field, text.size() < Size ? text.c_str() : "", Size);
+}
 
 bool TempDir_IsWritable(const std::string& folder);
 /// The folder itself, the program's own or the system's for temporary files.

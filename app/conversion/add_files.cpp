@@ -144,7 +144,7 @@ private:
         if (preferences.maximumFiles != -1 && cache.size() >= static_cast<std::size_t>(preferences.maximumFiles))
             return QV_E_TOOMANYFILES;
         MediaFileRecord* added = nullptr;
-        if (FAILED(MediaCache_AddRecord(std::move(record), &added))) return S_FALSE;  // it is there already
+        if (FAILED(MediaCache_AddFile(std::move(record), &added))) return S_FALSE;  // it is there already
         Queue_Join(*added);
         MediaCache_AddRef(added->path);
         return S_OK;
@@ -156,7 +156,6 @@ private:
     std::vector<Failure> failed_;
 };
 
-/// What is new about the file takes the place of the old; its row keeps its number and range.
 class RefreshOperation final : public BgOp {
 public:
     explicit RefreshOperation(const std::string& file) {
@@ -169,16 +168,9 @@ public:
             ScanFile(path, &record_);
             return S_OK;
         }
+        if (!record_ || !record_->details) return S_OK;
         std::lock_guard guard(ListLock());
-        MediaFileRecord* old = MediaCache_Find(path);
-        if (!old || !record_ || !record_->details) return S_OK;
-        record_->id = old->id;
-        record_->order = old->order;
-        record_->rangeStart = old->rangeStart;
-        record_->rangeLength = old->rangeLength;
-        record_->flags |= old->flags & MEDIAFILE_PREVIEWED;
-        *old = std::move(*record_);
-        NoteChange(CHANGE_FILES);
+        if (SUCCEEDED(MediaCache_RefreshFile(std::move(record_)))) NoteChange(CHANGE_FILES);
         return S_OK;
     }
 

@@ -103,6 +103,10 @@ ConvertJobRequest RequestFor(const ConversionItem& item) {
     return request;
 }
 
+bool IsStopped() {
+    return (Engine_GetControl(program.engine) & (ENGINE_CANCEL | ENGINE_SHUTDOWN | ENGINE_STOPAFTERFILE)) != 0;
+}
+
 /// Choosing and queuing are one step for who removes files or stops the batch.
 bool QueueNextJob() {
     DWORD cookie = 0;
@@ -110,9 +114,7 @@ bool QueueNextJob() {
     {
         std::lock_guard list(ListLock());
         std::lock_guard jobs(Engine_JobLock(program.engine));
-        const bool isStopped =
-            Engine_GetControl(program.engine) & (ENGINE_CANCEL | ENGINE_SHUTDOWN | ENGINE_STOPAFTERFILE);
-        if (const ConversionItem* item = isStopped ? nullptr : NextItem()) {
+        if (const ConversionItem* item = IsStopped() ? nullptr : NextItem()) {
             cookie = item->cookie;
             place = Engine_QueueJob(program.engine, RequestFor(*item));
         }
@@ -145,16 +147,9 @@ DWORD ControllerThread(void*) {
     return 0;
 }
 
-HRESULT Begin(const ScriptDocument* script) {
-    Engine_SetControl(program.engine, 0, ENGINE_CANCEL | ENGINE_STOPAFTERFILE);
-    run->script = Script_Copy(script);
-    run->jobEnd.reset(CreateEvent(nullptr, FALSE, FALSE, nullptr));
-    GetLocalTime(&run->start);
-    NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
+bool StartController() {
     run->thread.reset(CreateThread(nullptr, 0, ControllerThread, nullptr, 0, nullptr));
-    if (run->thread) return S_OK;
-    Batch_OnFinished();
-    return E_FAIL;
+    return static_cast<bool>(run->thread);
 }
 
 /// The row is again as it was.
@@ -178,6 +173,37 @@ LONG RemainingItems() {
     }));
 }
 
+void Finish() {
+    if (run->preview) {
+        const auto ended = std::move(run);
+        progress.text.clear();
+        NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
+        FinishPreview(*ended->preview, ended->isPlayed);
+        return;
+    }
+    SYSTEMTIME end;
+    GetLocalTime(&end);
+    const std::string time = DateTimeText(end), elapsed = ElapsedText(run->start, end);
+    const LONG remaining = RemainingItems();
+    run.reset();
+    progress.text = remaining
+                        ? FormatProgramText("Processing stopped on %s. $d file(s) remaining. (Elapsed: %s)",
+                                            time.c_str(), remaining, elapsed.c_str())
+                        : FormatProgramText("All files processed on %s. (Elapsed: %s)", time.c_str(), elapsed.c_str());
+    NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
+}
+
+HRESULT Begin(const ScriptDocument* script) {
+    Engine_SetControl(program.engine, 0, ENGINE_CANCEL | ENGINE_STOPAFTERFILE);
+    run->script = Script_Copy(script);
+    run->jobEnd.reset(CreateEvent(nullptr, FALSE, FALSE, nullptr));
+    GetLocalTime(&run->start);
+    NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
+    if (StartController()) return S_OK;
+    Finish();
+    return E_FAIL;
+}
+
 }  // namespace
 
 HRESULT Batch_Start(ScriptDocument* script) {
@@ -185,7 +211,7 @@ HRESULT Batch_Start(ScriptDocument* script) {
     if (MediaPool_Items().empty()) return S_FALSE;
     if (!PrepareDestination(script)) return E_FAIL;
     Queue_CountDone();
-    lstrcpyn(preferences.temporaryFolder, script->output.destinationFolder.c_str(), sizeof preferences.temporaryFolder);
+    Prefs_SetText(preferences.temporaryFolder, script->output.destinationFolder);
     NoteChange(CHANGE_DISK);
 
     run = std::make_unique<Run>();
@@ -222,23 +248,8 @@ void Batch_Stop() {
 
 void Batch_OnFinished() {
     if (!run) return;
-    if (run->preview) {
-        const auto ended = std::move(run);
-        progress.text.clear();
-        NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
-        FinishPreview(*ended->preview, ended->isPlayed);
-        return;
-    }
-    SYSTEMTIME end;
-    GetLocalTime(&end);
-    const std::string time = DateTimeText(end), elapsed = ElapsedText(run->start, end);
-    const LONG remaining = RemainingItems();
-    run.reset();
-    progress.text = remaining
-                        ? FormatProgramText("Processing stopped on %s. $d file(s) remaining. (Elapsed: %s)",
-                                            time.c_str(), remaining, elapsed.c_str())
-                        : FormatProgramText("All files processed on %s. (Elapsed: %s)", time.c_str(), elapsed.c_str());
-    NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
+    // Files may have joined since the controller looked for the last time.
+    if (run->preview || IsStopped() || !NextItem() || !StartController()) Finish();
 }
 
 bool Batch_End() {

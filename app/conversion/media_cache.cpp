@@ -39,7 +39,7 @@ MediaCacheEntry* Find(const std::string& path) {
 
 }  // namespace
 
-HRESULT MediaCache_AddRecord(std::unique_ptr<MediaFileRecord> record, MediaFileRecord** added) {
+HRESULT MediaCache_AddFile(std::unique_ptr<MediaFileRecord> record, MediaFileRecord** added) {
     const std::string path = record->path;
     const auto [entry, isNew] = MediaCache_Get().try_emplace(path);
     *added = nullptr;
@@ -53,13 +53,16 @@ HRESULT MediaCache_AddRecord(std::unique_ptr<MediaFileRecord> record, MediaFileR
     return S_OK;
 }
 
-HRESULT MediaCache_AddFile(const std::string& path, MediaFileRecord** added) {
-    *added = nullptr;
-    const std::string spelled = MediaCache_Spelling(path);
-    if (Find(spelled)) return E_ACCESSDENIED;
-    std::unique_ptr<MediaFileRecord> record;
-    const HRESULT hr = MediaFile_Create(spelled, 0, 0, &record);
-    return FAILED(hr) ? hr : MediaCache_AddRecord(std::move(record), added);
+HRESULT MediaCache_RefreshFile(std::unique_ptr<MediaFileRecord> record) {
+    MediaFileRecord* const old = MediaCache_Find(record->path);
+    if (!old) return QV_E_NOTFOUND;
+    record->id = old->id;
+    record->order = old->order;
+    record->rangeStart = old->rangeStart;
+    record->rangeLength = old->rangeLength;
+    record->flags |= old->flags & MEDIAFILE_PREVIEWED;
+    *old = std::move(*record);
+    return S_OK;
 }
 
 MediaFileRecord* MediaCache_Find(const std::string& path) {
@@ -88,11 +91,6 @@ LONG MediaCache_AddRef(const std::string& path) {
     return ++entry->useCount;
 }
 
-LONG MediaCache_GetUseCount(const std::string& path) {
-    const MediaCacheEntry* entry = Find(path);
-    return entry ? entry->useCount : -1;
-}
-
 HRESULT MediaCache_Release(const std::string& path, bool remove, LONG* count) {
     MediaCacheEntry* entry = Find(path);
     if (!entry) return QV_E_NOTFOUND;
@@ -109,18 +107,4 @@ HRESULT MediaCache_Remove(const std::string& path) {
     // The path may be the record's own.
     const std::string key = path;
     return MediaCache_Get().erase(key) ? S_OK : QV_E_NOTFOUND;
-}
-
-HRESULT MediaCache_CloseFile(const std::string& path) {
-    MediaFileRecord* record = MediaCache_Find(path);
-    if (!record) return QV_E_NOTFOUND;
-    MediaFile_Close(*record);
-    return S_OK;
-}
-
-HRESULT MediaCache_RefreshFile(const std::string& path) {
-    MediaFileRecord* record = MediaCache_Find(path);
-    if (!record) return QV_E_NOTFOUND;
-    MediaFile_Refresh(*record);
-    return S_OK;
 }

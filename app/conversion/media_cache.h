@@ -27,18 +27,15 @@ void MediaCache_Destroy();
 /// The path as its folder spells it. On a desktop that ignores case, both would name one file.
 std::string MediaCache_Spelling(const std::string& path);
 
-/// Enters a record that is ready; E_ACCESSDENIED when its path is there already.
-HRESULT MediaCache_AddRecord(std::unique_ptr<MediaFileRecord> record, MediaFileRecord** added);
-/// Opens, scans and enters a file at once: for single files that the user waits for.
-HRESULT MediaCache_AddFile(const std::string& path, MediaFileRecord** added);
+/// Enters a file that has been scanned; E_ACCESSDENIED when its path is there already.
+HRESULT MediaCache_AddFile(std::unique_ptr<MediaFileRecord> record, MediaFileRecord** added);
+/// What is new about a file takes the place of the old; its row keeps its number and range.
+HRESULT MediaCache_RefreshFile(std::unique_ptr<MediaFileRecord> record);
 MediaFileRecord* MediaCache_Find(const std::string& path);
 /// Whether the path leads to one of the files, under whatever name. For any thread.
 bool MediaCache_HoldsFile(const std::string& path);
-// The new count, or -1 when the path isn't there.
+/// The new count, or -1 when the path isn't there.
 LONG MediaCache_AddRef(const std::string& path);
-LONG MediaCache_GetUseCount(const std::string& path);
 /// At 0 the record goes with `remove`, else its file is closed.
 HRESULT MediaCache_Release(const std::string& path, bool remove, LONG* count = nullptr);
 HRESULT MediaCache_Remove(const std::string& path);
-HRESULT MediaCache_CloseFile(const std::string& path);
-HRESULT MediaCache_RefreshFile(const std::string& path);

@@ -74,6 +74,9 @@ struct ConversionItem {
     std::string statusText;
     std::string outputPath;
     bool isSeen = false;
+
+    /// It neither waits nor has it ended.
+    bool IsRunning() const { return status == ItemStatus::Scanning || status == ItemStatus::Converting; }
 };
 
 std::string Item_GetColumnText(const ConversionItem& item, int column);

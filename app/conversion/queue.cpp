@@ -25,7 +25,7 @@ void CloseGap(LONG order) {
 }
 
 void Reset(ConversionItem& item) {
-    if (!item.record || IsWaiting(item)) return;
+    if (!item.record || IsWaiting(item) || item.IsRunning()) return;
     doneCount = std::max(doneCount - 1, 0);
     item.outputPath.clear();
     item.status = ItemStatus::None;

@@ -84,7 +84,7 @@ ScriptDocument::ScriptDocument() {
 
 ScriptDocument::~ScriptDocument() {
     FxChain_Clear(&effects);
-    lstrcpyn(preferences.lastScript, isUntitled ? "" : path.c_str(), sizeof preferences.lastScript);
+    Prefs_SetText(preferences.lastScript, isUntitled ? "" : path);
 }
 
 ScriptDocument* Script_Create() { return new (std::nothrow) ScriptDocument; }
@@ -157,8 +157,9 @@ void Script_KeepDefaults(const ScriptDocument& script) {
     preferences.usesSourceFolder = output.usesSourceFolder;
     preferences.keepsNames = output.keepsName;
     preferences.keepsSubFolders = output.keepsSubFolders;
-    lstrcpyn(preferences.destinationFolder, output.destinationFolder.c_str(), sizeof preferences.destinationFolder);
-    lstrcpyn(preferences.appendedText, output.appendedText.c_str(), sizeof preferences.appendedText);
+    Prefs_SetText(preferences.destinationFolder, output.destinationFolder);
+    Prefs_SetText(preferences.appendedText, output.appendedText);
+    Prefs_SetText(preferences.lastScript, script.isUntitled ? "" : script.path);
 }
 
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script) {

@@ -87,7 +87,7 @@ void Script_Lock(ScriptDocument* script, BOOL write);
 void Script_Unlock(ScriptDocument* script, BOOL write);
 DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread);
 BOOL Script_IsOwnerThread(const ScriptDocument* script);
-/// New scripts begin with this one's folder and names.
+/// New scripts begin with this one's folder and names, and the next start with this one itself.
 void Script_KeepDefaults(const ScriptDocument& script);
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script);
 

@@ -322,7 +322,7 @@ HRESULT ReadFormat(OutputSettings& output, const Bytes& data) {
     if (FAILED(hr)) return hr;
     output.format = header.format;
     QvGuidToString(&output.format, preferences.outputFormat, sizeof preferences.outputFormat);
-    lstrcpyn(preferences.outputTemplate, output.templateName.c_str(), sizeof preferences.outputTemplate);
+    Prefs_SetText(preferences.outputTemplate, output.templateName);
     return S_OK;
 }
 

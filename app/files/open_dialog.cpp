@@ -181,10 +181,7 @@ LONG Project_FileOpenDlg(HWND owner, LPSTR paths, QVFILE_DLG_PARAMS* parameters,
         return 1;
     }
 
-    // One that is too long for the preferences isn't remembered: cut off it would be another folder.
-    const std::size_t end = request.nFileOffset ? request.nFileOffset - 1u : 0;
-    if (end < sizeof preferences.lastMediaFolder)
-        lstrcpyn(preferences.lastMediaFolder, std::string(paths, end).c_str(), sizeof preferences.lastMediaFolder);
+    Prefs_SetText(preferences.lastMediaFolder, std::string(paths, request.nFileOffset ? request.nFileOffset - 1u : 0));
     preferences.lastMediaFilter = request.nFilterIndex;
     parameters->fileOffset = request.nFileOffset;
     return 0;

@@ -27,10 +27,8 @@ void Remove(const std::vector<MediaFileRecord*>& records) {
         QvMsgBox(program.frame, MB_ICONHAND, "Error removing media from project.");
 }
 
-/// The running file doesn't wait either.
 bool IsConverted(const ConversionItem& item) {
-    return item.record->order == 0 && item.status != ItemStatus::Error && item.status != ItemStatus::Scanning &&
-           item.status != ItemStatus::Converting;
+    return item.record->order == 0 && item.status != ItemStatus::Error && !item.IsRunning();
 }
 
 template <typename Condition>

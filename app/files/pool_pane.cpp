@@ -315,7 +315,7 @@ LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
             return TRUE;
         case PANE_CANRESET: {
             const ConversionItem* const item = CurrentItem();
-            return item && item->record && item->record->order == 0;
+            return item && item->record && item->record->order == 0 && !item->IsRunning();
         }
         case PANE_CANPREVIEW: {
             const ConversionItem* const item = CurrentItem();

@@ -178,6 +178,8 @@ LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lP
             BgOp_RefreshProgress();
             return 0;
         case ENGINE_MESSAGE:
+            // A batch ends only when no file waits: those that have just come must be in the list.
+            if (LOWORD(wParam) == ENGINE_BATCHDONE) Frame_FlushChanges(true);
             return MediaPool_OnEngineNotify(wParam, lParam);
         default:
             return DefWindowProc(frame->window, message, wParam, lParam);
@@ -367,7 +369,8 @@ void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced
     // The items follow the files also while no pane shows them.
     if (wordA & CHANGE_FILES && MediaPool_RebuildItems()) wordA |= CHANGE_ITEMS;
     Frame_TellPanes(frame, wordA, wordB);
-    if (wordA & (CHANGE_COMMANDS | CHANGE_BATCH | CHANGE_ITEMS) && frame->toolbar) Toolbar_UpdateMain(frame);
+    if (wordA & (CHANGE_COMMANDS | CHANGE_BATCH | CHANGE_ITEMS | CHANGE_TITLE) && frame->toolbar)
+        Toolbar_UpdateMain(frame);
     if (wordA & CHANGE_BATCH) ShowBatch();
     if (wordA & CHANGE_DISK) StatusBar_UpdateDiskFree();
     if (wordA & CHANGE_TITLE) Frame_UpdateTitle();

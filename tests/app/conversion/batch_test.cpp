@@ -162,6 +162,7 @@ TEST_P(Conversion, TakesTheFilesInTheirOrderAndThoseThatJoin) {
     Add({"b.in", "a.in", "c.in"});
     EXPECT_THAT(Rows(), ElementsAre("a.in 2 ", "b.in 1 ", "c.in 3 "));
     StartLong("b.in");
+    Queue_ResetAll();
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 ", "b.in   1% Converted", "c.in 2 "));
     Add({"d.in"});
     MediaPool_Sort().Set(COLUMN_ORDER, true);
@@ -174,6 +175,32 @@ TEST_P(Conversion, TakesTheFilesInTheirOrderAndThoseThatJoin) {
     EXPECT_EQ(folder.Read("a.out"), "film of " + folder.Path("a.in"));
     EXPECT_EQ(Item("a.in")->outputPath, folder.Path("a.out"));
     for (const auto& item : MediaPool_Items()) EXPECT_EQ(item->status, ItemStatus::Complete);
+}
+
+TEST_P(Conversion, AFileThatJoinsWhenTheLastJobHasEndedIsConvertedToo) {
+    static WNDPROC frameProcedure;
+    static std::string late;
+    Add({"a.in"});
+    folder.Write("b.in", "source");
+    late = folder.Path("b.in");
+    const auto addLate = [](HWND window, UINT message, WPARAM wParam, LPARAM lParam) -> LRESULT {
+        if (message == ENGINE_MESSAGE && wParam == ENGINE_BATCHDONE && !late.empty()) {
+            std::unique_ptr<MediaFileRecord> record;
+            MediaFileRecord* added = nullptr;
+            MediaFile_Create(std::exchange(late, {}), 0, 0, &record);
+            record->details = Item_Describe(*record);
+            MediaCache_AddFile(std::move(record), &added);
+            MediaCache_AddRef(added->path);
+            Queue_Join(*added);
+            NoteChange(CHANGE_FILES);
+        }
+        return CallWindowProc(frameProcedure, window, message, wParam, lParam);
+    };
+    frameProcedure = reinterpret_cast<WNDPROC>(
+        SetWindowLong(program.frame, GWL_WNDPROC, reinterpret_cast<LONG_PTR>(static_cast<WNDPROC>(addLate))));
+    Convert();
+    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete", "b.in   Complete"));
+    EXPECT_THAT(Batch_Progress().text, StartsWith("All files processed on"));
 }
 
 TEST_P(Conversion, StopsAfterTheCurrentFileAndGoesOnLater) {

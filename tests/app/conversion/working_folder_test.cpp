@@ -109,7 +109,7 @@ TEST(WorkingFolder, AFileOfTheListStays) {
     auto record = std::make_unique<MediaFileRecord>();
     record->path = folder.Path("A.mpg");
     MediaFileRecord* added = nullptr;
-    ASSERT_EQ(MediaCache_AddRecord(std::move(record), &added), S_OK);
+    ASSERT_EQ(MediaCache_AddFile(std::move(record), &added), S_OK);
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
     MediaCache_Remove(added->path);
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a.mpg"));

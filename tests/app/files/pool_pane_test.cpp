@@ -84,7 +84,7 @@ struct PoolPane : testing::Test {
             record->path = details->texts[COLUMN_PATH];
             record->details = details;
             MediaFileRecord* added = nullptr;
-            MediaCache_AddRecord(std::move(record), &added);
+            MediaCache_AddFile(std::move(record), &added);
             MediaCache_AddRef(added->path);
             Queue_Join(*added);
         }
