@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/conversion/batch.h"
 #include "app/conversion/errors.h"
 #include "app/conversion/script_file.h"
 #include "app/preferences.h"
@@ -98,7 +99,7 @@ HRESULT Script_LoadFromPath(const std::string& path) {
     script->isModified = script->isUntitled = false;
     Script_Release(Script_MakeCurrent(ComPtr(script).Detach()));
     const std::string& folder = script->output.destinationFolder;
-    if (!folder.empty()) lstrcpyn(preferences.temporaryFolder, folder.c_str(), sizeof preferences.temporaryFolder);
+    if (!folder.empty()) Prefs_SetText(preferences.temporaryFolder, folder);
     ScriptMru_Add(path);
     // Effects that aren't installed.
     if (const HRESULT missing = QvErrorHandler_GetLastError(); missing != S_OK)
@@ -123,6 +124,10 @@ bool Frame_PromptSaveScript() {
 
 HRESULT Script_AskAndOpen(const std::string& path) {
     return Frame_PromptSaveScript() ? Script_LoadFromPath(path) : S_FALSE;
+}
+
+bool CanSaveScript(UINT) {
+    return !Batch_IsRunning() && program.script && (program.script->isModified || ScriptWnd_IsTyping());
 }
 
 // The functions above have told the user what went wrong.

@@ -16,6 +16,9 @@ bool Frame_PromptSaveScript();
 /// Whichever way a script is named: asks first. S_FALSE when the user keeps the current one.
 HRESULT Script_AskAndOpen(const std::string& path);
 
+/// Nothing is being converted, and there is something to save.
+bool CanSaveScript(UINT command);
+
 HRESULT Cmd_NewScript(const CommandCall& call);
 HRESULT Cmd_OpenScript(const CommandCall& call);
 HRESULT Cmd_SaveScript(const CommandCall& call);

@@ -179,6 +179,11 @@ void ScriptGrids::ShowMetadata(const MetadataFields& fields) {
     SendMessage(metadata_, QVSPM_REDRAWCELLS, QVSPREAD_ALL, QVSPREAD_ALL);
 }
 
+bool ScriptGrids::IsEditing() const {
+    const HWND focus = GetFocus();
+    return focus && focus == reinterpret_cast<HWND>(SendMessage(metadata_, QVSPM_GETEDITWINDOW, 0, 0));
+}
+
 void ScriptGrids::EndEdit() const { SendMessage(metadata_, QVSPM_ENDEDIT, 0, 0); }
 
 int ScriptGrids::CurrentRow() const {
@@ -295,6 +300,7 @@ LRESULT ScriptGrids::OnNotify(const NMHDR* header) {
     if (header->hwndFrom != chain_ && header->hwndFrom != metadata_) return 0;
     const auto& hit = *reinterpret_cast<const QVSPREADNMHDR*>(header);
     if (header->code == QVSPN_BUTTONCLICK) OnCheckBox(header->hwndFrom, hit.row);
+    if (header->code == QVSPN_BEGINEDIT) NoteChange(CHANGE_COMMANDS);  // there will be something to save
     if (header->hwndFrom != chain_) return 0;
     switch (header->code) {
         case QVSPN_CURRENTCELL:

@@ -33,6 +33,7 @@ public:
     void FillChainRows(const FxChain& chain);
     /// Asks for the rows only when there are other fields: a list that is being read or edited stays as it is.
     void ShowMetadata(const MetadataFields& fields);
+    bool IsEditing() const;
     void EndEdit() const;
 
     void OnCommand(UINT command);

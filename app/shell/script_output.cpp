@@ -295,7 +295,7 @@ void ChooseTemplate(const ScriptWindows& windows, ScriptDocument& script) {
 void ChooseFolder(const ScriptWindows& windows, ScriptDocument& script) {
     std::string folder = script.output.destinationFolder;
     if (!ScriptWnd_BrowseFolder(GetParent(windows[Folder]), folder)) return;
-    lstrcpyn(preferences.temporaryFolder, folder.c_str(), sizeof preferences.temporaryFolder);
+    Prefs_SetText(preferences.temporaryFolder, folder);
     if (folder == script.output.destinationFolder) return;
     script.output.destinationFolder = folder;
     ShowText(windows[Folder], folder);
@@ -336,7 +336,7 @@ void ScriptOutput_Fill(const ScriptWindows& windows) {
 void ScriptOutput_Empty(const ScriptWindows& windows) {
     if (const FormatItem* const format = ScriptOutput_Format(windows)) {
         QvGuidToString(&format->renderer, preferences.outputFormat, sizeof preferences.outputFormat);
-        lstrcpyn(preferences.outputTemplate, TextOf(windows[Templates]).c_str(), sizeof preferences.outputTemplate);
+        Prefs_SetText(preferences.outputTemplate, TextOf(windows[Templates]));
     }
     ScriptWnd_FreeFormatCombo(windows[Formats]);
     ScriptWnd_FreeTemplateCombo(windows[Templates]);
@@ -353,6 +353,10 @@ void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script) {
     Select(windows[Formats], FindFormat(windows[Formats], output.format));
     LearnFormat(windows[Formats]);
     LoadTemplates(windows, output.format, script);
+}
+
+bool ScriptOutput_IsTyping(const ScriptWindows& windows, const ScriptDocument& script) {
+    return GetFocus() == windows[AppendedText] && TextOf(windows[AppendedText]) != script.output.appendedText;
 }
 
 void ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script) {
@@ -378,6 +382,7 @@ void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control,
             break;
         case AppendedText:
             if (code == EN_KILLFOCUS) StoreAppendedText(windows, script);
+            if (code == EN_CHANGE) NoteChange(CHANGE_COMMANDS);
             break;
         case SourceFormat:
         case OneFormat:

@@ -38,6 +38,7 @@ void ScriptOutput_Fill(const ScriptWindows& windows);
 /// Notes the chosen format and template for new scripts.
 void ScriptOutput_Empty(const ScriptWindows& windows);
 void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script);
+bool ScriptOutput_IsTyping(const ScriptWindows& windows, const ScriptDocument& script);
 /// Takes the text that is still being typed.
 void ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script);
 void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control, UINT code, ScriptDocument& script);

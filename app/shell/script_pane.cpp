@@ -419,6 +419,11 @@ void ScriptWnd_StoreOutputSettings() {
     ScriptOutput_Store(pane->windows, *program.script);
 }
 
+bool ScriptWnd_IsTyping() {
+    return pane && pane->parent && program.script &&
+           (pane->grids.IsEditing() || ScriptOutput_IsTyping(pane->windows, *program.script));
+}
+
 void ScriptWnd_ResetMetadataGrid() {
     if (pane && pane->parent && program.script) pane->grids.ShowMetadata(program.script->metadata);
 }

@@ -13,4 +13,5 @@ HRESULT ScriptPane_Toggle(FrameState* frame, bool closes);
 void ScriptWnd_LoadFromScript();
 /// Takes what is still being typed. To be called before anybody converts, saves or leaves the script.
 void ScriptWnd_StoreOutputSettings();
+bool ScriptWnd_IsTyping();  ///< something that the script doesn't have yet
 void ScriptWnd_ResetMetadataGrid();

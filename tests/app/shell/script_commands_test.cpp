@@ -162,6 +162,7 @@ TEST_F(ScriptCommands, SavingGivesNewScriptsTheirDefaultsAndTheMenuAnItem) {
     GetWindowText(program.frame, title, sizeof title);
     EXPECT_STREQ(title, "Quorvane Tarvex - Tom & Jerry.tvs  ");
     EXPECT_STREQ(preferences.appendedText, " new");
+    EXPECT_EQ(preferences.lastScript, folder.Path("Tom & Jerry.tvs")) << "also after a log-out";
     preferences.showsFullRecentPaths = FALSE;
     Script_AskAndOpen(folder.Path("b.tvs"));
     EXPECT_THAT(FileMenu(), ElementsAre("", "&1 b.tvs", "&2 Tom && Jerry.tvs"));

@@ -9,6 +9,7 @@
 #include "app/conversion/queue.h"
 #include "app/conversion/script_document.h"
 #include "app/preferences.h"
+#include "app/shell/command_table.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"
@@ -33,6 +34,7 @@ namespace {
 constexpr CLSID MpegWriter{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
 
 constexpr int ChooserOk = 214;
+constexpr UINT SaveCommand = 1063;
 
 std::string TextOf(HWND window) {
     char text[300]{};
@@ -207,6 +209,7 @@ TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
         const char* name;
         std::function<void()> run;
         bool isChange = true;
+        bool isTyping = false;
     };
     const Act acts[] = {
         {"the choice that is made", [] { Click(Named("Save all files in:")); }, false},
@@ -214,7 +217,7 @@ TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
         {"back", [] { Click(Named("Save all files in:")); }},
         {"sub-folders", [] { Click(Named("&Preserve source sub-folders")); }},
         {"name", [] { Click(Named("Append to name:")); }},
-        {"a text that is still typed", [] { user::Key(VK_TAB), user::Type("x"); }, false},
+        {"a text that is still typed", [] { user::Key(VK_TAB), user::Type("x"); }, false, true},
         {"a text", [] { user::Key(VK_TAB); }},
         {"no other text", [] { user::Key(VK_TAB, {VK_SHIFT}), user::Key(VK_TAB); }, false},
         {"format", [] { Click(OfClass("ComboBox")), user::Key(VK_DOWN), user::Key(VK_RETURN); }},
@@ -235,6 +238,7 @@ TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
         act.run();
         Serve();
         EXPECT_EQ(program.script->isModified, act.isChange) << act.name;
+        EXPECT_EQ(Command_IsPossible(SaveCommand), act.isChange || act.isTyping) << act.name;
         EXPECT_EQ(TextOf(program.frame).back(), act.isChange ? '*' : ' ') << act.name;
     }
 }
