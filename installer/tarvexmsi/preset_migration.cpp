@@ -123,7 +123,7 @@ void ReplaceFiles(const PackNames& pack, const std::string& oldFile, const std::
 void PointPackAt(const PackNames& pack, const std::string& oldFile, const std::string& newFile) {
     if (IsAnotherFile(oldFile, newFile) && Unregister(oldFile)) ReplaceFiles(pack, oldFile, newFile);
     // The effects are looked for again.
-    if (const UniqueKey cache = OpenKey(HKEY_LOCAL_MACHINE, "Software\\Quorvane\\DXCache"))
+    if (const UniqueKey cache = OpenKey(HKEY_LOCAL_MACHINE, "Software\\Quorvane\\Tarvex\\5.0\\DXCache"))
         for (LPCSTR name : {"CheckSumAM1Track", "CheckSumDX5Track"}) RegDeleteValue(cache.get(), name);
 }
 

@@ -230,7 +230,11 @@ TEST_F(InstallerActions, AnOldEffectPackGoesOnlyWhenTheNewOneIsThere) {
         EXPECT_TRUE(folder.Has("old/qvplindra1.dll") && folder.Has("old/qvplindra1.chm")) << path;
     }
     serve("{NEW}", newFile);
+    constexpr char EffectCache[] = "Software\\Quorvane\\Tarvex\\5.0\\DXCache";
+    Store(HKEY_LOCAL_MACHINE, EffectCache, "CheckSumAM1Track", "as before");
     package.Call("MigratePlindraPresets");
+    EXPECT_STREQ(Stored(HKEY_LOCAL_MACHINE, EffectCache, "CheckSumAM1Track").c_str(), "")
+        << "the effects are looked for again";
     EXPECT_FALSE(folder.Has("old"));
     EXPECT_EQ(Stored(HKEY_LOCAL_MACHINE, Record, "KeyFile").c_str(), newFile);
     EXPECT_EQ(StoredNumber(HKEY_LOCAL_MACHINE, files, newFile), 3u) << "with the users of the old one";
