@@ -114,7 +114,7 @@ void DrawPart(HDC dc, const Part& part) {
     RECT place = part.place;
     place.right += 2;
     DrawEdge(dc, &place, BDR_SUNKENOUTER, BF_RECT | BF_ADJUST);
-    const int x = place.left + 2, y = place.top + 1;
+    const int x = place.left + 2, y = place.top + 2;
     const auto length = static_cast<UINT>(part.text.size());
     if (part.fillWidth > 0) {
         const RECT filled{place.left, place.top, place.left + part.fillWidth, place.bottom};

@@ -399,19 +399,24 @@ void TemplateEditor::LayOut() {
 
     RECT before, description, box, client;
     GetWindowRect(dialog_, &before);
-    QvGetWindowRectInParent(GetDlgItem(dialog_, DescriptionEdit), &description);
-    QvGetWindowRectInParent(GetDlgItem(dialog_, TemplateBox), &box);
     SetWindowPos(dialog_, nullptr, 0, 0, width, height, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
-    for (const int button : {IDOK, IDCANCEL})
-        QvDlgDeltaControlMove(dialog_, button, width - (before.right - before.left),
-                              height - (before.bottom - before.top));
+    const int wider = width - (before.right - before.left), higher = height - (before.bottom - before.top);
+    for (const int button : {IDOK, IDCANCEL}) QvDlgDeltaControlMove(dialog_, button, wider, higher);
     GetClientRect(dialog_, &client);
 
-    const RECT frame{FrameMargin - border, description.bottom + FrameMargin, client.right - (FrameMargin - border),
-                     description.bottom + FrameMargin + largest.cy + PageMargins};
     const auto place = [&](int id, int x, int y, int cx, int cy) {
         MoveWindow(GetDlgItem(dialog_, id), x, y, cx, cy, TRUE);
     };
+    const auto widen = [&](int id, RECT& area) {
+        QvGetWindowRectInParent(GetDlgItem(dialog_, id), &area);
+        area.right += wider;
+        place(id, area.left, area.top, area.right - area.left, area.bottom - area.top);
+    };
+    widen(TemplateBox, box);
+    widen(DescriptionEdit, description);
+
+    const RECT frame{FrameMargin - border, description.bottom + FrameMargin, client.right - (FrameMargin - border),
+                     description.bottom + FrameMargin + largest.cy + PageMargins};
     place(PageFrame, frame.left, frame.top, frame.right - frame.left, frame.bottom - frame.top);
     place(TabBar, frame.left, frame.bottom - FrameBorder, frame.right - frame.left - 1, tabHeight);
     ShowWindow(GetDlgItem(dialog_, TabBar), tabHeight ? SW_SHOW : SW_HIDE);

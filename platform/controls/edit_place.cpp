@@ -155,9 +155,9 @@ void Edit::Paint() const {
     const HGDIOBJ font = SelectObject(dc, font_);
     IntersectClipRect(dc, ClipMargin, 0, client.right - ClipMargin, client.bottom);
     const LineRuler ruler(dc);
-    int y = TextArea().top;
-    for (int i = firstLine_; i < lines_.Count() && y < client.bottom; ++i, y += ruler.Height())
-        PaintLine(dc, ruler, lines_[i], y);
+    // A line of which only a part has room isn't shown.
+    const int end = std::min(lines_.Count(), firstLine_ + LinesInView());
+    for (int i = firstLine_, y = TextArea().top; i < end; ++i, y += ruler.Height()) PaintLine(dc, ruler, lines_[i], y);
     SelectObject(dc, font);
     EndPaint(window_, &paint);
 }

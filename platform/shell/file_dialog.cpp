@@ -18,7 +18,7 @@
 namespace {
 
 constexpr int TypeLabel = 1089, NameLabel = 1090, TypeList = 1136, NameField = FILEDIALOG_NAMEFIELD;
-constexpr SIZE FirstSize{560, 400}, Smallest{420, 300};
+constexpr SIZE FirstSize{561, 400}, Smallest{420, 300};
 
 DWORD lastError = 0;
 

@@ -22,7 +22,7 @@ void AddControl(DialogDescription* dialog, LPCSTR className, LPCSTR text, int id
 class FolderView {
 public:
     static constexpr int List = 1120;
-    static constexpr int LabelWidth = 80, Gap = 6, FieldHeight = 21, ButtonWidth = 75, ButtonHeight = 23;
+    static constexpr int LabelWidth = 81, Gap = 6, FieldHeight = 21, ButtonWidth = 75, ButtonHeight = 23;
 
     /// Adds its controls to a dialog; they come first in the order of Tab.
     static void Describe(DialogDescription* dialog);

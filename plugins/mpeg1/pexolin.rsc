@@ -46,7 +46,7 @@ dialog MpegDialog, "", 0, 0, 236, 170 {
     radiobutton "MPEG-&2", Mpeg2Button, 68, 6, 56, 10
     ltext       "Frame si&ze:", -1, 8, 24, 70, 8
     edittext    WidthEdit, 82, 22, 34, 12, ES_NUMBER
-    ctext       "x", -1, 116, 24, 12, 8
+    ctext       "x", -1, 118, 24, 8, 8
     edittext    HeightEdit, 128, 22, 34, 12, ES_NUMBER
     ltext       "Frame &rate:", -1, 8, 40, 70, 8
     combobox    FrameRateBox, 82, 38, 80, 100, CBS_DROPDOWNLIST | WS_VSCROLL

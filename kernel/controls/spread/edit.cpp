@@ -173,6 +173,7 @@ void OnFocusMoved(Spread& spread, HWND window) {
     spread.hasFocus = hasFocus;
     InvalidateRanges(spread);
     InvalidateRange(spread, {spread.currentRow, spread.currentColumn, spread.currentRow, spread.currentColumn});
+    if (spread.geometry.rowCount == 0) InvalidateAll(spread);  // the whole grid is marked then
     Notify(spread, hasFocus ? QVSPN_SETFOCUS : QVSPN_KILLFOCUS);
     // Who turns to another window of the program has finished; who turns to another program comes back.
     if (!hasFocus && window) EndEdit(spread);

@@ -265,6 +265,7 @@ void DrawCells(const Painting& p) {
     DWORD row = RowAt(geometry, std::max(p.due.top, cells.top));
     for (; row < end && RowTop(geometry, row) < p.due.bottom; ++row) DrawRow(p, row);
     FillGround(p, {cells.left, RowTop(geometry, row), cells.right, cells.bottom});
+    if (end == 0 && spread.hasFocus) Painter(p.dc).FocusRing(cells, 0);
     DrawCurrentFrame(p);
 }
 
