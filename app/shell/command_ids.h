@@ -7,6 +7,7 @@
 constexpr UINT COMMAND_DOCKING = 1027;  ///< a floating pane docks when it is dragged there
 constexpr UINT COMMAND_FLOATING = 1028;
 constexpr UINT COMMAND_MAXIMIZECOLUMN = 1029;
+constexpr UINT COMMAND_TOOLBAR = 1030;  ///< a pane that can do so takes the style of a toolbar, or loses it
 constexpr UINT COMMAND_NEWSCRIPT = 1045;
 constexpr UINT COMMAND_FIRSTRECENT = 1052;  ///< of up to ten scripts
 constexpr UINT COMMAND_HOMEPAGE = 1078;

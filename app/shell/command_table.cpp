@@ -59,7 +59,7 @@ std::vector<Command>& CommandTable() {
          .standard = {0x0B, VK_DELETE},
          .run = Cmd_SendToFiles,
          .isPossible = IsAllowedByPane<PANE_CANREMOVE>},
-        {.id = COMMAND_DOCKING, .last = COMMAND_MAXIMIZECOLUMN, .run = Cmd_SendToPane, .isPossible = HasPane},
+        {.id = COMMAND_DOCKING, .last = COMMAND_TOOLBAR, .run = Cmd_SendToPane, .isPossible = HasPane},
         {.id = 1110, .run = Cmd_ToggleMainToolbar, .isTicked = IsPreferred<&Preferences::showsMainToolbar>},
         {.id = 1096, .run = Cmd_ToggleSecondToolbar, .isTicked = IsPreferred<&Preferences::showsSecondToolbar>},
         {.id = IDCANCEL, .run = Cmd_CancelBackgroundWork},
@@ -87,6 +87,9 @@ std::vector<Command>& CommandTable() {
         {.id = 40219,
          .run = Cmd_TogglePreference<&Preferences::reopensLastScript>,
          .isTicked = IsPreferred<&Preferences::reopensLastScript>},
+        {.id = 1051, .run = Cmd_TellPane<PANE_PROPERTIES>, .isPossible = HasPane},
+        {.id = 1107, .run = Cmd_TellPane<PANE_ACTION>, .isPossible = HasPane},
+        {.id = 1041, .run = Cmd_TellPane<PANE_OTHERACTION>, .isPossible = HasPane},
     };
     return table;
 }

@@ -30,6 +30,13 @@ HRESULT Cmd_TogglePreference(const CommandCall&) {
     return S_FALSE;
 }
 
+/// The active pane does what it understands by the message, if anything.
+template <UINT Message>
+HRESULT Cmd_TellPane(const CommandCall& call) {
+    Frame_SendToFocusedPane(call.frame, Message);
+    return S_FALSE;
+}
+
 bool HasPane(UINT command);  ///< an active one
 bool IsConverting(UINT command);
 bool IsEditing(UINT command);   ///< nothing is being converted

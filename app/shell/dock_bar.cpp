@@ -242,9 +242,17 @@ LRESULT OnMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_NOTIFY: {
             const auto& notice = *reinterpret_cast<const QVTABNOTIFY*>(lParam);
-            if (wParam == TabsId && notice.hdr.code == static_cast<UINT>(QVTCN_REORDERED)) OnReordered(bar, notice);
-            return 0;
+            if (wParam != TabsId) return 0;
+            if (notice.hdr.code == static_cast<UINT>(QVTCN_REORDERED)) OnReordered(bar, notice);
+            if (notice.hdr.code != static_cast<UINT>(QVTCN_BACKGROUND)) return 0;
+            const auto& ground = *reinterpret_cast<const QVTABBACKGROUNDNOTIFY*>(lParam);
+            Skin_FillRect(ground.dc, *ground.area);
+            return TRUE;
         }
+        case WM_SYSCOLORCHANGE:
+            for (const HWND tabs : bar.tabs)
+                if (tabs) SendMessage(tabs, message, wParam, lParam);
+            break;
         case WM_CTLCOLORSTATIC:
             return reinterpret_cast<LRESULT>(Skin_GetBackgroundBrush());
         default:

@@ -35,6 +35,7 @@
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/controls/rebar.h"
+#include "platform/controls/tooltip.h"
 #include "platform/window/dialog.h"
 
 namespace {
@@ -76,6 +77,8 @@ bool OnCreate(FrameState* frame, HWND window) {
     frame->bands.statusHeight = preferences.showsStatusBar ? StatusBar_DefaultHeight() : 0;
     frame->cornerIcon = QvLoadIcon(program.language, MAKEINTRESOURCE(CornerIcon));
     if (program.IsWithoutWindow()) return true;
+    frame->tips = CreateWindowEx(0, TOOLTIPS_CLASS, nullptr, WS_POPUP | TTS_ALWAYSTIP, 0, 0, 0, 0, window, nullptr,
+                                 program.instance, nullptr);
     Rebar_Create(frame);
     frame->dockBar = DockBar_Create(frame);
     if (!frame->dockBar) return false;
@@ -111,6 +114,7 @@ void SetHelpFiles(HINSTANCE instance) {
 void OnActivateApplication(FrameState* frame, bool isActive) {
     if (!(program.flags & APP_STARTED)) return;
     program.flags = isActive ? program.flags | APP_ACTIVE : program.flags & ~APP_ACTIVE;
+    SendMessage(frame->tips, TTM_ACTIVATE, isActive, 0);
     if (isActive) PostMessage(frame->window, FRM_ACTIVATED, TRUE, 0);
     if (preferences.followsActivation && program.engine)
         Engine_SetPriority(program.engine, isActive ? preferences.normalPriority : preferences.lowPriority);
@@ -123,6 +127,12 @@ void OnSetFocus(FrameState* frame) {
         SetFocus(frame->lastFocus);
     else if (const Pane* const pane = Frame_UppermostPane(frame))
         SetFocus(pane->window);
+}
+
+/// A window that has a menu of its own shows it where nothing else takes the click.
+void OnContextMenu(const FrameState& frame, HWND window, LPARAM point) {
+    if (window != frame.window && !frame.overlay && GetSystemMenu(window, FALSE))
+        DefWindowProc(window, WM_SYSCOMMAND, SC_MOUSEMENU, point);
 }
 
 void OnClose(FrameState* frame) {
@@ -238,6 +248,10 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SETTINGCHANGE:
             QvKernel_UserPrefChanges(window, message, wParam, lParam);
             Skin_Colorize();
+            if (frame->dockBar) SendMessage(frame->dockBar->window, WM_SYSCOLORCHANGE, 0, 0);
+            return 0;
+        case WM_CONTEXTMENU:
+            OnContextMenu(*frame, reinterpret_cast<HWND>(wParam), lParam);
             return 0;
         case WM_SYSCHAR:
             if (wParam == VK_BACK) return 0;  // Alt+Backspace opens no menu

@@ -49,10 +49,12 @@ struct FrameState {
     HICON cornerIcon = nullptr;
     std::vector<std::unique_ptr<Pane>> panes;  ///< as they were made
     DockBar* dockBar = nullptr;
-    PaneLayouts layouts;         ///< of all panes that can be opened by a command
-    Pane* activePane = nullptr;  ///< had the focus last
-    Pane* hoverPane = nullptr;   ///< has heard of a drag last
+    PaneLayouts layouts;              ///< of all panes that can be opened by a command
+    std::vector<Pane*> toolbarPanes;  ///< in the strip above the dock bar, as they lie there
+    Pane* activePane = nullptr;       ///< had the focus last
+    Pane* hoverPane = nullptr;        ///< has heard of a drag last
     HWND overlay = nullptr;
+    HWND tips = nullptr;
     HWND statusBar = nullptr;
     HWND rebar = nullptr;
     HWND toolbar = nullptr;
@@ -73,6 +75,13 @@ void Frame_UpdateTitle();
 void Frame_ShowBusyOverlay(FrameState* frame);
 void Frame_HideBusyOverlay(FrameState* frame);
 bool Frame_IsBusy();  ///< under the overlay
+
+// Tips for whatever lies in the frame. The id names a part of the window, or is itself a window; `window` is asked for
+// the text each time, by TTN_NEEDTEXT.
+void Tooltip_AddTool(const FrameState* frame, HWND window, UINT_PTR id, bool isIdWindow);
+void Tooltip_DeleteTool(const FrameState* frame, HWND window, UINT_PTR id, bool isIdWindow);
+void Tooltip_SetToolRect(const FrameState* frame, HWND window, UINT_PTR id, const RECT& area);
+void Tooltip_Relay(const FrameState& frame, const MSG& message);  ///< each message of the mouse
 
 // Layout
 void Frame_ComputeLayout(FrameBands& bands);

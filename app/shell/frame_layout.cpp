@@ -5,6 +5,7 @@
 #include "app/shell/dock_bar.h"
 #include "app/shell/frame.h"
 #include "app/shell/status_bar.h"
+#include "app/shell/toolbar_strip.h"
 #include "kernel/ui/ui_cursors.h"
 #include "platform/controls/rebar.h"
 
@@ -55,7 +56,8 @@ int RebarHeight(const FrameState& frame) {
     return height ? height + 2 : 0;
 }
 
-int PanesTop(const FrameBands& bands) { return bands.rebarHeight ? bands.rebarHeight + bands.splitterHeight : 0; }
+int StripTop(const FrameBands& bands) { return bands.rebarHeight ? bands.rebarHeight + bands.splitterHeight : 0; }
+int PanesTop(const FrameBands& bands) { return StripTop(bands) + bands.top; }
 
 bool HasLeftPressArea(const FrameState& frame, POINT point) {
     return std::abs(point.x - frame.press.x) > (GetSystemMetrics(SM_CXDRAG) + 1) / 2 ||
@@ -98,6 +100,8 @@ void Frame_Layout(FrameState* frame, int sizeKind) {
     bands.width = client.right;
     bands.height = client.bottom;
     bands.rebarHeight = RebarHeight(*frame);
+    const std::vector<RECT> strip = ToolbarStrip_Places(*frame, {bands.width, bands.height});
+    bands.top = strip.empty() ? 0 : strip.back().bottom;
     Frame_ComputeLayout(bands);
     if (!bands.width || !bands.height) return;
     constexpr UINT Flags = SWP_NOZORDER | SWP_NOACTIVATE;
@@ -106,6 +110,10 @@ void Frame_Layout(FrameState* frame, int sizeKind) {
         moves = DeferWindowPos(moves, frame->statusBar, nullptr, 0, bands.available, bands.width - CornerRoom,
                                bands.statusHeight, Flags);
     if (frame->rebar) moves = DeferWindowPos(moves, frame->rebar, nullptr, 0, 0, bands.width, bands.rebarHeight, Flags);
+    for (std::size_t i = 0; i < strip.size(); ++i)
+        moves = DeferWindowPos(moves, frame->toolbarPanes[i]->window, nullptr, strip[i].left,
+                               StripTop(bands) + strip[i].top, strip[i].right - strip[i].left,
+                               strip[i].bottom - strip[i].top, Flags | SWP_SHOWWINDOW);
     if (frame->dockBar) {
         const int top = PanesTop(bands);
         moves = DeferWindowPos(moves, frame->dockBar->window, nullptr, 0, top, bands.width,

@@ -53,7 +53,9 @@ void PollMouseLeave() {
 }
 
 void WatchPointer(const MSG& message) {
-    if (loop.mouseLeave && IsMouseMessage(message.message) && message.hwnd != loop.mouseLeave) TellMouseLeft();
+    if (!IsMouseMessage(message.message)) return;
+    if (loop.mouseLeave && message.hwnd != loop.mouseLeave) TellMouseLeft();
+    if (program.frameState) Tooltip_Relay(*program.frameState, message);
 }
 
 /// Alt with the letter of a menu. Controls that have the same letter stand back.
@@ -186,6 +188,9 @@ void App_SetDialogWindow(HWND window) {
 }
 void App_SetDialogExcludedWindow(HWND window) { loop.excluded = window; }
 void App_SetMouseLeaveWindow(HWND window) { loop.mouseLeave = window; }
+void App_ForgetMouseLeaveWindow(HWND window) {
+    if (loop.mouseLeave == window) loop.mouseLeave = nullptr;
+}
 
 BOOL App_SetIdleCallback(APPIDLE callback, void* data) {
     if (callback && loop.idle) return FALSE;

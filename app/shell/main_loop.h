@@ -13,6 +13,7 @@ void App_SetDialogWindow(HWND window);
 void App_SetDialogExcludedWindow(HWND window);
 /// The window that is told with WM_MOUSELEAVE when the pointer goes elsewhere. It asks anew each time.
 void App_SetMouseLeaveWindow(HWND window);
+void App_ForgetMouseLeaveWindow(HWND window);  ///< unless it is another one meanwhile
 
 /// Called for each message (nonzero: it is done with) and without one when there is nothing to do (nonzero: again).
 using APPIDLE = BOOL (*)(MSG* message, void* data);

@@ -10,6 +10,7 @@
 #include "app/shell/main_loop.h"
 #include "app/shell/pane_drag.h"
 #include "app/shell/pane_nonclient.h"
+#include "app/shell/toolbar_strip.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/window/dialog.h"
@@ -23,17 +24,20 @@ struct ModeStyles {
     DWORD style;
     DWORD exStyle;
 };
-ModeStyles StylesOf(DWORD mode) {
-    if (mode == PANE_FLOATING)
+ModeStyles StylesOf(const Pane& pane) {
+    if (pane.mode == PANE_FLOATING && pane.border != PaneBorder::Caption)
+        return {WS_POPUP | WS_CLIPSIBLINGS | WS_CLIPCHILDREN | WS_BORDER,
+                WS_EX_CONTROLPARENT | WS_EX_DLGMODALFRAME | WS_EX_TOOLWINDOW | WS_EX_ACCEPTFILES};
+    if (pane.mode == PANE_FLOATING)
         return {WS_POPUP | WS_CLIPCHILDREN | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME,
                 WS_EX_CONTROLPARENT | WS_EX_WINDOWEDGE | WS_EX_TOOLWINDOW | WS_EX_ACCEPTFILES};
     return {WS_CHILD | WS_CLIPSIBLINGS | WS_CLIPCHILDREN, WS_EX_CONTROLPARENT};
 }
 
 /// Without a record the pane hears nothing of the new window yet.
-HWND MakeWindow(const FrameState& frame, DWORD mode, LPCSTR title, Pane* record) {
-    const auto [style, exStyle] = StylesOf(mode);
-    const HWND parent = mode == PANE_DOCKED ? frame.dockBar->window : frame.window;
+HWND MakeWindow(const Pane& pane, LPCSTR title, Pane* record) {
+    const auto [style, exStyle] = StylesOf(pane);
+    const HWND parent = pane.IsInDockBar() ? pane.frame->dockBar->window : pane.frame->window;
     return CreateWindowEx(exStyle, PaneClass, title, style, 0, 0, 0, 0, parent, nullptr, program.instance, record);
 }
 
@@ -77,8 +81,18 @@ void Forget(FrameState& frame, const Pane* pane) {
     if (frame.activePane == pane) FindNextActive(frame);
 }
 
+/// In the dock bar or the strip above it.
+void Enter(Pane& pane, const DockPlace& place, void (*insert)(DockBar&, const Pane&, const DockPlace&)) {
+    if (pane.isToolbar)
+        ToolbarStrip_Add(*pane.frame, pane);
+    else
+        insert(*pane.frame->dockBar, pane, place);
+}
+
 void Leave(FrameState& frame, const Pane& pane) {
-    if (pane.mode == PANE_DOCKED && !frame.isClosing) DockBar_Detach(*frame.dockBar, pane);
+    if (frame.isClosing) return;
+    ToolbarStrip_Remove(frame, pane);
+    if (frame.dockBar && Dock_ColumnOf(frame.dockBar->columns, pane.id) >= 0) DockBar_Detach(*frame.dockBar, pane);
 }
 
 /// Where the pane will be opened again.
@@ -93,12 +107,15 @@ bool ReplaceWindow(Pane& pane, DWORD mode) {
     const HWND old = pane.window;
     char title[512];
     GetWindowText(old, title, sizeof title);
-    const HWND window = MakeWindow(*pane.frame, mode, title, nullptr);
-    if (!window) return false;
+    const DWORD oldMode = std::exchange(pane.mode, mode);
+    const HWND window = MakeWindow(pane, title, nullptr);
+    if (!window) {
+        pane.mode = oldMode;
+        return false;
+    }
     SetWindowLong(old, GWL_USERDATA, 0);
     Bind(pane, window);
-    pane.mode = mode;
-    if (mode == PANE_FLOATING) Pane_BuildSystemMenu(pane, GetSystemMenu(window, FALSE));
+    Pane_RenewSystemMenu(pane);
     if (pane.descriptor.attach) pane.descriptor.attach(pane, window);
     if (pane.frame->activePane == &pane) App_SetDialogWindow(window);
     DestroyWindow(old);
@@ -131,7 +148,9 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     Pane* const pane = PaneOf(window);
     if (!pane) return DefWindowProc(window, message, wParam, lParam);
     FrameState* const frame = pane->frame;
-    if (LRESULT result; PaneGrip_OnMessage(*pane, message, wParam, lParam, result)) return result;
+    if (LRESULT result; PaneGrip_OnMessage(*pane, message, wParam, lParam, result) ||
+                        PaneCaption_OnMessage(*pane, message, wParam, lParam, result))
+        return result;
     switch (message) {
         case WM_MENUSELECT:
         case WM_ENTERIDLE:
@@ -149,6 +168,9 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_DROPFILES:
             Frame_OnDropFiles(frame, window, reinterpret_cast<HANDLE>(wParam));
             return 0;
+        case WM_MOUSEACTIVATE:
+            if (pane->isToolbar && pane->mode == PANE_DOCKED) return MA_NOACTIVATE;
+            break;
         case WM_SETFOCUS:
             if (!pane->overlay) break;
             SetFocus(frame->window);
@@ -236,14 +258,14 @@ Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title)
     pane->mode = layout.isDocked ? PANE_DOCKED : PANE_FLOATING;
     pane->floatingSize = layout.floating;
     pane->dock = layout.dock;
-    if (!MakeWindow(*frame, pane->mode, title, pane)) {
+    if (!MakeWindow(*pane, title, pane)) {
         Forget(*frame, pane);
         return nullptr;
     }
     if (layout.isDocked) {
-        DockBar_Insert(*frame->dockBar, *pane, layout.dock);
+        Enter(*pane, layout.dock, DockBar_Insert);
     } else {
-        Pane_BuildSystemMenu(*pane, GetSystemMenu(pane->window, FALSE));
+        Pane_RenewSystemMenu(*pane);
         QvFixWindowPlacement(&layout.placement);
         Place(pane->window, layout.placement.rcNormalPosition);
         ShowWindow(pane->window, SW_SHOWNA);
@@ -252,10 +274,25 @@ Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title)
     return pane;
 }
 
+Pane* Pane_CreatePopup(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title, const RECT& place) {
+    Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
+    pane->frame = frame;
+    pane->mode = PANE_FLOATING;
+    if (!MakeWindow(*pane, title, pane)) {
+        Forget(*frame, pane);
+        return nullptr;
+    }
+    Pane_RenewSystemMenu(*pane);
+    Place(pane->window, place);
+    ShowWindow(pane->window, SW_SHOWNA);
+    Pane_BringToFront(*pane);
+    return pane;
+}
+
 Pane* Pane_CreateChild(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title) {
     Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
     pane->frame = frame;
-    if (!MakeWindow(*frame, PANE_CHILD, title, pane)) {
+    if (!MakeWindow(*pane, title, pane)) {
         Forget(*frame, pane);
         return nullptr;
     }
@@ -285,18 +322,18 @@ LRESULT Pane_Default(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
 bool Pane_Float(Pane& pane, const RECT& place) {
     const FocusIsKept focus(pane);
     const bool wasDocked = pane.mode == PANE_DOCKED;
-    if (wasDocked) pane.dock = Dock_PlaceOf(pane.frame->dockBar->columns, pane.id);
+    if (pane.IsInDockBar()) pane.dock = Dock_PlaceOf(pane.frame->dockBar->columns, pane.id);
     if (!ReplaceWindow(pane, PANE_FLOATING)) return false;
     Place(pane.window, place);
     ShowWindow(pane.window, SW_SHOWNA);
-    if (wasDocked) DockBar_Detach(*pane.frame->dockBar, pane);
+    if (wasDocked) Leave(*pane.frame, pane);
     return true;
 }
 
 bool Pane_Dock(Pane& pane, const DockPlace& place) {
     const FocusIsKept focus(pane);
     if (!ReplaceWindow(pane, PANE_DOCKED)) return false;
-    DockBar_Drop(*pane.frame->dockBar, pane, place);
+    Enter(pane, place, DockBar_Drop);
     return true;
 }
 
@@ -309,18 +346,65 @@ bool Pane_ChangeMode(Pane& pane, DWORD mode) {
                       {place.left, place.top, place.left + pane.floatingSize.cx, place.top + pane.floatingSize.cy});
 }
 
+bool Pane_SetToolbarStyle(Pane& pane, bool isToolbar) {
+    if (!pane.canBeToolbar || pane.isToolbar == isToolbar) return false;
+    if (pane.mode != PANE_DOCKED) {
+        pane.isToolbar = isToolbar;
+        Pane_RenewSystemMenu(pane);
+        return true;
+    }
+    if (pane.IsInDockBar()) pane.dock = Dock_PlaceOf(pane.frame->dockBar->columns, pane.id);
+    const FocusIsKept focus(pane);
+    pane.isToolbar = isToolbar;
+    if (!ReplaceWindow(pane, PANE_DOCKED)) {
+        pane.isToolbar = !isToolbar;
+        return false;
+    }
+    Leave(*pane.frame, pane);
+    Enter(pane, pane.dock, DockBar_Insert);
+    return true;
+}
+
+void Pane_TearOff(Pane& pane, bool tearsOff) {
+    const auto tell = pane.descriptor.tearOff;
+    if (tell) tell(&pane, tearsOff, true);
+    if (tearsOff) {
+        const FocusIsKept focus(pane);
+        const PaneBorder border = std::exchange(pane.border, PaneBorder::Caption);
+        RECT place;
+        GetWindowRect(pane.window, &place);
+        if (ReplaceWindow(pane, PANE_FLOATING)) {
+            Place(pane.window, place);
+            ShowWindow(pane.window, SW_SHOWNA);
+        } else {
+            pane.border = border;
+        }
+    } else {
+        DestroyWindow(pane.window);
+    }
+    if (tell) tell(tearsOff ? &pane : nullptr, tearsOff, false);
+}
+
+void Pane_SetClientSize(Pane& pane, SIZE size) {
+    if (pane.mode != PANE_FLOATING) return;
+    RECT window, client;
+    GetWindowRect(pane.window, &window);
+    GetClientRect(pane.window, &client);
+    SetWindowPos(pane.window, nullptr, 0, 0, window.right - window.left - client.right + size.cx,
+                 window.bottom - window.top - client.bottom + size.cy, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+}
+
 PaneLayout Pane_LayoutOf(const Pane& pane) {
-    PaneLayout layout{
-        .isOpen = true,
-        .isDocked = pane.mode == PANE_DOCKED,
-        .dock = pane.mode == PANE_DOCKED ? Dock_PlaceOf(pane.frame->dockBar->columns, pane.id) : pane.dock,
-        .floating = pane.floatingSize};
+    PaneLayout layout{.isOpen = true,
+                      .isDocked = pane.mode == PANE_DOCKED,
+                      .dock = pane.IsInDockBar() ? Dock_PlaceOf(pane.frame->dockBar->columns, pane.id) : pane.dock,
+                      .floating = pane.floatingSize};
     GetWindowPlacement(pane.window, &layout.placement);
     return layout;
 }
 
 void Pane_BringToFront(Pane& pane) {
-    if (pane.mode == PANE_DOCKED) DockBar_Select(*pane.frame->dockBar, pane);
+    if (pane.IsInDockBar()) DockBar_Select(*pane.frame->dockBar, pane);
     BringWindowToTop(pane.window);
     Frame_SetActivePane(pane.frame, &pane);
     if (pane.mode == PANE_DOCKED) pane.frame->lastFocus = pane.window;

@@ -5,12 +5,15 @@
 
 #include "app/shell/dock_bar.h"
 #include "app/shell/frame.h"
+#include "app/shell/toolbar_strip.h"
 #include "platform/window/dialog.h"
 
 namespace {
 
 constexpr LONG UndockDistance = 24;  ///< that a docked pane resists
 constexpr LONG Tolerance = 24;       ///< above and below the dock bar
+constexpr LONG LeaveRowDistance = 10;
+constexpr LONG StripTolerance = 5;
 
 /// One press can move only one pane.
 struct Drag {
@@ -49,6 +52,35 @@ bool IsOverDockBar(const RECT& bar, POINT pointer, LONG left) {
            (isWithin(pointer.x) || isWithin(left));
 }
 
+/// The place that it leaves shows at once, and the others close ranks when it is let go.
+void MoveAlongRow(Pane& pane, RECT& place, POINT pointer) {
+    place = drag.start;
+    if (std::abs(pointer.y - drag.press.y) > LeaveRowDistance) {
+        PullOut(pane, pointer);
+        return;
+    }
+    const RECT bar = DockBarOnScreen(pane);
+    const LONG wanted = drag.start.left + pointer.x - drag.press.x;
+    const LONG left = std::max(std::min(wanted, bar.right - (place.right - place.left)), bar.left);
+    OffsetRect(&place, left - place.left, 0);
+}
+
+bool IsAtStrip(const Pane& pane) {
+    const RECT bar = DockBarOnScreen(pane);
+    RECT place;
+    GetWindowRect(pane.window, &place);
+    return place.top >= bar.top - pane.frame->bands.top - StripTolerance && place.top <= bar.top + StripTolerance &&
+           place.left < bar.right && place.right > bar.left;
+}
+
+/// Only when it is let go: on its way it would jump in and out.
+void DropToolbar(Pane& pane) {
+    if (pane.mode == PANE_DOCKED)
+        ToolbarStrip_Move(*pane.frame, pane);
+    else if (pane.CanDock() && GetKeyState(VK_LBUTTON) >= 0 && IsAtStrip(pane))
+        Pane_Dock(pane, {});
+}
+
 }  // namespace
 
 void PaneDrag_Begin(const Pane& pane) {
@@ -58,6 +90,10 @@ void PaneDrag_Begin(const Pane& pane) {
 
 void PaneDrag_Move(Pane& pane, RECT& place) {
     const POINT pointer = Pointer();
+    if (pane.isToolbar) {
+        if (pane.mode == PANE_DOCKED) MoveAlongRow(pane, place, pointer);
+        return;
+    }
     if (pane.mode == PANE_DOCKED) {
         place = drag.start;
         const bool leaves =
@@ -79,6 +115,10 @@ void PaneDrag_Move(Pane& pane, RECT& place) {
 }
 
 void PaneDrag_End(Pane& pane) {
+    if (pane.isToolbar) {
+        DropToolbar(pane);
+        return;
+    }
     if (!std::exchange(pane.isPreviewed, false)) return;
     // Who presses Esc still holds the button.
     const bool isCancelled = GetKeyState(VK_LBUTTON) < 0;

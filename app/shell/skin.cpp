@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "app/preferences.h"
+#include "kernel/controls/tab_control.h"
 #include "kernel/runtime/chunks.h"
 #include "kernel/runtime/lang_windows.h"
 #include "platform/base/file.h"
@@ -184,6 +185,11 @@ GlyphStrip MakeStrip(const SkinBitmap& entry, int size, bool hasStates) {
     return strip;
 }
 
+void Free(TabEdges& edges) {
+    if (edges.images) ImageList_Destroy(edges.images);
+    edges = {};
+}
+
 void Free(const GlyphStrip& strip) {
     for (const HIMAGELIST list : {strip.normal, strip.hot, strip.disabled})
         if (list) ImageList_Destroy(list);
@@ -279,12 +285,18 @@ void Skin_Free() {
     Free(state.skin.mainButtons);
     Free(state.skin.explorerButtons);
     Free(state.skin.explorerIcons);
+    for (TabEdges& edges : state.skin.tabEdges) Free(edges);
     state = {};
 }
 
 void Skin_Colorize() {
     const SkinBitmap& background = state.background;
     if (background.bitmap && background.isColorized && background.hasPalette) state.shown = ColorizedCopy(background);
+    for (const BOOL shape : {FALSE, TRUE}) {
+        TabEdges& edges = state.skin.tabEdges[shape];
+        Free(edges);
+        edges.images = TabControl_GenerateTransitions(shape, &edges.size);
+    }
 }
 
 const Skin& Skin_Current() { return state.skin; }
@@ -314,6 +326,20 @@ void Skin_DrawEdge(HDC dc, RECT* rectangle, UINT edge, UINT flags) {
         Skin_FillRect(dc, *rectangle);
         if (edges) DrawEdge(dc, rectangle, edge, edges);
     }
+}
+
+void Draw_FrameRect(HDC dc, const RECT& rectangle, int width, int height, DWORD operation) {
+    const int left = rectangle.left, top = rectangle.top;
+    const int across = rectangle.right - left, down = rectangle.bottom - top;
+    if (2 * width >= across || 2 * height >= down) {
+        PatBlt(dc, left, top, across, down, operation);
+        return;
+    }
+    // Each pixel once: some operations undo themselves.
+    PatBlt(dc, left, top, across, height, operation);
+    PatBlt(dc, left, rectangle.bottom - height, across, height, operation);
+    PatBlt(dc, left, top + height, width, down - 2 * height, operation);
+    PatBlt(dc, rectangle.right - width, top + height, width, down - 2 * height, operation);
 }
 
 HBRUSH Skin_GetBackgroundBrush() { return GetSysColorBrush(COLOR_BTNFACE); }

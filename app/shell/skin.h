@@ -12,10 +12,17 @@ struct GlyphStrip {
     SIZE size{};
 };
 
+/// Between tabs that are drawn like those of the tab control.
+struct TabEdges {
+    HIMAGELIST images = nullptr;
+    SIZE size{};
+};
+
 struct Skin {
     GlyphStrip mainButtons;
     GlyphStrip explorerButtons;
     GlyphStrip explorerIcons;
+    TabEdges tabEdges[2];  ///< for each shape
 };
 
 void Skin_Load(DWORD base);
@@ -28,3 +35,5 @@ void Skin_FillRect(HDC dc, const RECT& rectangle, const POINT* origin = nullptr)
 /// As DrawEdge, with the background in place of the face colour.
 void Skin_DrawEdge(HDC dc, RECT* rectangle, UINT edge, UINT flags);
 HBRUSH Skin_GetBackgroundBrush();
+/// A frame, or the whole rectangle where its sides would meet, by an operation of PatBlt.
+void Draw_FrameRect(HDC dc, const RECT& rectangle, int width, int height, DWORD operation);

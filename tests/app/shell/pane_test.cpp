@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <fstream>
 
 #include "app/background.h"
@@ -11,11 +12,13 @@
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/splash.h"
+#include "app/shell/toolbars.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/file.h"
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
 #include "platform/controls/toolbar.h"
+#include "platform/controls/tooltip.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/app/shell/language.h"
@@ -73,6 +76,17 @@ struct Notes : Pane {
                 return 0;
             case PANE_CANREMOVE:
                 return notes.canRemove;
+            case PANE_PROPERTIES:
+                ++notes.asked;
+                return 0;
+            case WM_GETMINMAXINFO:
+                if (notes.isToolbar && notes.mode == PANE_DOCKED)
+                    reinterpret_cast<MINMAXINFO*>(lParam)->ptMaxTrackSize.y = ToolbarHeight;
+                return 0;
+            case WM_NOTIFY:
+                if (const auto tip = reinterpret_cast<NMTTDISPINFO*>(lParam); tip->hdr.code == TTN_NEEDTEXT)
+                    std::strcpy(tip->szText, "A note");
+                return 0;
             default:
                 return Pane_Default(pane, message, wParam, lParam);
         }
@@ -93,10 +107,12 @@ struct Notes : Pane {
     static constexpr PaneDescriptor Kind{.message = OnMessage, .attach = OnAttach, .drop = OnDrop};
 
     static constexpr RECT Place{100, 100, 400, 300};
+    static constexpr int ToolbarHeight = 70;
     HWND field = nullptr, button = nullptr, extra = nullptr;
     INT_PTR answer = 0;
     int width = 0;  ///< that it has heard of
     DWORD changes = 0;
+    int asked = 0;  ///< for properties
     std::size_t dropped = 0;
     bool canRemove = false, refuses = false;
     bool showsRemove = false;  ///< as a toolbar does
@@ -163,6 +179,24 @@ struct Panes : testing::Test {
     }
     Notes* Open(UINT id = NotesPane) const {
         return static_cast<Notes*>(Pane_Create(frame, std::make_unique<Notes>(id), "Notes"));
+    }
+
+    Notes* OpenToolbar(UINT id) const {
+        auto notes = std::make_unique<Notes>(id);
+        notes->isToolbar = notes->canBeToolbar = true;
+        return static_cast<Notes*>(Pane_Create(frame, std::move(notes), "Notes"));
+    }
+    static RECT PlaceOf(HWND window) {
+        RECT place{};
+        GetWindowRect(window, &place);
+        return place;
+    }
+    static void Drag(POINT from, int dx, int dy) {
+        user::MoveTo(from);
+        user::Press();
+        for (int step = 1; step <= 10; ++step) user::MoveTo({from.x + dx * step / 10, from.y + dy * step / 10});
+        user::Release();
+        Serve();
     }
 
     FrameState* frame = nullptr;
@@ -278,6 +312,112 @@ TEST_F(Panes, TheMainToolbarShowsWhatIsPossible) {
     EXPECT_GT(frame->dockBar->height, height) << "the panes get the room of the hidden bar";
     Frame_OnCommand(frame, 1110, nullptr, 0);
     EXPECT_EQ(frame->dockBar->height, height);
+}
+
+TEST_F(Panes, PanesInTheStyleOfToolbarsLieInRowsAboveTheOthers) {
+    const int height = frame->dockBar->height;
+    Notes* const first = OpenToolbar(3);
+    Notes* const second = OpenToolbar(4);
+    Serve();
+    const RECT before = PlaceOf(first->window);
+    EXPECT_EQ(frame->dockBar->height, height - Notes::ToolbarHeight);
+    EXPECT_EQ(PlaceOf(second->window).left, before.right);
+    EXPECT_EQ(PlaceOf(second->window).top, before.top);
+    user::SavePicture(program.frame, "pane_toolbars");
+
+    const auto gripOf = [](const Notes& notes) {
+        const RECT place = PlaceOf(notes.window);
+        return POINT{place.left + 6, place.top + 30};
+    };
+    Drag(gripOf(*second), -400, 4);
+    EXPECT_EQ(PlaceOf(second->window).left, before.left) << "comes before the other one";
+    EXPECT_EQ(PlaceOf(first->window).left, PlaceOf(second->window).right);
+
+    Drag(gripOf(*second), 20, 200);
+    EXPECT_EQ(second->mode, PANE_FLOATING);
+    EXPECT_EQ(PlaceOf(first->window).left, before.left);
+    const RECT afloat = PlaceOf(second->window);
+    Drag({afloat.left + 60, afloat.top + 12}, 0, before.top - afloat.top + 2);
+    EXPECT_EQ(second->mode, PANE_DOCKED);
+    EXPECT_EQ(PlaceOf(second->window).top, before.top);
+
+    for (Notes* const notes : {first, second}) {
+        Pane_BringToFront(*notes);
+        Frame_OnCommand(frame, COMMAND_TOOLBAR, nullptr, 0);
+        EXPECT_TRUE(notes->IsInDockBar());
+    }
+    EXPECT_EQ(frame->dockBar->height, height);
+    Frame_OnCommand(frame, COMMAND_TOOLBAR, nullptr, 0);
+    DestroyWindow(second->window);
+    EXPECT_EQ(frame->dockBar->height, height) << "and nothing stays behind";
+    Frame_OnCommand(frame, 1051, nullptr, 0);
+    EXPECT_EQ(first->asked, 1);
+}
+
+TEST_F(Panes, APopupIsTornOffByItsSmallCaption) {
+    auto record = std::make_unique<Notes>(300);
+    record->border = PaneBorder::SmallCaption;
+    auto* const notes = static_cast<Notes*>(Pane_CreatePopup(frame, std::move(record), "Notes", {200, 200, 400, 320}));
+    ASSERT_NE(notes, nullptr);
+    user::Click(notes->field, 5, 5);
+    user::Type("abc");
+    user::MoveTo({300, 206});
+    Serve();
+    EXPECT_TRUE(notes->isCaptionHot);
+    user::SavePicture(notes->window, "pane_popup");
+    Drag({300, 206}, 8, 8);
+    EXPECT_EQ(PlaceOf(notes->window).left, 200);
+    EXPECT_EQ(notes->border, PaneBorder::SmallCaption);
+    Drag({300, 206}, 50, 100);
+    EXPECT_EQ(notes->border, PaneBorder::Caption);
+    EXPECT_EQ(PlaceOf(notes->window).left, 250);
+    EXPECT_EQ(PlaceOf(notes->window).top, 300);
+    user::Type("d");
+    Serve();
+    EXPECT_EQ(GetWindowTextLength(notes->field), 4);
+    EXPECT_FALSE(GetCapture());
+
+    Pane_SetClientSize(*notes, {240, 90});
+    EXPECT_EQ(notes->width, 240);
+    EXPECT_EQ(PlaceOf(notes->window).left, 250);
+    Pane_TearOff(*notes, false);
+    EXPECT_EQ(Frame_FindPaneById(frame, 300), nullptr);
+}
+
+TEST_F(Panes, WhatLiesInTheFrameCanHaveTips) {
+    Notes* const notes = Open();
+    Tooltip_AddTool(frame, notes->window, 7, false);
+    Tooltip_SetToolRect(frame, notes->window, 7, {150, 10, 200, 40});
+    const auto isShownAt = [&](int x) {
+        user::MoveTo(notes->window, x, 20);
+        user::Wait(1000);
+        Serve();
+        return IsWindowVisible(frame->tips) != FALSE;
+    };
+    EXPECT_FALSE(isShownAt(140));
+    EXPECT_TRUE(isShownAt(160));
+    EXPECT_FALSE(isShownAt(220));
+    Tooltip_DeleteTool(frame, notes->window, 7, false);
+    EXPECT_FALSE(isShownAt(160));
+}
+
+TEST_F(Panes, AToolbarCanMoveToAnotherWindow) {
+    const ToolbarButton buttons[] = {{8, 901, 1181, true}, {}, {17, 902, 1180}};
+    const HWND old = Toolbar_Create(Open()->window, 50, buttons);
+    HWND toolbar = old;
+    const SIZE size = Toolbar_GetSize(toolbar);
+    MoveWindow(toolbar, 20, 70, size.cx, size.cy, FALSE);
+    Toolbar_Enable(toolbar, 902, false);
+    const RECT place = PlaceOf(toolbar);
+    const HWND parent = Open(4)->window;
+    ASSERT_TRUE(Toolbar_Recreate(toolbar, parent));
+    EXPECT_FALSE(IsWindow(old));
+    EXPECT_EQ(GetParent(toolbar), parent);
+    const RECT now = PlaceOf(toolbar);
+    EXPECT_TRUE(EqualRect(&now, &place));
+    EXPECT_EQ(Toolbar_GetSize(toolbar).cx, size.cx) << "with its labels";
+    EXPECT_TRUE(SendMessage(toolbar, TB_ISBUTTONENABLED, 901, 0));
+    EXPECT_FALSE(SendMessage(toolbar, TB_ISBUTTONENABLED, 902, 0));
 }
 
 TEST_F(Panes, WhenAPaneClosesTheKeysGoWhereTheFocusIs) {
