@@ -30,6 +30,11 @@ std::string foundScript;
 
 constexpr const char* ModuleExtensions[] = {".so", ".dll", ".ax", ".ocx"};
 
+/// What lies beside films and belongs to them: whoever names all files of a folder doesn't mean these.
+bool IsCompanion(PathKind kind) {
+    return kind == PathKind::PeakFile || kind == PathKind::SideFile || kind == PathKind::AudioProxy;
+}
+
 bool IsModule(const std::string& path) {
     const std::string extension = path.substr(ExtensionStart(path));
     return std::any_of(std::begin(ModuleExtensions), std::end(ModuleExtensions),
@@ -83,6 +88,7 @@ void OpenList_FilterByKind(OpenList& list, bool allowScripts, DWORD* kinds, bool
 
 HRESULT OpenList_OpenAll(const OpenList& list) {
     if (list.empty()) return S_FALSE;
+    const bool hasMore = !std::ranges::all_of(list, IsCompanion, &OpenEntry::kind);
     std::vector<std::string> paths;
     HRESULT hr = S_OK;
     for (const OpenEntry& entry : list) {
@@ -90,7 +96,7 @@ HRESULT OpenList_OpenAll(const OpenList& list) {
             paths.push_back(entry.path);
         else if (entry.kind == PathKind::Script)
             OpenList_OfferScript(entry.path);
-        else
+        else if (!hasMore || !IsCompanion(entry.kind))
             hr = QV_E_UNSUPPORTED;
     }
     if (!paths.empty()) AddFilesInBackground(std::move(paths));

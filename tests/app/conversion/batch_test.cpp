@@ -9,6 +9,7 @@
 #include "app/conversion/add_files.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/errors.h"
+#include "app/conversion/open_list.h"
 #include "app/conversion/queue.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
@@ -364,6 +365,19 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("long.in could not be opened. The path of the file is too long")));
     EXPECT_THAT(boxes[0], Not(HasSubstr(".txt")));
+}
+
+TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
+    OpenList files;
+    for (const char* name : {"a.qvl", "a.in", "a.in.qvk"}) {
+        folder.Write(name, "source");
+        OpenList_AddPath(files, folder.Path(name));
+    }
+    EXPECT_EQ(OpenList_OpenAll(files), S_OK);
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
+    EXPECT_THAT(boxes, IsEmpty());
+    EXPECT_EQ(OpenList_OpenPath(folder.Path("a.qvl")), QV_E_UNSUPPORTED);
 }
 
 TEST_P(Conversion, APathIsTooLongAsAWholeNotAsItIsTyped) {
