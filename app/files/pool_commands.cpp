@@ -116,4 +116,9 @@ void PoolCommand_PrepareMenu(HMENU menu, const ConversionItem* current) {
         grey(PlayDestination);
         grey(ExploreDestination);
     }
+    if (!current) {
+        grey(PlaySource);
+        grey(ExploreSource);
+    }
+    if (MediaPool_Sort().column == COLUMN_ORDER) grey(ReorderBySort);
 }
