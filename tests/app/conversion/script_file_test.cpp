@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <csignal>
 #include <cstring>
 #include <random>
+#include <thread>
 
 #include "app/conversion/riff_stream.h"
 #include "app/conversion/script_file.h"
@@ -10,9 +13,12 @@
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/runtime/errors.h"
 #include "platform/base/clock.h"
+#include "platform/base/sync.h"
 #include "platform/base/text.h"
+#include "platform/base/thread.h"
 #include "tests/app/shell/language.h"
 #include "tests/kernel/fxchain/test_effects.h"
+#include "tests/support/child.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/test_folder.h"
 
@@ -254,6 +260,37 @@ TEST_F(ScriptFile, SavingNeverCostsTheOldOne) {
     script->output.templateName = "gone";
     Save(script);
     EXPECT_EQ(script->output.templateName, "Default");
+}
+
+/// Saves one script after the other under one name, until it is killed.
+const ChildRole saver("script-saver", [](const std::vector<std::string>& arguments) {
+    OpenLanguage();
+    RegisterDeliveredPlugIns();
+    if (FAILED(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0))) return 1;
+    const auto script = ComPtr<ScriptDocument>::Adopt(Script_CreateUsual());
+    for (std::size_t length = 0;; length = (length + 1) % 200) {
+        script->output.appendedText.assign(length, 'a');
+        if (FAILED(Script_WriteFile(script.Get(), arguments[0]))) return 2;
+    }
+});
+
+TEST_F(ScriptFile, KilledAtAnyMomentAWholeScriptIsThere) {
+    std::mt19937 random(3);
+    for (int round = 0; round < 8; ++round) {
+        std::string commandLine = ChildCommandLine("script-saver", '"' + folder.Path("a.tvs") + '"');
+        STARTUPINFO startup{sizeof startup};
+        PROCESS_INFORMATION process{};
+        folder.Write("a.tvs", "old");
+        ASSERT_TRUE(CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup,
+                                  &process));
+        while (folder.Read("a.tvs") == "old" && WaitForSingleObject(process.hProcess, 1) == WAIT_TIMEOUT) continue;
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20000));
+        kill(static_cast<pid_t>(process.dwProcessId), SIGKILL);
+        WaitForSingleObject(process.hProcess, INFINITE);
+        CloseHandle(process.hProcess);
+        CloseHandle(process.hThread);
+        ASSERT_EQ(Open(folder.Read("a.tvs")), S_OK) << round;
+    }
 }
 
 TEST(RiffStream, SizesFollowWhatIsWrittenLater) {
