@@ -591,6 +591,7 @@ LRESULT ColourPicker::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_GETDLGCODE:
             return DialogCode(reinterpret_cast<const MSG*>(lParam));
         case WM_KEYDOWN:
+            if (wParam == VK_F1) return HandleByDefault(message, wParam, lParam);
             OnKeyDown(wParam);
             return 0;
         case WM_LBUTTONDOWN:

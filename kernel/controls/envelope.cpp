@@ -776,6 +776,7 @@ LRESULT Envelope::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_GETDLGCODE:
             return HasFocus() ? DLGC_WANTARROWS | DLGC_WANTTAB | DLGC_WANTALLKEYS : DLGC_WANTTAB;
         case WM_KEYDOWN:
+            if (wParam == VK_F1) return HandleByDefault(message, wParam, lParam);
             OnKeyDown(wParam);
             return 0;
         case WM_MOUSEMOVE:

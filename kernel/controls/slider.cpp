@@ -223,6 +223,7 @@ std::optional<LRESULT> Slider::Handle(UINT message, WPARAM wParam, LPARAM lParam
             OnWheel(wParam, lParam);
             return QVWHEEL_HANDLED;
         case WM_KEYDOWN:
+            if (wParam == VK_F1) return std::nullopt;
             OnKeyDown(wParam, lParam);
             return 0;
         case WM_KEYUP:

@@ -489,6 +489,7 @@ LRESULT TabBar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_GETDLGCODE:
             return GetCapture() == window_ ? DLGC_WANTALLKEYS : DLGC_WANTARROWS | DLGC_WANTCHARS;
         case WM_KEYDOWN:
+            if (wParam == VK_F1) return DefWindowProc(window_, message, wParam, lParam);
             OnKeyDown(wParam);
             return 0;
         case WM_LBUTTONDOWN:

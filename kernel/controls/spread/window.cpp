@@ -119,7 +119,7 @@ LRESULT HandleMessage(Spread& spread, UINT message, WPARAM wParam, LPARAM lParam
         case WM_GETDLGCODE:
             return AnswerDialogCode(spread, wParam);
         case WM_KEYDOWN:
-            return Spread_OnKeyDown(spread, wParam, lParam);
+            return wParam == VK_F1 ? standard() : Spread_OnKeyDown(spread, wParam, lParam);
         case WM_KEYUP:
             return 0;
         case WM_CHAR:

@@ -2,8 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include "kernel/controls/colour_picker.h"
 #include "kernel/controls/done_bar.h"
+#include "kernel/controls/envelope.h"
+#include "kernel/controls/fader.h"
+#include "kernel/controls/pan.h"
 #include "kernel/controls/plexiglas.h"
+#include "kernel/controls/spinner.h"
+#include "kernel/controls/spread/spread.h"
+#include "kernel/controls/tab_control.h"
+#include "kernel/controls/trackbar.h"
 #include "kernel/kernel.h"
 #include "platform/window/headless.h"
 
@@ -23,4 +31,30 @@ TEST(ControlClasses, WindowsGoOnWhenTheirClassesHaveGone) {
     EXPECT_EQ(SendMessage(bar, QVDBM_GETPOSITION, 0, 0), 30);
     DestroyWindow(bar);
     QvControls_Initialize(module);
+}
+
+TEST(ControlClasses, HelpIsAskedForByKeyInEach) {
+    user::StartHeadless();
+    static int asked;
+    const WNDCLASS description{.lpfnWndProc = [](HWND window, UINT message, WPARAM wParam, LPARAM lParam) -> LRESULT {
+                                   if (message == WM_HELP) ++asked;
+                                   return message == WM_HELP ? TRUE : DefWindowProc(window, message, wParam, lParam);
+                               },
+                               .lpszClassName = "Helper"};
+    RegisterClass(&description);
+    const HWND top =
+        CreateWindow("Helper", "", WS_POPUP | WS_VISIBLE, 0, 0, 300, 200, nullptr, nullptr, nullptr, nullptr);
+    for (const char* const name : {QVCOLORPICK_CLASS, QVENVELOPE_CLASS, QVFADER_CLASS, QVPAN_CLASS, QVSPINNER_CLASS,
+                                   QVSPREAD_CLASS, QVTABCONTROL_CLASS, QVTRACKBAR_CLASS}) {
+        asked = 0;
+        const HWND control =
+            CreateWindow(name, "", WS_CHILD | WS_VISIBLE, 0, 0, 200, 100, top, nullptr, nullptr, nullptr);
+        SetFocus(control);
+        user::Key(VK_F1);
+        user::ServeMessages();
+        EXPECT_EQ(asked, 1) << name;
+        DestroyWindow(control);
+    }
+    DestroyWindow(top);
+    UnregisterClass("Helper", nullptr);
 }
