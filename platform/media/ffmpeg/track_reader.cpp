@@ -24,7 +24,7 @@ bool IsLonger(std::int64_t time, AVRational unit, int seconds) {
 }  // namespace
 
 TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
-    : container_(path, facts.readers), stream_(facts.stream) {
+    : container_(path, facts.readers), stream_(facts.stream), mend_(facts.mend) {
     if (stream_ < 0 || stream_ >= static_cast<int>(container_->nb_streams)) throw MediaFailure{AVERROR(EINVAL)};
     for (int i = 0; i < static_cast<int>(container_->nb_streams); ++i)
         container_->streams[i]->discard = i == stream_ ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
@@ -32,6 +32,19 @@ TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
     AVCodecParameters& codec = *Stream().codecpar;
     if (codec.color_space == AVCOL_SPC_UNSPECIFIED) codec.color_space = facts.colours;
     codec_ = OpenDecoder(Stream());
+    FindPalette();
+}
+
+/// It comes with the first packet alone, and decoders need it wherever they begin.
+void TrackReader::FindPalette() {
+    const AVCodecParameters& codec = *Stream().codecpar;
+    const int bits = codec.bits_per_coded_sample;
+    if (codec.codec_type != AVMEDIA_TYPE_VIDEO || bits < 1 || bits > 8) return;
+    const PacketPtr packet = NextPacket();
+    std::size_t size = 0;
+    if (!packet) return;
+    if (const BYTE* const data = av_packet_get_side_data(packet.get(), AV_PKT_DATA_PALETTE, &size))
+        palette_.assign(data, data + size);
 }
 
 std::int64_t TrackReader::Start() const {
@@ -80,8 +93,15 @@ FramePtr TrackReader::Next() {
 
 void TrackReader::FeedDecoder() {
     const PacketPtr packet = NextPacket();
+    if (packet && mend_) mend_(*packet, *Stream().codecpar);
     packetTime_ = packet ? packet->pts : AV_NOPTS_VALUE;
-    if (packet && std::exchange(isEntering_, false)) entry_ = packet->pts;
+    if (packet && std::exchange(isEntering_, false)) {
+        entry_ = packet->pts;
+        const bool hasPalette = av_packet_get_side_data(packet.get(), AV_PKT_DATA_PALETTE, nullptr);
+        if (!palette_.empty() && !hasPalette)
+            std::ranges::copy(palette_,
+                              CheckMedia(av_packet_new_side_data(packet.get(), AV_PKT_DATA_PALETTE, palette_.size())));
+    }
     // What can't be decoded is missing.
     if (avcodec_send_packet(codec_.get(), packet.get()) == AVERROR(ENOMEM)) throw MediaFailure{AVERROR(ENOMEM)};
 }

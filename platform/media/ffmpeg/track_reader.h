@@ -10,8 +10,9 @@ struct TrackFacts {
     const char* readers;  ///< see MediaContainer
     int stream;
     std::int64_t begin = 0;  ///< of the film, in microseconds. Tracks that count from their own beginnings drift apart
-    AVColorSpace colours = AVCOL_SPC_UNSPECIFIED;  ///< of pictures that don't say
-    int turns = 0;                                 ///< of pictures, by quarters, clockwise
+    AVColorSpace colours = AVCOL_SPC_UNSPECIFIED;                              ///< of pictures that don't say
+    int turns = 0;                                                             ///< of pictures, by quarters, clockwise
+    void (*mend)(AVPacket& packet, const AVCodecParameters& codec) = nullptr;  ///< what its decoder gets wrong
 };
 
 /// One stream of a container, decoded in order from any time on. Times are in the stream's unit, from the film's
@@ -33,13 +34,16 @@ public:
 
 private:
     PacketPtr NextPacket();
+    void FindPalette();
     void FeedDecoder();
 
     MediaContainer container_;
     int stream_;
+    void (*mend_)(AVPacket&, const AVCodecParameters&);
     std::int64_t begin_;                        ///< in the stream's unit
     std::int64_t end_ = 0;                      ///< of the last frame
     std::int64_t packetTime_ = AV_NOPTS_VALUE;  ///< until a frame has it
+    std::vector<BYTE> palette_;                 ///< of pictures with few colours
     bool isEntering_ = true;
     std::int64_t entry_ = AV_NOPTS_VALUE;  ///< of the picture where the decoder began
     CodecPtr codec_;

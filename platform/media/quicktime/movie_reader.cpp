@@ -33,13 +33,14 @@ std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& str
     return times;
 }
 
-/// Clocks with coarse units make rates a little odd. The simple one is meant where both end at the same picture.
+/// Clocks with coarse units make rates a little odd. A usual one is meant where both end at the same picture.
 AVRational SimpleRate(double rate, double seconds) {
-    const double whole = std::round(rate), shorter = std::round(rate * 1.001) / 1.001;
-    const double simple = std::abs(whole - rate) <= std::abs(shorter - rate) ? whole : shorter;
-    if (simple < 1 || std::abs(simple - rate) * seconds > 0.25) return av_d2q(rate, 1'000'000);
-    return simple == whole ? AVRational{static_cast<int>(whole), 1}
-                           : AVRational{static_cast<int>(std::round(rate * 1.001)) * 1000, 1001};
+    const int whole = static_cast<int>(std::lround(rate)), television = static_cast<int>(std::lround(rate * 1.001));
+    const bool hasTelevision = television > 0 && (television % 12 == 0 || television % 15 == 0);
+    const double wholeError = std::abs(whole - rate), televisionError = std::abs(television / 1.001 - rate);
+    const bool isTelevision = hasTelevision && televisionError < wholeError;
+    if (whole < 1 || (isTelevision ? televisionError : wholeError) * seconds > 0.25) return av_d2q(rate, 1'000'000);
+    return isTelevision ? AVRational{television * 1000, 1001} : AVRational{whole, 1};
 }
 
 /// Pictures a second where the film moves: with its pauses a film would lose pictures everywhere else.
@@ -168,8 +169,24 @@ MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin
     return track;
 }
 
+/// Rows of plain pixels have an even number of bytes. With 24 bits a pixel the decoder takes the last one for part of
+/// the next row.
+void TakeOutPadding(AVPacket& packet, const AVCodecParameters& codec) {
+    const std::ptrdiff_t row = std::ptrdiff_t{codec.width} * 3, stride = row + row % 2;
+    const bool hasPadding = codec.bits_per_coded_sample == 24 && stride > row;
+    if (!hasPadding || packet.size < stride * codec.height) return;
+    CheckMedia(av_packet_make_writable(&packet));
+    for (int y = 1; y < codec.height; ++y)
+        std::memmove(packet.data + y * row, packet.data + y * stride, static_cast<std::size_t>(row));
+    av_shrink_packet(&packet, static_cast<int>(row * codec.height));
+}
+
 TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
-    return {.readers = Readers, .stream = track.stream, .begin = movie.begin, .turns = track.turns};
+    return {.readers = Readers,
+            .stream = track.stream,
+            .begin = movie.begin,
+            .turns = track.turns,
+            .mend = track.code == MovieCode("raw ") ? TakeOutPadding : nullptr};
 }
 
 class Pictures final : public MoviePictures {

@@ -123,6 +123,21 @@ TEST_F(QTReading, FilmsBehindSubtitlesAndUprightOnes) {
     EXPECT_EQ(format.biHeight, GrayFilmWidth);
 }
 
+TEST_F(QTReading, PlainPixelsKeepTheirColoursAndRows) {
+    constexpr const char* picture = "-f lavfi -i testsrc=s=161x40:r=5:d=1,format=rgb24 -pix_fmt ";
+    const auto bitsOf = [&](const std::string& coding) {
+        EXPECT_EQ(MakeFilm(picture + coding + " " + folder.Native("film.mov")), "");
+        const auto pictures = StreamOf<IQvVideoStream>(Open("film.mov"), QVSTREAM_VIDEO);
+        void* bits = nullptr;
+        EXPECT_EQ(pictures->ReadFrame(3, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr), S_OK);
+        const std::string copy(static_cast<const char*>(bits), 161 * 40 * 4);
+        pictures->UnlockFrame(1);
+        return copy;
+    };
+    EXPECT_TRUE(bitsOf("rgb24 -c:v rawvideo") == bitsOf("rgb24 -c:v png"));
+    EXPECT_TRUE(bitsOf("pal8 -c:v rawvideo") == bitsOf("pal8 -c:v png"));
+}
+
 TEST_F(QTReading, SoundIsTheSameFromAnywhere) {
     struct {
         const char* coding;
