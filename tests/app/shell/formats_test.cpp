@@ -19,6 +19,7 @@
 
 namespace {
 
+constexpr GUID QuickTime{0xE8D552C8, 0x9EC1, 0x11D3, {0xBB, 0x2E, 0x00, 0x50, 0xDA, 0x1A, 0x5B, 0x06}};
 constexpr GUID Mpeg{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
 constexpr GUID WindowsMediaVideo{0xE16FEA10, 0x2108, 0x11D4, {0x8B, 0x1C, 0x00, 0xC0, 0x4F, 0x8E, 0xF3, 0x56}};
 constexpr GUID WindowsMediaAudio{0x644D409E, 0x325D, 0x11D4, {0x8B, 0x2F, 0x00, 0xC0, 0x4F, 0x8E, 0xF3, 0x56}};
@@ -71,6 +72,31 @@ TEST_F(Formats, FilmsGoFromOneToTheOtherAndBack) {
               "wmv1|320|240|25/1|100");
     ASSERT_TRUE(Convert("film.mpg", "film.wma", &WindowsMediaAudio, "64 Kbps Stereo Music"));
     EXPECT_EQ(ProbeStream(folder.Native("film.wma"), "a:0", "codec_name,sample_rate"), "wmav2|44100");
+}
+
+TEST_F(Formats, MoviesGoBothWays) {
+    constexpr const char* entries = "codec_name,width,height,r_frame_rate,nb_read_frames,display_aspect_ratio";
+    MakeGrayFilm(folder.Native("film.mov"), "25", 4, "-vf scale=256:144,setsar=1 -c:v libx264 -c:a aac");
+    ASSERT_TRUE(Convert("film.mov", "film.mpg", &Mpeg, "Default"));
+    EXPECT_EQ(ProbeStream(folder.Native("film.mpg"), "v:0", "codec_name,r_frame_rate,nb_read_frames"),
+              "mpeg2video|25/1|100");
+    ASSERT_TRUE(Convert("film.mpg", "again.mov", &QuickTime, "56 Kbps Video"));
+    const std::string again = folder.Native("again.mov");
+    EXPECT_EQ(ProbeStream(again, "v:0", "codec_name,width,height,r_frame_rate,nb_read_frames"), "svq1|160|120|15/1|60");
+    EXPECT_EQ(ProbeStream(again, "a:0", "codec_name,sample_rate,channels"), "adpcm_ima_qt|11025|1");
+    // Its shape stays, whatever size it gets.
+    ASSERT_TRUE(Convert("film.mov", "small.mov", &QuickTime, "100 Kbps Video"));
+    EXPECT_EQ(ProbeStream(folder.Native("small.mov"), "v:0", entries), "svq1|320|240|16:9|15/1|60");
+    ASSERT_TRUE(Convert("film.mov", "plain.mov", &QuickTime, "Default Template"));
+    EXPECT_EQ(ProbeStream(folder.Native("plain.mov"), "v:0", entries), "rawvideo|256|144|16:9|25/1|100");
+    EXPECT_EQ(ProbeStream(folder.Native("plain.mov"), "a:0", "codec_name,sample_rate"), "pcm_s16le|48000");
+    EXPECT_FALSE(Convert("film.mov", "same.mov", nullptr, ""));
+
+    MakeGrayFilm(folder.Native("silent.mov"), "25", 1, "-c:v libx264 -an");
+    EXPECT_TRUE(Convert("silent.mov", "silent again.mov", &QuickTime, "100 Kbps Video"));
+    EXPECT_FALSE(Convert("silent.mov", "sound.mov", &QuickTime, "28.8 Kbps Audio"));
+    MakeGrayFilm(folder.Native("music.mov"), "25", 1, "-vn -c:a aac");
+    EXPECT_TRUE(Convert("music.mov", "music again.mov", &QuickTime, "100 Kbps Video"));
 }
 
 TEST_F(Formats, WhatStandsOnTheMpegPagesIsInTheFilm) {
