@@ -14,6 +14,9 @@ void CodecCoder::Describe(AVStream& stream) const {
 }
 
 void CodecCoder::Encode(FramePtr frame, const TakePacket& take) {
+    // Encoders that work by scale look at each picture for it.
+    const bool hasScale = codec_->flags & AV_CODEC_FLAG_QSCALE;
+    if (frame && hasScale && frame->quality == 0) frame->quality = codec_->global_quality;
     CheckMedia(avcodec_send_frame(codec_.get(), frame.get()));
     for (;;) {
         PacketPtr packet = NewPacket();

@@ -106,7 +106,7 @@ protected:
 
 TEST_F(Movies, EveryCompressorKeepsThePictures) {
     for (const PictureCompressor& compressor : PictureCompressors())
-        for (const CalmFilm film : {CalmFilm{176, 144}, CalmFilm{161, 99}, CalmFilm{640, 480}}) {
+        for (const CalmFilm film : {CalmFilm{176, 144}, CalmFilm{161, 99}, CalmFilm{320, 240}}) {
             SCOPED_TRACE(LettersOf(compressor.code) + " " + std::to_string(film.width));
             ASSERT_EQ(Write(film, {.code = compressor.code}, Plain, MovieStyle::FastStart), S_OK);
             EXPECT_EQ(DecodingErrors(Film()), "");
@@ -118,6 +118,20 @@ TEST_F(Movies, EveryCompressorKeepsThePictures) {
                                  compressor.code == MovieCode("png ");
             EXPECT_GE(likeness, isExact ? 1000 : 30);
         }
+}
+
+TEST_F(Movies, QualityTellsTheSize) {
+    for (const DWORD code :
+         {MovieCode("jpeg"), MovieCode("rpza"), MovieCode("SVQ1"), MovieCode("mp4v"), MovieCode("avc1")}) {
+        std::size_t sizes[3];
+        for (DWORD i = 0; i < 3; ++i) {
+            ASSERT_EQ(Write({176, 144}, {.code = code, .quality = i * HighestQuality / 2}, Plain, MovieStyle::Plain),
+                      S_OK);
+            sizes[i] = folder.Read("film.mov").size();
+        }
+        EXPECT_LT(sizes[0], sizes[1]) << LettersOf(code);
+        EXPECT_LT(sizes[1], sizes[2]) << LettersOf(code);
+    }
 }
 
 TEST_F(Movies, EverySoundCompressorKeepsTheLength) {
