@@ -17,23 +17,6 @@ namespace {
 
 constexpr char SiteClass[] = "QV.PropPageSite";
 
-class PageSite final : public ComObject<IPropertyPageSite> {
-public:
-    HRESULT OnStatusChange(DWORD) override { return S_OK; }
-    HRESULT GetLocaleID(LCID* locale) override {
-        constexpr LCID UserDefault = 1024;
-        if (!locale) return E_POINTER;
-        *locale = UserDefault;
-        return S_OK;
-    }
-    HRESULT GetPageContainer(IUnknown** container) override {
-        if (!container) return E_POINTER;
-        *container = nullptr;
-        return S_FALSE;
-    }
-    HRESULT TranslateAccelerator(MSG*) override { return S_FALSE; }
-};
-
 void RegisterSiteClass() {
     const WNDCLASS description{.lpfnWndProc = DefWindowProc,
                                .hInstance = program.instance,

@@ -51,15 +51,6 @@ std::string TextOf(HWND dialog, int control) {
     return text;
 }
 
-/// Pages need somebody to belong to. They ask nothing of it.
-class PageSite final : public ComObject<IPropertyPageSite> {
-public:
-    HRESULT OnStatusChange(DWORD) override { return S_OK; }
-    HRESULT GetLocaleID(LCID* locale) override { return *locale = 0x0400, S_OK; }
-    HRESULT GetPageContainer(IUnknown** container) override { return *container = nullptr, S_FALSE; }
-    HRESULT TranslateAccelerator(MSG*) override { return S_FALSE; }
-};
-
 /// The caller's own data of the template that is shown. Without a store there is none.
 class ExtraData {
 public:

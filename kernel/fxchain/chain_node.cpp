@@ -18,22 +18,6 @@ void CopyName(std::u16string_view name, LPWSTR out, int length) {
     if (length > 0) lstrcpynW(out, std::u16string(name).c_str(), length);
 }
 
-/// What a page asks of whoever shows it.
-class PageSite final : public ComObject<IPropertyPageSite> {
-public:
-    HRESULT OnStatusChange(DWORD) override { return S_OK; }
-    HRESULT GetLocaleID(LCID* locale) override {
-        if (!locale) return E_POINTER;
-        *locale = 0x400;  // the user's
-        return S_OK;
-    }
-    HRESULT GetPageContainer(IUnknown** container) override {
-        if (container) *container = nullptr;
-        return S_FALSE;
-    }
-    HRESULT TranslateAccelerator(MSG*) override { return S_FALSE; }
-};
-
 }  // namespace
 
 ChainNode::ChainNode(ChainHost* host) : host_(host) {

@@ -58,3 +58,21 @@ template <>
 inline constexpr IID InterfaceId<IPropertyPageSite> = IID_IPropertyPageSite;
 template <>
 inline constexpr IID InterfaceId<IPropertyPage> = IID_IPropertyPage;
+
+/// Pages need somebody to belong to. They ask nothing of it.
+class PageSite final : public ComObject<IPropertyPageSite> {
+public:
+    HRESULT OnStatusChange(DWORD) override { return S_OK; }
+    HRESULT GetLocaleID(LCID* locale) override {
+        constexpr LCID OfTheUser = 0x400;
+        if (!locale) return E_POINTER;
+        *locale = OfTheUser;
+        return S_OK;
+    }
+    HRESULT GetPageContainer(IUnknown** container) override {
+        if (!container) return E_POINTER;
+        *container = nullptr;
+        return S_FALSE;
+    }
+    HRESULT TranslateAccelerator(MSG*) override { return S_FALSE; }
+};

@@ -2,7 +2,8 @@
 
 #include <cmath>
 
-#include "kernel/fxchain/audio_graph.h"
+#include "kernel/audio/sample_types.h"
+#include "kernel/fxchain/graph_adaptor.h"
 #include "platform/com/com.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
@@ -112,6 +113,54 @@ TEST_F(OwnEffects, GiveSoundOfAnotherFormat) {
     const Sound swapped = Through({OwnEffect(CLSID_QvChannelConverter, {0, 100, 100, 0, 1, 0, 0, 0})}, source);
     EXPECT_TRUE(Rounded(swapped, 0) == Original(source, 1));
     EXPECT_TRUE(Rounded(swapped, 1) == Original(source, 0));
+}
+
+TEST_F(OwnEffects, MayBeSetWhileTheyWork) {
+    const Sound source = Wave(2);
+    ComPtr<IQvGraphAdaptor> adaptor;
+    QvAudio_CreateHalvenorGraph(adaptor.OutVoid());
+    ComPtr<IQvAudioGraph> graph;
+    adaptor->GetGraph(graph.Out());
+    ComPtr<IQvFilterWrapper> effects[3];
+    const CLSID classes[] = {CLSID_QvResample, CLSID_QvChannelConverter, CLSID_QvBitDepth};
+    for (int i = 0; i < 3; ++i) ASSERT_EQ(graph->AddPlugIn(classes[i], nullptr, effects[i].Out()), S_OK);
+    ComPtr<IQvResampleParams> resample;
+    ComPtr<IQvChannelConverterParams> channels;
+    ComPtr<IQvBitDepthParams> depth;
+    effects[0]->QueryPlugIn(InterfaceId<IQvResampleParams>, resample.OutVoid());
+    effects[1]->QueryPlugIn(InterfaceId<IQvChannelConverterParams>, channels.OutVoid());
+    effects[2]->QueryPlugIn(InterfaceId<IQvBitDepthParams>, depth.OutVoid());
+    channels->SetStereo(1);
+    channels->SetNoMix(1);
+    depth->SetDither(0);
+
+    WAVEFORMATEX format{};
+    ASSERT_EQ(adaptor->Open(&source.format, &format, 100'000, nullptr), S_OK);
+    ASSERT_EQ(adaptor->Start(0), S_OK);
+    const int second = 44100;
+    std::vector<short> out(static_cast<std::size_t>(second) * 4 * 2);
+    int frames = 0;
+    for (int part = 0; part < 3; ++part) {
+        if (part == 1) resample->SetRate(22050);
+        if (part == 2) {
+            channels->SetStereo(0);
+            depth->SetSampleType(QVSAMPLE_PCM8);
+        }
+        EXPECT_GE(adaptor->Process(nullptr, 0, source.As<short>() + part * second * 2, second, 0, FALSE), 0);
+        frames += adaptor->Read(out.data() + frames * 2, 4 * second - frames);
+    }
+    adaptor->EndOfStream(TRUE);
+    frames += adaptor->Read(out.data() + frames * 2, 4 * second - frames);
+    EXPECT_NEAR(frames, 3 * second, 60);
+    for (int part = 0; part < 3; ++part) {
+        double power = 0;
+        for (int i = part * second + 1000; i < (part + 1) * second - 1000; ++i) power += std::pow(out[i * 2], 2.0);
+        // One channel of two waves that have nothing in common has half their power.
+        EXPECT_NEAR(std::sqrt(power / (second - 2000)), part == 2 ? 4000 : 8000 / std::sqrt(2), 150) << part;
+    }
+    adaptor->Stop();
+    adaptor->Close();
+    adaptor->SetGraph(nullptr);
 }
 
 TEST_F(OwnEffects, LeaveNothingInTheRegistry) {
