@@ -33,7 +33,6 @@ public:
 
     /// The size of the pieces that effects get.
     void SetBufferSize(LONG bytes) { bufferSize_ = bytes; }
-    LONG BufferSize() const { return bufferSize_; }
     ComPtr<ChainAllocator> MakeAllocator(LONG bytes, LONG alignment);
 
     HRESULT Commit();

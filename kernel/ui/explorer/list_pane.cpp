@@ -43,6 +43,15 @@ int CompareItems(LPARAM a, LPARAM b, LPARAM sort) {
 
 }  // namespace
 
+POINT MenuCorner(HWND list) {
+    RECT icon{};
+    const int row = ListView_GetNextItem(list, -1, LVNI_FOCUSED | LVNI_SELECTED);
+    if (row >= 0) ListView_GetItemRect(list, row, &icon, LVIR_ICON);
+    POINT corner{icon.left, icon.top};
+    ClientToScreen(list, &corner);
+    return corner;
+}
+
 // ---- The control
 
 void ExplorerList::Create() {
@@ -451,15 +460,9 @@ LRESULT ExplorerList::HearKey(WORD key) {
         case 'A':
             if (isControl) SelectAll();
             return 0;
-        case VK_APPS: {
-            RECT icon{};
-            const int row = ListView_GetNextItem(window_, -1, LVNI_FOCUSED | LVNI_SELECTED);
-            if (row >= 0) ListView_GetItemRect(window_, row, &icon, LVIR_ICON);
-            POINT corner{icon.left, icon.top};
-            ClientToScreen(window_, &corner);
-            OpenMenu(corner);
+        case VK_APPS:
+            OpenMenu(MenuCorner(window_));
             return 0;
-        }
         case VK_F2:
             StartRename();
             return 0;

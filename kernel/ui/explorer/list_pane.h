@@ -7,6 +7,9 @@
 
 class Explorer;
 
+/// Where the menu key opens the menu of a list: at its focused row, if that is selected.
+POINT MenuCorner(HWND list);
+
 /// What is in the selected folder. Each row keeps the position of its item.
 class ExplorerList {
 public:

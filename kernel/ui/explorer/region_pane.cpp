@@ -208,15 +208,9 @@ void ExplorerRegions::HearKey(WORD key) {
         case 'A':
             if (GetKeyState(VK_CONTROL) < 0) SelectAll();
             break;
-        case VK_APPS: {
-            RECT icon{};
-            const int row = ListView_GetNextItem(window_, -1, LVNI_FOCUSED | LVNI_SELECTED);
-            if (row >= 0) ListView_GetItemRect(window_, row, &icon, LVIR_ICON);
-            POINT corner{icon.left, icon.top};
-            ClientToScreen(window_, &corner);
-            OpenMenu(corner);
+        case VK_APPS:
+            OpenMenu(MenuCorner(window_));
             break;
-        }
         case VK_F5:
             explorer_.tree.Refresh();
             break;
