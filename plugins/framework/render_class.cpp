@@ -5,12 +5,14 @@
 
 #include "kernel/image/pixeltype.h"
 #include "kernel/ui/about_box.h"
-#include "platform/base/module.h"
 #include "platform/base/text.h"
 
 namespace {
 
 constexpr DWORD LongestSummaryText = 1024;
+
+// What each plug-in says of itself.
+constexpr UINT NameText = 462, CommentsText = 463, VersionText = 464;
 
 }  // namespace
 
@@ -247,13 +249,10 @@ HRESULT RenderClassBase::Next(DWORD* id, DWORD* longest) {
 }
 
 HRESULT RenderClassBase::ShowAbout(HWND parent) {
-    const std::string name = PlugInText(facts_.title);
-    char path[MAX_PATH]{}, version[64]{}, copyright[128]{};
-    GetModuleFileName(PlugInModule(), path, sizeof path);
-    QvVersion_GetString(path, "FileVersion", version, sizeof version);
-    QvVersion_GetString(path, "LegalCopyright", copyright, sizeof copyright);
+    const std::string name = PlugInText(NameText), comments = PlugInText(CommentsText),
+                      version = PlugInText(VersionText);
     const QVABOUTBOXINFO information{
-        .pages = QVABOUT_PLUGIN, .name = name.c_str(), .version = version, .copyright = copyright};
+        .pages = QVABOUT_PLUGIN, .name = name.c_str(), .version = version.c_str(), .comments = comments.c_str()};
     QvAboutBox(parent, &information, sizeof information);
     return S_OK;
 }

@@ -6,7 +6,6 @@
 #include "kernel/image/pixeltype.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/results.h"
-#include "kernel/ui/about_box.h"
 #include "platform/base/text.h"
 #include "plugins/windowsmedia/pages.h"
 #include "plugins/windowsmedia/write_file.h"
@@ -200,17 +199,6 @@ IQvRenderFile* CWMRenderClass::NewInstance(HostSettings settings) {
 }
 
 LONG CWMRenderClass::PageCount() { return RenderClassBase::PageCount() - (UsesSummaryTexts(Site()) ? 0 : 1); }
-
-HRESULT CWMRenderClass::ShowAbout(HWND parent) {
-    const std::string name = PlugInText(462), comments = PlugInText(463), version = PlugInText(464);
-    QVABOUTBOXINFO information{};
-    information.pages = QVABOUT_PLUGIN;
-    information.name = name.c_str();
-    information.version = version.c_str();
-    information.comments = comments.c_str();
-    QvAboutBox(parent, &information, sizeof information);
-    return S_OK;
-}
 
 HRESULT CWMRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR out, LONG size, LONG kind) {
     PutText({}, out, size);

@@ -11,7 +11,6 @@ public:
     HRESULT GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR out, LONG size, LONG kind) override;
     HRESULT GetFormatValue(const QVRENDER_SETTINGS* settings, void* out, DWORD size, LONG kind) override;
     LONG PageCount() override;
-    HRESULT ShowAbout(HWND parent) override;
 
 private:
     HRESULT InitDefaults(HostSettings& defaults) override;

@@ -206,6 +206,18 @@ TEST_F(MpegPages, SettingsMadeFromTheDefaultFollowEachFilmUntilTheirSizeIsChosen
     EXPECT_EQ(size.cx, 352);
 }
 
+TEST_F(MpegPages, TheAboutBoxNamesThePlugIn) {
+    user::Then([] {
+        const HWND box = GetActiveWindow();
+        char title[100];
+        GetWindowText(box, title, sizeof title);
+        EXPECT_NE(std::string(title).find("MPEG Plug-In"), std::string::npos) << title;
+        user::SavePicture(box, "mpeg-about");
+        PostMessage(box, WM_COMMAND, IDOK, 0);
+    });
+    EXPECT_EQ(renderer->ShowAbout(frame), S_OK);
+}
+
 TEST_F(MpegPages, WhatWasStoredComesIntoTheirRange) {
     QVRENDER_SETTINGS* settings = nullptr;
     renderer->GetSettings(&settings);
