@@ -16,6 +16,7 @@ namespace {
 constexpr DWORD LongestClose = 2000;
 constexpr UINT UncompressedText = 430;
 constexpr DWORD ExternalData = 4;
+constexpr HRESULT QV_E_SAMPLES = MakeHresult(0x8004E038);  ///< the file has fewer than it says
 
 }  // namespace
 
@@ -48,7 +49,7 @@ HRESULT CQTAudioStream::ReadSamples(LONGLONG position, void* buffer, DWORD frame
     if (position >= facts_.count) return S_FALSE;
     frames = static_cast<DWORD>(std::min<LONGLONG>(frames, facts_.count - position));
     const HRESULT hr = sound_->Read(position, buffer, frames);
-    if (FAILED(hr)) return hr == E_FAIL ? MakeHresult(0x8004E038) : hr;
+    if (FAILED(hr)) return hr == E_FAIL ? QV_E_SAMPLES : hr;
     *framesRead = frames;
     return S_OK;
 }
@@ -112,7 +113,7 @@ HRESULT CQTVideoStream::ReadPicture(LONGLONG frame, IMediaPicture** picture) {
     const MutexGuard guard(frameLock_.get());
     if (!pictures_) return QV_E_OPEN;
     const HRESULT hr = pictures_->Read(frame, picture);
-    return hr == E_FAIL ? QV_E_VIDEOCODEC : hr;
+    return hr == E_FAIL ? QV_E_SAMPLES : hr;
 }
 
 HRESULT CQTVideoStream::ReadFrame(LONGLONG frame, void** bits, LONG* pitch, const BITMAPINFO** format,

@@ -21,6 +21,11 @@ std::int64_t Seek(void* file, std::int64_t offset, int whence) {
     return position < 0 ? AVERROR(EIO) : position;
 }
 
+UniqueFile OpenToRead(const std::string& path) {
+    return UniqueFile(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                                 nullptr, OPEN_EXISTING, 0, nullptr));
+}
+
 AVIOContext* NewContext(void* opaque, decltype(&Read) read, decltype(&Write) write, decltype(&Seek) seek) {
     std::unique_ptr<std::uint8_t, MediaDeleter<av_free>> buffer(
         CheckMedia(static_cast<std::uint8_t*>(av_malloc(BufferBytes))));
@@ -52,20 +57,48 @@ MediaFile::~MediaFile() {
 
 MediaFailure WriteFailure() { return {GetLastError() == ERROR_DISK_FULL ? AVERROR(ENOSPC) : AVERROR(EIO)}; }
 
+struct MediaContainer::OtherFile {
+    explicit OtherFile(const std::string& path) : file(OpenToRead(path)), io(file.get(), MediaFile::Use::Read) {}
+    UniqueFile file;
+    MediaFile io;
+};
+
 MediaContainer::MediaContainer(LPCSTR path, const char* readers)
-    : file_(CreateFile(path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
-                       OPEN_EXISTING, 0, nullptr)),
-      io_(file_.get(), MediaFile::Use::Read) {
+    : path_(path), file_(OpenToRead(path_)), io_(file_.get(), MediaFile::Use::Read) {
     if (!file_) throw MediaFailure{AVERROR(ENOENT)};
     format_ = CheckMedia(avformat_alloc_context());
     format_->pb = io_.Context();
     format_->flags |= AVFMT_FLAG_CUSTOM_IO;
     format_->format_whitelist = av_strdup(readers);
-    CheckMedia(avformat_open_input(&format_, "", nullptr, nullptr));  // frees it when it fails
+    format_->opaque = this;
+    format_->io_open = OpenOther;
+    format_->io_close2 = [](AVFormatContext*, AVIOContext*) { return 0; };  // they go with the container
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "enable_drefs", "1", 0);
+    const int opened = avformat_open_input(&format_, "", nullptr, &options);  // frees it when it fails
+    av_dict_free(&options);
+    CheckMedia(opened);
     if (const int result = avformat_find_stream_info(format_, nullptr); result < 0) {
         avformat_close_input(&format_);
         throw MediaFailure{result};
     }
+}
+
+/// The reader asks for paths from the movie's folder on, and never for those that lead out of it.
+int MediaContainer::OpenOther(AVFormatContext* format, AVIOContext** io, const char* url, int flags, AVDictionary**) {
+    const std::string name = url;
+    const bool leadsOut =
+        name.starts_with('/') || name.find("..") != std::string::npos || name.find_first_of(":\\") != std::string::npos;
+    if (flags != AVIO_FLAG_READ || leadsOut) return AVERROR(EACCES);
+    auto& self = *static_cast<MediaContainer*>(format->opaque);
+    const std::string own = ToNativePath(self.path_);
+    OtherFile& other = self.others_.emplace_back(own.substr(0, own.rfind('/') + 1) + name);
+    if (!other.file) {
+        self.others_.pop_back();
+        return AVERROR(ENOENT);
+    }
+    *io = other.io.Context();
+    return 0;
 }
 
 MediaContainer::~MediaContainer() { avformat_close_input(&format_); }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <deque>
 #include <functional>
+#include <string>
 
 #include "platform/base/file.h"
 #include "platform/media/ffmpeg/track_coder.h"
@@ -29,7 +31,8 @@ private:
 MediaFailure WriteFailure();
 
 /// A container that is read, with its own view of the file. `readers` names FFmpeg's readers that may open it: others
-/// would follow whatever a play list names.
+/// would follow whatever a play list names. Movies can have their data in other files; those are only looked for in the
+/// movie's own folder and below.
 class MediaContainer {
 public:
     MediaContainer(LPCSTR path, const char* readers);
@@ -38,10 +41,16 @@ public:
     MediaContainer& operator=(const MediaContainer&) = delete;
     AVFormatContext* operator->() const { return format_; }
     AVFormatContext* get() const { return format_; }
+    bool HasOtherFiles() const { return !others_.empty(); }
 
 private:
+    struct OtherFile;
+    static int OpenOther(AVFormatContext* format, AVIOContext** io, const char* url, int flags, AVDictionary** options);
+
+    const std::string path_;
     UniqueFile file_;
     MediaFile io_;
+    std::deque<OtherFile> others_;
     AVFormatContext* format_ = nullptr;
 };
 

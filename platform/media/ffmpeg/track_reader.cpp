@@ -176,6 +176,12 @@ ComPtr<DecodedPicture> SteadyPictures::Read(std::int64_t number) {
     return Show(exists(now_) ? now_ : next_);
 }
 
+double SteadyPictures::SecondsBehindEnd(std::int64_t number) const {
+    if (next_.frame || next_.shown) return 0;
+    const double end = static_cast<double>(track_.End()) * av_q2d(track_.Stream().time_base);
+    return std::max(static_cast<double>(number) / av_q2d(rate_) - end, 0.0);
+}
+
 SteadySound::SteadySound(LPCSTR path, const TrackFacts& facts, int runUp, int frame)
     : track_(path, facts), runUp_(runUp), frame_(frame) {
     if (track_.Codec().sample_rate <= 0 || frame <= 0) throw MediaFailure{AVERROR_INVALIDDATA};

@@ -25,6 +25,8 @@ public:
     const AVCodecContext& Codec() const { return *codec_; }
     /// Where the track begins. Coders can give something from before that.
     std::int64_t Start() const;
+    /// Of the last frame that was given.
+    std::int64_t End() const { return end_; }
     /// Whether a key frame between two times is known, or nothing is known at all.
     bool MayHaveKey(std::int64_t after, std::int64_t until) const;
     /// The next frames are those from the last key frame at or before this time, as far as the container knows it.
@@ -55,6 +57,8 @@ public:
     SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate);
     /// The same object as long as the same picture shows. NULL for a track without any.
     ComPtr<DecodedPicture> Read(std::int64_t number);
+    /// How long before that picture the last one had been shown, in seconds; 0 as long as there are others.
+    double SecondsBehindEnd(std::int64_t number) const;
     const TrackReader& Track() const { return track_; }
 
 private:

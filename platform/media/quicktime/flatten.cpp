@@ -16,6 +16,7 @@ namespace {
 constexpr std::size_t HeaderBytes = 8;
 constexpr std::size_t LongHeaderBytes = 16;
 constexpr int PiecesPerSecond = 2;
+constexpr std::size_t MostPieces = 1 << 22;  ///< three weeks
 constexpr std::size_t CopyBytes = 1 << 20;
 constexpr WORD UnicodeText = 0x55C4;  ///< a language that is none, so that readers take the text as it is
 constexpr std::size_t LongestText = 0xFFFF;
@@ -212,6 +213,7 @@ Track TrackOf(Atom& atom) {
     if (track.unitsPerSecond == 0) Refuse();
     Samples samples(*track.table);
     for (std::size_t i = 0; !samples.HasEnded(); ++i) {
+        if (i == MostPieces) Refuse();
         Track::Piece piece;
         while (const auto run = samples.Next(track.EndOf(i))) {
             piece.samples += run->count;

@@ -19,6 +19,8 @@ namespace {
 constexpr const char* Readers = "mov,gif,dv";
 constexpr double HighestRate = 1000;
 constexpr AVRational Still{0, 1};
+/// In seconds. Where more is missing at the end than headers are wrong, the file was cut off.
+constexpr double LongestLack = 1;
 
 /// From one picture to the next, in the stream's unit. Only the index tells, where there is one: films are large.
 std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& stream) {
@@ -200,8 +202,10 @@ public:
         *picture = nullptr;
         if (number < 0) return E_INVALIDARG;
         if (number >= count_) return S_FALSE;
-        *picture = pictures_.Read(number).Detach();
-        return *picture ? S_OK : E_FAIL;
+        ComPtr<DecodedPicture> found = pictures_.Read(number);
+        if (!found || pictures_.SecondsBehindEnd(number) > LongestLack) return E_FAIL;
+        *picture = found.Detach();
+        return S_OK;
     } catch (const MediaFailure& failure) {
         return ResultOf(failure);
     }
@@ -215,6 +219,8 @@ class Sound final : public MovieSound {
 public:
     Sound(const Movie& movie, const MovieTrack& track)
         : form_{track.channels, track.sampleBits},
+          count_(track.count),
+          rate_(track.sampleRate),
           sound_(movie.path.c_str(), FactsOf(movie, track), track.runUp, track.frameSamples) {}
 
     HRESULT Read(LONGLONG position, void* samples, DWORD count) override try {
@@ -223,6 +229,7 @@ public:
         for (DWORD filled = 0; filled < count;) {
             int offset = 0;
             const AVFrame* const frame = sound_.At(position + filled, &offset);
+            if (!frame && static_cast<double>(count_ - position - filled) > LongestLack * rate_) return E_FAIL;
             if (!frame) break;
             const auto length = static_cast<int>(std::min<std::int64_t>(
                 offset < 0 ? -std::int64_t{offset} : frame->nb_samples - offset, count - filled));
@@ -238,6 +245,8 @@ public:
 
 private:
     const SampleForm form_;
+    const LONGLONG count_;
+    const DWORD rate_;
     SteadySound sound_;
 };
 
@@ -263,6 +272,7 @@ HRESULT OpenMovie(const std::string& path, Movie* movie) try {
     movie->begin = BeginOf(*container.get());
     for (unsigned i = 0; i < container->nb_streams; ++i)
         movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin));
+    for (MovieTrack& track : movie->tracks) track.isElsewhere = container.HasOtherFiles();
     if (container->duration > 0) {
         const LONGLONG end = std::max<LONGLONG>(container->start_time, 0) + container->duration;
         movie->duration = std::max<LONGLONG>(end - movie->begin, 0) * 10;

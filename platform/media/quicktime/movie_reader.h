@@ -16,7 +16,7 @@ struct MovieTrack {
     int stream = 0;            ///< in the file
     DWORD code = 0;            ///< of the codec, as the movie has it
     std::string codec;         ///< its name; empty for samples that aren't compressed
-    bool isElsewhere = false;  ///< the data lie in another file
+    bool isElsewhere = false;  ///< the movie has data in other files
     LONGLONG count = 0;        ///< sample frames or pictures
     DWORD byteRate = 0;
 
@@ -61,7 +61,7 @@ public:
 class MovieSound {
 public:
     virtual ~MovieSound() = default;
-    /// Whole numbers in the form of the track. What the track lacks at its end is silence.
+    /// Whole numbers in the form of the track. Decoders can lack a little at the end, which is silence.
     virtual HRESULT Read(LONGLONG position, void* samples, DWORD count) = 0;
 
     static HRESULT Open(const Movie& movie, std::size_t track, std::unique_ptr<MovieSound>* sound);

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <numeric>
+#include <filesystem>
 #include <random>
 
 #include "kernel/runtime/results.h"
@@ -14,6 +14,35 @@
 #include "tests/support/gray_film.h"
 
 namespace {
+
+std::string Number(std::size_t number, int bytes) {
+    std::string text;
+    while (bytes-- > 0) text += static_cast<char>(number >> 8 * bytes);
+    return text;
+}
+
+/// The header of a movie whose data lie in another file: the path is that of an old desktop, of which the last parts
+/// count.
+std::string WithDataIn(const std::string& path, std::size_t parts, const std::string& atoms) {
+    std::string out;
+    for (std::size_t at = 0, size = 0; at + 8 <= atoms.size(); at += size) {
+        size = 0;
+        for (std::size_t i = 0; i < 4; ++i) size = size << 8 | static_cast<BYTE>(atoms[at + i]);
+        const std::string type = atoms.substr(at + 4, 4);
+        std::string body = atoms.substr(at + 8, size - 8);
+        if (type == "moov" || type == "trak" || type == "mdia" || type == "minf" || type == "dinf")
+            body = WithDataIn(path, parts, body);
+        if (type == "dref") {
+            const std::string alias = std::string(10, '\0') + "\4Disk" + std::string(23 + 12 + 1 + 63 + 16, '\0') +
+                                      Number(1, 2) + Number(parts, 2) + std::string(16, '\0') + Number(2, 2) +
+                                      Number(path.size(), 2) + path + std::string(path.size() % 2, '\0') +
+                                      Number(0xFFFF, 2) + Number(0, 2);
+            body = Number(1, 8) + Number(alias.size() + 12, 4) + "alis" + Number(0, 4) + alias;
+        }
+        out += Number(body.size() + 8, 4) + type + body;
+    }
+    return out;
+}
 
 /// Films of gray numbers, 25 or 29.97 a second, and their sound.
 class QTReading : public testing::Test {
@@ -170,6 +199,37 @@ TEST_F(QTReading, SoundIsTheSameFromAnywhere) {
         EXPECT_EQ(sound->ReadSamples(count, part.data(), 1000, &read), S_FALSE);
         EXPECT_EQ(read, 0U);
     }
+}
+
+TEST_F(QTReading, DataCanLieInAnotherFile) {
+    std::filesystem::create_directory(folder.Native("media"));
+    MakeGrayFilm(folder.Native("media/data.mov"), "25", 2, "-c:v libx264 -c:a aac");
+    std::filesystem::copy(folder.Native("media/data.mov"), folder.Native("../outside.mov"));
+    const std::string whole = folder.Read("media/data.mov");
+    const std::string header = whole.substr(whole.rfind("moov") - 4);
+    folder.Write("film.mov", WithDataIn("Disk:films:media:data.mov", 2, header));
+    const ComPtr<IQvReadFile> file = Open("film.mov");
+    EXPECT_EQ(NumbersOf(file), GrayNumbers(0, 50));
+    DWORD flags = 0;
+    StreamOf<IQvAudioStream>(file, QVSTREAM_AUDIO)->GetFlags(&flags);
+    EXPECT_EQ(flags, 5U);
+    // Out of the movie's folder nothing is opened.
+    folder.Write("film.mov", WithDataIn("Disk:films:..:outside.mov", 2, header));
+    EXPECT_EQ(NumbersOf(Open("film.mov")), std::vector<int>());
+    std::filesystem::remove(folder.Native("../outside.mov"));
+}
+
+TEST_F(QTReading, AFilmThatWasCutOffIsNoShorterFilm) {
+    MakeGrayFilm(folder.Native("film.mov"), "25", 8, "-c:v libx264 -g 25 -c:a pcm_s16le -movflags faststart");
+    const std::string whole = folder.Read("film.mov");
+    folder.Write("film.mov", whole.substr(0, whole.size() / 2));
+    const ComPtr<IQvReadFile> file = Open("film.mov");
+    void* bits = nullptr;
+    EXPECT_TRUE(FAILED(StreamOf<IQvVideoStream>(file, QVSTREAM_VIDEO)
+                           ->ReadFrame(180, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr)));
+    SHORT samples[200];
+    DWORD read = 0;
+    EXPECT_TRUE(FAILED(StreamOf<IQvAudioStream>(file, QVSTREAM_AUDIO)->ReadSamples(48000 * 6, samples, 100, &read)));
 }
 
 TEST_F(QTReading, RefusesWhatIsNoMovie) {
