@@ -3,19 +3,9 @@
 #include "platform/base/text.h"
 #include "platform/controls/combo_box.h"
 
-namespace {
-
-ComPtr<IWMCodecInfo> Codecs() {
-    ComPtr<IWMProfileManager> manager;
-    WMCreateProfileManager(manager.Out());
-    return manager.As<IWMCodecInfo>();
-}
-
-}  // namespace
-
 void WmCodec_FillCodecCombo(HWND combo, WMCodecKind kind) {
     SendMessage(combo, CB_RESETCONTENT, 0, 0);
-    const ComPtr<IWMCodecInfo> codecs = Codecs();
+    const ComPtr<IWMCodecInfo> codecs = InstalledCodecs();
     std::u16string name;
     for (DWORD i = 0; SUCCEEDED(codecs->GetCodecName(kind, i, &name)); ++i) {
         WM_STREAM_CONFIG stream;
@@ -28,7 +18,7 @@ void WmCodec_FillCodecCombo(HWND combo, WMCodecKind kind) {
 
 std::vector<WAVEFORMATEX> WmCodec_FillAudioFormatCombo(HWND combo, WORD tag) {
     SendMessage(combo, CB_RESETCONTENT, 0, 0);
-    const ComPtr<IWMCodecInfo> codecs = Codecs();
+    const ComPtr<IWMCodecInfo> codecs = InstalledCodecs();
     std::vector<WAVEFORMATEX> formats;
     WM_STREAM_CONFIG stream;
     std::u16string text;

@@ -45,16 +45,10 @@ std::u16string* FieldOf(WMSummaryTexts& texts, std::size_t number) {
     return fields[number];
 }
 
-ComPtr<IWMCodecInfo> Codecs() {
-    ComPtr<IWMProfileManager> manager;
-    WMCreateProfileManager(manager.Out());
-    return manager.As<IWMCodecInfo>();
-}
-
 /// Calls for each format of a kind, in the order of the codecs.
 template <typename Each>
 void ForEachFormat(WMCodecKind kind, const Each& each) {
-    const ComPtr<IWMCodecInfo> codecs = Codecs();
+    const ComPtr<IWMCodecInfo> codecs = InstalledCodecs();
     WM_STREAM_CONFIG stream;
     for (DWORD codec = 0; codec < codecs->GetCodecInfoCount(kind); ++codec)
         for (DWORD format = 0; SUCCEEDED(codecs->GetCodecFormat(kind, codec, format, &stream, nullptr)); ++format)
@@ -231,7 +225,7 @@ DWORD WmCodec_NearestAudioBitrate(const QVWMF_AUDIO_PART& wanted) {
 std::u16string WmCodec_GetVideoName(DWORD wanted) {
     std::u16string name;
     ForEachFormat(WMCodecKind::Video, [&](const WM_STREAM_CONFIG& stream, DWORD codec) {
-        if (stream.compression == wanted) Codecs()->GetCodecName(WMCodecKind::Video, codec, &name);
+        if (stream.compression == wanted) InstalledCodecs()->GetCodecName(WMCodecKind::Video, codec, &name);
     });
     return name;
 }

@@ -122,3 +122,9 @@ std::u16string NameOfVideo(DWORD compression) {
         if (codec.compression == compression) return codec.name;
     return u"Windows Media Video";
 }
+
+ComPtr<IWMCodecInfo> InstalledCodecs() {
+    ComPtr<IWMProfileManager> manager;
+    WMCreateProfileManager(manager.Out());
+    return manager.As<IWMCodecInfo>();
+}

@@ -27,6 +27,8 @@ template <>
 inline constexpr IID InterfaceId<IWMCodecInfo>{
     0x72E5B0C8, 0x91D4, 0x4A3F, {0xB6, 0x5E, 0x0D, 0x28, 0x9A, 0xF1, 0x63, 0x4B}};
 
+ComPtr<IWMCodecInfo> InstalledCodecs();
+
 /// The name of what a file is coded with, also of codecs that nobody writes.
 std::u16string NameOfSound(WORD tag);
 std::u16string NameOfVideo(DWORD compression);
