@@ -41,14 +41,17 @@ struct PendingPath {
 
 using Record = std::unique_ptr<MediaFileRecord>;
 
+bool IsNamedLikeMedia(const std::string& path) {
+    ComPtr<IQvReadFileClass> reader;
+    const std::string extension = path.substr(ExtensionStart(path));
+    return !extension.empty() &&
+           SUCCEEDED(program.fileIO->FindReaderClassByExt(reader.Out(), ToWide(extension).c_str()));
+}
+
 /// Longer paths have no room in the records of the plug-ins. Those of other files don't matter.
 HRESULT CheckLength(const std::string& path) {
     if (path.size() < MAX_PATH) return S_OK;
-    ComPtr<IQvReadFileClass> reader;
-    const std::string extension = path.substr(ExtensionStart(path));
-    if (extension.empty()) return QV_E_UNSUPPORTED;
-    const HRESULT hr = program.fileIO->FindReaderClassByExt(reader.Out(), ToWide(extension).c_str());
-    return FAILED(hr) ? hr : CONVERT_E_PATHTOOLONG;
+    return IsNamedLikeMedia(path) ? CONVERT_E_PATHTOOLONG : QV_E_UNSUPPORTED;
 }
 
 HRESULT ScanFile(const std::string& path, Record* record) {
@@ -98,7 +101,7 @@ private:
             ready_.push_back(std::move(record));
         else if (!file.trail && Script_IsScriptFile(file.path.c_str()))
             scripts_.push_back(file.path);
-        else if (!file.trail || (hr != QV_E_UNSUPPORTED && hr != QV_E_FILETYPE))
+        else if (!file.trail || (hr != QV_E_UNSUPPORTED && hr != QV_E_FILETYPE) || IsNamedLikeMedia(file.path))
             failed_.push_back({file.path, hr});
     }
 

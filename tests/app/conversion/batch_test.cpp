@@ -350,6 +350,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     std::filesystem::create_directory(folder.Native(deep));
     folder.Write(deep + "/a.in", "source");
     folder.Write(deep + "/damaged.in", "source");
+    folder.Write(deep + "/foreign.in", "");
     folder.Write(deep + "/notes.txt", "text");
     folder.Write(deep + "/.hidden.in", "source");
     for (int i = 0; i < 3; ++i) {
@@ -363,6 +364,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
+                                HasSubstr("foreign.in could not be opened. The file is an unsupported format"),
                                 HasSubstr("long.in could not be opened. The path of the file is too long")));
     EXPECT_THAT(boxes[0], Not(HasSubstr(".txt")));
 }

@@ -179,7 +179,7 @@ private:
     ComPtr<IQvReadFileClass> owner_;
 };
 
-/// Opens ".in" files; of them, those called "damaged..." can't be read.
+/// Opens ".in" files; of them, those called "damaged..." can't be read, and "foreign..." are of another format.
 class FakeManager final : public ComObject<IQvFileIOManager> {
 public:
     FakeManager()
@@ -191,7 +191,8 @@ public:
 
     HRESULT OpenFile(LPCWSTR path, IQvReadFile** file) override {
         format.source = FromWide(path);
-        if (!format.source.ends_with(".in")) return QV_E_UNSUPPORTED;
+        const bool isForeign = format.source.find("\\foreign") != std::string::npos;
+        if (!format.source.ends_with(".in") || isForeign) return QV_E_UNSUPPORTED;
         if (format.source.find("\\damaged") != std::string::npos) return QV_E_FORMAT;
         FakeFormat::Know(*file = new FakeReader(format, reader_));
         return S_OK;
