@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <mutex>
+#include <tuple>
 
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
@@ -81,6 +82,8 @@ HRESULT CQTVideoStream::Open(const Movie& movie, LONG number, LONG numberInKind,
                                   .biSizeImage = bytes};
     const double rate = static_cast<double>(track.rateNumerator) / track.rateDenominator;
     SetFormat(header, rate, track.pixelAspect, track.fieldOrder, track.count);
+    isAllKeys_ = track.isAllKeys;
+    stored_.clear();
     compressed_ = {};
     compressed_.common = {.size = sizeof compressed_.common,
                           .family = CLSID_QTReaderClass,
@@ -118,26 +121,47 @@ HRESULT CQTVideoStream::ReadPicture(LONGLONG frame, IMediaPicture** picture) {
 
 HRESULT CQTVideoStream::ReadFrame(LONGLONG frame, void** bits, LONG* pitch, const BITMAPINFO** format,
                                   const QVVIDEO_FORMAT_EXTRA** extra, LONGLONG* delivered, DWORD flags,
-                                  const QVVIDEO_COMPRESSED_FORMAT*) {
+                                  const QVVIDEO_COMPRESSED_FORMAT* wanted) {
     *bits = nullptr;
-    if (flags & QVREADFRAME_COMPRESSED) return S_FALSE;
+    const bool isStored = flags & QVREADFRAME_COMPRESSED;
+    if (isStored && !IsStoredAs(wanted)) return S_FALSE;
     MutexGuard guard(frameLock_.get());
     ComPtr<IMediaPicture> picture;
-    HRESULT hr = ReadPicture(frame, picture.Out());
+    HRESULT hr = !pictures_ ? QV_E_OPEN
+                 : isStored ? pictures_->ReadStored(frame, &stored_)
+                            : ReadPicture(frame, picture.Out());
     if (hr != S_OK) return hr;
-    if (picture.Get() != shown_.Get()) {
+    if (!isStored && picture.Get() != shown_.Get()) {
         shown_.Reset();
         bits_.resize(Format().biSizeImage);
         if (hr = picture->CopyBits(bits_.data(), 32); FAILED(hr)) return hr;
         shown_ = std::move(picture);
     }
-    *bits = bits_.data();
+    *bits = isStored ? stored_.data() : bits_.data();
     if (pitch) *pitch = 0;
     if (format) *format = reinterpret_cast<const BITMAPINFO*>(format_.data());
     if (extra) *extra = &extra_;
     if (delivered) *delivered = frame;
     guard.Keep();
     return S_OK;
+}
+
+/// Whether a writer of that form could take the pictures over as they are. What either side leaves open fits.
+bool CQTVideoStream::IsStoredAs(const QVVIDEO_COMPRESSED_FORMAT* wanted) const {
+    const QVVIDEO_COMPRESSED_FORMAT& own = compressed_.common;
+    if (!isAllKeys_ || !wanted || wanted->size == 0) return false;
+    const auto facts = [](const QVVIDEO_COMPRESSED_FORMAT& format) {
+        return std::tie(format.size, format.codec, format.bitsPerPixel, format.width, format.height);
+    };
+    const bool fitsValue = wanted->familyValue == own.familyValue || wanted->familyValue == -1 || own.familyValue == -1;
+    const bool fitsWord = wanted->familyWord == own.familyWord || !wanted->familyWord || !own.familyWord;
+    return wanted->family == own.family && facts(*wanted) == facts(own) && fitsValue && fitsWord;
+}
+
+HRESULT CQTVideoStream::GetCompressedFrameInfo(LONGLONG, void** information) {
+    storedBytes_ = static_cast<DWORD>(stored_.size());
+    *information = &storedBytes_;
+    return stored_.empty() ? S_FALSE : S_OK;
 }
 
 HRESULT CQTVideoStream::GetCompressedFormat(const QVVIDEO_COMPRESSED_FORMAT** format, DWORD* size) {

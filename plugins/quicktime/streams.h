@@ -37,13 +37,19 @@ public:
                       const QVVIDEO_FORMAT_EXTRA** extra, LONGLONG* delivered, DWORD flags,
                       const QVVIDEO_COMPRESSED_FORMAT* wanted) override;
     HRESULT GetCompressedFormat(const QVVIDEO_COMPRESSED_FORMAT** format, DWORD* size) override;
+    /// The bytes of what was last read as it is stored, as a DWORD.
+    HRESULT GetCompressedFrameInfo(LONGLONG frame, void** information) override;
     HRESULT ReadPicture(LONGLONG frame, IMediaPicture** picture) override;
 
 private:
     bool GivesPictures() const override { return true; }
+    bool IsStoredAs(const QVVIDEO_COMPRESSED_FORMAT* wanted) const;
 
     std::unique_ptr<MoviePictures> pictures_;
     ComPtr<IMediaPicture> shown_;  ///< whose bits are in the buffer
     std::vector<BYTE> bits_;
+    bool isAllKeys_ = false;
+    std::vector<BYTE> stored_;
+    DWORD storedBytes_ = 0;
     QVQT_COMPRESSED_FORMAT compressed_{};
 };

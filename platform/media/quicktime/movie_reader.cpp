@@ -8,6 +8,7 @@ extern "C" {
 #include <cmath>
 #include <cstring>
 #include <numeric>
+#include <optional>
 
 #include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/ffmpeg/track_reader.h"
@@ -67,6 +68,13 @@ AVRational RateOf(AVFormatContext& container, AVStream& stream) {
     }
     const double seconds = sum * av_q2d(stream.time_base);
     return seconds > 0 && count / seconds <= HighestRate ? SimpleRate(count / seconds, seconds) : Still;
+}
+
+bool HasOnlyKeys(AVStream& stream) {
+    const int entries = avformat_index_get_entries_count(&stream);
+    for (int i = 0; i < entries; ++i)
+        if (!(avformat_index_get_entry(&stream, i)->flags & AVINDEX_KEYFRAME)) return false;
+    return entries > 0;
 }
 
 int TurnsOf(const AVStream& stream) {
@@ -144,6 +152,7 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     track->rateNumerator = rate.num;
     track->rateDenominator = rate.den;
     track->count = rate.num ? std::max(std::llround(seconds * av_q2d(rate)), 1LL) : 1;
+    track->isAllKeys = HasOnlyKeys(stream);
     track->turns = TurnsOf(stream);
     const bool isOnSide = track->turns % 2 != 0;
     track->width = isOnSide ? codec.height : codec.width;
@@ -194,9 +203,12 @@ TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
 class Pictures final : public MoviePictures {
 public:
     Pictures(const Movie& movie, const MovieTrack& track)
-        : count_(track.count),
-          pictures_(movie.path.c_str(), FactsOf(movie, track),
-                    track.rateNumerator ? AVRational{track.rateNumerator, track.rateDenominator} : AVRational{1, 1}) {}
+        : path_(movie.path),
+          begin_(movie.begin),
+          stream_(track.stream),
+          count_(track.count),
+          rate_(track.rateNumerator ? AVRational{track.rateNumerator, track.rateDenominator} : AVRational{1, 1}),
+          pictures_(movie.path.c_str(), FactsOf(movie, track), rate_) {}
 
     HRESULT Read(LONGLONG number, IMediaPicture** picture) override try {
         *picture = nullptr;
@@ -210,9 +222,34 @@ public:
         return ResultOf(failure);
     }
 
+    HRESULT ReadStored(LONGLONG number, std::vector<BYTE>* data) override try {
+        if (number < 0) return E_INVALIDARG;
+        if (number >= count_) return S_FALSE;
+        if (!stored_) stored_.emplace(path_.c_str(), Readers);
+        // The last one that begins before the middle of the wanted picture.
+        const AVRational unit = (*stored_)->streams[stream_]->time_base;
+        const std::int64_t time = av_rescale_q_rnd(2 * number + 1, {rate_.den, rate_.num * 2}, unit, AV_ROUND_UP) - 1;
+        CheckMedia(av_seek_frame(stored_->get(), stream_, time + av_rescale_q(begin_, AV_TIME_BASE_Q, unit),
+                                 AVSEEK_FLAG_BACKWARD));
+        const PacketPtr packet = NewPacket();
+        do {
+            av_packet_unref(packet.get());
+            CheckMedia(av_read_frame(stored_->get(), packet.get()));
+        } while (packet->stream_index != stream_);
+        data->assign(packet->data, packet->data + packet->size);
+        return S_OK;
+    } catch (const MediaFailure& failure) {
+        return ResultOf(failure);
+    }
+
 private:
+    const std::string path_;
+    const LONGLONG begin_;
+    const int stream_;
     const LONGLONG count_;
+    const AVRational rate_;
     SteadyPictures pictures_;
+    std::optional<MediaContainer> stored_;  ///< once somebody asks
 };
 
 class Sound final : public MovieSound {

@@ -33,7 +33,8 @@ struct MovieTrack {
     int width = 0;
     int height = 0;
     int depth = 0;
-    int turns = 0;  ///< by quarters, clockwise
+    int turns = 0;           ///< by quarters, clockwise
+    bool isAllKeys = false;  ///< each picture can be decoded by itself
     double pixelAspect = 1;
     LONG fieldOrder = -1;  ///< 1 upper field first, 2 lower field first, or not known
 };
@@ -53,6 +54,9 @@ class MoviePictures {
 public:
     virtual ~MoviePictures() = default;
     virtual HRESULT Read(LONGLONG number, IMediaPicture** picture) = 0;  ///< S_FALSE behind the last one
+
+    /// As it lies in the file, for tracks of key frames alone.
+    virtual HRESULT ReadStored(LONGLONG number, std::vector<BYTE>* data) = 0;
 
     static HRESULT Open(const Movie& movie, std::size_t track, std::unique_ptr<MoviePictures>* pictures);
 };

@@ -167,6 +167,34 @@ TEST_F(QTReading, PlainPixelsKeepTheirColoursAndRows) {
     EXPECT_TRUE(bitsOf("pal8 -c:v rawvideo") == bitsOf("pal8 -c:v png"));
 }
 
+TEST_F(QTReading, KeyFramesAreGivenAsTheyAreStored) {
+    MakeGrayFilm(folder.Native("keys.mov"), "25", 1, "-c:v mjpeg -an");
+    MakeGrayFilm(folder.Native("others.mov"), "25", 1, "-c:v libx264 -an");
+    const ComPtr<IQvReadFile> keys = Open("keys.mov"), others = Open("others.mov");
+    void *bits = nullptr, *bytes = nullptr;
+    const QVVIDEO_COMPRESSED_FORMAT* format = nullptr;
+    DWORD size = 0;
+    const auto read = [&](const ComPtr<IQvVideoStream>& stream, const QVVIDEO_COMPRESSED_FORMAT* wanted) {
+        return stream->ReadFrame(7, &bits, nullptr, nullptr, nullptr, nullptr, QVREADFRAME_COMPRESSED, wanted);
+    };
+    const auto pictures = StreamOf<IQvVideoStream>(keys, QVSTREAM_VIDEO);
+    pictures->GetCompressedFormat(&format, &size);
+    EXPECT_EQ(size, 88U);
+    ASSERT_EQ(read(pictures, format), S_OK);
+    ASSERT_EQ(pictures->GetCompressedFrameInfo(7, &bytes), S_OK);
+    const std::string stored(static_cast<const char*>(bits), *static_cast<DWORD*>(bytes));
+    pictures->UnlockFrame(1);
+    EXPECT_EQ(stored, OutputOf("ffmpeg -v quiet -nostdin -i " + folder.Native("keys.mov") +
+                               " -c copy -ss 0.28 -frames:v 1 -f mjpeg -"));
+    QVVIDEO_COMPRESSED_FORMAT wider = *format;
+    ++wider.width;
+    EXPECT_EQ(read(pictures, &wider), S_FALSE);
+    EXPECT_EQ(read(pictures, nullptr), S_FALSE);
+    const auto mixed = StreamOf<IQvVideoStream>(others, QVSTREAM_VIDEO);
+    mixed->GetCompressedFormat(&format, &size);
+    EXPECT_EQ(read(mixed, format), S_FALSE);
+}
+
 TEST_F(QTReading, SoundIsTheSameFromAnywhere) {
     struct {
         const char* coding;
