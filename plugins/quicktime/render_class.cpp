@@ -8,11 +8,9 @@
 #include "kernel/runtime/results.h"
 #include "kernel/ui/about_box.h"
 #include "kernel/ui/web_links.h"
-#include "platform/base/resource.h"
 #include "platform/base/text.h"
 #include "plugins/quicktime/class_ids.h"
 #include "plugins/quicktime/install_notice.h"
-#include "plugins/quicktime/page_ids.h"
 #include "plugins/quicktime/pages.h"
 #include "plugins/quicktime/params.h"
 #include "plugins/quicktime/templates.h"
@@ -242,19 +240,13 @@ HRESULT CQTRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* 
 HRESULT CQTRenderClass::ShowAbout(HWND parent) {
     const std::string name = PlugInText(420), comments = PlugInText(421), copyright = PlugInText(429),
                       version = PlugInText(419), link = PlugInText(422);
-    const HRSRC found = FindResource(PlugInModule(), MAKEINTRESOURCE(MoviePicture), RT_BITMAP);
-    auto* const picture =
-        found ? static_cast<BITMAPINFOHEADER*>(LockResource(LoadResource(PlugInModule(), found))) : nullptr;
     const QVABOUTBOXINFO information{.pages = QVABOUT_PLUGIN,
                                      .name = name.c_str(),
                                      .version = version.c_str(),
                                      .copyright = copyright.c_str(),
                                      .comments = comments.c_str(),
                                      .webText = link.c_str(),
-                                     .webPage = WEBPAGE_HOME,
-                                     .picture = picture,
-                                     .pictureWidth = picture ? picture->biWidth : 0,
-                                     .pictureHeight = picture ? picture->biHeight : 0};
+                                     .webPage = WEBPAGE_HOME};
     QvAboutBox(parent, &information, sizeof information);
     return S_OK;
 }
