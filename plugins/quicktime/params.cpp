@@ -155,6 +155,21 @@ HRESULT TakeFormatsIntoAtoms(HostSettings& settings) {
     return StoreAtoms(settings, *atoms);
 }
 
+std::optional<QTCompression> CompressionOf(const QVRENDER_SETTINGS* settings) {
+    const std::optional<SettingsAtoms> atoms = AtomsOf(settings);
+    if (!atoms) return {};
+    QTCompression compression{SoundParamsOf(*atoms), VideoParamsOf(*atoms), 0};
+    if (!compression.sound.sampleRate) compression.sound.sampleRate = settings->audio->format.nSamplesPerSec;
+    const QVVIDEO_SETTINGS* const video = settings->video;
+    if (!video) return compression;
+    compression.frameRate = video->extra.frameRate;
+    if (!compression.video.width && video->format) {
+        compression.video.width = video->format->biWidth;
+        compression.video.height = std::abs(video->format->biHeight);
+    }
+    return compression;
+}
+
 LONGLONG SoundBitRate(const QTSoundParams& sound) {
     const LONGLONG plain = LONGLONG{sound.sampleRate} * sound.bits * sound.channels;
     switch (sound.code) {

@@ -74,6 +74,15 @@ HRESULT ApplyAtoms(HostSettings& settings, const SettingsAtoms& atoms);
 /// The other way round, for settings that follow their source.
 HRESULT TakeFormatsIntoAtoms(HostSettings& settings);
 
+/// All of it, where the atoms leave rate and size to the source in the form that the record has for it.
+struct QTCompression {
+    QTSoundParams sound;
+    QTVideoParams video;
+    double frameRate = 0;
+};
+/// Nothing where there are no atoms.
+std::optional<QTCompression> CompressionOf(const QVRENDER_SETTINGS* settings);
+
 /// Bits a second, as far as they can be told before.
 LONGLONG SoundBitRate(const QTSoundParams& sound);
 LONGLONG VideoBitRate(const QTVideoParams& video, double frameRate);

@@ -43,21 +43,6 @@ constexpr RenderClassFacts Facts{.clsid = CLSID_QTRendererClass,
 
 bool HasSize(const BITMAPINFOHEADER* picture) { return picture && picture->biWidth > 0 && picture->biHeight != 0; }
 
-/// What a record says of sound and pictures, for those who ask.
-struct Compression {
-    QTSoundParams sound;
-    QTVideoParams video;
-    double frameRate = 0;
-};
-std::optional<Compression> CompressionOf(const QVRENDER_SETTINGS* settings) {
-    const std::optional<SettingsAtoms> atoms = AtomsOf(settings);
-    if (!atoms) return {};
-    Compression compression{SoundParamsOf(*atoms), VideoParamsOf(*atoms), 0};
-    if (!compression.sound.sampleRate) compression.sound.sampleRate = settings->audio->format.nSamplesPerSec;
-    if (settings->video) compression.frameRate = settings->video->extra.frameRate;
-    return compression;
-}
-
 std::u16string SoundName(DWORD code) {
     const std::string name = NameOfSoundCode(code);
     return name.empty() ? WidePlugInText(UncompressedText) : ToWide(name);
@@ -185,7 +170,7 @@ std::u16string CQTRenderClass::Description(LONG index) {
 
 HRESULT CQTRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR out, LONG size, LONG kind) {
     PutText({}, out, size);
-    const std::optional<Compression> compression = CompressionOf(settings);
+    const std::optional<QTCompression> compression = CompressionOf(settings);
     if (!compression) return E_FAIL;
     const auto& [sound, video, frameRate] = *compression;
     const auto put = [&](bool applies, const std::u16string& text) {
@@ -214,7 +199,7 @@ HRESULT CQTRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR 
 }
 
 HRESULT CQTRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* out, DWORD size, LONG kind) {
-    const std::optional<Compression> compression = CompressionOf(settings);
+    const std::optional<QTCompression> compression = CompressionOf(settings);
     if (!compression) return E_FAIL;
     const auto& [sound, video, frameRate] = *compression;
     const auto put = [&](bool applies, auto value) {

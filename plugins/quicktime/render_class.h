@@ -15,9 +15,6 @@ public:
     LONG PageCount() override { return session_ ? RenderClassBase::PageCount() : 0; }
     HRESULT ShowAbout(HWND parent) override;
 
-    /// The settings that follow the source, for pages that offer its size.
-    const QVRENDER_SETTINGS* DefaultSettings() { return Defaults().get(); }
-
 private:
     HRESULT InitDefaults(HostSettings& defaults) override;
     HRESULT DeriveDefaults(HostSettings& defaults) override;

@@ -114,14 +114,11 @@ HRESULT CQTRenderFile::Render(IQvRenderSink* sink) {
 }
 
 HRESULT CQTRenderFile::EstimateSize(LONGLONG* bytes) {
-    const std::optional<SettingsAtoms> atoms = AtomsOf(Settings().get());
-    if (!bytes || !atoms) return E_FAIL;
-    QTSoundParams sound = SoundParamsOf(*atoms);
-    if (!sound.sampleRate) sound.sampleRate = Settings()->audio->format.nSamplesPerSec;
+    const std::optional<QTCompression> compression = CompressionOf(Settings().get());
+    if (!bytes || !compression) return E_FAIL;
     const QVVIDEO_SETTINGS* const video = Settings()->video;
-    const LONGLONG soundRate = Settings()->audio->value ? SoundBitRate(sound) / 8 : 0;
-    const LONGLONG videoRate =
-        video && video->value ? VideoBitRate(VideoParamsOf(*atoms), video->extra.frameRate) / 8 : 0;
+    const LONGLONG soundRate = Settings()->audio->value ? SoundBitRate(compression->sound) / 8 : 0;
+    const LONGLONG videoRate = video && video->value ? VideoBitRate(compression->video, compression->frameRate) / 8 : 0;
     *bytes = 0;
     for (const auto& source : Sources()) {
         LONGLONG duration = 0;

@@ -101,6 +101,30 @@ TEST_F(QTWriting, EveryTemplateComesOutAsItSays) {
     }
 }
 
+TEST_F(QTWriting, SaysWhatItWillTake) {
+    const auto sound = ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 3 * 44100, [](LONGLONG, int) { return 0; }));
+    LONGLONG bytes = 0;
+    ComPtr<IQvRenderFile> file = NewFile(0);
+    file->AddSource(sound.Get(), 0);
+    EXPECT_EQ(file->EstimateSize(&bytes), S_OK);
+    EXPECT_EQ(bytes, 3 * 176400 + 10000);
+    QVRENDER_SETTINGS* settings = nullptr;
+    file = NewFile(1);
+    ASSERT_EQ(file->GetSettings(&settings), S_OK);
+    WCHAR text[64];
+    LONGLONG rate = 0;
+    const auto texts = ComPtr<IQvRenderFileClass>(renderer.Get()).As<IQvRenderFormatText>();
+    EXPECT_EQ(texts->GetFormatText(settings, text, 64, QVFORMATTEXT_AUDIOCODEC), S_OK);
+    EXPECT_EQ(std::u16string(text), u"IMA 4:1");
+    EXPECT_EQ(texts->GetFormatText(settings, text, 64, QVFORMATTEXT_AUDIORATE), S_OK);
+    EXPECT_EQ(std::u16string(text), u"43 KBits/Sec");
+    EXPECT_EQ(texts->GetFormatValue(settings, &rate, sizeof rate, 3), S_OK);
+    EXPECT_EQ(rate, 44100);
+    EXPECT_EQ(texts->GetFormatValue(settings, &rate, 4, 3), QV_E_BUFFERSIZE);
+    EXPECT_EQ(texts->GetFormatText(settings, text, 64, QVFORMATTEXT_VIDEOCODEC), S_FALSE);
+    file->FreeSettings(settings);
+}
+
 TEST_F(QTWriting, PicturesKeepTheirDataRate) {
     ASSERT_EQ(MakeFilm("-f lavfi -i \"testsrc2=s=160x120:r=15:d=20,noise=alls=20:allf=t\" -c:v libx264 -preset "
                        "ultrafast " +
