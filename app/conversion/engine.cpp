@@ -74,6 +74,7 @@ struct ConversionEngine final : RenderSinkOwner {
     }
 
     HRESULT Render(const ConvertJobRequest& job, WorkingFolder& folder, ComPtr<AudioRenderSource>& sound);
+    bool IsProtected(const std::string& source) const;
     void Run(const ConvertJobRequest& job);
     bool TakeJob(ConvertJobRequest* job);
     void EndJob(const ConvertJobRequest& job);
@@ -105,6 +106,11 @@ HRESULT ConversionEngine::Render(const ConvertJobRequest& job, WorkingFolder& fo
     return hr == QV_E_CANCELLED ? E_FAIL : hr;
 }
 
+bool ConversionEngine::IsProtected(const std::string& source) const {
+    const auto rights = manager.As<IQvDrmInfo>();
+    return rights && rights->IsProtected(ToWide(source).c_str()) == S_OK;
+}
+
 void ConversionEngine::Run(const ConvertJobRequest& job) {
     WorkingFolder folder;  // outside the guard: a fault jumps over destructors
     const UniqueFile source(CreateFile(job.source.c_str(), GENERIC_READ,
@@ -124,6 +130,8 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
     if (SUCCEEDED(hr) && FileState::Of(source.get()) != before) hr = CONVERT_E_SOURCECHANGED;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();
+    // What a reader answers without a licence says nothing to users.
+    if (FAILED(hr) && hr != QV_E_CANCELLED && IsProtected(job.source)) hr = CONVERT_E_PROTECTED;
 
     if (SUCCEEDED(hr)) {
         TellNotice(ENGINE_OUTPUTPATH, {job.cookie, ENGINENOTICE_TEXT, output});

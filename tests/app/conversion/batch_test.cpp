@@ -345,6 +345,15 @@ TEST_P(Conversion, NobodyChangesTheFormatBetweenItsSettingsAndItsWriter) {
     EXPECT_THAT(manager->format.steps, ElementsAre("FORMATS", "CREATE"));
 }
 
+TEST_P(Conversion, AProtectedFileIsToldAsOne) {
+    Add({"other.in", "protected.in"});
+    manager->format.render = [](auto&&...) { return E_ACCESSDENIED; };
+    Convert();
+    ASSERT_EQ(Rows().size(), 2u);
+    EXPECT_THAT(Rows()[0], Not(HasSubstr("protected")));
+    EXPECT_THAT(Rows()[1], HasSubstr("The file is protected. Files that need a licence can't be converted."));
+}
+
 TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     std::string deep = "folder";
     std::filesystem::create_directory(folder.Native(deep));

@@ -179,8 +179,9 @@ private:
     ComPtr<IQvReadFileClass> owner_;
 };
 
-/// Opens ".in" files; of them, those called "damaged..." can't be read, and "foreign..." are of another format.
-class FakeManager final : public ComObject<IQvFileIOManager> {
+/// Opens ".in" files; of them, those called "damaged..." can't be read, "foreign..." are of another format, and
+/// "protected..." need a licence.
+class FakeManager final : public ComObject<IQvFileIOManager, IQvDrmInfo> {
 public:
     FakeManager()
         : writer_(
@@ -205,6 +206,9 @@ public:
         if (FromWide(extension) != ".in") return QV_E_UNSUPPORTED;
         return *reader = ComPtr(reader_).Detach(), S_OK;
     }
+    HRESULT IsProtected(LPCWSTR path) override {
+        return FromWide(path).find("\\protected") != std::string::npos ? S_OK : S_FALSE;
+    }
     HRESULT SetRendererSourceFormat(LONG, const WAVEFORMATEX*, DWORD, const QVAUDIO_FORMAT_EXTRA*,
                                     const BITMAPINFOHEADER*, DWORD, const QVVIDEO_FORMAT_EXTRA*, DWORD) override {
         return Note("formats"), S_OK;
@@ -219,6 +223,10 @@ public:
         lock_.unlock();
     }
 
+    HRESULT SetRightsMask(DWORD) override { return E_NOTIMPL; }
+    HRESULT GetRightsMask(DWORD*) override { return E_NOTIMPL; }
+    HRESULT GetAttribute(LPCWSTR, DWORD, LPCWSTR, DWORD, void*, DWORD*) override { return E_NOTIMPL; }
+    HRESULT CheckRendererClass(REFGUID) override { return E_NOTIMPL; }
     HRESULT GetReaderEnum(IQvEnumFileClasses**) override { return E_NOTIMPL; }
     HRESULT GetRendererEnum(IQvEnumFileClasses**) override { return E_NOTIMPL; }
     LONG GetReaderCount() override { return 1; }
