@@ -104,6 +104,18 @@ AsfStream FactsOf(const AVStream& stream) {
     return facts;
 }
 
+/// Of the last packet that is there. Only all packets tell.
+LONGLONG EndOf(const MediaContainer& container) {
+    LONGLONG end = 0;
+    const PacketPtr packet = NewPacket();
+    for (; av_read_frame(container.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
+        const AVRational unit = container->streams[packet->stream_index]->time_base;
+        if (packet->pts != AV_NOPTS_VALUE)
+            end = std::max<LONGLONG>(end, av_rescale_q(packet->pts + packet->duration, unit, Units));
+    }
+    return end;
+}
+
 void FindTracks(AsfFilm& film) {
     const MediaContainer container(film.path.c_str(), Readers);
     film.tracks = TracksOf(container.get(), &film.header);
@@ -119,7 +131,9 @@ void FindTracks(AsfFilm& film) {
     LONGLONG duration = film.header.Duration();
     const bool isCut = avio_size(container->pb) + film.header.properties.largestPacket <
                        static_cast<LONGLONG>(film.header.properties.fileSize);
-    if ((isCut || duration == 0) && container->duration != AV_NOPTS_VALUE)
+    if (isCut)
+        duration = EndOf(container);
+    else if (duration == 0 && container->duration != AV_NOPTS_VALUE)
         duration = av_rescale_q(container->duration, AV_TIME_BASE_Q, Units);
     duration = std::max<LONGLONG>(duration - film.begin, 0);
     film.header.properties.playDuration = static_cast<ULONGLONG>(duration + preroll);

@@ -77,6 +77,20 @@ TEST(WMReadFile, PicturesKeepTheirNumbersFromAnywhere) {
     }
 }
 
+TEST(WMReadFile, ACutOffFilmIsAsLongAsWhatIsThere) {
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("film.wmv"), "25", 6, "-c:v wmv2 -c:a wmav2");
+    const std::string whole = folder.Read("film.wmv");
+    folder.Write("film.wmv", whole.substr(0, whole.size() / 2));
+    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+    const auto stream = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+    LONGLONG count = 0;
+    stream->GetFrameCount(&count);
+    EXPECT_NEAR(static_cast<double>(count), 75, 15);
+    const LONGLONG nearEnd = count - 5;
+    EXPECT_EQ(NumberAt(*stream.Get(), nearEnd), nearEnd % GrayShades) << "no picture stands still";
+}
+
 TEST(WMReadFile, SoundIsTheSameFromAnywhere) {
     const TestFolder folder;
     ASSERT_EQ(MakeFilm("-f lavfi -i \"sine=300:r=44100:d=12,asetrate=44100,tremolo=f=3\" -f lavfi -i "
