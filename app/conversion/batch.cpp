@@ -13,6 +13,7 @@
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
+#include "platform/base/time_units.h"
 #include "platform/window/dialog.h"
 
 namespace {
@@ -36,7 +37,7 @@ ULONGLONG SecondsOf(SYSTEMTIME time) {
     FILETIME fileTime;
     time.wMilliseconds = 0;
     SystemTimeToFileTime(&time, &fileTime);
-    return FileTimeValue(fileTime) / 10'000'000;
+    return FileTimeValue(fileTime) / UnitsPerSecond;
 }
 
 std::string ElapsedText(const SYSTEMTIME& start, const SYSTEMTIME& end) {

@@ -10,10 +10,10 @@
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 
 namespace {
 
-constexpr double UnitsPerSecond = 1e7;
 constexpr DWORD UsualRate = 44100;
 
 LONGLONG SamplesAt(LONGLONG time, DWORD rate) {

@@ -25,7 +25,6 @@ public:
 
     SIZE Size() const;  ///< of the largest
     bool HasTabs() const { return pages_.size() > 1; }
-    bool HasPage() const { return page_ != nullptr; }
     int Current() const { return current_; }
     const FxPageInfo* Shown() const;  ///< NULL without a page
     HRESULT ShowHelp(LPCWSTR folder) const;

@@ -11,12 +11,12 @@
 #include "kernel/runtime/path.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/window_tools.h"
+#include "platform/base/time_units.h"
 #include "platform/shell/open_document.h"
 
 namespace {
 
 constexpr UINT SettingsDialog = 467;
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
 constexpr LONG LongestPart = 360;
 constexpr LPARAM LongestNumber = 9;
 constexpr UINT DialogPlace = 0x8001;  // a third down over the frame

@@ -59,7 +59,6 @@ private:
 
     std::size_t TabAt(POINT point) const;
     std::size_t CheckBoxAt(POINT point) const;
-    RECT CheckBoxOf(const RECT& tab) const;
     LRESULT GapAt(POINT point) const;
     LRESULT ShowGap(int gap);
 

@@ -8,10 +8,10 @@
 #include "kernel/runtime/strings.h"
 #include "platform/base/fault.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 
 namespace {
 
-constexpr double UnitsPerSecond = 1e7;
 constexpr std::size_t NameLength = 256;
 constexpr int LongestBuffer = 10;  ///< seconds
 constexpr LONG LargestBuffer = 0x4000000;
@@ -307,8 +307,7 @@ HRESULT ChainGraph::Deliver(BYTE* data, DWORD bytes, const LONGLONG*, BOOL disco
     const auto sample = ComPtr<ChainSample>::Adopt(known);
     if (bytes > static_cast<DWORD>(sample->GetSize())) return E_INVALIDARG;
     sample->SetDiscontinuity(std::exchange(startsAnew_, false) || discontinuity);
-    const auto time =
-        static_cast<LONGLONG>(static_cast<double>(framesDelivered_) / input_->nSamplesPerSec * UnitsPerSecond + 0.5);
+    const auto time = TimeOfCount(framesDelivered_, input_->nSamplesPerSec);
     sample->SetMediaTime(&time, &time);
     framesDelivered_ += bytes / input_->nBlockAlign;
     sample->SetActualDataLength(static_cast<LONG>(bytes));

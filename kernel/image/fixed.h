@@ -9,7 +9,6 @@ constexpr LONG FixedFraction = FixedOne - 1;
 
 constexpr LONG FixedCeil(LONGLONG value) { return static_cast<LONG>((value + FixedFraction) >> 14); }
 constexpr LONG FixedMultiply(LONGLONG a, LONG b) { return static_cast<LONG>((a * b) >> 14); }
-constexpr LONG FixedDivide(LONGLONG a, LONG b) { return static_cast<LONG>(a * FixedOne / b); }
 
 /// The pixels that a range of one axis touches, and how much of each it covers.
 struct CoveredPixels {

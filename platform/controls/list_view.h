@@ -31,7 +31,7 @@ constexpr UINT LVIF_STATE = 0x08;
 constexpr UINT LVIS_FOCUSED = 0x01;
 constexpr UINT LVIS_SELECTED = 0x02;
 constexpr UINT LVIS_DROPHILITED = 0x08;
-constexpr int I_IMAGECALLBACK = -1;                                            ///< likewise
+constexpr int I_IMAGECALLBACK = -1;  ///< likewise
 constexpr int I_IMAGENONE = -2;
 
 struct LVITEM {
@@ -173,9 +173,6 @@ inline int ListView_HitTest(HWND list, LVHITTESTINFO* hit) {
 }
 inline BOOL ListView_EnsureVisible(HWND list, int item, BOOL partly) {
     return SendMessage(list, LVM_ENSUREVISIBLE, static_cast<WPARAM>(item), partly) != 0;
-}
-inline BOOL ListView_RedrawItems(HWND list, int first, int last) {
-    return SendMessage(list, LVM_REDRAWITEMS, static_cast<WPARAM>(first), last) != 0;
 }
 inline HWND ListView_EditLabel(HWND list, int item) {
     return reinterpret_cast<HWND>(SendMessage(list, LVM_EDITLABEL, static_cast<WPARAM>(item), 0));

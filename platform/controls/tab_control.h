@@ -40,9 +40,6 @@ constexpr UINT TCM_HITTEST = TCM_FIRST + 13;
 constexpr UINT TCM_ADJUSTRECT = TCM_FIRST + 40;  ///< from the control's place to that of the pages, or back with TRUE
 
 inline int TabCtrl_GetItemCount(HWND tabs) { return static_cast<int>(SendMessage(tabs, TCM_GETITEMCOUNT, 0, 0)); }
-inline BOOL TabCtrl_GetItem(HWND tabs, int index, TCITEM* item) {
-    return SendMessage(tabs, TCM_GETITEM, static_cast<WPARAM>(index), reinterpret_cast<LPARAM>(item)) != 0;
-}
 /// The place that it got, or -1.
 inline int TabCtrl_InsertItem(HWND tabs, int index, const TCITEM* item) {
     return static_cast<int>(

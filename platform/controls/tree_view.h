@@ -127,9 +127,7 @@ inline HIMAGELIST TreeView_SetImageList(HWND tree, HIMAGELIST images, int kind) 
 inline HTREEITEM TreeView_GetNextItem(HWND tree, HTREEITEM item, UINT relation) {
     return reinterpret_cast<HTREEITEM>(SendToTreeView(tree, TVM_GETNEXTITEM, relation, item));
 }
-inline HTREEITEM TreeView_GetRoot(HWND tree) { return TreeView_GetNextItem(tree, nullptr, TVGN_ROOT); }
 inline HTREEITEM TreeView_GetChild(HWND tree, HTREEITEM item) { return TreeView_GetNextItem(tree, item, TVGN_CHILD); }
-inline HTREEITEM TreeView_GetParent(HWND tree, HTREEITEM item) { return TreeView_GetNextItem(tree, item, TVGN_PARENT); }
 inline HTREEITEM TreeView_GetNextSibling(HWND tree, HTREEITEM item) {
     return TreeView_GetNextItem(tree, item, TVGN_NEXT);
 }
@@ -170,9 +168,6 @@ inline HTREEITEM TreeView_HitTest(HWND tree, TVHITTESTINFO* hit) {
 /// A list of one picture, which belongs to the caller.
 inline HIMAGELIST TreeView_CreateDragImage(HWND tree, HTREEITEM item) {
     return reinterpret_cast<HIMAGELIST>(SendToTreeView(tree, TVM_CREATEDRAGIMAGE, 0, item));
-}
-inline BOOL TreeView_EnsureVisible(HWND tree, HTREEITEM item) {
-    return SendToTreeView(tree, TVM_ENSUREVISIBLE, 0, item) != 0;
 }
 inline int TreeView_GetItemHeight(HWND tree) { return static_cast<int>(SendMessage(tree, TVM_GETITEMHEIGHT, 0, 0)); }
 

@@ -1,11 +1,10 @@
 #include <algorithm>
 
+#include "platform/base/time_units.h"
 #include "platform/com/list_enumerator.h"
 #include "platform/filters/filter.h"
 
 namespace {
-
-constexpr double UnitsPerSecond = 1e7;
 
 std::vector<ComPtr<IPin>> PinsOf(IBaseFilter& filter) {
     std::vector<ComPtr<IPin>> pins;

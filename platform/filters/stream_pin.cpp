@@ -4,12 +4,11 @@
 
 #include "platform/base/fault.h"
 #include "platform/base/thread.h"
+#include "platform/base/time_units.h"
 #include "platform/media/mpeg/picture_reader.h"
 #include "platform/media/mpeg/sound_reader.h"
 
 namespace {
-
-constexpr LONGLONG UnitsPerSecond = 10000000;
 
 /// value * numerator / denominator, rounded down, for values beyond 64 bits in between.
 LONGLONG Scaled(LONGLONG value, LONGLONG numerator, LONGLONG denominator) {

@@ -74,15 +74,6 @@ BOOL DestroyAcceleratorTable(HACCEL table) {
     return TableOf(table) && TakeHandle(reinterpret_cast<HANDLE>(table)) ? TRUE : FALSE;
 }
 
-int CopyAcceleratorTable(HACCEL handle, ACCEL* rows, int count) {
-    const std::shared_ptr<AcceleratorTable> table = TableOf(handle);
-    if (!table) return 0;
-    if (!rows) return static_cast<int>(table->rows.size());
-    const std::size_t copied = std::min(table->rows.size(), static_cast<std::size_t>(std::max(count, 0)));
-    std::copy_n(table->rows.begin(), copied, rows);
-    return static_cast<int>(copied);
-}
-
 int TranslateAccelerator(HWND window, HACCEL handle, MSG* message) {
     if (message->message < WM_KEYFIRST || message->message > WM_KEYLAST || message->message == WM_KEYUP ||
         message->message == WM_SYSKEYUP)

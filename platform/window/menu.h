@@ -45,7 +45,6 @@ BOOL RemoveMenu(HMENU menu, UINT item, UINT flags);
 BOOL EnableMenuItem(HMENU menu, UINT item, UINT flags);
 DWORD CheckMenuItem(HMENU menu, UINT item, UINT flags);
 BOOL CheckMenuRadioItem(HMENU menu, UINT first, UINT last, UINT checked, UINT flags);
-BOOL SetMenuDefaultItem(HMENU menu, UINT item, UINT byPosition);
 
 constexpr UINT TPM_LEFTBUTTON = 0x0000;
 constexpr UINT TPM_RIGHTBUTTON = 0x0002;
@@ -77,6 +76,5 @@ struct ACCEL {
 HACCEL LoadAccelerators(HINSTANCE module, LPCSTR name);
 HACCEL CreateAcceleratorTable(const ACCEL* rows, int count);
 BOOL DestroyAcceleratorTable(HACCEL table);
-int CopyAcceleratorTable(HACCEL table, ACCEL* rows, int count);
 /// For a greyed item it sends nothing and still answers that the key is used.
 int TranslateAccelerator(HWND window, HACCEL table, MSG* message);

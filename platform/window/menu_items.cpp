@@ -244,16 +244,3 @@ BOOL CheckMenuRadioItem(HMENU menu, UINT first, UINT last, UINT checked, UINT fl
     }
     return isFound;
 }
-
-BOOL SetMenuDefaultItem(HMENU menu, UINT item, UINT byPosition) {
-    return OnWindowThread([&]() -> BOOL {
-        const std::shared_ptr<Menu> record = MenuRecord(menu);
-        if (!record) return FALSE;
-        record->defaultItem = -1;
-        if (item == static_cast<UINT>(-1)) return TRUE;
-        const MenuPlace place = FindMenuItem(menu, item, byPosition ? MF_BYPOSITION : MF_BYCOMMAND);
-        if (!place) return FALSE;
-        place.menu->defaultItem = static_cast<int>(place.index);
-        return TRUE;
-    });
-}

@@ -24,7 +24,6 @@ struct MenuItem {
 
 struct Menu : KernelObject {
     std::vector<MenuItem> items;
-    int defaultItem = -1;
 };
 
 /// Null for what is no menu.

@@ -19,16 +19,13 @@ constexpr int SmallestWidth = 120;
 constexpr int BarMargin = 3;
 constexpr int TitlePadding = 9;
 
-HFONT MakeMenuFont(int weight) {
-    NONCLIENTMETRICS metrics{.cbSize = sizeof(NONCLIENTMETRICS)};
-    SystemParametersInfo(SPI_GETNONCLIENTMETRICS, sizeof metrics, &metrics, 0);
-    metrics.lfMenuFont.lfWeight = weight;
-    return CreateFontIndirect(&metrics.lfMenuFont);
-}
-
-HFONT MenuFont(bool bold = false) {
-    static const HFONT plain = MakeMenuFont(FW_NORMAL), heavy = MakeMenuFont(FW_BOLD);
-    return bold ? heavy : plain;
+HFONT MenuFont() {
+    static const HFONT font = [] {
+        NONCLIENTMETRICS metrics{.cbSize = sizeof(NONCLIENTMETRICS)};
+        SystemParametersInfo(SPI_GETNONCLIENTMETRICS, sizeof metrics, &metrics, 0);
+        return CreateFontIndirect(&metrics.lfMenuFont);
+    }();
+    return font;
 }
 
 /// A device context with the menu font, for measuring.
@@ -59,7 +56,7 @@ void DrawLabel(HDC dc, const std::string& label, RECT place, bool showsMnemonics
              DT_SINGLELINE | DT_VCENTER | DT_NOCLIP | format | (showsMnemonics ? 0 : DT_NOPREFIX));
 }
 
-void PaintRow(HDC dc, const MenuItem& item, const RECT& row, bool isSelected, bool isDefault, bool showsMnemonics) {
+void PaintRow(HDC dc, const MenuItem& item, const RECT& row, bool isSelected, bool showsMnemonics) {
     Painter painter(dc);
     if (isSelected) painter.Fill(row, look::Radius, item.IsGrey() ? look::Hover : GetSysColor(COLOR_HIGHLIGHT));
     const COLORREF colour = GetSysColor(item.IsGrey() ? COLOR_GRAYTEXT
@@ -72,7 +69,7 @@ void PaintRow(HDC dc, const MenuItem& item, const RECT& row, bool isSelected, bo
         painter.CheckMark(mark, colour);
     if (item.popup) painter.Chevron({row.right - ArrowWidth, row.top, row.right, row.bottom}, Side::Right, colour);
 
-    const HGDIOBJ font = SelectObject(dc, MenuFont(isDefault));
+    const HGDIOBJ font = SelectObject(dc, MenuFont());
     SetTextColor(dc, colour);
     const RECT text{LabelLeft, row.top, row.right - (RightMargin - PopupMargin), row.bottom};
     DrawLabel(dc, item.Label(), text, showsMnemonics);
@@ -141,7 +138,7 @@ void PaintPopup(HDC dc, const Menu& menu, const PopupLayout& layout, int selecte
             continue;
         }
         const int index = static_cast<int>(i);
-        PaintRow(dc, menu.items[i], row, index == selected, index == menu.defaultItem, showsMnemonics);
+        PaintRow(dc, menu.items[i], row, index == selected, showsMnemonics);
     }
 }
 

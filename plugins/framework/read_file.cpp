@@ -9,11 +9,11 @@
 #include "platform/base/clock.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "plugins/framework/server.h"
 
 namespace {
 
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
 constexpr UINT ByteRateText = 70;
 
 template <typename... Arguments>

@@ -3,13 +3,14 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/image/pixeltype.h"
+#include "kernel/runtime/printf.h"
 #include "kernel/ui/about_box.h"
 #include "platform/base/text.h"
 
 namespace {
 
 constexpr DWORD LongestSummaryText = 1024;
+constexpr UINT BitRate = 71;  // the text that every plug-in has for it
 
 // What each plug-in says of itself.
 constexpr UINT NameText = 462, CommentsText = 463, VersionText = 464;
@@ -44,6 +45,18 @@ void* HostSettings::ResizeOwnBlock(std::size_t bytes) const {
     audio->own = block;
     audio->ownSize = static_cast<DWORD>(bytes);
     return block;
+}
+
+HRESULT HostSettings::SetPictureSize(BITMAPINFOHEADER*& header, LONG width, LONG height, QVPIXELTYPE type) const {
+    if (!header) header = static_cast<BITMAPINFOHEADER*>(Alloc(sizeof *header));
+    if (!header) return E_OUTOFMEMORY;
+    return QvVideo_InitBitmapInfo(header, type, width, height, nullptr, 0, nullptr);
+}
+
+std::u16string BitRateText(LONG kilobits) {
+    char text[64];
+    FormatText(text, sizeof text, PlugInText(BitRate).c_str(), kilobits);
+    return ToWide(text);
 }
 
 void* RenderClassBase::FindInterface(REFIID iid) {

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <cstring>
 #include <new>
 #include <span>
 
+#include "kernel/image/pixeltype.h"
+#include "kernel/runtime/results.h"
 #include "plugins/framework/server.h"
 
 // What the class objects of writers share: their settings, kept in records of the host, and built-in templates.
@@ -64,6 +67,17 @@ public:
     /// Gives the renderer's own block of the audio part another size: what it held stays, the rest is 0. NULL without
     /// memory or audio part; then nothing has changed.
     void* ResizeOwnBlock(std::size_t bytes) const;
+    /// Makes that block a record of the renderer's.
+    template <typename Params>
+    HRESULT SetOwnBlock(const Params& params) const {
+        void* const block = ResizeOwnBlock(sizeof params);
+        if (!block) return E_OUTOFMEMORY;
+        std::memcpy(block, &params, sizeof params);
+        return S_OK;
+    }
+    /// One of the record's headers becomes that of a whole picture; it is made if there is none.
+    HRESULT SetPictureSize(BITMAPINFOHEADER*& header, LONG width, LONG height,
+                           QVPIXELTYPE type = QVPIXEL_RGB24) const;
     IQvRenderSettings* Host() const { return host_.Get(); }
 
 private:
@@ -71,6 +85,18 @@ private:
     ComPtr<IQvRenderSettings> host_;
     QVRENDER_SETTINGS* record_ = nullptr;
 };
+
+// Answers to the host's questions about a format.
+
+std::u16string BitRateText(LONG kilobits);
+/// S_FALSE when the film has no such part.
+template <typename Value>
+HRESULT PutFormatValue(bool applies, const Value& value, void* out, DWORD size) {
+    if (!applies) return S_FALSE;
+    if (size < sizeof value) return QV_E_BUFFERSIZE;
+    std::memcpy(out, &value, sizeof value);
+    return S_OK;
+}
 
 class RenderClassBase
     : public ComObject<IQvRenderFileClass, IQvRenderTemplateSelect, IQvRenderFormatText, IQvSummaryFieldEnum> {

@@ -53,7 +53,6 @@ protected:
 
     HWND Window() const { return window_; }
     HostSettings& Settings() { return settings_; }
-    IQvRenderFileClass* RenderClass() const { return class_.Get(); }
     DWORD_PTR PageValue(std::size_t number) const { return values_[number]; }
     void MarkChanged() { isChanged_ = true; }
 

@@ -11,6 +11,7 @@
 #include "platform/base/memory.h"
 #include "platform/base/replacement_file.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 
 namespace {
 
@@ -21,7 +22,6 @@ constexpr DWORD MarkerList = FourCC("adtl");
 constexpr DWORD NameChunk = FourCC("labl");
 constexpr DWORD RegionChunk = FourCC("ltxt");
 constexpr DWORD TextList = FourCC("INFO");
-constexpr double UnitsPerSecond = 1e7;
 constexpr std::size_t LongestName = 1024;
 constexpr std::size_t LongestOwner = 260;
 

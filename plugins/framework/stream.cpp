@@ -2,11 +2,11 @@
 
 #include <cstring>
 
+#include "platform/base/time_units.h"
+
 namespace {
 
-LONGLONG DurationOf(LONGLONG count, double rate) {
-    return rate > 0 ? static_cast<LONGLONG>(static_cast<double>(count) / rate * 1e7 + 0.5) : 0;
-}
+LONGLONG DurationOf(LONGLONG count, double rate) { return rate > 0 ? TimeOfCount(count, rate) : 0; }
 
 }  // namespace
 

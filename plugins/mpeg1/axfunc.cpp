@@ -5,11 +5,10 @@
 
 #include "platform/base/fault.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "plugins/mpeg1/grabber.h"
 
 namespace {
-
-constexpr double UnitsPerSecond = 1e7;
 
 enum StreamType : DWORD { None = 0, Audio = 1, Video = 2, Midi = 4, Other = 8 };
 constexpr DWORD InterleavedPin = 128;
@@ -229,7 +228,7 @@ LONGLONG PositionOf(const AXFUNC_INFO& info, REFGUID format, LONGLONG count) {
     LONGLONG position = 0;
     if (SUCCEEDED(info.seeking->ConvertTimeFormat(&position, &format, count, &CountFormat(info)))) return position;
     const double rate = RateOf(info);
-    return rate > 0 ? static_cast<LONGLONG>(static_cast<double>(count) / rate * UnitsPerSecond + 0.5) : 0;
+    return rate > 0 ? TimeOfCount(count, rate) : 0;
 }
 
 /// A display name ends with the class of its filter.

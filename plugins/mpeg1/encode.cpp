@@ -9,11 +9,10 @@
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
+#include "platform/base/time_units.h"
 #include "plugins/mpeg1/stream_records.h"
 
 namespace {
-
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
 
 /// One of the files of a render.
 struct OutputFile {

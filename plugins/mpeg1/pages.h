@@ -53,7 +53,6 @@ private:
     void OnCommand(WORD id, WORD notice) override;
     void Show(const Choice& choice, LONG value);
     void Take(const Choice& choice, LONG& value);
-    void OnChoice(const Choice& choice, int button);
 };
 
 class AudioPage final : public CMpegSettingsPage {

@@ -2,6 +2,7 @@
 
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
+#include "platform/base/time_units.h"
 #include "plugins/framework/server.h"
 #include "plugins/mpeg1/params.h"
 #include "plugins/mpeg1/streams.h"
@@ -64,7 +65,7 @@ HRESULT CMpegReadFile::ReadInformation(FileInformation* information) {
     hr = AxFuncAddFilter(&graph, CLSID_MpegSplitterDecoder, AXFUNC_READ);
     if (SUCCEEDED(hr)) hr = AxFuncLastFilterOutputs(&graph, &information->kinds);
     if (SUCCEEDED(hr)) hr = AxFuncGetStreamLength(&graph, &seconds);
-    information->duration = static_cast<LONGLONG>(seconds * 1e7 + 0.5);
+    information->duration = static_cast<LONGLONG>(seconds * UnitsPerSecond + 0.5);
     AxFuncClose(&graph);
     AxFuncFreeStruct(&graph);
     return hr;

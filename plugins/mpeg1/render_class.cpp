@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr UINT RateText = 71;
 constexpr RenderTemplate TemplateTexts[] = {{482, 482}, {481, 481}, {483, 483}, {484, 484}, {485, 485}};
 constexpr PageMaker Pages[] = {NewPage<MpegPage>, NewPage<SequencePage>, NewPage<AudioPage>, NewPage<BitratePage>};
 constexpr RenderClassFacts Facts{.clsid = CLSID_MpegRendererClass,
@@ -70,25 +69,11 @@ QVMPEG_PARAMS UsualParams() {
     return params;
 }
 
-HRESULT HangParams(HostSettings& settings, const QVMPEG_PARAMS& params) {
-    void* const block = settings.ResizeOwnBlock(sizeof params);
-    if (!block) return E_OUTOFMEMORY;
-    std::memcpy(block, &params, sizeof params);
-    return S_OK;
-}
-
-/// A whole 24-bit picture of that size.
-HRESULT SetPictureSize(HostSettings& settings, BITMAPINFOHEADER*& header, LONG width, LONG height) {
-    if (!header) header = static_cast<BITMAPINFOHEADER*>(settings.Alloc(sizeof *header));
-    if (!header) return E_OUTOFMEMORY;
-    return QvVideo_InitBitmapInfo(header, QVPIXEL_RGB24, width, height, nullptr, 0, nullptr);
-}
-
 HRESULT SetPictures(HostSettings& settings, LONG width, LONG height, double rate, double aspect, double secondAspect) {
     QVVIDEO_SETTINGS* const video = settings->video;
     if (!video) return E_INVALIDARG;
-    HRESULT hr = SetPictureSize(settings, video->format, width, height);
-    if (SUCCEEDED(hr)) hr = SetPictureSize(settings, video->secondFormat, width, height);
+    HRESULT hr = settings.SetPictureSize(video->format, width, height);
+    if (SUCCEEDED(hr)) hr = settings.SetPictureSize(video->secondFormat, width, height);
     video->extra.frameRate = video->secondExtra.frameRate = rate;
     video->extra.pixelAspect = aspect;
     video->secondExtra.pixelAspect = secondAspect;
@@ -181,7 +166,7 @@ HRESULT CMpegRenderClass::DeriveDefaults(HostSettings& defaults) {
         FAILED(hr))
         return hr;
     SetSound(*audio);
-    return HangParams(defaults, params);
+    return defaults.SetOwnBlock(params);
 }
 
 /// The first one is the defaults.
@@ -214,7 +199,7 @@ HRESULT CMpegRenderClass::FillTemplate(HostSettings& settings, LONG index) {
     video->extra.pictureProperty = video->secondExtra.pictureProperty = static_cast<LONG>(row.fieldOrder);
     audio->value = 1;
     audio->format = {WAVE_FORMAT_PCM, 2, AudioRate, AudioRate * 4, 4, 16, 0};
-    return HangParams(settings, params);
+    return settings.SetOwnBlock(params);
 }
 
 /// Settings that were made from the defaults follow each film, whatever else was changed in them.
@@ -249,9 +234,7 @@ HRESULT CMpegRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWST
     const QVMPEG_PARAMS* const params = MpegParamsOf(settings);
     if (!params) return E_FAIL;
     const auto putRate = [&](LONG rate) {
-        char text[64];
-        FormatText(text, sizeof text, PlugInText(RateText).c_str(), rate);
-        PutText(ToWide(text), out, size);
+        PutText(BitRateText(rate), out, size);
         return S_FALSE;
     };
     switch (kind) {
@@ -275,11 +258,7 @@ HRESULT CMpegRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWST
 HRESULT CMpegRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* out, DWORD size, LONG kind) {
     const QVMPEG_PARAMS* const params = MpegParamsOf(settings);
     if (!params) return E_FAIL;
-    const auto put = [&](auto value) {
-        if (size < sizeof value) return QV_E_BUFFERSIZE;
-        std::memcpy(out, &value, sizeof value);
-        return S_OK;
-    };
+    const auto put = [&](auto value) { return PutFormatValue(true, value, out, size); };
     switch (kind) {
         case 1:
             return put(DWORD{0});

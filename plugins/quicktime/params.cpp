@@ -35,11 +35,6 @@ DWORD BitRateIn(std::span<const BYTE> list) {
     return 0;
 }
 
-HRESULT SetPicture(HostSettings& settings, BITMAPINFOHEADER*& header, QVPIXELTYPE type, LONG width, LONG height) {
-    if (!header) header = static_cast<BITMAPINFOHEADER*>(settings.Alloc(sizeof *header));
-    return header ? QvVideo_InitBitmapInfo(header, type, width, height, nullptr, 0, nullptr) : E_OUTOFMEMORY;
-}
-
 }  // namespace
 
 QTVideoParams VideoParamsOf(const SettingsAtoms& atoms) {
@@ -112,7 +107,7 @@ HRESULT ApplyAtoms(HostSettings& settings, const SettingsAtoms& atoms) {
         const QVPIXELTYPE type = video.depth == 32 ? QVPIXEL_RGB32 : QVPIXEL_RGB24;
         if (video.isUsed)
             for (BITMAPINFOHEADER** header : {&pictures->format, &pictures->secondFormat})
-                if (const HRESULT hr = SetPicture(settings, *header, type, video.width, video.height); FAILED(hr))
+                if (const HRESULT hr = settings.SetPictureSize(*header, video.width, video.height, type); FAILED(hr))
                     return hr;
     }
     audio->value = sound.isUsed;

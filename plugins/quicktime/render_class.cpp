@@ -19,7 +19,6 @@
 namespace {
 
 constexpr DWORD Caps = 0x127;
-constexpr UINT RateText = 71;
 constexpr UINT UncompressedText = 430;
 constexpr double UsualFrameRate = 15.0;
 
@@ -177,11 +176,7 @@ HRESULT CQTRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR 
         if (applies) PutText(text, out, size);
         return applies ? S_OK : S_FALSE;
     };
-    const auto rate = [](LONGLONG bits) {
-        char text[64];
-        FormatText(text, sizeof text, PlugInText(RateText).c_str(), static_cast<LONG>(bits / 1024));
-        return ToWide(text);
-    };
+    const auto rate = [](LONGLONG bits) { return BitRateText(static_cast<LONG>(bits / 1024)); };
     switch (kind) {
         case QVFORMATTEXT_AUDIOCODEC:
             return put(sound.isUsed, SoundName(sound.code));
@@ -202,12 +197,7 @@ HRESULT CQTRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* 
     const std::optional<QTCompression> compression = CompressionOf(settings);
     if (!compression) return E_FAIL;
     const auto& [sound, video, frameRate] = *compression;
-    const auto put = [&](bool applies, auto value) {
-        if (!applies) return S_FALSE;
-        if (size < sizeof value) return QV_E_BUFFERSIZE;
-        std::memcpy(out, &value, sizeof value);
-        return S_OK;
-    };
+    const auto put = [&](bool applies, auto value) { return PutFormatValue(applies, value, out, size); };
     switch (kind) {
         case 1:
             return put(sound.isUsed, sound.code);

@@ -7,6 +7,7 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/media/quicktime/flatten.h"
 #include "plugins/framework/film_sources.h"
 #include "plugins/quicktime/params.h"
@@ -17,7 +18,6 @@
 namespace {
 
 constexpr HRESULT QV_E_NOCOMPRESSOR = MakeHresult(0x8004E011);
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
 
 // Of 10000 steps.
 constexpr LONGLONG WholeFilm = 10000;

@@ -10,6 +10,7 @@
 #include "kernel/ui/msgbox.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/com/com.h"
 #include "plugins/framework/summary_rows.h"
 #include "plugins/windowsmedia/class_ids.h"
@@ -19,7 +20,6 @@ namespace {
 
 constexpr DWORD OnlyListed = 1;  ///< the filter of the private manager
 constexpr LONG LongestRange = 2000;
-constexpr LONGLONG UnitsPerMs = 10000;
 
 /// Templates are chosen and edited as if a film like this were to be written.
 struct UsualFilm {
@@ -117,7 +117,7 @@ public:
         LONGLONG frames = 0;
         const HRESULT hr = GetFormat(&format, sizeof format, nullptr, nullptr, 0, nullptr);
         if (FAILED(hr) || FAILED(GetSampleCount(&frames))) return E_FAIL;
-        *duration = frames * 10'000'000 / std::max<DWORD>(format.nSamplesPerSec, 1);
+        *duration = frames * UnitsPerSecond / std::max<DWORD>(format.nSamplesPerSec, 1);
         return S_OK;
     }
     HRESULT GetSampleCount(LONGLONG* frames) override {
@@ -160,7 +160,7 @@ public:
         double rate = 0;
         LONGLONG frames = 0;
         if (FAILED(GetFrameRate(&rate)) || FAILED(GetFrameCount(&frames)) || rate <= 0) return E_FAIL;
-        *duration = static_cast<LONGLONG>(static_cast<double>(frames) / rate * 1e7 + 0.5);
+        *duration = TimeOfCount(frames, rate);
         return S_OK;
     }
     HRESULT QueryCodec() override { return E_NOTIMPL; }

@@ -8,12 +8,12 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/editor.h"
 #include "plugins/windowsmedia/index_callback.h"
 
 namespace {
 
-constexpr LONGLONG UnitsPerMs = 10000;
 constexpr DWORD PositionsPerPercent = 100;  ///< as callers have always been told
 
 HRESULT WriteMetadata(IWMHeaderInfo& header, const QVASF3_PARAMS& params) {

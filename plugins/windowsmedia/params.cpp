@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "platform/base/time_units.h"
+
 namespace {
 
 constexpr std::size_t TextCharacters = 260;
@@ -11,7 +13,6 @@ constexpr std::size_t TextsBytes = 5 * TextCharacters * sizeof(WCHAR);
 constexpr std::size_t WindowBytes = 20;
 constexpr std::size_t MostBands = 10;
 constexpr int RateTolerance = 250;
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
 
 struct ListHeader {
     DWORD size;

@@ -14,7 +14,6 @@ namespace {
 
 constexpr DWORD Caps = 0x64F;
 constexpr LONG SummaryPreference = 10006;
-constexpr UINT RateText = 71;
 
 constexpr RenderTemplate VideoTexts[] = {{501, 434}, {502, 417}, {503, 455}, {504, 457}, {505, 459}, {506, 438}};
 constexpr RenderTemplate AudioTexts[] = {{511, 427}, {512, 461}, {513, 425}, {514, 448},
@@ -97,19 +96,6 @@ QVWMF_PARAMS ParamsOf(WMFormat format, LONG index) {
     return params;
 }
 
-HRESULT HangParams(HostSettings& settings, const QVWMF_PARAMS& params) {
-    void* const block = settings.ResizeOwnBlock(sizeof params);
-    if (!block) return E_OUTOFMEMORY;
-    std::memcpy(block, &params, sizeof params);
-    return S_OK;
-}
-
-HRESULT SetPictureSize(HostSettings& settings, BITMAPINFOHEADER*& header, LONG width, LONG height) {
-    if (!header) header = static_cast<BITMAPINFOHEADER*>(settings.Alloc(sizeof *header));
-    if (!header) return E_OUTOFMEMORY;
-    return QvVideo_InitBitmapInfo(header, QVPIXEL_RGB24, width, height, nullptr, 0, nullptr);
-}
-
 }  // namespace
 
 bool UsesSummaryTexts(IUnknown* site) {
@@ -128,8 +114,8 @@ HRESULT SyncFormats(HostSettings& settings) {
     QVVIDEO_SETTINGS* const video = settings->video;
     if (!video || !params->useVideo) return S_OK;
     const auto width = static_cast<LONG>(params->video.width), height = static_cast<LONG>(params->video.height);
-    HRESULT hr = SetPictureSize(settings, video->format, width, height);
-    if (SUCCEEDED(hr) && !video->secondFormat) hr = SetPictureSize(settings, video->secondFormat, width, height);
+    HRESULT hr = settings.SetPictureSize(video->format, width, height);
+    if (SUCCEEDED(hr) && !video->secondFormat) hr = settings.SetPictureSize(video->secondFormat, width, height);
     video->extra.frameRate = video->secondExtra.frameRate = params->video.framesPerSecond;
     return hr;
 }
@@ -147,7 +133,7 @@ HRESULT CWMRenderClass::InitDefaults(HostSettings& defaults) {
 
 HRESULT CWMRenderClass::DeriveDefaults(HostSettings& defaults) {
     if (!defaults->audio) return E_INVALIDARG;
-    return WMParamsOf(defaults.get()) ? S_OK : HangParams(defaults, ParamsOf(format_, 0));
+    return WMParamsOf(defaults.get()) ? S_OK : defaults.SetOwnBlock(ParamsOf(format_, 0));
 }
 
 /// The size of the settings, in the shape of the source that the defaults know.
@@ -180,7 +166,7 @@ HRESULT CWMRenderClass::SetPictures(HostSettings& settings) {
 
 /// What the source has stays as the defaults say: a silent film has no sound, and music no pictures.
 HRESULT CWMRenderClass::FillTemplate(HostSettings& settings, LONG index) {
-    if (const HRESULT hr = HangParams(settings, ParamsOf(format_, index)); FAILED(hr)) return hr;
+    if (const HRESULT hr = settings.SetOwnBlock(ParamsOf(format_, index)); FAILED(hr)) return hr;
     if (const HRESULT hr = SyncFormats(settings); FAILED(hr)) return hr;
     return SetPictures(settings);
 }
@@ -209,11 +195,7 @@ HRESULT CWMRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR 
         if (applies) PutText(text, out, size);
         return applies ? S_OK : S_FALSE;
     };
-    const auto rate = [](DWORD bits) {
-        char text[64];
-        FormatText(text, sizeof text, PlugInText(RateText).c_str(), bits / 1024);
-        return ToWide(text);
-    };
+    const auto rate = [](DWORD bits) { return BitRateText(static_cast<LONG>(bits / 1024)); };
     switch (kind) {
         case QVFORMATTEXT_AUDIOCODEC: {
             // Speech is coded as music is.
@@ -249,12 +231,7 @@ HRESULT CWMRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* 
     const QVWMF_PARAMS* const params = WMParamsOf(settings);
     if (!params) return E_FAIL;
     const bool hasVideo = params->useVideo && format_ == WMFormat::Video, hasAudio = params->useAudio != 0;
-    const auto put = [&](bool applies, auto value) {
-        if (!applies) return S_FALSE;
-        if (size < sizeof value) return QV_E_BUFFERSIZE;
-        std::memcpy(out, &value, sizeof value);
-        return S_OK;
-    };
+    const auto put = [&](bool applies, auto value) { return PutFormatValue(applies, value, out, size); };
     switch (kind) {
         case 1:
             return put(hasAudio, params->audio.tag);

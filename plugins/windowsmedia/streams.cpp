@@ -5,13 +5,13 @@
 #include <mutex>
 
 #include "kernel/runtime/results.h"
+#include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/codecs.h"
 #include "plugins/framework/mutex_guard.h"
 #include "plugins/windowsmedia/class_ids.h"
 
 namespace {
 
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
 constexpr DWORD LongestClose = 5000;
 /// So many pictures are passed over; beyond that a seek is quicker.
 constexpr LONGLONG NearFrames = 90;
@@ -92,9 +92,7 @@ void CWMAudioStream::DropSample() {
     taken_ = 0;
 }
 
-LONGLONG CWMAudioStream::TimeOf(LONGLONG sample) const {
-    return static_cast<LONGLONG>(static_cast<double>(sample) / Format().nSamplesPerSec * 1e7 + 0.5);
-}
+LONGLONG CWMAudioStream::TimeOf(LONGLONG sample) const { return TimeOfCount(sample, Format().nSamplesPerSec); }
 
 HRESULT CWMAudioStream::ReadSamples(LONGLONG position, void* buffer, DWORD frames, DWORD* framesRead) {
     std::lock_guard guard(lock_);
@@ -148,7 +146,7 @@ HRESULT CWMVideoStream::Open(const std::string& path, LONG number, LONG numberIn
     if (const HRESULT hr = OpenReader(*delivery_.Get(), path, rights, number, false, &opened); FAILED(hr)) return hr;
     const BITMAPINFOHEADER& picture = opened.output.picture;
     averageTime_ = opened.output.averageTime;
-    const double rate = 1e7 / static_cast<double>(averageTime_);
+    const double rate = UnitsPerSecond / static_cast<double>(averageTime_);
     facts_ = {.number = number, .numberInKind = numberInKind, .byteRate = opened.bitrate / 8, .codec = opened.codec};
     SetFormat(picture, rate, opened.output.pixelAspect, -1,
               static_cast<LONGLONG>(static_cast<double>(opened.duration) * 1e-7 * rate + 0.00001));

@@ -6,6 +6,7 @@
 
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/editor.h"
 #include "platform/media/windowsmedia/writer.h"
 #include "plugins/framework/film_sources.h"
@@ -15,7 +16,6 @@
 
 namespace {
 
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
 constexpr LONGLONG WholePass = 1000;
 constexpr LONGLONG PassWithoutIndex = 950;
 constexpr double IndexShare = 0.05;
@@ -33,7 +33,7 @@ struct WmWriteInput {
     LONGLONG Duration() const {
         const double rate = pictures ? pictures.Rate() : sound.Format()->nSamplesPerSec;
         const LONGLONG count = pictures ? pictures.FrameCount() : sound.SampleCount();
-        return static_cast<LONGLONG>(static_cast<double>(count) / rate * 1e7 + 0.5);
+        return TimeOfCount(count, rate);
     }
 
     HRESULT Open(IQvFileStream* source, IWMWriter& writer) {
@@ -72,7 +72,7 @@ struct WmWriteInput {
                 }
                 return WriteCopy(writer, bits, pictures.ImageBytes());
             });
-            nextTime = static_cast<LONGLONG>(static_cast<double>(++position) / pictures.Rate() * 1e7 + 0.5);
+            nextTime = TimeOfCount(++position, pictures.Rate());
             return hr;
         }
         const DWORD rate = sound.Format()->nSamplesPerSec;
@@ -81,7 +81,7 @@ struct WmWriteInput {
         if (FAILED(hr) || samples.empty()) return FAILED(hr) ? hr : S_FALSE;
         hr = WriteCopy(writer, samples.data(), static_cast<DWORD>(samples.size()));
         position += static_cast<LONGLONG>(samples.size() / sound.Format()->nBlockAlign);
-        nextTime = static_cast<LONGLONG>(static_cast<double>(position) / rate * 1e7 + 0.5);
+        nextTime = TimeOfCount(position, rate);
         return hr;
     }
 

@@ -49,7 +49,6 @@ struct MediaDeleter {
     }
 };
 using CodecPtr = std::unique_ptr<AVCodecContext, MediaDeleter<avcodec_free_context>>;
-using ParserPtr = std::unique_ptr<AVCodecParserContext, MediaDeleter<av_parser_close>>;
 using FramePtr = std::unique_ptr<AVFrame, MediaDeleter<av_frame_free>>;
 using PacketPtr = std::unique_ptr<AVPacket, MediaDeleter<av_packet_free>>;
 using ScalerPtr = std::unique_ptr<SwsContext, MediaDeleter<sws_freeContext>>;

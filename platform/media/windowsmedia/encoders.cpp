@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/codecs.h"
 
 namespace {
@@ -93,7 +94,8 @@ std::unique_ptr<CodecCoder> OpenPictureEncoder(const WM_STREAM_CONFIG& stream, A
     codec->framerate = rate;
     codec->time_base = av_inv_q(rate);
     codec->sample_aspect_ratio = av_d2q(pixelAspect, 255);
-    const double seconds = stream.keyFrameSpacing > 0 ? static_cast<double>(stream.keyFrameSpacing) / 1e7 : 8;
+    const double seconds =
+        stream.keyFrameSpacing > 0 ? static_cast<double>(stream.keyFrameSpacing) / UnitsPerSecond : 8;
     codec->gop_size = static_cast<int>(std::clamp(std::lround(seconds * av_q2d(rate)), 1L, long{LongestGroup}));
     const double window = stream.bufferWindow == WM_DEFAULT_BUFFER ? UsualWindow : stream.bufferWindow / 1000.0;
     codec->bit_rate = codec->rc_max_rate = stream.bitrate;

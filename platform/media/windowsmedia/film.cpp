@@ -6,13 +6,13 @@
 
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/media/ffmpeg/decoded_sound.h"
 
 namespace {
 
 constexpr const char* Readers = "asf";
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
-constexpr AVRational Units{1, 10'000'000};
+constexpr AVRational Units{1, UnitsPerSecond};
 constexpr AVRational UsualRate{15, 1};
 constexpr int HighestRate = 60;
 constexpr int SampleBits = 16;

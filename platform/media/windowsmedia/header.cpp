@@ -4,12 +4,12 @@
 #include <cstring>
 
 #include "platform/base/file.h"
+#include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/asf_objects.h"
 
 namespace {
 
 constexpr ULONGLONG LargestHeader = 0x400000;
-constexpr LONGLONG UnitsPerMs = 10000;
 // What a damaged header says beyond these can't be reckoned with.
 constexpr ULONGLONG LongestPreroll = 3'600'000;
 constexpr ULONGLONG LongestTime = 10'000'000'000'000'000;

@@ -5,12 +5,12 @@
 
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
+#include "platform/base/time_units.h"
 #include "platform/media/ffmpeg/media_file.h"
 #include "platform/media/windowsmedia/asf_objects.h"
 
 namespace {
 
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
 constexpr LONGLONG MsPerSecond = 1000;
 constexpr int Percent = 100;
 

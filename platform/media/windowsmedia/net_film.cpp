@@ -5,11 +5,12 @@
 #include <map>
 
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/media/ffmpeg/decoded_sound.h"
 
 namespace {
 
-constexpr AVRational Units{1, 10'000'000};
+constexpr AVRational Units{1, UnitsPerSecond};
 constexpr int LongestPlayList = 1 << 16;
 constexpr const char* Protocols = "http,https,tls,tcp,mmsh,mmst";
 

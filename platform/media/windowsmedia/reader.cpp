@@ -9,12 +9,11 @@
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
+#include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/decode_ahead.h"
 #include "platform/media/windowsmedia/net_film.h"
 
 namespace {
-
-constexpr LONGLONG UnitsPerMs = 10000;
 
 /// Each stream of a file is read by itself.
 class FileSupply final : public SampleSupply {

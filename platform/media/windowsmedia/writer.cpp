@@ -7,6 +7,7 @@
 
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/com/com.h"
 #include "platform/media/ffmpeg/film_writer.h"
 #include "platform/media/ffmpeg/media_file.h"
@@ -18,8 +19,6 @@
 
 namespace {
 
-constexpr LONGLONG UnitsPerSecond = 10'000'000;
-constexpr LONGLONG UnitsPerMs = 10000;
 /// For texts and markers that are changed later.
 constexpr std::size_t Padding = 4096;
 constexpr std::size_t StreamRoom = 512;  ///< what each stream adds to the muxer's header
@@ -61,7 +60,7 @@ public:
 
 private:
     static AVRational RateOf(const WM_STREAM_CONFIG& stream, double sourceRate) {
-        const double wanted = stream.averageTime > 0 ? 1e7 / static_cast<double>(stream.averageTime) : 0;
+        const double wanted = stream.averageTime > 0 ? UnitsPerSecond / static_cast<double>(stream.averageTime) : 0;
         // The profile counts whole frames a second, and sources needn't.
         const bool isSource = sourceRate > 0 && (wanted <= 0 || sourceRate < wanted + 0.5);
         for (const AVRational exact : {AVRational{24000, 1001}, {30000, 1001}, {60000, 1001}})
@@ -169,7 +168,7 @@ struct Input {
 
     LONGLONG LengthOf(INSSBuffer& sample) const {
         if (!properties.isSound)
-            return properties.frameRate > 0 ? static_cast<LONGLONG>(1e7 / properties.frameRate + 0.5) : 0;
+            return properties.frameRate > 0 ? static_cast<LONGLONG>(UnitsPerSecond / properties.frameRate + 0.5) : 0;
         BYTE* data = nullptr;
         DWORD length = 0;
         sample.GetBufferAndLength(&data, &length);

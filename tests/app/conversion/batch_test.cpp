@@ -12,7 +12,6 @@
 #include "app/conversion/open_list.h"
 #include "app/conversion/queue.h"
 #include "app/preferences.h"
-#include "app/program_texts.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "kernel/ui/msgbox.h"
@@ -20,6 +19,7 @@
 #include "platform/base/thread.h"
 #include "platform/window/headless.h"
 #include "tests/app/conversion/fake_plugin.h"
+#include "tests/app/shell/open_program.h"
 #include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
@@ -35,15 +35,8 @@ std::vector<std::string> boxes;
 /// Conversions in the real frame, with the pane that shows their files and without any.
 struct Conversion : testing::TestWithParam<bool> {
     void SetUp() override {
-        user::StartHeadless();
-        program = {};
-        preferences = {};
-        program.instance = GetModuleHandle(nullptr);
-        program.mainThread = GetCurrentThreadId();
+        OpenProgram();
         program.fileIO = manager.Get();
-        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
-        ASSERT_EQ(QvLang_Open(&program.language, program.instance, 0x409, 0), S_OK);
-        QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
         Convert_AddErrorTexts();
         ASSERT_TRUE(BgOp_Init());
         program.script = Script_Create();
@@ -67,13 +60,8 @@ struct Conversion : testing::TestWithParam<bool> {
         EXPECT_TRUE(BgOp_Shutdown());
         Script_Release(program.script);
         MediaPool_Items().clear();
-        QvLang_DestroyStringTables(program.language);
-        QvLang_Close(program.language);
-        QvMetric_CloseAndDeleteKey(program.settings);
-        program = {};
-        preferences = {};
         QvMsgBoxSetAppData(nullptr, nullptr, "");
-        user::StartHeadless();
+        CloseProgram();
     }
 
     /// The program's main loop, until something has come about.

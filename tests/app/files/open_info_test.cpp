@@ -11,7 +11,7 @@
 #include "platform/base/text.h"
 #include "platform/shell/file_dialog.h"
 #include "platform/window/headless.h"
-#include "tests/app/shell/language.h"
+#include "tests/app/shell/open_program.h"
 #include "tests/support/clips.h"
 #include "tests/support/test_folder.h"
 
@@ -27,12 +27,8 @@ TEST(OpenInfo, NamesStandAloneOrInQuotes) {
 
 TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
     const TestFolder folder;
-    user::StartHeadless();
-    program = {};
-    preferences = {};
+    OpenProgram();
     program.timeFormat = preferences.timeFormat;
-    ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
-    OpenLanguage();
     RegisterDeliveredPlugIns();
     ASSERT_EQ(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0), S_OK);
     MakeClip(folder.Native("film.mpg"),
@@ -80,8 +76,5 @@ TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
 
     program.fileIO->Uninitialize();
     program.fileIO->Release();
-    CloseLanguage();
-    QvMetric_CloseAndDeleteKey(program.settings);
-    program = {};
-    preferences = {};
+    CloseProgram();
 }

@@ -4,7 +4,6 @@
 #include "app/conversion/queue.h"
 #include "app/files/open_dialog.h"
 #include "app/preferences.h"
-#include "app/program_texts.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
@@ -17,6 +16,7 @@
 #include "platform/shell/file_dialog.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
+#include "tests/app/shell/open_program.h"
 #include "tests/support/test_folder.h"
 
 using testing::ElementsAre;
@@ -29,13 +29,7 @@ constexpr UINT ShowNames = 40142, ShowDetails = 40143, AutoSizeColumns = 40177, 
 /// The program's window over some files that nobody has to read.
 struct PoolPane : testing::Test {
     void SetUp() override {
-        user::StartHeadless();
-        program = {};
-        program.instance = GetModuleHandle(nullptr);
-        program.mainThread = GetCurrentThreadId();
-        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
-        ASSERT_EQ(QvLang_Open(&program.language, program.instance, 0x409, 0), S_OK);
-        QvLang_AddStringTable(program.language, ProgramTexts(), PROGRAMTEXT_COUNT, FIRST_PROGRAMTEXT);
+        OpenProgram();
         program.script = Script_Create();
         MediaPool_Sort() = {};
         ASSERT_NE(Frame_Create(program.instance), nullptr);
@@ -53,18 +47,7 @@ struct PoolPane : testing::Test {
         App_MessageLoop();
         Frame_Destroy(program.instance);
         Script_Release(program.script);
-        QvLang_DestroyStringTables(program.language);
-        QvLang_Close(program.language);
-        QvMetric_CloseAndDeleteKey(program.settings);
-        program = {};
-        preferences = {};
-        user::StartHeadless();
-    }
-
-    /// The program's own loop, until all acts are through.
-    static void Serve() {
-        user::Then([] { PostQuitMessage(0); });
-        App_MessageLoop();
+        CloseProgram();
     }
 
     /// The first is the largest. All of them wait.

@@ -11,7 +11,7 @@
 #include "platform/controls/list_box.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
-#include "tests/app/shell/language.h"
+#include "tests/app/shell/open_program.h"
 
 using ::testing::ElementsAre;
 
@@ -68,12 +68,7 @@ enum class End { Release, Ctrl, Escape };
 /// Where panes are, in few words: columns from the left, tabs with the front one marked, floating panes behind.
 struct Docking : testing::Test {
     void SetUp() override {
-        user::StartHeadless();
-        program = {};
-        program.instance = GetModuleHandle(nullptr);
-        program.mainThread = GetCurrentThreadId();
-        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
-        OpenLanguage();
+        OpenProgram();
         Command& row = const_cast<Command&>(*Command_Find(COMMAND_FIRSTPANE + PANE_SCRIPT));
         before = row.run;
         row.run = ShowNotes;
@@ -82,10 +77,7 @@ struct Docking : testing::Test {
     void TearDown() override {
         CloseFrame();
         const_cast<Command&>(*Command_Find(COMMAND_FIRSTPANE + PANE_SCRIPT)).run = before;
-        CloseLanguage();
-        QvMetric_CloseAndDeleteKey(program.settings);
-        program = {};
-        user::StartHeadless();
+        CloseProgram();
     }
     void OpenFrame(int width = 1000) {
         ASSERT_NE(Frame_Create(program.instance), nullptr);
@@ -99,10 +91,6 @@ struct Docking : testing::Test {
         Frame_Close(program.frameState);
         App_MessageLoop();
         Frame_Destroy(program.instance);
-    }
-    static void Serve() {
-        user::Then([] { PostQuitMessage(0); });
-        App_MessageLoop();
     }
 
     std::string Arrangement() const {

@@ -21,7 +21,7 @@
 #include "platform/controls/list_view.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
-#include "tests/app/shell/language.h"
+#include "tests/app/shell/open_program.h"
 #include "tests/kernel/fxchain/test_effects.h"
 
 using ::testing::ElementsAre;
@@ -33,13 +33,8 @@ HWND Dialog() { return GetLastActivePopup(program.frame); }
 /// The chain editor and the plug-in chooser over the program's frame, with the effects that come with it.
 struct EffectWindows : testing::Test {
     void SetUp() override {
-        user::StartHeadless();
-        program = {};
-        program.instance = GetModuleHandle(nullptr);
-        program.mainThread = GetCurrentThreadId();
-        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+        OpenProgram();
         ASSERT_EQ(QvMetric_Open(&program.plugInSettings, "Tarvex\\PlugInManager", 0x1000000, nullptr), S_OK);
-        OpenLanguage();
         RegisterDeliveredPlugIns();
         PlugInList_Free();
         program.script = Script_Create();
@@ -55,11 +50,8 @@ struct EffectWindows : testing::Test {
         Script_Release(program.script);
         for (const auto& package : Chooser_Installed().packages) FXPackage_DeletePackage(package.id);
         PlugInList_Free();
-        CloseLanguage();
-        QvMetric_CloseAndDeleteKey(program.settings);
         QvMetric_CloseAndDeleteKey(program.plugInSettings);
-        program = {};
-        user::StartHeadless();
+        CloseProgram();
     }
 
     static FxChain& Chain() { return program.script->effects; }

@@ -21,7 +21,7 @@
 #include "platform/controls/tooltip.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
-#include "tests/app/shell/language.h"
+#include "tests/app/shell/open_program.h"
 #include "tests/support/test_folder.h"
 
 namespace {
@@ -121,12 +121,7 @@ struct Notes : Pane {
 
 struct Panes : testing::Test {
     void SetUp() override {
-        user::StartHeadless();
-        program = {};
-        program.instance = GetModuleHandle(nullptr);
-        program.mainThread = GetCurrentThreadId();
-        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
-        OpenLanguage();
+        OpenProgram();
         rows = CommandTable().size();
         CommandTable().push_back({.id = NotesCommand,
                                   .last = NotesCommand + 9,
@@ -154,17 +149,9 @@ struct Panes : testing::Test {
         App_MessageLoop();
         Frame_Destroy(program.instance);
         CommandTable().resize(rows);
-        CloseLanguage();
-        QvMetric_CloseAndDeleteKey(program.settings);
-        program = {};
-        user::StartHeadless();
+        CloseProgram();
     }
 
-    /// The program's own loop, until all acts are through.
-    static void Serve() {
-        user::Then([] { PostQuitMessage(0); });
-        App_MessageLoop();
-    }
     /// As an opening menu shows it.
     static UINT StateOf(UINT command) {
         const HMENU bar = GetMenu(program.frame);

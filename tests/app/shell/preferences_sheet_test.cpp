@@ -13,7 +13,7 @@
 #include "platform/controls/property_sheet.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
-#include "tests/app/shell/language.h"
+#include "tests/app/shell/open_program.h"
 
 using ::testing::HasSubstr;
 
@@ -26,13 +26,7 @@ constexpr int LanguageList = 40010, Grid = 40015, RecentCheck = 40019, RecentEdi
 class PreferencesSheet : public testing::Test {
 protected:
     void SetUp() override {
-        user::StartHeadless();
-        program = {};
-        program.instance = GetModuleHandle(nullptr);
-        program.mainThread = GetCurrentThreadId();
-        preferences = {};
-        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
-        OpenLanguage();
+        OpenProgram();
         ASSERT_NE(Frame_Create(program.instance), nullptr);
         MoveWindow(program.frame, 0, 0, 800, 600, FALSE);
         ShowWindow(program.frame, SW_SHOW);
@@ -44,11 +38,7 @@ protected:
         if (program.frame) DestroyWindow(program.frame);
         App_MessageLoop();
         Frame_Destroy(program.instance);
-        CloseLanguage();
-        QvMetric_CloseAndDeleteKey(program.settings);
-        program = {};
-        preferences = {};
-        user::StartHeadless();
+        CloseProgram();
     }
     static HWND Sheet() {
         HWND window = GetFocus();
@@ -56,10 +46,6 @@ protected:
         return window;
     }
     static HWND Item(int id) { return GetDlgItem(PropSheet_GetCurrentPageHwnd(Sheet()), id); }
-    static void Serve() {
-        user::Then([] { PostQuitMessage(0); });
-        App_MessageLoop();
-    }
     /// The user's acts in the sheet, which is open meanwhile.
     static void Show() { SendMessage(program.frame, WM_COMMAND, PreferencesCommand, 0); }
 

@@ -4,13 +4,10 @@
 
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
-#include "tests/app/shell/language.h"
+#include "tests/app/shell/open_program.h"
 
 TEST(Preview, AsksForSecondsThatMakeSense) {
-    user::StartHeadless();
-    program = {};
-    ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
-    OpenLanguage();
+    OpenProgram();
     const ConversionItem item;
     const auto stored = [](LONG id) { return static_cast<int>(QvGetMetric(program.settings, id)); };
     user::Then([] { user::SavePicture(GetForegroundWindow(), "preview_settings"); });
@@ -28,7 +25,5 @@ TEST(Preview, AsksForSecondsThatMakeSense) {
     user::Key(VK_RETURN);
     Preview_Start(item);
     EXPECT_EQ(stored(502), 1);
-    CloseLanguage();
-    QvMetric_CloseAndDeleteKey(program.settings);
-    program = {};
+    CloseProgram();
 }

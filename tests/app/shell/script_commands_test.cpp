@@ -14,7 +14,7 @@
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "platform/window/menu.h"
-#include "tests/app/shell/language.h"
+#include "tests/app/shell/open_program.h"
 #include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
@@ -26,12 +26,7 @@ constexpr UINT SaveCommand = 1063;
 
 struct ScriptCommands : testing::Test {
     void SetUp() override {
-        user::StartHeadless();
-        program = {};
-        program.instance = GetModuleHandle(nullptr);
-        preferences = {};
-        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
-        OpenLanguage();
+        OpenProgram();
         RegisterDeliveredPlugIns();
         ASSERT_EQ(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0), S_OK);
         Script_MakeCurrent(Script_CreateUsual());
@@ -59,17 +54,9 @@ struct ScriptCommands : testing::Test {
         Script_Release(program.script);
         program.fileIO->Uninitialize();
         program.fileIO->Release();
-        CloseLanguage();
-        QvMetric_CloseAndDeleteKey(program.settings);
-        program = {};
-        preferences = {};
-        user::StartHeadless();
+        CloseProgram();
     }
 
-    static void Serve() {
-        user::Then([] { PostQuitMessage(0); });
-        App_MessageLoop();
-    }
     static void Run(UINT command) {
         SendMessage(program.frame, WM_COMMAND, command, 0);
         Serve();

@@ -22,7 +22,7 @@
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "plugins/effects/parameter_interfaces.h"
-#include "tests/app/shell/language.h"
+#include "tests/app/shell/open_program.h"
 #include "tests/kernel/fxchain/test_effects.h"
 #include "tests/support/gray_film.h"
 
@@ -46,14 +46,8 @@ std::string TextOf(HWND window) {
 class ScriptPanes : public testing::Test {
 protected:
     void SetUp() override {
-        user::StartHeadless();
-        program = {};
-        program.instance = GetModuleHandle(nullptr);
-        program.mainThread = GetCurrentThreadId();
-        preferences = {};
-        ASSERT_EQ(QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr), S_OK);
+        OpenProgram();
         ASSERT_EQ(QvMetric_Open(&program.plugInSettings, "Tarvex\\PlugInManager", 0x1000000, nullptr), S_OK);
-        OpenLanguage();
         RegisterTestEffects();
         RegisterDeliveredPlugIns();
         ASSERT_EQ(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0), S_OK);
@@ -77,16 +71,8 @@ protected:
         MediaPool_Items().clear();
         program.fileIO->Uninitialize();
         program.fileIO->Release();
-        CloseLanguage();
-        QvMetric_CloseAndDeleteKey(program.settings);
         QvMetric_CloseAndDeleteKey(program.plugInSettings);
-        program = {};
-        preferences = {};
-        user::StartHeadless();
-    }
-    static void Serve() {
-        user::Then([] { PostQuitMessage(0); });
-        App_MessageLoop();
+        CloseProgram();
     }
 
     // ---- What the pane shows, by the text on it or by its kind

@@ -2,79 +2,27 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/fileio/file_io_manager.h"
-#include "kernel/runtime/lang_windows.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
-#include "platform/controls/edit.h"
-#include "platform/window/headless.h"
 #include "plugins/quicktime/install_notice.h"
 #include "plugins/quicktime/page_ids.h"
 #include "plugins/quicktime/render_class.h"
 #include "plugins/quicktime/two_pass_dialog.h"
+#include "tests/plugins/framework/settings_pages.h"
 
 namespace {
 
-/// The pages in a window of the host's, as a template editor has them.
-class QTPages : public testing::Test {
+class QTPages : public SettingsPages {
 protected:
-    void SetUp() override {
-        ASSERT_EQ(QvFileIOManager_CreateDefault(nullptr, InterfaceId<IQvFileIOManager>, host.OutVoid(), 0, 0), S_OK);
-        user::StartHeadless();
-        renderer->SetSite(host.Get());
-        renderer->SelectTemplate(3);
-        const auto leave = [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; };
-        frame = QvCreateDialogParam(PlugInLanguage(), MAKEINTRESOURCE(900), nullptr, leave, 0);
-        ASSERT_NE(frame, nullptr);
-        ShowWindow(frame, SW_SHOW);
-    }
-    void TearDown() override {
-        Leave();
-        DestroyWindow(frame);
-        renderer->SetSite(nullptr);
-        renderer.Reset();
-        host->Uninitialize();
-    }
-    HWND Open(LONG index) {
-        Leave();
-        EXPECT_EQ(renderer->CreatePage(index, page.Out()), S_OK);
-        IUnknown* object = static_cast<IQvRenderFileClass*>(renderer.Get());
-        EXPECT_EQ(page->SetObjects(1, &object), S_OK);
-        const RECT area{0, 0, 440, 380};
-        EXPECT_EQ(page->Activate(frame, &area, FALSE), S_OK);
-        user::ServeMessages();
-        return GetWindow(frame, GW_CHILD);
-    }
-    void Leave() {
-        if (page) page->SetObjects(0, nullptr);
-        page.Reset();
-    }
+    QTPages() : SettingsPages(new CQTRenderClass, 3, {440, 380}) {}
+
     SettingsAtoms Stored() {
-        EXPECT_EQ(page->Apply(), S_OK);
-        QVRENDER_SETTINGS* settings = nullptr;
-        renderer->GetSettings(&settings);
-        const SettingsAtoms atoms = *AtomsOf(settings);
-        extra = settings->video->extra;
-        renderer->FreeSettings(settings);
-        return atoms;
-    }
-    static void Press(HWND dialog, int control, int key) {
-        SetFocus(GetDlgItem(dialog, control));
-        user::Key(key);
-        user::ServeMessages();
-    }
-    static void Type(HWND dialog, int edit, const char* text) {
-        SetFocus(GetDlgItem(dialog, edit));
-        SendDlgItemMessage(dialog, edit, EM_SETSEL, 0, -1);
-        user::Key(VK_DELETE);
-        user::Type(text);
-        user::ServeMessages();
+        return Applied([&](const QVRENDER_SETTINGS* settings) {
+            extra = settings->video->extra;
+            return *AtomsOf(settings);
+        });
     }
 
-    ComPtr<IQvFileIOManager> host;
-    ComPtr<CQTRenderClass> renderer = ComPtr<CQTRenderClass>::Adopt(new CQTRenderClass);
-    ComPtr<IPropertyPage> page;
-    HWND frame = nullptr;
     QVVIDEO_FORMAT_EXTRA extra{};
 };
 

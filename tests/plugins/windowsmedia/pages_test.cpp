@@ -3,76 +3,21 @@
 #include <gtest/gtest.h>
 
 #include "kernel/controls/control_classes.h"
-#include "kernel/fileio/file_io_manager.h"
-#include "kernel/runtime/lang_windows.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
-#include "platform/controls/edit.h"
-#include "platform/window/headless.h"
 #include "plugins/windowsmedia/render_class.h"
 #include "plugins/windowsmedia/wizard.h"
+#include "tests/plugins/framework/settings_pages.h"
 
 namespace {
 
-/// The pages in a window of the host's, as a template editor has them.
-class WMPages : public testing::Test {
+class WMPages : public SettingsPages {
 protected:
-    void SetUp() override {
-        ASSERT_EQ(QvFileIOManager_CreateDefault(nullptr, InterfaceId<IQvFileIOManager>, host.OutVoid(), 0, 0), S_OK);
-        user::StartHeadless();
-        renderer = ComPtr<CWMRenderClass>::Adopt(new CWMRenderClass(WMFormat::Video));
-        renderer->SetSite(host.Get());
-        renderer->SelectTemplate(4);
-        const auto leave = [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; };
-        frame = QvCreateDialogParam(PlugInLanguage(), MAKEINTRESOURCE(900), nullptr, leave, 0);
-        ASSERT_NE(frame, nullptr);
-        ShowWindow(frame, SW_SHOW);
-    }
-    void TearDown() override {
-        Leave();
-        DestroyWindow(frame);
-        renderer->SetSite(nullptr);
-        renderer.Reset();
-        host->Uninitialize();
-    }
-    HWND Open(LONG index) {
-        Leave();
-        EXPECT_EQ(renderer->CreatePage(index, page.Out()), S_OK);
-        IUnknown* object = static_cast<IQvRenderFileClass*>(renderer.Get());
-        EXPECT_EQ(page->SetObjects(1, &object), S_OK);
-        const RECT area{0, 0, 420, 300};
-        EXPECT_EQ(page->Activate(frame, &area, FALSE), S_OK);
-        user::ServeMessages();
-        return GetWindow(frame, GW_CHILD);
-    }
-    void Leave() {
-        if (page) page->SetObjects(0, nullptr);
-        page.Reset();
-    }
-    QVWMF_PARAMS Stored() {
-        EXPECT_EQ(page->Apply(), S_OK);
-        QVRENDER_SETTINGS* settings = nullptr;
-        renderer->GetSettings(&settings);
-        const QVWMF_PARAMS params = *WMParamsOf(settings);
-        renderer->FreeSettings(settings);
-        return params;
-    }
-    static void Press(HWND dialog, int control, int key) {
-        SetFocus(GetDlgItem(dialog, control));
-        user::Key(key);
-        user::ServeMessages();
-    }
-    static void Type(HWND dialog, int edit, const char* text) {
-        SetFocus(GetDlgItem(dialog, edit));
-        SendDlgItemMessage(dialog, edit, EM_SETSEL, 0, -1);
-        user::Type(text);
-        user::ServeMessages();
-    }
+    WMPages() : SettingsPages(new CWMRenderClass(WMFormat::Video), 4, {420, 300}) {}
 
-    ComPtr<IQvFileIOManager> host;
-    ComPtr<CWMRenderClass> renderer;
-    ComPtr<IPropertyPage> page;
-    HWND frame = nullptr;
+    QVWMF_PARAMS Stored() {
+        return Applied([](const QVRENDER_SETTINGS* settings) { return *WMParamsOf(settings); });
+    }
 };
 
 TEST_F(WMPages, LookAsTheyShould) {
