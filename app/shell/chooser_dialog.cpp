@@ -134,8 +134,9 @@ LRESULT PlugInChooser::Create() {
     const tQVTABS room{.size = offsetof(tQVTABS, items),
                        .count = static_cast<DWORD>(chain.maximum == ChosenChain::Unlimited ? chain.Count() + MoreTabs
                                                                                            : chain.maximum)};
-    strip = CreateWindowEx(0, QVTABCONTROL_CLASS, "", WS_CHILD | WS_TABSTOP | QVTCS_ALTERNATESHAPE | QVTCS_NORMALFONT,
-                           0, 0, 0, 0, window, ChildId(CHOOSER_STRIP), program.instance, const_cast<tQVTABS*>(&room));
+    strip = CreateWindowEx(0, QVTABCONTROL_CLASS, "",
+                           WS_CHILD | WS_TABSTOP | QVTCS_ALTERNATESHAPE | QVTCS_NORMALFONT | QVTCS_FOCUSRECT, 0, 0, 0,
+                           0, window, ChildId(CHOOSER_STRIP), program.instance, const_cast<tQVTABS*>(&room));
     toolbar = Toolbar_Create(window, CHOOSER_TOOLBAR, Arrows);
     ShowChain(selected);
     SetFocus(GetDlgItem(explorer, ItemList));

@@ -202,13 +202,14 @@ LRESULT FxViewPane::Create() {
     presets.Create(window);
     presets.Fill(effect.Get(), name);
     pages.Create(window);
-    const auto addButton = [this](int id, LPCSTR text) {
-        const HWND button = CreateWindowEx(WS_EX_NOPARENTNOTIFY, "Button", text, WS_CHILD | WS_VISIBLE | WS_TABSTOP, 0,
-                                           0, 0, 0, window, ChildId(id), program.instance, nullptr);
+    const auto addButton = [this](int id, LPCSTR text, DWORD style) {
+        const HWND button =
+            CreateWindowEx(WS_EX_NOPARENTNOTIFY, "Button", text, WS_CHILD | WS_VISIBLE | WS_TABSTOP | style, 0, 0, 0, 0,
+                           window, ChildId(id), program.instance, nullptr);
         SendMessage(button, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_UI)), FALSE);
     };
-    addButton(OkButton, "&OK");
-    addButton(CancelButton, "&Cancel");
+    addButton(OkButton, "&OK", BS_DEFPUSHBUTTON);
+    addButton(CancelButton, "&Cancel", BS_PUSHBUTTON);
     CreateWindowEx(0, "Scrollbar", "", WS_CHILD | WS_VISIBLE | SBS_SIZEGRIP, 0, 0, 0, 0, window, ChildId(SizeGrip),
                    program.instance, nullptr);
     SetFocus(presets.Combo());

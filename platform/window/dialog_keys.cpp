@@ -54,6 +54,12 @@ Window* FindFrom(const std::vector<Window*>& controls, std::size_t start, bool b
     return nullptr;
 }
 
+HWND DefaultLookingButton(const Window& dialog) {
+    for (const Window* control : ControlsOf(dialog))
+        if (CodeOf(control->handle) & DLGC_DEFPUSHBUTTON) return control->handle;
+    return nullptr;
+}
+
 void ClickButton(HWND button) { SendMessage(button, BM_CLICK, 0, 0); }
 
 /// Radio buttons are chosen by going to them.
@@ -188,7 +194,9 @@ void ShowDefaultButton(Window& dialog) {
     const bool isOnButton = isOwnButton(focus);
     // Between other controls the program's own choice stays.
     if (!isOnButton && !isOwnButton(before)) return;
-    const HWND wanted = isOnButton ? focus : GetDlgItem(dialog.handle, record.defaultId);
+    if (!isOwnButton(before)) record.ownChoice = DefaultLookingButton(dialog);
+    const HWND usual = record.defaultId ? GetDlgItem(dialog.handle, record.defaultId) : record.ownChoice;
+    const HWND wanted = isOnButton ? focus : usual;
     for (const Window* control : ControlsOf(dialog)) {
         const LRESULT code = CodeOf(control->handle);
         if (control->handle != wanted && code & DLGC_DEFPUSHBUTTON)

@@ -45,6 +45,7 @@ struct DialogRecord {
     int defaultId = 0;
     HWND focus = nullptr;      ///< to return to when the dialog becomes active
     HWND lastFocus = nullptr;  ///< for which the default button was last chosen
+    HWND ownChoice = nullptr;  ///< looked like the default button before a button got the focus
     bool hasEnded = false;
     INT_PTR result = 0;
     HWND disabledOwner = nullptr;

@@ -62,7 +62,7 @@ void DrawSunkenEdge(HDC dc, const Window& window, const RECT& edge) {
     RECT inner = edge;
     InflateRect(&inner, -width, -width);
     FillFrame(dc, edge, inner, COLOR_WINDOW);
-    FrameRect(dc, &edge, GetSysColorBrush(window.exStyle & WS_EX_CLIENTEDGE ? COLOR_3DDKSHADOW : COLOR_BTNSHADOW));
+    FrameRect(dc, &edge, GetSysColorBrush(COLOR_BTNSHADOW));
 }
 
 void DrawCaptionButton(HDC dc, const RECT& button, int hit, bool isPressed) {

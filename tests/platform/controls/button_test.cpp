@@ -2,6 +2,7 @@
 
 #include "platform/controls/scroll_bar_control.h"
 #include "platform/controls/static_control.h"
+#include "platform/window/dialog_record.h"
 #include "tests/platform/controls/controls_test.h"
 
 using ::testing::ElementsAre;
@@ -133,5 +134,10 @@ TEST_F(ButtonTest, TheDefaultLookStaysBetweenOtherControls) {
     EXPECT_THAT(goTo(101), ElementsAre(10));
     EXPECT_THAT(goTo(10), ElementsAre(10));
     EXPECT_THAT(goTo(100), ElementsAre(IDOK));
+
+    SendMessage(dialog, DM_SETDEFID, 0, 0);
+    SendMessage(GetDlgItem(dialog, IDOK), BM_SETSTYLE, BS_DEFPUSHBUTTON, TRUE);
+    EXPECT_THAT(goTo(10), ElementsAre(10));
+    EXPECT_THAT(goTo(100), ElementsAre(IDOK)) << "what the program marked, where no button is the dialog's own";
     DestroyWindow(dialog);
 }
