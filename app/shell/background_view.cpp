@@ -57,6 +57,11 @@ void EndCounted(BgOp* operation, HRESULT hr) {
     End(operation, outcome);
 }
 
+bool GivesUpWork() {
+    constexpr UINT Question = MB_YESNO | MB_ICONQUESTION | MB_DEFBUTTON2;
+    return QvMsgBox(program.frame, Question, ProgramText(TEXT_ASKCANCEL)) == IDYES;
+}
+
 UINT ClosingText(HRESULT result) {
     if (SUCCEEDED(result)) return TEXT_DONE;
     return result == QV_E_CANCELLED ? TEXT_DONECANCELLED : TEXT_DONEFAILED;
@@ -90,12 +95,16 @@ void BgOp_RefreshProgress() {
 
 bool BgOp_ConfirmQuit() {
     if (!BgOp_IsBusy()) return true;
-    const LONG answer =
-        QvMsgBox(program.frame, MB_YESNO | MB_ICONQUESTION | MB_DEFBUTTON2, ProgramText(TEXT_ASKCANCEL));
-    if (answer != IDYES) return false;
+    if (!GivesUpWork()) return false;
     BgOp_CancelAll();
     BgOp_WaitAll();
     return true;
+}
+
+void BgOp_FinishForLogOut() {
+    if (!BgOp_IsBusy()) return;
+    if (GivesUpWork()) BgOp_CancelAll();
+    BgOp_WaitAll();
 }
 
 void BgOp_OnDone(BgOp* operation) {

@@ -238,6 +238,11 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_CLOSE:
             OnClose(frame);
             return 0;
+        case WM_QUERYENDSESSION:
+            if (program.IsWithoutWindow()) return TRUE;
+            Frame_SaveLayout(frame);  // the desktop doesn't wait for long
+            BgOp_FinishForLogOut();
+            return TRUE;
         case WM_ENDSESSION:
             if (wParam) App_EndAtOnce();
             return 0;

@@ -76,6 +76,7 @@ struct Window {
     // Of top-level windows only.
     std::shared_ptr<Surface> surface;  ///< shared by all children; none until the window is first shown
     std::shared_ptr<NativeWindow> native;
+    bool isNewlySized = false;  ///< parts of `surface` may never have been painted
     RECT desktopPlace{};  ///< of `native`, as the desktop last had it
     RECT normalFrame{};   ///< where a maximised window returns to
     RECT frameBefore{};   ///< the one that the desktop has changed last

@@ -100,6 +100,7 @@ HGLOBAL NewDropFiles(const std::vector<std::string>& nativePaths, POINT client, 
 }
 
 void AskToEndSession() {
+    NoteSessionIsAsked();  // a window may ask the user, in a message loop of its own
     const std::vector<Window*> windows = Desktop().children;
     const bool agreed = std::ranges::all_of(
         windows, [](Window* window) { return window->isDestroyed || Send(*window, WM_QUERYENDSESSION); });

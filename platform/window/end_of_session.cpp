@@ -8,6 +8,7 @@
 namespace {
 
 std::atomic<bool> isEnding = false;
+std::atomic<bool> isAsked = false;
 
 void HandleTermination(int signal) {
     if (isEnding.exchange(true)) {
@@ -24,6 +25,8 @@ void WatchForEndOfSession() {
     std::signal(SIGTERM, HandleTermination);
 }
 
-bool IsSessionEnding() { return isEnding; }
+bool IsSessionEnding() { return isEnding && !isAsked; }
 
-void ForgetEndOfSession() { isEnding = false; }
+void NoteSessionIsAsked() { isAsked = true; }
+
+void ForgetEndOfSession() { isAsked = isEnding = false; }

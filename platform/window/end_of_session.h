@@ -4,6 +4,8 @@
 
 /// From now on the signal asks the program's windows. A second one ends the process at once.
 void WatchForEndOfSession();
+/// Until the windows are asked.
 bool IsSessionEnding();
+void NoteSessionIsAsked();
 /// The program has refused: it may be asked again.
 void ForgetEndOfSession();

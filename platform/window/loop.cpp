@@ -12,7 +12,6 @@ namespace {
 constexpr DWORD QS_SENDMESSAGE = 0x40;
 
 bool TakePaint(const MessageFilter& filter, MSG* message) {
-    const PaintingGoesOn painting;  // frames are painted here, before what they surround
     const Window* window = FindWindowToPaint(filter.window);
     if (!window || !filter.Takes(window->handle, WM_PAINT)) return false;
     *message = {window->handle, WM_PAINT, 0, 0, GetTickCount(), LastPointerPlace()};

@@ -28,6 +28,7 @@ HICON IconOf(const Window& window) {
 void CreateOnDesktop(Window& topLevel) {
     const RECT area = SurfaceArea(topLevel);
     topLevel.surface = std::make_shared<Surface>(area.right - area.left, area.bottom - area.top, Backend().Scale());
+    topLevel.isNewlySized = true;
     NativeWindow* owner = topLevel.owner ? TopLevelOf(*topLevel.owner).native.get() : nullptr;
     topLevel.native =
         Backend().CreateNativeWindow({.window = topLevel.handle,
@@ -43,6 +44,12 @@ void CreateOnDesktop(Window& topLevel) {
                                       .title = topLevel.text});
     topLevel.desktopPlace = area;
     FollowLookOnDesktop(topLevel);
+}
+
+bool AwaitsPainting(const Window& window) {
+    if (!window.IsVisible() || window.isRedrawOff || window.style & WS_MINIMIZE) return false;
+    return !window.update.IsEmpty() || !window.frameUpdate.IsEmpty() ||
+           std::ranges::any_of(window.children, [](const Window* child) { return AwaitsPainting(*child); });
 }
 
 /// The desktop sizes decorated windows, so it has to know their limits.
@@ -89,8 +96,10 @@ void FollowPlaceOnDesktop(Window& topLevel) {
     if (!topLevel.native) return;
     const RECT area = SurfaceArea(topLevel);
     const int width = area.right - area.left, height = area.bottom - area.top;
-    if (width != topLevel.surface->Width() || height != topLevel.surface->Height())
+    if (width != topLevel.surface->Width() || height != topLevel.surface->Height()) {
         topLevel.surface->Resize(width, height);
+        topLevel.isNewlySized = true;
+    }
     if (IsSame(area, topLevel.desktopPlace)) return;
     topLevel.desktopPlace = area;
     Backend().SetPlace(*topLevel.native, area);
@@ -122,6 +131,9 @@ void LeaveDesktop(Window& topLevel) {
 void PresentDrawn() {
     for (Window* window : Desktop().children) {
         if (!window->native || !window->IsVisible()) continue;
+        // Whoever measures a text while the window is laid out ends up here.
+        if (window->isNewlySized && AwaitsPainting(*window)) continue;
+        window->isNewlySized = false;
         const Region damage = window->surface->TakeDamage();
         if (!damage.IsEmpty()) Backend().Present(*window->native, *window->surface, damage);
     }

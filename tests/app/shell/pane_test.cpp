@@ -491,8 +491,11 @@ TEST_F(Panes, ChangesAndKeysWaitForTheEndOfTheBusyOverlay) {
     EXPECT_EQ(notes->changes, 0u);
     EXPECT_EQ(last, 0u);
 
-    SetEvent(mayEnd.get());
-    BgOp_WaitAll();
+    user::Then([] { EXPECT_FALSE(IsWindowEnabled(program.frame)) << "asks whether to give it up"; });
+    user::Then([&] { SetEvent(mayEnd.get()); });
+    user::Key(VK_RETURN);
+    EXPECT_TRUE(SendMessage(program.frame, WM_QUERYENDSESSION, 0, 0));
+    EXPECT_FALSE(BgOp_IsBusy());
     Serve();
     EXPECT_FALSE(Frame_IsBusy());
     EXPECT_TRUE(notes->changes & CHANGE_ROWS);

@@ -203,6 +203,7 @@ TEST_F(Painting, AWindowOfAnotherSizeIsShownOnlyWhole) {
     const HWND window = Create(WS_POPUP | WS_BORDER | WS_VISIBLE, {0, 0, 100, 100}, nullptr, "White");
     serve();
     answer = [](HWND framed, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
+        if (message == WM_SIZE) ReleaseDC(framed, GetDC(framed));  // as to measure a text
         if (message != WM_NCPAINT) return std::nullopt;
         const HDC dc = GetWindowDC(framed);
         Fill(dc, {0, 0, 10, 10}, RGB(255, 0, 0));
