@@ -102,8 +102,9 @@ void NoteLayout(const Pane& pane) {
     pane.frame->layouts[pane.id].isOpen = false;
 }
 
-/// Another window for the pane, with everything in it; not placed yet. The old one is gone then.
-bool ReplaceWindow(Pane& pane, DWORD mode) {
+/// Another window for the pane, with everything in it; not placed yet. The old one is returned, for the caller to end
+/// when the new one can be seen: there is never a hole in its place. NULL when everything stays.
+HWND ReplaceWindow(Pane& pane, DWORD mode) {
     const HWND old = pane.window;
     char title[512];
     GetWindowText(old, title, sizeof title);
@@ -111,15 +112,14 @@ bool ReplaceWindow(Pane& pane, DWORD mode) {
     const HWND window = MakeWindow(pane, title, nullptr);
     if (!window) {
         pane.mode = oldMode;
-        return false;
+        return nullptr;
     }
     SetWindowLong(old, GWL_USERDATA, 0);
     Bind(pane, window);
     Pane_RenewSystemMenu(pane);
     if (pane.descriptor.attach) pane.descriptor.attach(pane, window);
     if (pane.frame->activePane == &pane) App_SetDialogWindow(window);
-    DestroyWindow(old);
-    return true;
+    return old;
 }
 
 /// The focus stays where it was in the pane, while that gets another window.
@@ -323,7 +323,9 @@ bool Pane_Float(Pane& pane, const RECT& place) {
     const FocusIsKept focus(pane);
     const bool wasDocked = pane.mode == PANE_DOCKED;
     if (pane.IsInDockBar()) pane.dock = Dock_PlaceOf(pane.frame->dockBar->columns, pane.id);
-    if (!ReplaceWindow(pane, PANE_FLOATING)) return false;
+    const HWND old = ReplaceWindow(pane, PANE_FLOATING);
+    if (!old) return false;
+    DestroyWindow(old);
     Place(pane.window, place);
     ShowWindow(pane.window, SW_SHOWNA);
     if (wasDocked) Leave(*pane.frame, pane);
@@ -332,8 +334,11 @@ bool Pane_Float(Pane& pane, const RECT& place) {
 
 bool Pane_Dock(Pane& pane, const DockPlace& place) {
     const FocusIsKept focus(pane);
-    if (!ReplaceWindow(pane, PANE_DOCKED)) return false;
+    const HWND old = ReplaceWindow(pane, PANE_DOCKED);
+    if (!old) return false;
     Enter(pane, place, DockBar_Drop);
+    RedrawWindow(pane.frame->window, nullptr, nullptr, RDW_UPDATENOW | RDW_ALLCHILDREN);
+    DestroyWindow(old);
     return true;
 }
 
@@ -356,10 +361,12 @@ bool Pane_SetToolbarStyle(Pane& pane, bool isToolbar) {
     if (pane.IsInDockBar()) pane.dock = Dock_PlaceOf(pane.frame->dockBar->columns, pane.id);
     const FocusIsKept focus(pane);
     pane.isToolbar = isToolbar;
-    if (!ReplaceWindow(pane, PANE_DOCKED)) {
+    const HWND old = ReplaceWindow(pane, PANE_DOCKED);
+    if (!old) {
         pane.isToolbar = !isToolbar;
         return false;
     }
+    DestroyWindow(old);
     Leave(*pane.frame, pane);
     Enter(pane, pane.dock, DockBar_Insert);
     return true;
@@ -373,7 +380,8 @@ void Pane_TearOff(Pane& pane, bool tearsOff) {
         const PaneBorder border = std::exchange(pane.border, PaneBorder::Caption);
         RECT place;
         GetWindowRect(pane.window, &place);
-        if (ReplaceWindow(pane, PANE_FLOATING)) {
+        if (const HWND old = ReplaceWindow(pane, PANE_FLOATING)) {
+            DestroyWindow(old);
             Place(pane.window, place);
             ShowWindow(pane.window, SW_SHOWNA);
         } else {

@@ -77,9 +77,10 @@ struct Window {
     std::shared_ptr<Surface> surface;  ///< shared by all children; none until the window is first shown
     std::shared_ptr<NativeWindow> native;
     bool isNewlySized = false;  ///< parts of `surface` may never have been painted
-    RECT desktopPlace{};  ///< of `native`, as the desktop last had it
-    RECT normalFrame{};   ///< where a maximised window returns to
-    RECT frameBefore{};   ///< the one that the desktop has changed last
+    bool isPlaceHeld = false;   ///< the desktop learns of it when the picture for it is there
+    RECT desktopPlace{};        ///< of `native`, as the desktop last had it
+    RECT normalFrame{};         ///< where a maximised window returns to
+    RECT frameBefore{};         ///< the one that the desktop has changed last
     bool returnsToMaximised = false;
     HICON icons[2]{};  ///< small and large
     HWND lastActivePopup = nullptr;

@@ -2,7 +2,9 @@
 
 #include "platform/window/frame.h"
 #include "platform/window/input.h"
+#include "platform/window/painting.h"
 #include "platform/window/place.h"
+#include "platform/window/top_level.h"
 
 // Moving and sizing a window by hand.
 
@@ -31,13 +33,19 @@ RECT Sized(RECT frame, int hit, POINT motion, const MINMAXINFO& limits) {
     return frame;
 }
 
+/// A window of another size is painted first. Else one would see its old picture in a corner of the new place.
 void PlaceOnScreen(Window& window, const RECT& frame) {
     const POINT parent = ClientOrigin(*window.parent);
+    const PaintingGoesOn painting;
+    window.isPlaceHeld = IsTopLevel(window) && !IsDecorated(window) && !IsSameSize(frame, window.frame);
     ApplyPosition(window, {.x = frame.left - parent.x,
                            .y = frame.top - parent.y,
                            .cx = frame.right - frame.left,
                            .cy = frame.bottom - frame.top,
                            .flags = SWP_NOZORDER | SWP_NOACTIVATE});
+    if (!window.isPlaceHeld) return;
+    PaintNow(window, RDW_ALLCHILDREN);
+    ShowPlaceWithPicture(window);
 }
 
 /// Ends with the button, with Esc, when another window takes the mouse, and when the window ends: the handlers of a

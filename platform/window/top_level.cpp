@@ -100,9 +100,16 @@ void FollowPlaceOnDesktop(Window& topLevel) {
         topLevel.surface->Resize(width, height);
         topLevel.isNewlySized = true;
     }
-    if (IsSame(area, topLevel.desktopPlace)) return;
+    if (topLevel.isPlaceHeld || IsSame(area, topLevel.desktopPlace)) return;
     topLevel.desktopPlace = area;
     Backend().SetPlace(*topLevel.native, area);
+}
+
+void ShowPlaceWithPicture(Window& topLevel) {
+    topLevel.isPlaceHeld = false;
+    if (!topLevel.native) return;
+    Backend().PreparePicture(*topLevel.native, *topLevel.surface);
+    FollowPlaceOnDesktop(topLevel);
 }
 
 void FollowLookOnDesktop(Window& topLevel) {

@@ -11,6 +11,8 @@ RECT SurfaceArea(const Window& topLevel);
 
 void ShowOnDesktop(Window& topLevel, int command);  ///< an SW_ value
 void FollowPlaceOnDesktop(Window& topLevel);
+/// The place that was held, and with it at once what has been painted for it.
+void ShowPlaceWithPicture(Window& topLevel);
 void FollowLookOnDesktop(Window& topLevel);  ///< title, icon, shape and kind of order
 void RaiseOnDesktop(Window& topLevel, bool activate);
 /// It ends, or becomes a child.

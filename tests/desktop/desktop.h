@@ -75,11 +75,18 @@ private:
 /// A screen with a small window manager. Programs started while it lives show themselves there.
 class Desktop {
 public:
-    Desktop()
-        : number_(FreeNumber()), server_("Xvfb :" + number_ + " -screen 0 1280x960x24 -nolisten tcp >/dev/null 2>&1") {
-        const std::string socket = "/tmp/.X11-unix/X" + number_;
-        Await([&] { return access(socket.c_str(), F_OK) == 0; });
-        setenv("DISPLAY", (":" + number_).c_str(), 1);
+    /// The server chooses a number that nobody else has, and tells it when it can be asked.
+    Desktop() {
+        int ends[2]{};
+        if (pipe(ends) != 0) return;
+        server_ = std::make_unique<Running>("Xvfb -displayfd " + std::to_string(ends[1]) +
+                                            " -screen 0 1280x960x24 -nolisten tcp >/dev/null 2>&1");
+        close(ends[1]);
+        FILE* const told = fdopen(ends[0], "r");
+        int number = 0;
+        if (std::fscanf(told, "%d\n", &number) != 1) std::fputs("There is no screen to test on.\n", stderr);
+        std::fclose(told);
+        setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
         unsetenv("WAYLAND_DISPLAY");
         setenv("SDL_VIDEODRIVER", "x11", 1);
         manager_ = std::make_unique<Running>("openbox >/dev/null 2>&1");
@@ -125,15 +132,6 @@ public:
     }
 
 private:
-    static std::string FreeNumber() {
-        int number = 90;
-        while (access(("/tmp/.X11-unix/X" + std::to_string(number)).c_str(), F_OK) == 0 ||
-               access(("/tmp/.X" + std::to_string(number) + "-lock").c_str(), F_OK) == 0)
-            ++number;
-        return std::to_string(number);
-    }
-
-    std::string number_;
-    Running server_;
+    std::unique_ptr<Running> server_;
     std::unique_ptr<Running> manager_;
 };

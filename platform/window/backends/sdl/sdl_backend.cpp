@@ -24,6 +24,8 @@ struct SdlWindow : NativeWindow {
     x11::WindowId id = 0;
     bool isResizable = false;
     std::vector<RECT> requestedPlaces;  ///< that the desktop hasn't confirmed yet
+    bool isPrepared = false;            ///< the server has the picture for the next size
+    Uint32 preparedUntil = 0;
 
     ~SdlWindow() override { SDL_DestroyWindow(window); }
 };
@@ -33,6 +35,8 @@ SdlWindow& Of(NativeWindow& window) { return static_cast<SdlWindow&>(window); }
 /// Who changes between two windows of ours is nowhere for a moment; only after this time he has left.
 constexpr int FocusChangeMilliseconds = 40;
 constexpr Uint32 FocusAnswerMilliseconds = 500;
+/// Some desktops don't give a window the size that it asks for.
+constexpr Uint32 SizeAnswerMilliseconds = 200;
 
 using Kind = DesktopEvent::Kind;
 
@@ -52,6 +56,7 @@ public:
     std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) override;
     void Show(NativeWindow& window, int command) override;
     void SetPlace(NativeWindow& window, const RECT& client) override;
+    void PreparePicture(NativeWindow& window, const Surface& surface) override;
     void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) override;
     void SetTitle(NativeWindow& window, const std::string& title) override {
         SDL_SetWindowTitle(Of(window).window, title.c_str());
@@ -108,6 +113,7 @@ private:
     void AddLeaving(std::vector<DesktopEvent>& events);
 
     bool IsOldNews(HWND focused);
+    bool AwaitsSize(SdlWindow& window, const Surface& surface, const SDL_Surface& target);
     void LearnConnection(SdlWindow& window);
     SdlWindow* Find(Uint32 id) const;
     RECT PlaceOf(SDL_Window* window) const;
@@ -130,6 +136,7 @@ private:
     bool hadKeyboardTaken_ = false;     ///< since the last key was pressed, as Alt+Tab does
     std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
     std::vector<SDL_Window*> movedWindows_;
+    std::vector<HWND> heldPictures_;  ///< of windows that don't have their size yet
     std::vector<std::string> droppedFiles_;
 };
 
@@ -219,6 +226,14 @@ void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
     SDL_SetWindowSize(Of(window).window, area.right - area.left, area.bottom - area.top);
 }
 
+void SdlBackend::PreparePicture(NativeWindow& window, const Surface& surface) {
+    SdlWindow& own = Of(window);
+    if (!own.id || surface.Width() <= 0 || surface.Height() <= 0) return;
+    x11::SetBackground(display_, own.id, surface.Pixels(), surface.Stride(), surface.Height() * surface.Scale());
+    own.isPrepared = true;
+    own.preparedUntil = SDL_GetTicks() + SizeAnswerMilliseconds;
+}
+
 void SdlBackend::SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) {
     SDL_SetWindowMinimumSize(Of(window).window, minimum.cx * scale_, minimum.cy * scale_);
     SDL_SetWindowMaximumSize(Of(window).window, maximum.cx * scale_, maximum.cy * scale_);
@@ -250,9 +265,23 @@ bool SdlBackend::IsOldNews(HWND focused) {
     return false;
 }
 
+/// Until then the old place would show a part of the new picture.
+bool SdlBackend::AwaitsSize(SdlWindow& window, const Surface& surface, const SDL_Surface& target) {
+    if (!window.isPrepared) return false;
+    const bool fits = target.w == surface.Stride() && target.h == surface.Height() * surface.Scale();
+    if (!fits && !SDL_TICKS_PASSED(SDL_GetTicks(), window.preparedUntil)) return true;
+    window.isPrepared = false;
+    x11::SetBackground(display_, window.id, nullptr, 0, 0);
+    return false;
+}
+
 void SdlBackend::Present(NativeWindow& window, const Surface& surface, const Region& damage) {
     SDL_Surface* target = SDL_GetWindowSurface(Of(window).window);
     if (!target) return;
+    if (AwaitsSize(Of(window), surface, *target)) {
+        heldPictures_.push_back(Of(window).handle);
+        return;
+    }
     const SurfaceHandle source(SDL_CreateRGBSurfaceWithFormatFrom(
         const_cast<std::uint32_t*>(surface.Pixels()), surface.Stride(), surface.Height() * surface.Scale(), 32,
         surface.Stride() * static_cast<int>(sizeof(std::uint32_t)), SDL_PIXELFORMAT_RGB888));
@@ -385,6 +414,8 @@ std::vector<DesktopEvent> SdlBackend::TakeEvents() {
     while (SDL_PollEvent(&event)) Take(event, events);
     if (hasLostFocus_) AddLeaving(events);
     AddPlaces(events);
+    for (const HWND window : std::exchange(heldPictures_, {}))
+        events.push_back({.kind = Kind::Exposed, .window = window});
     return events;
 }
 

@@ -70,6 +70,32 @@ void Place(Display display, WindowId window, const RECT& area) {
     XFlush(Real(display));
 }
 
+void SetBackground(Display display, WindowId window, const std::uint32_t* pixels, int width, int height) {
+    ::Display* const real = Real(display);
+    if (!pixels) {
+        XSetWindowBackgroundPixmap(real, window, None);
+        return;
+    }
+    XWindowAttributes attributes{};
+    XGetWindowAttributes(real, window, &attributes);
+    const std::unique_ptr<XImage, DestroyImage> image(
+        XCreateImage(real, attributes.visual, static_cast<unsigned>(attributes.depth), ZPixmap, 0,
+                     reinterpret_cast<char*>(const_cast<std::uint32_t*>(pixels)), static_cast<unsigned>(width),
+                     static_cast<unsigned>(height), 32, 0));
+    if (!image) return;
+    if (image->bits_per_pixel == 32 && image->red_mask == 0xFF0000) {
+        const Pixmap picture = XCreatePixmap(real, window, static_cast<unsigned>(width), static_cast<unsigned>(height),
+                                             static_cast<unsigned>(attributes.depth));
+        const GC context = XCreateGC(real, picture, 0, nullptr);
+        XPutImage(real, picture, context, image.get(), 0, 0, 0, 0, static_cast<unsigned>(width),
+                  static_cast<unsigned>(height));
+        XSetWindowBackgroundPixmap(real, window, picture);
+        XFreeGC(real, context);
+        XFreePixmap(real, picture);  // the window keeps it
+    }
+    image->data = nullptr;  // the caller's
+}
+
 void FixSize(Display display, WindowId window, SIZE size) {
     const std::unique_ptr<XSizeHints, FreeHints> hints(XAllocSizeHints());
     long supplied = 0;

@@ -23,6 +23,8 @@ void PositionByClientArea(Display display, WindowId window);
 void Place(Display display, WindowId window, const RECT& area);
 /// For windows that the user can't size. The window manager holds the program to these limits as well, so they have to
 /// follow each size that it gives.
+/// What the server itself shows in the window as soon as that gets another size: rows of `width` pixels. Null ends it.
+void SetBackground(Display display, WindowId window, const std::uint32_t* pixels, int width, int height);
 void FixSize(Display display, WindowId window, SIZE size);
 /// Before it is first shown. What can't be sized gets no buttons to minimise and maximise.
 void AnnounceDialog(Display display, WindowId window, bool isResizable);
