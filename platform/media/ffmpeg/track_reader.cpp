@@ -65,6 +65,8 @@ void TrackReader::SeekTo(std::int64_t time) {
         CheckMedia(avformat_seek_file(container_.get(), stream_, INT64_MIN, first, INT64_MAX, 0));
     avcodec_flush_buffers(codec_.get());
     isEntering_ = true;
+    hasEndedEarly_ = false;
+    reached_ = AV_NOPTS_VALUE;
     end_ = time;
 }
 
@@ -111,15 +113,26 @@ PacketPtr TrackReader::NextPacket() {
     PacketPtr packet = NewPacket();
     for (int failures = 0; failures < MostFailures;) {
         const int result = av_read_frame(container_.get(), packet.get());
-        if (result == AVERROR_EOF) return nullptr;
+        if (result == AVERROR_EOF) return End();
         if (result == AVERROR(EIO) || result == AVERROR(ENOMEM)) throw MediaFailure{result};
         if (result < 0) {
             ++failures;
             continue;
         }
-        if (packet->stream_index == stream_) return packet;
+        if (packet->stream_index == stream_) {
+            reached_ = packet->dts;
+            return packet;
+        }
         av_packet_unref(packet.get());
     }
+    return End();
+}
+
+PacketPtr TrackReader::End() {
+    AVStream* const stream = container_->streams[stream_];
+    const int entries = avformat_index_get_entries_count(stream);
+    const AVIndexEntry* const last = entries > 0 ? avformat_index_get_entry(stream, entries - 1) : nullptr;
+    hasEndedEarly_ = last && (reached_ == AV_NOPTS_VALUE || reached_ < last->timestamp);
     return nullptr;
 }
 
@@ -176,10 +189,9 @@ ComPtr<DecodedPicture> SteadyPictures::Read(std::int64_t number) {
     return Show(exists(now_) ? now_ : next_);
 }
 
-double SteadyPictures::SecondsBehindEnd(std::int64_t number) const {
-    if (next_.frame || next_.shown) return 0;
-    const double end = static_cast<double>(track_.End()) * av_q2d(track_.Stream().time_base);
-    return std::max(static_cast<double>(number) / av_q2d(rate_) - end, 0.0);
+bool SteadyPictures::IsLost(std::int64_t number) const {
+    if (next_.frame || next_.shown || !track_.HasEndedEarly()) return false;
+    return av_compare_ts(number - 1, av_inv_q(rate_), now_.time, track_.Stream().time_base) > 0;
 }
 
 SteadySound::SteadySound(LPCSTR path, const TrackFacts& facts, int runUp, int frame)

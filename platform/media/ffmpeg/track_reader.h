@@ -25,8 +25,8 @@ public:
     const AVCodecContext& Codec() const { return *codec_; }
     /// Where the track begins. Coders can give something from before that.
     std::int64_t Start() const;
-    /// Of the last frame that was given.
-    std::int64_t End() const { return end_; }
+    /// Whether the file ended before its index says so.
+    bool HasEndedEarly() const { return hasEndedEarly_; }
     /// Whether a key frame between two times is known, or nothing is known at all.
     bool MayHaveKey(std::int64_t after, std::int64_t until) const;
     /// The next frames are those from the last key frame at or before this time, as far as the container knows it.
@@ -36,6 +36,7 @@ public:
 
 private:
     PacketPtr NextPacket();
+    PacketPtr End();
     void FindPalette();
     void FeedDecoder();
 
@@ -45,7 +46,9 @@ private:
     std::int64_t begin_;                        ///< in the stream's unit
     std::int64_t end_ = 0;                      ///< of the last frame
     std::int64_t packetTime_ = AV_NOPTS_VALUE;  ///< until a frame has it
-    std::vector<BYTE> palette_;                 ///< of pictures with few colours
+    std::int64_t reached_ = AV_NOPTS_VALUE;     ///< of the last packet, in the order of decoding
+    bool hasEndedEarly_ = false;
+    std::vector<BYTE> palette_;  ///< of pictures with few colours
     bool isEntering_ = true;
     std::int64_t entry_ = AV_NOPTS_VALUE;  ///< of the picture where the decoder began
     CodecPtr codec_;
@@ -57,8 +60,8 @@ public:
     SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate);
     /// The same object as long as the same picture shows. NULL for a track without any.
     ComPtr<DecodedPicture> Read(std::int64_t number);
-    /// How long before that picture the last one had been shown, in seconds; 0 as long as there are others.
-    double SecondsBehindEnd(std::int64_t number) const;
+    /// Whether the file has lost that picture, and Read only gave the last one before.
+    bool IsLost(std::int64_t number) const;
     const TrackReader& Track() const { return track_; }
 
 private:

@@ -20,8 +20,6 @@ namespace {
 constexpr const char* Readers = "mov,gif,dv";
 constexpr double HighestRate = 1000;
 constexpr AVRational Still{0, 1};
-/// In seconds. Where more is missing at the end than headers are wrong, the file was cut off.
-constexpr double LongestLack = 1;
 
 /// From one picture to the next, in the stream's unit. Only the index tells, where there is one: films are large.
 std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& stream) {
@@ -215,7 +213,7 @@ public:
         if (number < 0) return E_INVALIDARG;
         if (number >= count_) return S_FALSE;
         ComPtr<DecodedPicture> found = pictures_.Read(number);
-        if (!found || pictures_.SecondsBehindEnd(number) > LongestLack) return E_FAIL;
+        if (!found || pictures_.IsLost(number)) return E_FAIL;
         *picture = found.Detach();
         return S_OK;
     } catch (const MediaFailure& failure) {
@@ -256,8 +254,6 @@ class Sound final : public MovieSound {
 public:
     Sound(const Movie& movie, const MovieTrack& track)
         : form_{track.channels, track.sampleBits},
-          count_(track.count),
-          rate_(track.sampleRate),
           sound_(movie.path.c_str(), FactsOf(movie, track), track.runUp, track.frameSamples) {}
 
     HRESULT Read(LONGLONG position, void* samples, DWORD count) override try {
@@ -266,7 +262,7 @@ public:
         for (DWORD filled = 0; filled < count;) {
             int offset = 0;
             const AVFrame* const frame = sound_.At(position + filled, &offset);
-            if (!frame && static_cast<double>(count_ - position - filled) > LongestLack * rate_) return E_FAIL;
+            if (!frame && sound_.Track().HasEndedEarly()) return E_FAIL;
             if (!frame) break;
             const auto length = static_cast<int>(std::min<std::int64_t>(
                 offset < 0 ? -std::int64_t{offset} : frame->nb_samples - offset, count - filled));
@@ -282,8 +278,6 @@ public:
 
 private:
     const SampleForm form_;
-    const LONGLONG count_;
-    const DWORD rate_;
     SteadySound sound_;
 };
 
