@@ -1,7 +1,6 @@
 #include "plugins/framework/settings_page.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
@@ -12,17 +11,11 @@
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/edit.h"
+#include "platform/filters/filter.h"
 
 namespace {
 
 constexpr SIZE UsualSize{300, 150};
-
-LPWSTR TaskText(const std::u16string& text) {
-    const std::size_t bytes = (text.size() + 1) * sizeof(WCHAR);
-    auto* const copy = static_cast<LPWSTR>(CoTaskMemAlloc(bytes));
-    if (copy) std::memcpy(copy, text.c_str(), bytes);
-    return copy;
-}
 
 void SetControlParent(HWND window, bool isParent) {
     const LONG_PTR style = GetWindowLong(window, GWL_EXSTYLE) & ~LONG_PTR{WS_EX_CONTROLPARENT};
@@ -138,8 +131,8 @@ HRESULT SettingsPageBase::GetPageInfo(PROPPAGEINFO* information) {
     if (!QvGetDialogSize(PlugInLanguage(), dialog_, ignore, 0, &information->size)) information->size = UsualSize;
     char folder[MAX_PATH]{};
     QvGetModulePath(PlugInModule(), folder, MAX_PATH);
-    information->pszTitle = TaskText(WidePlugInText(title_));
-    information->pszHelpFile = TaskText(ToWide(std::string(folder) + helpFile_));
+    information->pszTitle = CopiedText(WidePlugInText(title_));
+    information->pszHelpFile = CopiedText(ToWide(std::string(folder) + helpFile_));
     if (information->pszTitle && information->pszHelpFile) return S_OK;
     CoTaskMemFree(information->pszTitle);
     CoTaskMemFree(information->pszHelpFile);

@@ -5,11 +5,13 @@
 
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "plugins/framework/side_file.h"
 
 namespace {
 
 constexpr DWORD UsualRate = 44100;
+constexpr LONGLONG HeaderBytes = 10000;
 
 class FormatTag final : public ComObject<IQvFormatTag> {
 public:
@@ -99,6 +101,16 @@ HRESULT WriteFileBase::WriteSummary(DWORD sampleRate) { return WriteSideFile(pat
 
 HRESULT WriteFileBase::WriteSideFile(const std::string& path, DWORD sampleRate) const {
     return QvMetadata_Write(path, false, true, sampleRate ? sampleRate : UsualRate, summary_.Get());
+}
+
+LONGLONG WriteFileBase::EstimateAt(LONGLONG soundRate, LONGLONG pictureRate) const {
+    LONGLONG bytes = 0;
+    for (const auto& source : sources_) {
+        LONGLONG duration = 0;
+        source->GetDuration(&duration);
+        bytes += duration / UnitsPerSecond * (source.As<IQvVideoStream>() ? pictureRate : soundRate);
+    }
+    return bytes ? bytes + HeaderBytes : 0;
 }
 
 HRESULT WriteFileBase::GetFormatTag(IUnknown** tag) {

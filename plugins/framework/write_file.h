@@ -63,6 +63,8 @@ protected:
     IQvSummaryInfo* Summary() const { return summary_.Get(); }  ///< or NULL
     bool UsesDrm() const { return usesDrm_; }
     DWORD DrmLevel() const { return drmLevel_; }
+    /// What all sources take at so many bytes a second, with room for the headers.
+    LONGLONG EstimateAt(LONGLONG soundRate, LONGLONG pictureRate) const;
     /// The side file belongs to the first file written.
     HRESULT WriteSideFile(const std::string& path, DWORD sampleRate) const;
 

@@ -9,7 +9,6 @@
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
-#include "platform/base/time_units.h"
 #include "plugins/mpeg1/stream_records.h"
 
 namespace {
@@ -151,12 +150,7 @@ HRESULT CMpegRenderFile::EstimateSize(LONGLONG* bytes) {
     const bool isMono = settings->audio->format.nChannels == 1;
     const LONGLONG audioRate = settings->audio->value ? LONGLONG{AudioBitrate(*params, isMono)} * 1000 / 8 : 0;
     const LONGLONG videoRate = settings->video && settings->video->value ? params->video.nVideoBitrate / 8 : 0;
-    for (const auto& source : Sources()) {
-        LONGLONG duration = 0;
-        source->GetDuration(&duration);
-        *bytes += duration / UnitsPerSecond * (source.As<IQvAudioStream>() ? audioRate : videoRate);
-    }
-    if (*bytes) *bytes += 10000;
+    *bytes = EstimateAt(audioRate, videoRate);
     return S_OK;
 }
 

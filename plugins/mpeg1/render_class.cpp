@@ -260,13 +260,13 @@ HRESULT CMpegRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void
     if (!params) return E_FAIL;
     const auto put = [&](auto value) { return PutFormatValue(true, value, out, size); };
     switch (kind) {
-        case 1:
+        case QVFORMATVALUE_AUDIOCODEC:
             return put(DWORD{0});
-        case 2:
+        case QVFORMATVALUE_VIDEOCODEC:
             return put(static_cast<DWORD>(params->video.nStreamType));
-        case 3:
+        case QVFORMATVALUE_AUDIORATE:
             return put(LONGLONG{1000} * AudioBitrate(*params, settings->audio->format.nChannels == 1));
-        case 4:
+        case QVFORMATVALUE_VIDEORATE:
             return put(LONGLONG{params->video.nVideoBitrate});
         default:
             return S_FALSE;

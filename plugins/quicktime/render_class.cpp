@@ -199,13 +199,13 @@ HRESULT CQTRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* 
     const auto& [sound, video, frameRate] = *compression;
     const auto put = [&](bool applies, auto value) { return PutFormatValue(applies, value, out, size); };
     switch (kind) {
-        case 1:
+        case QVFORMATVALUE_AUDIOCODEC:
             return put(sound.isUsed, sound.code);
-        case 2:
+        case QVFORMATVALUE_VIDEOCODEC:
             return put(video.isUsed, video.code);
-        case 3:
+        case QVFORMATVALUE_AUDIORATE:
             return put(sound.isUsed, SoundBitRate(sound));
-        case 4:
+        case QVFORMATVALUE_VIDEORATE:
             return put(video.isUsed, VideoBitRate(video, frameRate));
         default:
             return S_FALSE;

@@ -7,7 +7,6 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
-#include "platform/base/time_units.h"
 #include "platform/media/quicktime/flatten.h"
 #include "plugins/framework/film_sources.h"
 #include "plugins/quicktime/params.h"
@@ -119,13 +118,7 @@ HRESULT CQTRenderFile::EstimateSize(LONGLONG* bytes) {
     const QVVIDEO_SETTINGS* const video = Settings()->video;
     const LONGLONG soundRate = Settings()->audio->value ? SoundBitRate(compression->sound) / 8 : 0;
     const LONGLONG videoRate = video && video->value ? VideoBitRate(compression->video, compression->frameRate) / 8 : 0;
-    *bytes = 0;
-    for (const auto& source : Sources()) {
-        LONGLONG duration = 0;
-        source->GetDuration(&duration);
-        *bytes += duration / UnitsPerSecond * (source.As<IQvVideoStream>() ? videoRate : soundRate);
-    }
-    if (*bytes) *bytes += 10000;
+    *bytes = EstimateAt(soundRate, videoRate);
     return S_OK;
 }
 

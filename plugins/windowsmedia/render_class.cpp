@@ -233,13 +233,13 @@ HRESULT CWMRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* 
     const bool hasVideo = params->useVideo && format_ == WMFormat::Video, hasAudio = params->useAudio != 0;
     const auto put = [&](bool applies, auto value) { return PutFormatValue(applies, value, out, size); };
     switch (kind) {
-        case 1:
+        case QVFORMATVALUE_AUDIOCODEC:
             return put(hasAudio, params->audio.tag);
-        case 2:
+        case QVFORMATVALUE_VIDEOCODEC:
             return put(hasVideo, params->video.codec);
-        case 3:
+        case QVFORMATVALUE_AUDIORATE:
             return put(hasAudio, LONGLONG{params->audio.bitrate});
-        case 4:
+        case QVFORMATVALUE_VIDEORATE:
             return put(hasVideo, LONGLONG{HighestVideoRate(*params)});
         default:
             return S_FALSE;

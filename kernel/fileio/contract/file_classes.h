@@ -93,6 +93,10 @@ constexpr LONG QVFORMATTEXT_VIDEOCODEC = 2;
 constexpr LONG QVFORMATTEXT_SIZEANDSOUND = 3;
 constexpr LONG QVFORMATTEXT_AUDIORATE = 4;
 constexpr LONG QVFORMATTEXT_VIDEORATE = 5;
+constexpr LONG QVFORMATVALUE_AUDIOCODEC = 1;
+constexpr LONG QVFORMATVALUE_VIDEOCODEC = 2;
+constexpr LONG QVFORMATVALUE_AUDIORATE = 3;
+constexpr LONG QVFORMATVALUE_VIDEORATE = 4;
 struct IQvRenderFormatText : IUnknown {
     virtual HRESULT GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR out, LONG size, LONG kind) = 0;
     virtual HRESULT GetFormatValue(const QVRENDER_SETTINGS* settings, void* out, DWORD size, LONG kind) = 0;
