@@ -16,7 +16,6 @@ constexpr LONG StripGap = 2;    // between the pictures of a strip
 constexpr WORD FrameControlBits = QVSPCELL_INACTIVE | QVSPCELL_PUSHED | QVSPCELL_CHECKED;
 constexpr int FrameControlShift = 11;
 constexpr char Dots[] = "...";
-constexpr int DotsLength = 3;
 
 bool HasButton(const _spreadcol& column, const QVSPREADCELL& cell) {
     return column.flags & QVSPCOL_BUTTON && cell.flags & QVSPCELL_BUTTON;
