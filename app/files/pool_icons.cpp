@@ -19,7 +19,7 @@ HBITMAP MakeStrip(int icon) {
         int background;
         UINT style;
     } states[] = {{COLOR_WINDOW, ILD_TRANSPARENT},
-                  {COLOR_HIGHLIGHT, ILD_TRANSPARENT | ILD_BLEND50},
+                  {COLOR_HIGHLIGHT, ILD_TRANSPARENT | ILD_BLEND25},
                   {COLOR_BTNFACE, ILD_TRANSPARENT}};
     int top = 0;
     for (const auto& state : states) {

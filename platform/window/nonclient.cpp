@@ -55,14 +55,14 @@ void DrawBorder(HDC dc, const Window& window, const RECT& frame, const FrameLayo
     FrameRect(dc, &frame, GetSysColorBrush(isControl ? COLOR_BTNSHADOW : COLOR_3DDKSHADOW));
 }
 
-/// A sunken edge: a line around the field, and within it the field's own colour.
+/// A sunken edge: a line around the field, and within it the field's own colour. A border is that line already.
 void DrawSunkenEdge(HDC dc, const Window& window, const RECT& edge) {
     const int width = EdgeWidth(window.exStyle);
     if (!width) return;
     RECT inner = edge;
     InflateRect(&inner, -width, -width);
     FillFrame(dc, edge, inner, COLOR_WINDOW);
-    FrameRect(dc, &edge, GetSysColorBrush(COLOR_BTNSHADOW));
+    if ((window.style & WS_CAPTION) != WS_BORDER) FrameRect(dc, &edge, GetSysColorBrush(COLOR_BTNSHADOW));
 }
 
 void DrawCaptionButton(HDC dc, const RECT& button, int hit, bool isPressed) {

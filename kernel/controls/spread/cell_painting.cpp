@@ -85,6 +85,8 @@ void DrawCheckBox(HDC dc, const QVSPREADCELL& cell, RECT place, bool isPressed) 
     // While it is held down it shows what the release will bring.
     if (isPressed && !(state & DFCS_INACTIVE))
         state = type == DFCS_BUTTONRADIO ? state | DFCS_PUSHED | DFCS_CHECKED : (state | DFCS_PUSHED) ^ DFCS_CHECKED;
+    // Boxes have an odd height: where they can't stand in the middle, they stand with the text, which is lower.
+    if ((place.bottom - place.top) % 2 == 0) ++place.top;
     DrawFrameControl(dc, &place, DFC_BUTTON, type | state);
 }
 

@@ -18,10 +18,13 @@ namespace {
 
 constexpr UINT FirstMessage = 1024, LastMessage = QVSPM_ENABLESCROLLBAR;
 
+/// The cells begin on the window's left border, unless a sunken edge lies between.
+bool CoversBorder(DWORD style, DWORD exStyle) { return (style & WS_BORDER) && !(exStyle & WS_EX_CLIENTEDGE); }
+
 LRESULT OnCreate(Spread& spread, const CREATESTRUCT& create) {
     spread.notifyWindow = create.hwndParent;
     spread.style = LOWORD(static_cast<DWORD>(create.style));
-    spread.geometry.coversBorder = (static_cast<DWORD>(create.style) & WS_BORDER) != 0;
+    spread.geometry.coversBorder = CoversBorder(static_cast<DWORD>(create.style), create.dwExStyle);
     spread.font = QvGetUIFont(QVFONT_UI);
     SetSource(spread, nullptr);
     return !(spread.style & QVSPS_EDIT) || CreateEditBox(spread) ? 0 : -1;
@@ -197,7 +200,8 @@ LRESULT HandleMessage(Spread& spread, UINT message, WPARAM wParam, LPARAM lParam
 /// The client area begins on the left border, where the grid draws by itself. It does so before there is a record.
 LRESULT OnCalculateSize(HWND window, WPARAM wParam, LPARAM lParam) {
     const LRESULT answer = DefWindowProc(window, WM_NCCALCSIZE, wParam, lParam);
-    if (GetWindowLong(window, GWL_STYLE) & WS_BORDER) --reinterpret_cast<RECT*>(lParam)->left;
+    const auto styleOf = [window](int index) { return static_cast<DWORD>(GetWindowLong(window, index)); };
+    if (CoversBorder(styleOf(GWL_STYLE), styleOf(GWL_EXSTYLE))) --reinterpret_cast<RECT*>(lParam)->left;
     return answer;
 }
 
