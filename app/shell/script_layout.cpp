@@ -7,10 +7,10 @@ namespace {
 constexpr int Margin = 8;
 constexpr int Gap = 6;
 constexpr int CaptionHeight = 28;
-constexpr int LabelHeight = 20;
+constexpr int LabelHeight = 17;
 constexpr int FieldHeight = 21;
 constexpr int ButtonHeight = 23;
-constexpr int RowGap = 2;
+constexpr int RowGap = 4;
 constexpr int Indent = 10;
 constexpr int LeastField = 40;  ///< beside a label or a button
 constexpr int LeastGrid = 40;
