@@ -83,20 +83,6 @@ private:
 // Sequentially consistent, on plain words as the records of the program hold them.
 inline LONG InterlockedIncrement(LONG* value) { return __atomic_add_fetch(value, 1, __ATOMIC_SEQ_CST); }
 inline LONG InterlockedDecrement(LONG* value) { return __atomic_sub_fetch(value, 1, __ATOMIC_SEQ_CST); }
-inline LONG InterlockedExchange(LONG* value, LONG desired) {
-    return __atomic_exchange_n(value, desired, __ATOMIC_SEQ_CST);
-}
-inline LONG InterlockedExchangeAdd(LONG* value, LONG amount) {
-    return __atomic_fetch_add(value, amount, __ATOMIC_SEQ_CST);
-}
-inline LONG InterlockedCompareExchange(LONG* value, LONG desired, LONG expected) {
-    __atomic_compare_exchange_n(value, &expected, desired, false, __ATOMIC_SEQ_CST, __ATOMIC_SEQ_CST);
-    return expected;
-}
-template <typename T>
-T* InterlockedExchangePointer(T** value, T* desired) {
-    return __atomic_exchange_n(value, desired, __ATOMIC_SEQ_CST);
-}
 
 struct CloseHandleDeleter {
     using pointer = HANDLE;

@@ -371,11 +371,6 @@ BOOL MapDialogRect(HWND window, RECT* rectangle) {
     });
 }
 
-LONG GetDialogBaseUnits() {
-    static const SIZE units = UnitsOf(static_cast<HFONT>(GetStockObject(DEFAULT_GUI_FONT)));
-    return MAKELONG(units.cx, units.cy);
-}
-
 // ---- Controls by their ids
 
 HWND GetDlgItem(HWND window, int id) {

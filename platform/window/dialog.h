@@ -40,7 +40,6 @@ BOOL EndDialog(HWND dialog, INT_PTR result);
 LRESULT DefDlgProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam);
 BOOL IsDialogMessage(HWND dialog, MSG* message);  ///< works on plain windows too
 BOOL MapDialogRect(HWND dialog, RECT* rectangle);
-LONG GetDialogBaseUnits();
 
 HWND GetDlgItem(HWND dialog, int id);
 int GetDlgCtrlID(HWND window);

@@ -304,12 +304,6 @@ int GetScrollPos(HWND window, int bar) {
     return information.nPos;
 }
 
-BOOL SetScrollRange(HWND window, int bar, int minimum, int maximum, BOOL redraw) {
-    const SCROLLINFO information{.cbSize = sizeof(SCROLLINFO), .fMask = SIF_RANGE, .nMin = minimum, .nMax = maximum};
-    SetScrollInfo(window, bar, &information, redraw);
-    return TRUE;
-}
-
 BOOL GetScrollRange(HWND window, int bar, int* minimum, int* maximum) {
     SCROLLINFO information{.cbSize = sizeof(SCROLLINFO), .fMask = SIF_RANGE};
     const BOOL found = GetScrollInfo(window, bar, &information);

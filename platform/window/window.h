@@ -359,7 +359,6 @@ int SetScrollInfo(HWND window, int bar, const SCROLLINFO* information, BOOL redr
 BOOL GetScrollInfo(HWND window, int bar, SCROLLINFO* information);
 int SetScrollPos(HWND window, int bar, int position, BOOL redraw);
 int GetScrollPos(HWND window, int bar);
-BOOL SetScrollRange(HWND window, int bar, int minimum, int maximum, BOOL redraw);
 BOOL GetScrollRange(HWND window, int bar, int* minimum, int* maximum);
 BOOL ShowScrollBar(HWND window, int bar, BOOL show);
 constexpr UINT ESB_ENABLE_BOTH = 0;
