@@ -12,6 +12,7 @@
 #include "platform/base/clock.h"
 #include "platform/base/fault.h"
 #include "platform/base/file.h"
+#include "platform/base/memory.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
@@ -130,6 +131,7 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
     if (SUCCEEDED(hr) && FileState::Of(source.get()) != before) hr = CONVERT_E_SOURCECHANGED;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();
+    ReturnFreeMemory();  // each job has had threads of its own
     // What a reader answers without a licence says nothing to users.
     if (FAILED(hr) && hr != QV_E_CANCELLED && IsProtected(job.source)) hr = CONVERT_E_PROTECTED;
 

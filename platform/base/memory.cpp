@@ -1,5 +1,7 @@
 #include "platform/base/memory.h"
 
+#include <malloc.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
@@ -155,3 +157,5 @@ HGLOBAL GlobalHandle(const void* address) {
 HLOCAL LocalAlloc(UINT flags, std::size_t bytes) { return GlobalAlloc(flags, bytes); }
 
 HLOCAL LocalFree(HLOCAL block) { return GlobalFree(block); }
+
+void ReturnFreeMemory() { malloc_trim(0); }

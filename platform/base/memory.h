@@ -51,6 +51,9 @@ void* HeapReAlloc(HANDLE heap, DWORD flags, void* block, std::size_t bytes);
 BOOL HeapFree(HANDLE heap, DWORD flags, void* block);
 std::size_t HeapSize(HANDLE heap, DWORD flags, const void* block);
 
+/// Gives the system back what the process has freed. Otherwise each thread's share of it is kept for the next one.
+void ReturnFreeMemory();
+
 /// Copies memory that may be unreadable; the number of bytes that could be read. Never faults, and needs no heap.
 std::size_t ReadMemorySafely(const void* source, void* destination, std::size_t bytes);
 BOOL IsBadReadPtr(const void* address, std::size_t bytes);
