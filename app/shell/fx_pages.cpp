@@ -16,6 +16,9 @@
 namespace {
 
 constexpr char SiteClass[] = "QV.PropPageSite";
+// What the window of a page remembers: who shows it, and its own procedure.
+constexpr char OwnerName[] = "QV.FxPages";
+constexpr char ProcedureName[] = "QV.FxPageProcedure";
 
 void RegisterSiteClass() {
     const WNDCLASS description{.lpfnWndProc = DefWindowProc,
@@ -76,9 +79,39 @@ void FxPages::Activate(int index) {
         return result;
     });
     if (hr == GuardedFault) page.Detach();  // nobody knows what state it is in
-    if (SUCCEEDED(hr)) page_ = page.Detach();
+    if (SUCCEEDED(hr)) {
+        page_ = page.Detach();
+        GuardWindow();
+    }
     SendMessage(tabs_, QVTCM_SETCURRENT, static_cast<WPARAM>(index), 0);
     ShowWindow(site_, page_ ? SW_SHOWNA : SW_HIDE);
+}
+
+/// The page's messages come straight from the message loop, past all guarded calls.
+void FxPages::GuardWindow() {
+    const HWND window = GetWindow(site_, GW_CHILD);
+    if (!window) return;
+    SetProp(window, OwnerName, reinterpret_cast<HANDLE>(this));
+    const LONG_PTR own = SetWindowLong(window, GWL_WNDPROC, reinterpret_cast<LONG_PTR>(&FxPages::PageProcedure));
+    SetProp(window, ProcedureName, reinterpret_cast<HANDLE>(own));
+}
+
+LRESULT FxPages::PageProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    const auto own = reinterpret_cast<WNDPROC>(GetProp(window, ProcedureName));
+    LRESULT answer = 0;
+    const HRESULT hr = guarded(FxGuard, [&] {
+        answer = CallWindowProc(own, window, message, wParam, lParam);
+        return S_OK;
+    });
+    if (hr != GuardedFault) return answer;
+    // Nothing of the page runs again, not even to paint it behind the message.
+    SetWindowLong(window, GWL_WNDPROC, reinterpret_cast<LONG_PTR>(&DefWindowProc));
+    if (auto* const owner = reinterpret_cast<FxPages*>(GetProp(window, OwnerName))) {
+        owner->page_ = nullptr;
+        ShowWindow(owner->site_, SW_HIDE);
+    }
+    TellOfFault();
+    return 0;
 }
 
 void FxPages::Release() {

@@ -33,6 +33,9 @@ public:
     HWND Site() const { return site_; }
 
 private:
+    static LRESULT PageProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+    void GuardWindow();
+
     std::span<FxPageInfo> pages_;  ///< the effect's
     int current_ = -1;
     IPropertyPage* page_ = nullptr;

@@ -150,6 +150,26 @@ TEST_F(EffectWindows, AnEffectWhosePageCrashesCostsAMessage) {
     user::Then([] { EXPECT_EQ(TextOf(Dialog()), "Properties"); });
     user::Key(VK_ESCAPE);
     EXPECT_FALSE(FxView_EditChainEntry(Chain(), 0, ""));
+
+    // One that was there already, and fails while the user works on it.
+    Chain().entries.clear();
+    AddEffect("Quorvane Normalize");
+    user::Then([] {
+        const HWND page = GetWindow(GetDlgItem(Dialog(), PageSite), GW_CHILD);
+        const DLGPROC broken = [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { throw std::runtime_error("broken"); };
+        SetWindowLong(page, DWL_DLGPROC, reinterpret_cast<LONG_PTR>(broken));
+        static const LONG_PTR leftAlone = GetWindowLong(page, DWL_USER);  // nobody frees it after a fault
+        ASSERT_NE(leftAlone, 0);
+        PostMessage(page, WM_COMMAND, 1, 0);
+    });
+    user::Then([] { EXPECT_THAT(TextOf(Dialog()), "Quorvane Tarvex"); });
+    user::Key(VK_RETURN);
+    user::Then([] {
+        EXPECT_EQ(TextOf(Dialog()), "Properties");
+        EXPECT_FALSE(IsWindowVisible(GetDlgItem(Dialog(), PageSite)));
+    });
+    user::Key(VK_ESCAPE);
+    EXPECT_FALSE(FxView_EditChainEntry(Chain(), 0, ""));
 }
 
 constexpr int Explorer = 212, List = 4, Strip = 205, ChooserOk = 214, SaveAs = 209;
