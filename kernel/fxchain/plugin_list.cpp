@@ -163,6 +163,7 @@ void ScanInOtherProcess(LONG progress) {
     constexpr char EventName[] = "Quorvane_Grovel_Event";
     constexpr DWORD BeforeSplashCloses = 10'000, Longest = 240'000;
     const UniqueHandle done(CreateEvent(nullptr, TRUE, FALSE, EventName));
+    if (done) ResetEvent(done.get());  // the process of the scan before may still be ending, and keeps its event alive
     char module[MAX_PATH];
     GetModuleFileName(KernelModule(), module, sizeof module);
     std::string command = "RunDLL32.exe \"" + std::string(module) + "\",_QvPlugIn_Grovel@16 " +
