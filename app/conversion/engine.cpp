@@ -24,6 +24,7 @@ namespace {
 constexpr char WindowClass[] = "TRVXENGINE_CLASS";
 constexpr char FaultPlace[] = "Tarvex Engine Worker";
 constexpr DWORD LongestEnd = 10'000;
+constexpr int NotTold = -1;  // so that a job is heard of as soon as it begins
 
 /// What shows that somebody has written to a file.
 struct FileState {
@@ -53,7 +54,7 @@ struct ConversionEngine final : RenderSinkOwner {
 
     std::atomic<DWORD> control = 0;
     std::atomic<bool> isIdle = true;
-    std::atomic<int> percentage = 0;
+    std::atomic<int> percentage = NotTold;
     int priority = THREAD_PRIORITY_NORMAL;
     UniqueHandle wake;
     UniqueHandle worker;
@@ -153,7 +154,7 @@ bool ConversionEngine::TakeJob(ConvertJobRequest* job) {
         control &= ~ENGINE_CANCEL;
         *job = jobs.front();
         runningCookie = job->cookie;
-        percentage = 0;
+        percentage = NotTold;
     }
     isIdle = !hasJob;
     return hasJob;
@@ -345,7 +346,7 @@ void Engine_Stop(ConversionEngine* engine) {
 HRESULT Engine_GetCurrentJob(ConversionEngine* engine, DWORD* cookie, WORD* percentage) {
     std::lock_guard guard(engine->lock);
     *cookie = engine->runningCookie;
-    *percentage = static_cast<WORD>(engine->percentage);
+    *percentage = static_cast<WORD>(std::max<int>(engine->percentage, 0));
     return *cookie ? S_OK : S_FALSE;
 }
 

@@ -112,7 +112,7 @@ struct Conversion : testing::TestWithParam<bool> {
                                                                   IQvRenderSink* sink) {
             Note(source);
             if (source == path) {
-                sink->BeginPass(nullptr, 100);
+                sink->BeginPass(nullptr, 1000);
                 while (!isLongFilmDone) {
                     if (const HRESULT hr = sink->Progress(1); FAILED(hr)) return hr;
                     Sleep(1);
@@ -152,7 +152,7 @@ TEST_P(Conversion, TakesTheFilesInTheirOrderAndThoseThatJoin) {
     EXPECT_THAT(Rows(), ElementsAre("a.in 2 ", "b.in 1 ", "c.in 3 "));
     StartLong("b.in");
     Queue_ResetAll();
-    EXPECT_THAT(Rows(), ElementsAre("a.in 1 ", "b.in   1% Converted", "c.in 2 "));
+    EXPECT_THAT(Rows(), ElementsAre("a.in 1 ", "b.in   0% Converted", "c.in 2 "));
     Add({"d.in"});
     MediaPool_Sort().Set(COLUMN_ORDER, true);
     MediaPool_SortItems();
