@@ -184,7 +184,7 @@ std::vector<FxCopy> FxChain_Copy(const FxChain* chain) {
         ComPtr<IStream> state;
         ULONGLONG size = 0;
         ULONG read = 0;
-        copy.failure = FxChainEntry_SaveState(entry, state.Out());
+        copy.failure = guarded("Copy Fx", [&] { return FxChainEntry_SaveState(entry, state.Out()); });
         if (SUCCEEDED(copy.failure)) copy.failure = state->Seek(0, STREAM_SEEK_CUR, &size);
         if (SUCCEEDED(copy.failure)) {
             copy.settings.resize(size);

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "app/conversion/script_document.h"
+#include "platform/base/fault.h"
 #include "tests/kernel/fxchain/test_effects.h"
 #include "tests/support/effects.h"
 #include "tests/support/test_folder.h"
@@ -154,6 +155,17 @@ TEST_F(ScriptEffects, StandInAnOrder) {
     while (FxChain_CanAddPlugin(chain)) FxChain_AddPlugin(script, chain, AddOneClass, 0);
     EXPECT_EQ(chain->entries.size(), 32u);
     EXPECT_EQ(FxChain_AddPlugin(script, chain, AddOneClass, 0), FXCHAIN_FULL);
+}
+
+TEST_F(ScriptEffects, CostTheirJobAndNothingElseWhenTheyFailHard) {
+    ASSERT_EQ(FxChain_AddPlugin(script, chain, CrashingClass, 0), S_OK);
+    ComPtr<IStream> settings;
+    CreateStreamOnHGlobal(nullptr, TRUE, settings.Out());
+    const int whenSaved = 3;
+    settings->Write(&whenSaved, sizeof whenSaved, nullptr);
+    settings->Seek(0, STREAM_SEEK_SET, nullptr);
+    ASSERT_EQ(chain->entries[0].filter.As<IPersistStream>()->Load(settings.Get()), S_OK);
+    EXPECT_EQ(Script_Copy(script)->effects[0].failure, GuardedFault);
 }
 
 TEST_F(ScriptEffects, ComeBackFromTheirRecords) {

@@ -294,7 +294,7 @@ private:
     float loudest_ = 1;
 };
 
-/// Fails hard where its settings say: 1 while it works, 2 when it goes.
+/// Fails hard where its settings say: 1 while it works, 2 when it goes, 3 when it is asked for them.
 struct Crashing final : InPlaceEffect {
     Crashing() : InPlaceEffect(CrashingClass, [](const WAVEFORMATEX&) { return true; }) { Know(); }
     HRESULT Transform(IMediaSample& sample) override {
@@ -304,6 +304,10 @@ struct Crashing final : InPlaceEffect {
     HRESULT JoinFilterGraph(IFilterGraph* graph, LPCWSTR name) override {
         if (setting == 2 && !graph) throw std::runtime_error("broken");
         return InPlaceEffect::JoinFilterGraph(graph, name);
+    }
+    HRESULT Save(IStream* stream, BOOL clear) override {
+        if (setting == 3) throw std::runtime_error("broken");
+        return InPlaceEffect::Save(stream, clear);
     }
 
 private:

@@ -17,9 +17,8 @@ constexpr CLSID FailingClass{0x11111111, 1, 7, {1}};      ///< refuses every sam
 constexpr CLSID NothingFitsClass{0x11111111, 1, 8, {1}};  ///< takes no format at all
 constexpr CLSID SlowRateClass{0x11111111, 1, 9, {1}};     ///< 22050 Hz only; changes nothing
 
-constexpr CLSID LoudestClass{0x11111111, 1, 10, {1}};  ///< hears all of the sound, then brings it to full scale
-constexpr CLSID CrashingClass{
-    0x11111111, 1, 11, {1}};  ///< fails hard while it works, or with the setting 2 when it goes
+constexpr CLSID LoudestClass{0x11111111, 1, 10, {1}};     ///< hears all of the sound, then brings it to full scale
+constexpr CLSID CrashingClass{0x11111111, 1, 11, {1}};    ///< fails hard while it works, or when its settings say
 constexpr CLSID ThreadedClass{0x11111111, 1, 12, {1}};    ///< delivers on a thread of its own, one buffer at a time
 constexpr CLSID TurnsMonoClass{0x11111111, 1, 14, {1}};   ///< drops the right channel from its third buffer on
 constexpr CLSID TwoPagesClass{0x11111111, 1, 15, {1}};    ///< changes nothing, and has two pages for it
