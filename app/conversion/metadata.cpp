@@ -115,6 +115,8 @@ private:
             }
             if (!field.value.empty()) rows.push_back({field.id, ToWide(field.value)});
         }
+        for (TextRow& row : rows)
+            if (row.id == SoftwareId) row.text = ToWide(ProgramText(TEXT_PROGRAMNAME));
         return rows;
     }
 

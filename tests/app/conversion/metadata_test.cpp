@@ -2,15 +2,18 @@
 
 #include <gmock/gmock.h>
 
+#include "app/program_texts.h"
 #include "kernel/fileio/contract/row_reader.h"
 #include "tests/app/conversion/fakes.h"
+#include "tests/app/shell/open_program.h"
 
 using testing::UnorderedElementsAre;
 
 TEST(Metadata, ScriptsReplaceOnlyTheTextsOfASourceThatTheyAreToldTo) {
     constexpr DWORD Title = FourCC("INAM"), Artist = FourCC("IART"), Comment = FourCC("ICMT");
-    const auto source = ComPtr<IQvSummaryInfo>::Adopt(
-        new FakeSummary({{Title, "Wedding"}, {Artist, "Uncle Tom"}, {FourCC("ICRD"), "1987"}}));
+    OpenProgram();
+    const auto source = ComPtr<IQvSummaryInfo>::Adopt(new FakeSummary(
+        {{Title, "Wedding"}, {Artist, "Uncle Tom"}, {FourCC("ICRD"), "1987"}, {FourCC("ISFT"), "Another program"}}));
     const MetadataFields fields{{true, Title, 100, "", "New title"},
                                 {false, Artist, 100, "", "Nobody"},
                                 {false, Comment, 100, "", "Digitised"}};
@@ -19,5 +22,7 @@ TEST(Metadata, ScriptsReplaceOnlyTheTextsOfASourceThatTheyAreToldTo) {
     ASSERT_EQ(overlay->GetTextItems(rows.Out()), S_OK);
     std::vector<std::u16string> texts;
     for (const TextRow& row : ReadTextRows(rows.Get())) texts.push_back(row.text);
-    EXPECT_THAT(texts, UnorderedElementsAre(u"New title", u"Uncle Tom", u"1987", u"Digitised"));
+    EXPECT_THAT(texts, UnorderedElementsAre(u"New title", u"Uncle Tom", u"1987", u"Digitised",
+                                            ToWide(ProgramText(TEXT_PROGRAMNAME))));
+    CloseProgram();
 }
