@@ -16,8 +16,9 @@
 
 namespace {
 
+/// Whatever letters follow.
 struct KnownExtension {
-    const char* extension;
+    std::string_view begin;
     PathKind kind;
 };
 constexpr KnownExtension KnownExtensions[] = {
@@ -58,10 +59,10 @@ void OfferRegistration(const std::string& path, HWND owner) {
 }  // namespace
 
 PathKind OpenList_ClassifyPath(const std::string& path) {
+    if (IsFolder(path)) return PathKind::Folder;
     const std::string extension = path.substr(ExtensionStart(path));
     for (const KnownExtension& known : KnownExtensions)
-        if (EqualNoCase(extension, known.extension)) return known.kind;
-    if (IsFolder(path)) return PathKind::Folder;
+        if (EqualNoCase(extension.substr(0, known.begin.size()), known.begin)) return known.kind;
     // Others are known by their content once no plug-in could open them.
     if (EqualNoCase(extension, ".tvs") && Script_IsScriptFile(path.c_str())) return PathKind::Script;
     return IsModule(path) ? PathKind::SelfRegistering : PathKind::Unclassified;

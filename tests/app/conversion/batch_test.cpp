@@ -368,7 +368,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
 
 TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
     OpenList files;
-    for (const char* name : {"a.qvl", "a.in", "a.in.qvk"}) {
+    for (const char* name : {"a.qvl", "a.in", "a.in.QVKX"}) {
         folder.Write(name, "source");
         OpenList_AddPath(files, folder.Path(name));
     }
@@ -377,6 +377,8 @@ TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     EXPECT_THAT(boxes, IsEmpty());
     EXPECT_EQ(OpenList_OpenPath(folder.Path("a.qvl")), QV_E_UNSUPPORTED);
+    std::filesystem::create_directory(folder.Native("b.crd"));
+    EXPECT_EQ(OpenList_ClassifyPath(folder.Path("b.crd")), PathKind::Folder);
 }
 
 TEST_P(Conversion, APathIsTooLongAsAWholeNotAsItIsTyped) {
