@@ -108,10 +108,13 @@ HRESULT ChainAllocator::GetProperties(ALLOCATOR_PROPERTIES* properties) {
 }
 
 HRESULT ChainAllocator::Take(ComPtr<ChainSample>& sample) {
-    const HRESULT hr = pool_->Take(granted_.cbBuffer, sample);
+    const auto prefix = static_cast<LONG>(Aligned(static_cast<std::size_t>(granted_.cbPrefix)));
+    const HRESULT hr = pool_->Take(prefix + granted_.cbBuffer, sample);
+    if (FAILED(hr)) return hr;
     // Pieces end where frames do.
-    if (SUCCEEDED(hr)) sample->pieceSize_ -= sample->pieceSize_ % std::max<LONG>(own_.cbAlign, 1);
-    return hr;
+    sample->pieceSize_ -= sample->pieceSize_ % std::max<LONG>(own_.cbAlign, 1);
+    if (prefix > 0) sample->SetBuffer(sample->own_.data + prefix, granted_.cbBuffer);
+    return S_OK;
 }
 
 HRESULT ChainAllocator::GetBuffer(IMediaSample** out, const REFERENCE_TIME* start, const REFERENCE_TIME* end, DWORD) {

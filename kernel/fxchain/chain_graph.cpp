@@ -19,14 +19,29 @@ constexpr WAVEFORMATEX UsualFormat{WAVE_FORMAT_PCM, 2, 44100, 176400, 4, 16, 0};
 
 // The presets of every chain; their texts follow each other.
 constexpr UINT FirstPresetText = 4283;
-constexpr int PresetCount = 3;
 constexpr int BypassPreset = 2;
 
 void CopyText(std::u16string_view text, LPWSTR out, std::size_t length) {
     lstrcpynW(out, std::u16string(text.substr(0, length - 1)).c_str(), static_cast<int>(length));
 }
 
+using WrapperEnumerator = ChainEnumerator<IQvEnumFilterWrappers, IQvFilterWrapper*, ComPtr<IQvFilterWrapper>>;
+
+/// Skipping more effects than are left ends behind the last, and is no failure.
+class EffectEnumerator final : public WrapperEnumerator {
+public:
+    using WrapperEnumerator::WrapperEnumerator;
+    HRESULT Skip(ULONG count) override {
+        while (count > 0 && WrapperEnumerator::Skip(1) == S_OK) --count;
+        return S_OK;
+    }
+};
+
 }  // namespace
+
+std::u16string ChainPresetName(int id) {
+    return ToWide(QvGetString2(KernelLanguage(), FirstPresetText + static_cast<UINT>(id)));
+}
 
 ChainGraph::Change::Change(ChainGraph& graph)
     : guard_(graph.lock_), graph_(graph), wasRunning_(graph.isRunning_), wasConnected_(graph.isConnected_) {
@@ -34,8 +49,9 @@ ChainGraph::Change::Change(ChainGraph& graph)
     if (wasConnected_) graph.Disconnect();
 }
 
+/// A chain that can't be put together again stays still: it would hand the sound on as it came.
 ChainGraph::Change::~Change() {
-    if (wasConnected_) graph_.Connect();
+    if (wasConnected_ && FAILED(graph_.Connect())) return;
     if (wasRunning_) graph_.Run();
 }
 
@@ -240,9 +256,12 @@ HRESULT ChainGraph::Disconnect() {
 
 HRESULT ChainGraph::Run() {
     HRESULT hr = Pause();
-    for (auto entry = entries_.begin(); hr == S_OK && entry != entries_.end(); ++entry) hr = (*entry)->node->Run();
-    if (FAILED(hr)) Stop(FALSE);
-    if (hr != S_OK) return hr;
+    if (hr == S_FALSE) return hr;  // no memory for buffers
+    for (auto entry = entries_.begin(); SUCCEEDED(hr) && entry != entries_.end(); ++entry) hr = (*entry)->node->Run();
+    if (FAILED(hr)) {
+        Stop(FALSE);
+        return hr;
+    }
     framesDelivered_ = 0;
     failure_ = S_OK;
     isRunning_ = startsAnew_ = true;
@@ -263,7 +282,7 @@ HRESULT ChainGraph::Pause() {
 /// missing.
 HRESULT ChainGraph::Stop(BOOL sendEndOfStream) {
     HRESULT hr = S_OK;
-    if (sendEndOfStream && isConnected_) {
+    if (sendEndOfStream && isConnected_ && isRunning_) {
         hr = guarded("EndOfStream", [this] {
             entries_.front()->node->Source()->EndOfStream();
             return failure_.load();
@@ -299,12 +318,12 @@ HRESULT ChainGraph::ReleaseBuffer(BYTE* data, IUnknown* cookie) {
 }
 
 HRESULT ChainGraph::Deliver(BYTE* data, DWORD bytes, const LONGLONG*, BOOL discontinuity) {
-    if (!isRunning_) return E_UNEXPECTED;
     if (!data) return E_POINTER;
     const std::lock_guard guard(lock_);
-    ChainSample* known = pool_->FindByData(data);
-    if (!known) return deliveryFlags_ & 1 ? DeliverCopies(data, bytes) : E_INVALIDARG;
-    const auto sample = ComPtr<ChainSample>::Adopt(known);
+    // A buffer comes home whatever becomes of its sound.
+    const auto sample = ComPtr<ChainSample>::Adopt(pool_ ? pool_->FindByData(data) : nullptr);
+    if (!isRunning_) return E_UNEXPECTED;
+    if (!sample) return deliveryFlags_ & 1 ? DeliverCopies(data, bytes) : E_INVALIDARG;
     if (bytes > static_cast<DWORD>(sample->GetSize())) return E_INVALIDARG;
     sample->SetDiscontinuity(std::exchange(startsAnew_, false) || discontinuity);
     const auto time = TimeOfCount(framesDelivered_, input_->nSamplesPerSec);
@@ -479,8 +498,7 @@ HRESULT ChainGraph::EnumPlugIns(IQvEnumFilterWrappers** enumerator) {
     if (!enumerator) return E_POINTER;
     std::vector<ComPtr<IQvFilterWrapper>> wrappers;
     for (const auto& entry : entries_) wrappers.emplace_back(entry->wrapper.Get());
-    *enumerator =
-        new ChainEnumerator<IQvEnumFilterWrappers, IQvFilterWrapper*, ComPtr<IQvFilterWrapper>>(std::move(wrappers));
+    *enumerator = new EffectEnumerator(std::move(wrappers));
     return S_OK;
 }
 
@@ -488,21 +506,20 @@ HRESULT ChainGraph::EnumPlugIns(IQvEnumFilterWrappers** enumerator) {
 
 HRESULT ChainGraph::GetPresetCount(int* count) {
     if (!count) return E_POINTER;
-    *count = currentPreset_ == -1 ? 0 : PresetCount;
+    *count = currentPreset_ == -1 ? 0 : ChainPresetCount;
     return S_OK;
 }
 
 HRESULT ChainGraph::GetPresetName(int id, LPWSTR name, UINT length) {
     if (!name) return E_POINTER;
-    if (currentPreset_ == -1 || id < 0 || id >= PresetCount) return S_FALSE;
-    const std::u16string text = ToWide(QvGetString2(KernelLanguage(), FirstPresetText + static_cast<UINT>(id)));
-    if (length > 0) CopyText(text, name, std::min<std::size_t>(length, NameLength));
+    if (currentPreset_ == -1 || id < 0 || id >= ChainPresetCount) return S_FALSE;
+    if (length > 0) CopyText(ChainPresetName(id), name, std::min<std::size_t>(length, NameLength));
     return S_OK;
 }
 
 HRESULT ChainGraph::SelectPreset(int id) {
     if (currentPreset_ == -1) return E_UNEXPECTED;
-    if (id < 0 || id >= PresetCount) return S_FALSE;
+    if (id < 0 || id >= ChainPresetCount) return S_FALSE;
     if (id == currentPreset_) return S_OK;
     currentPreset_ = id;
     return SetBypassAll(id == BypassPreset);

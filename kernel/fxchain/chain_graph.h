@@ -5,6 +5,10 @@
 
 #include "kernel/fxchain/filter_wrapper.h"
 
+// The presets that every chain has.
+constexpr int ChainPresetCount = 3;
+std::u16string ChainPresetName(int id);
+
 /// The chain itself. Sound goes in on one thread and may come out on those of its effects: whoever feeds an effect that
 /// waits for its own thread must not hold what the output needs.
 class ChainGraph final : public ComObject<IQvAudioGraph>, private ChainHost {

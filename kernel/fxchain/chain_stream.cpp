@@ -20,16 +20,10 @@ constexpr HRESULT SettingsNotLoaded = 0x0004E009;  // a success: the effect has 
 constexpr DWORD VersionWithPresets = 1;
 constexpr std::size_t LongestChainName = 255;
 constexpr std::size_t LongestFilterName = 127;
-constexpr int PresetCount = 3;
-constexpr UINT FirstPresetText = 4283;
 constexpr UINT PlugInFailedText = 4286;
 constexpr UINT SettingsFailedText = 4289;
 
 DWORD TextBytes(std::u16string_view text) { return static_cast<DWORD>((text.size() + 1) * sizeof(WCHAR)); }
-
-std::u16string PresetName(int id) {
-    return ToWide(QvGetString2(KernelLanguage(), FirstPresetText + static_cast<UINT>(id)));
-}
 
 /// Writes fields one after the other; the first failure ends it.
 class ChainWriter {
@@ -155,7 +149,7 @@ HRESULT ChainGraph::GetSizeMax(ULONGLONG* size) {
     *size = 68 + 2 * name_.size();
     if (version_ == VersionWithPresets) {
         *size += 8;
-        for (int id = 0; id < PresetCount; ++id) *size += 12 + 2 * PresetName(id).size();
+        for (int id = 0; id < ChainPresetCount; ++id) *size += 12 + 2 * ChainPresetName(id).size();
     }
     for (const auto& entry : entries_)
         *size += 20 + 30 + 2 * entry->node->FilterName().size() + SettingsSize(*entry->node.Get());
@@ -180,10 +174,10 @@ HRESULT ChainGraph::Save(IStream* stream, BOOL) {
     }
     writer.Put(isAllBypassed_);
     if (version_ != VersionWithPresets) return writer.Result();
-    writer.Put(PresetCount);
+    writer.Put(ChainPresetCount);
     writer.Put(currentPreset_);
-    for (int id = 0; id < PresetCount; ++id) {
-        const std::u16string name = PresetName(id);
+    for (int id = 0; id < ChainPresetCount; ++id) {
+        const std::u16string name = ChainPresetName(id);
         writer.Put(id);
         writer.Put(static_cast<DWORD>(name.size() * sizeof(WCHAR)));
         writer.PutBytes(name.data(), name.size() * sizeof(WCHAR));
@@ -266,6 +260,7 @@ HRESULT ChainGraph::Load(IStream* stream) {
     maximum_ = header.maximum;
     if (header.HasFormat()) input_ = output_ = header.format;
     isLoaded_ = true;
+    currentPreset_ = 0;
     Rebuild();  // whether the effects take the format shows when the chain is connected
     return S_OK;
 }

@@ -4,7 +4,7 @@
 
 /// The lists that a chain hands out. Unlike others they call it a success when anything came.
 template <typename Interface, typename Entry, typename Item>
-class ChainEnumerator final : public ComObject<Interface> {
+class ChainEnumerator : public ComObject<Interface> {
 public:
     explicit ChainEnumerator(std::vector<Item> items) : items_(std::move(items)) {}
 

@@ -131,8 +131,9 @@ HRESULT GraphAdaptor::Start(LONGLONG position) {
     graph_->Disconnect();
     HRESULT hr = graph_->SetInputFormat(&input_, isVariable_);
     if (SUCCEEDED(hr)) hr = graph_->Connect();
-    if (SUCCEEDED(hr)) hr = graph_->Run();
-    return FAILED(hr) ? hr : S_OK;
+    if (FAILED(hr)) return hr;
+    hr = graph_->Run();
+    return hr == S_FALSE ? E_OUTOFMEMORY : hr;
 }
 
 HRESULT GraphAdaptor::Stop() {

@@ -33,10 +33,12 @@ HRESULT EnumerateType(const WAVEFORMATEX& format, IEnumMediaTypes** types) {
     return S_OK;
 }
 
+bool Accepts(IPin& pin, const WAVEFORMATEX& format) { return pin.QueryAccept(&SoundType(format).Get()) == S_OK; }
+
 /// `start` when the pin takes it, else a format near it.
 std::optional<WAVEFORMATEX> Negotiate(IPin& pin, const WAVEFORMATEX& start) {
-    const auto accepts = [&](const WAVEFORMATEX& format) { return pin.QueryAccept(&SoundType(format).Get()) == S_OK; };
-    return accepts(start) ? std::optional(start) : FindAcceptedFormat(start, accepts);
+    if (Accepts(pin, start)) return start;
+    return FindAcceptedFormat(start, [&pin](const WAVEFORMATEX& format) { return Accepts(pin, format); });
 }
 
 /// What leaves an effect that was fed `fed` in place of `chain` and gives `given`: what the effect changed stays, and
@@ -97,7 +99,10 @@ HRESULT InputProxy::ConnectEffect(IBaseFilter& effect, const WAVEFORMATEX& chain
     if (hr != S_OK) return FAILED(hr) ? hr : VFW_E_NOT_FOUND;
     fed_ = own_ = fed;
     if (isVariable) own_ = FirstFormat(*output.Get()).value_or(fed);
-    std::optional<WAVEFORMATEX> taken = Negotiate(*output.Get(), own_);
+    std::optional<WAVEFORMATEX> taken = own_;
+    // What it was fed may be poorer than what it can give.
+    if (!Accepts(*output.Get(), own_))
+        taken = Negotiate(*output.Get(), QvAudio_IsEqualFormat(&fed, &chain) ? own_ : chain);
     if (!taken) taken = FirstFormat(*output.Get());  // higher rates aren't among those that are tried
     if (!taken) return VFW_E_NO_ACCEPTABLE_TYPES;
     own_ = *taken;
@@ -326,7 +331,13 @@ HRESULT SourceProxy::QueryDirection(PIN_DIRECTION* direction) {
 
 HRESULT SourceProxy::EnumMediaTypes(IEnumMediaTypes** types) { return EnumerateType(FedFormat(), types); }
 
-HRESULT SourceProxy::EndOfStream() { return peer_ ? peer_->EndOfStream() : E_UNEXPECTED; }
+/// An effect that fails here keeps the end of the sound.
+HRESULT SourceProxy::EndOfStream() {
+    if (!peer_) return E_UNEXPECTED;
+    const HRESULT hr = peer_->EndOfStream();
+    if (FAILED(hr) && host_ && !isBypassed_) host_->NoteFailure(hr);
+    return hr;
+}
 
 HRESULT SourceProxy::Deliver(IMediaSample& sample) {
     return converter_ ? converter_->Convert(sample, [this](IMediaSample& converted) { return Feed(converted); })

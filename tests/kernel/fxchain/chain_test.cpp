@@ -154,10 +154,15 @@ TEST(EffectChain, CutsLargeBuffersAtWholeFrames) {
 }
 
 TEST(EffectChain, TellsWhenAnEffectDoesntWork) {
-    Chain failing({FailingClass}), refusing({NothingFitsClass});
+    Chain failing({FailingClass}), refusing({NothingFitsClass}), unfinished({AddOneClass, FailsAtEndClass});
     ASSERT_EQ(failing.Open(false), S_OK);
     EXPECT_TRUE(failing.Run(Ramp(1000)).empty());
     EXPECT_EQ(failing.failure, E_OUTOFMEMORY);
+    ASSERT_EQ(unfinished.Open(false), S_OK);
+    unfinished.Run(Ramp(1000));
+    EXPECT_EQ(unfinished.failure, E_OUTOFMEMORY);
+    const std::vector<short> late(20);
+    EXPECT_EQ(unfinished.adaptor->Process(nullptr, 0, late.data(), 10, 0, FALSE), E_UNEXPECTED);
     EXPECT_TRUE(FAILED(refusing.Open(true)));
     ComPtr<IQvFilterWrapper> wrapper;
     EXPECT_EQ(failing.graph->AddPlugIn(MissingClass, nullptr, wrapper.Out()), REGDB_E_CLASSNOTREG);

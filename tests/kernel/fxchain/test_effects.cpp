@@ -188,6 +188,10 @@ struct Failing final : InPlaceEffect {
     Failing() : InPlaceEffect(FailingClass, [](const WAVEFORMATEX&) { return true; }) {}
     HRESULT Transform(IMediaSample&) override { return E_OUTOFMEMORY; }
 };
+struct FailsAtEnd final : InPlaceEffect {
+    FailsAtEnd() : InPlaceEffect(FailsAtEndClass, [](const WAVEFORMATEX&) { return true; }) {}
+    HRESULT EndOfStream() override { return E_OUTOFMEMORY; }
+};
 struct NothingFits final : InPlaceEffect {
     NothingFits() : InPlaceEffect(NothingFitsClass, [](const WAVEFORMATEX&) { return false; }) {}
 };
@@ -319,6 +323,8 @@ private:
 };
 
 struct HalfRate final : Stored<TransformFilter> {
+    static constexpr LONG RoomInFront = 8;
+
     HalfRate() : Stored(HalfRateClass) {}
     HRESULT CheckInputType(const AM_MEDIA_TYPE& type) override {
         return FormatOf(type).nBlockAlign == 4 ? S_OK : E_INVALIDARG;
@@ -334,12 +340,14 @@ struct HalfRate final : Stored<TransformFilter> {
     }
     HRESULT DecideBufferSize(IMemAllocator& allocator, ALLOCATOR_PROPERTIES& request) override {
         ALLOCATOR_PROPERTIES actual;
+        request.cbPrefix = RoomInFront;
         return allocator.SetProperties(&request, &actual);
     }
     HRESULT Transform(IMediaSample& in, IMediaSample& out) override {
         BYTE *from = nullptr, *to = nullptr;
         in.GetPointer(&from);
         out.GetPointer(&to);
+        std::memset(to - RoomInFront, 0, RoomInFront);
         const LONG frames = in.GetActualDataLength() / 4 / 2;
         for (LONG i = 0; i < frames; ++i) std::memcpy(to + i * 4, from + i * 8, 4);
         return out.SetActualDataLength(frames * 4);
@@ -362,6 +370,6 @@ void RegisterTestEffects() {
         RegisterFilterClass<Threaded>(ThreadedClass) && RegisterFilterClass<Loudest>(LoudestClass) &&
         RegisterFilterClass<Crashing>(CrashingClass) && RegisterFilterClass<SlowRate>(SlowRateClass) &&
         RegisterFilterClass<TurnsMono>(TurnsMonoClass) && RegisterFilterClass<TwoPages>(TwoPagesClass) &&
-        RegisterFilterClass<BrokenPage>(BrokenPageClass) &&
+        RegisterFilterClass<BrokenPage>(BrokenPageClass) && RegisterFilterClass<FailsAtEnd>(FailsAtEndClass) &&
         RegisterFilterClass<BrokenPageItself>(BrokenPageItselfClass);
 }

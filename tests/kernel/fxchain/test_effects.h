@@ -21,6 +21,7 @@ constexpr CLSID LoudestClass{0x11111111, 1, 10, {1}};     ///< hears all of the 
 constexpr CLSID CrashingClass{0x11111111, 1, 11, {1}};    ///< fails hard while it works, or when its settings say
 constexpr CLSID ThreadedClass{0x11111111, 1, 12, {1}};    ///< delivers on a thread of its own, one buffer at a time
 constexpr CLSID TurnsMonoClass{0x11111111, 1, 14, {1}};   ///< drops the right channel from its third buffer on
+constexpr CLSID FailsAtEndClass{0x11111111, 1, 16, {1}};  ///< changes nothing, and fails at the end of the sound
 constexpr CLSID TwoPagesClass{0x11111111, 1, 15, {1}};    ///< changes nothing, and has two pages for it
 constexpr CLSID BrokenPageClass{0x11111111, 1, 13, {1}};  ///< has a page that fails hard when it is shown
 
