@@ -186,7 +186,8 @@ HRESULT ChainNode::CheckPresetName(LPCWSTR name, std::string& plain) {
     const int own = OwnPresetCount();
     for (int i = 0; i < own; ++i) {
         WCHAR known[PresetNameLength] = u"";
-        if (PresetName(i, known, PresetNameLength) && std::u16string_view(known) == name) return E_ACCESSDENIED;
+        if (SUCCEEDED(presets_->GetName(i, known, PresetNameLength)) && std::u16string_view(known) == name)
+            return E_ACCESSDENIED;
     }
     return S_OK;
 }

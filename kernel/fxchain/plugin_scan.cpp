@@ -94,7 +94,7 @@ bool HasOnlySound(const std::string& classKey) {
                              RegQueryValueEx(pin.get(), "Direction", nullptr, &type,
                                              reinterpret_cast<BYTE*>(&direction), &size) == ERROR_SUCCESS &&
                              type == REG_DWORD && size == sizeof direction;
-        if (!isValid) continue;
+        if (!isValid || direction > 1) continue;
         if (!OpenKey(pins.get(), name + audio)) return false;
         inputs += direction == 0;
         outputs += direction == 1;

@@ -116,7 +116,9 @@ HRESULT WindowStream::Seek(LONGLONG distance, DWORD origin, ULONGLONG* position)
     } else if (origin == STREAM_SEEK_END && isActive_) {
         if (!Moved(End(), distance, &target) || target > End()) return STG_E_INVALIDFUNCTION;
     } else if (origin == STREAM_SEEK_END) {
-        return inner_->Seek(distance, origin, position);
+        const HRESULT hr = inner_->Seek(distance, origin, &target);
+        if (SUCCEEDED(hr) && position) *position = target - (isProtected_ ? start_ : 0);
+        return hr;
     } else {
         target = Position();
     }

@@ -26,6 +26,11 @@ LONG AutoTrimCropCore::OutputBytes(LONG inputBytes, const WAVEFORMATEX&, const P
 void AutoTrimCropCore::Start(const WAVEFORMATEX& format, const Params& params, const Measurement& known) {
     format_ = format;
     frame_ = 0;
+    measured_ = windowStart_ = 0;
+    firstLoud_ = lastLoud_ = -1;
+    phrases_.clear();
+    isInPhrase_ = false;
+    windowPeak_ = 0;
     Change(params, known);
 }
 
@@ -38,11 +43,6 @@ void AutoTrimCropCore::Change(const Params& params, const Measurement& known) {
     release_ = Amplitude(params.release);
     known_ = known;
     region_ = 0;
-    measured_ = windowStart_ = 0;
-    firstLoud_ = lastLoud_ = -1;
-    phrases_.clear();
-    isInPhrase_ = false;
-    windowPeak_ = 0;
 }
 
 // Measuring
