@@ -131,7 +131,7 @@ private:
             const bool isSpace = character == ' ' && start > 0;
             const std::size_t end = isSpace ? start : at;
             if (!isSpace && character < FirstIdeograph) continue;
-            if (best != 0 && WidthOf(text.substr(0, end)) > width) return best;
+            if (best != 0 && WidthOf(text.substr(0, end)) > width) break;
             best = end;
         }
         if (best != 0 && WidthOf(text.substr(0, best)) <= width) return best;

@@ -49,6 +49,7 @@ TEST(DrawText, BreaksBetweenWords) {
     EXPECT_LT(Measured(dc, text, width - 1, DT_WORDBREAK).cx, width - 1);
     EXPECT_EQ(Measured(dc, "Incomprehensibilities", 20, DT_WORDBREAK).cy, LineHeight) << "a long word stays whole";
     EXPECT_GT(Measured(dc, "Incomprehensibilities", 20, DT_WORDBREAK | DT_EDITCONTROL).cy, 3 * LineHeight);
+    EXPECT_LE(Measured(dc, "Incomprehensibilities came up.", 60, DT_WORDBREAK | DT_EDITCONTROL).cx, 60);
     EXPECT_GT(Measured(dc, "ファイルが見つかりません", 40, DT_WORDBREAK).cy, LineHeight) << "no spaces are needed here";
 }
 
