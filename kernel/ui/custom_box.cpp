@@ -1,7 +1,6 @@
 #include "kernel/ui/custom_box.h"
 
 #include <algorithm>
-#include <sstream>
 #include <vector>
 
 #include "kernel/runtime/kernel_state.h"
@@ -87,17 +86,20 @@ SIZE TextSize(LPCSTR text) {
 
 SIZE FontSize() { return *QvGetUIFontSize(QVFONT_UI); }
 
-/// The room that a text needs when its lines are wrapped at `widest`.
+/// The room that a text needs when its lines are wrapped at `widest`, with a row to spare.
 SIZE MeasureText(const std::string& text, LONG widest) {
     const SIZE font = FontSize();
-    LONG rows = 1, width = 0;
-    std::istringstream lines(text);
-    for (std::string line; std::getline(lines, line);) {
-        const LONG lineWidth = line.empty() ? 0 : TextSize(line.c_str()).cx + font.cx;
-        rows += std::max<LONG>((lineWidth + widest - 1) / widest, 1);
-        width = std::max(width, std::min(lineWidth, widest));
-    }
-    return {width, rows * font.cy};
+    const HDC dc = GetDC(nullptr);
+    const HGDIOBJ old = SelectObject(dc, QvGetUIFont(QVFONT_UI));
+    const auto measure = [&](UINT format) {
+        RECT place{0, 0, widest, 0};
+        DrawText(dc, text.c_str(), -1, &place, DT_CALCRECT | DT_EXPANDTABS | DT_NOPREFIX | format);
+        return SIZE{place.right, place.bottom};
+    };
+    const SIZE size{std::min(measure(0).cx + font.cx, widest), measure(DT_WORDBREAK | DT_EDITCONTROL).cy + font.cy};
+    SelectObject(dc, old);
+    ReleaseDC(nullptr, dc);
+    return size;
 }
 
 RECT PlaceInDialog(HWND dialog, int id) {
@@ -189,7 +191,8 @@ private:
             layout.button.cx = std::max(layout.button.cx, TextSize(caption).cx + font.cx);
         };
         for (const Button& button : set_.buttons) widen(Text(button.caption));
-        if (box_.HasDetails()) widen(Text(StringNoDetails));
+        if (box_.HasDetails())
+            for (const UINT caption : {StringDetails, StringNoDetails}) widen(Text(caption));
 
         const LONG widest = screenWidth * 3 / 8 - iconWidth;
         const LONG highest = box_.HasDetails() ? screenHeight * 3 / 8 : screenHeight * 3 / 4;
@@ -200,8 +203,8 @@ private:
         layout.text.cy = std::clamp(layout.text.cy, text.bottom - text.top, highest);
 
         const LONG buttons = ButtonCount() * (layout.button.cx + font.cx) - font.cx;
-        LONG width =
-            std::max({client.right, layout.text.cx + iconWidth + 2 * layout.margin, buttons + 2 * layout.margin});
+        const LONG inner = std::max({client.right - 2 * layout.margin, layout.text.cx, buttons});
+        LONG width = std::max(std::min(inner, widest) + iconWidth, buttons) + 2 * layout.margin;
         if (box_.HasDetails()) width = std::max(width, screenWidth * 3 / 8);
         LONG height = client.bottom + layout.text.cy - (text.bottom - text.top);
         if (box_.HasCheckBox()) {
@@ -210,8 +213,7 @@ private:
         }
         layout.client = {width, height};
         layout.buttonTop = height - layout.margin - layout.button.cy;
-        const LONG third = screenHeight * 3 / 8;
-        layout.detailsHeight = height > third * 2 / 3 ? std::max(third - height, third / 3) : third * 2 / 3;
+        layout.detailsHeight = std::clamp<LONG>(height, screenHeight / 4, screenHeight * 3 / 8);
         return layout;
     }
 
@@ -271,8 +273,9 @@ private:
     /// Below the window's edge until somebody asks for it.
     void MakeDetails(const Layout& layout) {
         closed_ = layout.client;
-        open_ = {closed_.cx, closed_.cy + layout.detailsHeight + layout.margin};
-        const RECT place{layout.margin, closed_.cy, closed_.cx - layout.margin, closed_.cy + layout.detailsHeight};
+        open_ = {closed_.cx, closed_.cy + layout.detailsHeight + 2 * layout.margin};
+        const RECT place{layout.margin, closed_.cy + layout.margin, closed_.cx - layout.margin,
+                         open_.cy - layout.margin};
         const HWND edit =
             MakeControl(WS_EX_CLIENTEDGE, "Edit", box_.details.c_str(),
                         WS_TABSTOP | WS_VSCROLL | ES_MULTILINE | ES_AUTOVSCROLL | ES_READONLY, place, IdDetails);
