@@ -46,8 +46,8 @@ const void* Item(const tQVLIST* list, LONG index) {
     return IsArray(list) ? Slot(list, index) : QvList_Item<void>(list, index);
 }
 
-LONG WholeBlocks(const tQVLIST* list, LONG slots) {
-    return static_cast<LONG>((static_cast<LONGLONG>(slots) + list->growBy - 1) / list->growBy) * list->growBy;
+LONGLONG WholeBlocks(const tQVLIST* list, LONGLONG slots) {
+    return (slots + list->growBy - 1) / list->growBy * list->growBy;
 }
 
 HRESULT Reallocate(tQVLIST* list, LONGLONG slots) {
@@ -60,14 +60,12 @@ HRESULT Reallocate(tQVLIST* list, LONGLONG slots) {
     return S_OK;
 }
 
-HRESULT Grow(tQVLIST* list, LONG slots) {
-    return Reallocate(list, static_cast<LONGLONG>(list->allocated) + WholeBlocks(list, slots));
-}
+HRESULT Grow(tQVLIST* list, LONG slots) { return Reallocate(list, list->allocated + WholeBlocks(list, slots)); }
 
 HRESULT Shrink(tQVLIST* list, LONG slots) {
     const LONG free = list->allocated - list->count;
-    LONG release = WholeBlocks(list, slots < 0 ? free : std::min(slots, free));
-    if (release > free) release -= list->growBy;
+    LONGLONG release = WholeBlocks(list, slots < 0 ? free : slots);
+    if (release > free) release = std::min<LONGLONG>(release - list->growBy, free);
     return release <= 0 ? S_OK : Reallocate(list, list->allocated - release);
 }
 
@@ -180,7 +178,8 @@ HRESULT QvList_CreateExZ(tQVLIST** out, LONG itemSize, LONG initialCount, LONG g
     list->heapAllocationFlags = HEAP_NO_SERIALIZE | HEAP_ZERO_MEMORY;
     if (options & QVLIST_THREADSAFE) InitializeCriticalSection(&list->lock);
 
-    list->allocated = WholeBlocks(list, initialCount < 1 ? DefaultSlots : std::max(initialCount, SmallestSlots));
+    const LONG wanted = initialCount < 1 ? DefaultSlots : std::max(initialCount, SmallestSlots);
+    list->allocated = static_cast<LONG>(std::min<LONGLONG>(WholeBlocks(list, wanted), INT32_MAX));
     list->items = GlobalAlloc(GPTR, SlotBytes(list, list->allocated));
     if ((options & QVLIST_HEAP) && (options & QVLIST_PRIVATEHEAP)) {
         list->privateHeap = HeapCreate(list->heapFlags, 4096, 0);

@@ -195,7 +195,7 @@ void PutCharacter(Output& out, const Conversion& conversion, int value) {
 void PutConversion(Output& out, Conversion& conversion, bool localised, va_list& arguments) {
     if (conversion.type == 'z') {
         if (conversion.precision > 0) {
-            PutScaled(out, va_arg(arguments, LONG), std::min(conversion.precision, 9), localised);
+            PutScaled(out, va_arg(arguments, LONG), conversion.precision, localised);
             return;
         }
         conversion.type = conversion.format[std::strlen(conversion.format) - 1] = 'd';

@@ -255,9 +255,9 @@ HRESULT riff_WriteANSIString(HANDLE file, LPCSTR text, DWORD* written) {
 HRESULT riff_ReadANSIString(HANDLE file, LPSTR out, DWORD size, DWORD* chunkSize) {
     if (size == 0) return E_INVALIDARG;
     const DWORD bytes = std::min(size, *chunkSize);
-    *out = 0;
-    if (const HRESULT hr = ReadWhole(file, out, bytes); FAILED(hr)) return hr;
-    if (bytes > 0) out[bytes - 1] = 0;
+    const HRESULT hr = ReadWhole(file, out, bytes);
+    out[FAILED(hr) || bytes == 0 ? 0 : bytes - 1] = 0;
+    if (FAILED(hr)) return hr;
     SeekFile(file, static_cast<LONGLONG>(PaddedSize(*chunkSize) - bytes), FILE_CURRENT);
     ++*chunkSize;
     return S_OK;

@@ -54,11 +54,11 @@ HRESULT ReadDisplayChunk(HANDLE file, QVDISPLIST* list, DWORD size) {
 }  // namespace
 
 HRESULT QvSummary_Load(HANDLE file, QVSUMMARY* summary, const LONGLONG* bodySize) {
-    summary->items = nullptr;
+    *summary = {};
     LONGLONG left = *bodySize;
-    if (const HRESULT hr = riff_GetNumListEntries(file, &summary->count, &left); FAILED(hr) || summary->count == 0)
-        return hr;
-    const LONG count = summary->count;
+    LONG count = 0;
+    if (const HRESULT hr = riff_GetNumListEntries(file, &count, &left); FAILED(hr) || count == 0) return hr;
+    summary->count = count;
     summary->items =
         static_cast<QVSUMMARYITEM*>(GlobalAlloc(GPTR, static_cast<std::size_t>(count) * sizeof(QVSUMMARYITEM)));
     HRESULT hr = summary->items ? S_OK : E_OUTOFMEMORY;
