@@ -4,17 +4,14 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/fault.h"
 #include "platform/base/text.h"
+#include "platform/com/persist.h"
 
 namespace {
 
 HRESULT LoadSettings(IQvFilterWrapper& wrapper, const std::vector<BYTE>& settings) {
     ComPtr<IPersistStream> effect;
-    ComPtr<IStream> stream;
-    HRESULT hr = wrapper.QueryPlugIn(IID_IPersistStream, effect.OutVoid());
-    if (SUCCEEDED(hr)) hr = CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
-    if (SUCCEEDED(hr)) hr = stream->Write(settings.data(), static_cast<ULONG>(settings.size()), nullptr);
-    if (SUCCEEDED(hr)) hr = stream->Seek(0, STREAM_SEEK_SET, nullptr);
-    return FAILED(hr) ? hr : effect->Load(stream.Get());
+    const HRESULT hr = wrapper.QueryPlugIn(IID_IPersistStream, effect.OutVoid());
+    return FAILED(hr) ? hr : LoadFromBytes(*effect.Get(), settings);
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "platform/base/fault.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
+#include "platform/com/persist.h"
 
 namespace {
 
@@ -268,9 +269,7 @@ HRESULT FxChainEntry_Load(FxChainEntry* entry, const BYTE* record, DWORD size, s
     if (SUCCEEDED(hr)) hr = TakeEffect(*effect.Get(), *entry);
     if (FAILED(hr)) return hr;
     ComPtr<IStream> settings;
-    hr = CreateStreamOnHGlobal(nullptr, TRUE, settings.Out());
-    if (SUCCEEDED(hr)) hr = settings->Write(reader.Rest(), static_cast<ULONG>(reader.Left()), nullptr);
-    if (SUCCEEDED(hr)) hr = settings->Seek(0, STREAM_SEEK_SET, nullptr);
+    hr = StreamOf(reader.Rest(), reader.Left(), settings.Out());
     if (SUCCEEDED(hr)) hr = effect->Load(settings.Get());
     return FAILED(hr) ? SettingsNotLoaded : S_OK;
 }

@@ -11,6 +11,7 @@
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/text.h"
+#include "platform/com/persist.h"
 #include "platform/controls/combo_box.h"
 
 namespace {
@@ -23,28 +24,10 @@ constexpr ToolbarButton Buttons[] = {{2, FxPresetRow::SaveCommand, 1361},
                                      {},
                                      {9, FxPresetRow::HelpCommand, 1340}};
 
-using Settings = std::vector<BYTE>;
-
 /// Empty when the effect can't tell them.
-Settings SettingsOf(IPersistStream& effect) {
-    ComPtr<IStream> stream;
-    ULONGLONG size = 0;
-    ULONG read = 0;
-    if (FAILED(CreateStreamOnHGlobal(nullptr, TRUE, stream.Out())) || FAILED(effect.Save(stream.Get(), FALSE)) ||
-        FAILED(stream->Seek(0, STREAM_SEEK_CUR, &size)))
-        return {};
-    Settings settings(size);
-    stream->Seek(0, STREAM_SEEK_SET, nullptr);
-    stream->Read(settings.data(), static_cast<ULONG>(size), &read);
-    return settings;
-}
-
-void PutBack(IPersistStream& effect, const Settings& settings) {
-    ComPtr<IStream> stream;
-    if (FAILED(CreateStreamOnHGlobal(nullptr, TRUE, stream.Out()))) return;
-    stream->Write(settings.data(), static_cast<ULONG>(settings.size()), nullptr);
-    stream->Seek(0, STREAM_SEEK_SET, nullptr);
-    effect.Load(stream.Get());
+std::vector<BYTE> SettingsOf(IPersistStream& effect) {
+    std::vector<BYTE> settings;
+    return SUCCEEDED(SaveToBytes(effect, FALSE, &settings)) ? settings : std::vector<BYTE>();
 }
 
 std::vector<std::string> NamesOf(IQvFilterWrapper& effect) {
@@ -63,14 +46,14 @@ template <typename Predicate>
 int FindShown(IQvFilterWrapper& effect, const std::vector<std::string>& names, int index, Predicate isMeant) {
     ComPtr<IPersistStream> persistence;
     if (FAILED(effect.QueryPlugIn(IID_IPersistStream, persistence.OutVoid()))) return -1;
-    const Settings own = SettingsOf(*persistence.Get());
+    const std::vector<BYTE> own = SettingsOf(*persistence.Get());
     if (own.empty()) return -1;
     int found = -1;
     for (; found < 0 && index < static_cast<int>(names.size()); ++index)
         if (isMeant(names[static_cast<std::size_t>(index)]) && effect.SelectPreset(index) == S_OK &&
             SettingsOf(*persistence.Get()) == own)
             found = index;
-    PutBack(*persistence.Get(), own);
+    LoadFromBytes(*persistence.Get(), own);
     return found;
 }
 

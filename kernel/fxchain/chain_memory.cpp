@@ -1,10 +1,10 @@
-#include "kernel/fileio/settings_store.h"
 #include "kernel/fxchain/chain_graph.h"
 #include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
+#include "platform/com/persist.h"
 #include "platform/window/dialog.h"
 
 // The form of a chain in memory, by which dialogs copy chains.
@@ -29,11 +29,8 @@ void FreeChain(ChooserChain* chain) {
 HRESULT Describe(const ChainEntry& entry, ChooserChainEntry& item) {
     item.classId = entry.classId;
     lstrcpyn(item.name, FromWide(entry.name).c_str(), sizeof item.name);
-    ComPtr<IStream> stream;
-    SavedSettings settings;
-    HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
-    if (SUCCEEDED(hr)) hr = entry.node->Persistence()->Save(stream.Get(), FALSE);
-    if (SUCCEEDED(hr)) hr = ReadWholeStream(stream.Get(), &settings);
+    std::vector<BYTE> settings;
+    const HRESULT hr = SaveToBytes(*entry.node->Persistence(), FALSE, &settings);
     if (FAILED(hr)) return hr;
     item.settingsSize = static_cast<DWORD>(settings.size());
     item.settings = GlobalAlloc(GMEM_MOVEABLE, settings.size());
@@ -49,9 +46,7 @@ HRESULT LoadSettings(IQvFilterWrapper& wrapper, const ChooserChainEntry& item) {
     ComPtr<IPersistStream> effect;
     ComPtr<IStream> stream;
     HRESULT hr = wrapper.QueryPlugIn(IID_IPersistStream, effect.OutVoid());
-    if (SUCCEEDED(hr)) hr = CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
-    if (SUCCEEDED(hr)) hr = stream->Write(item.settings, item.settingsSize, nullptr);
-    if (SUCCEEDED(hr)) hr = stream->Seek(0, STREAM_SEEK_SET, nullptr);
+    if (SUCCEEDED(hr)) hr = StreamOf(item.settings, item.settingsSize, stream.Out());
     return FAILED(hr) ? hr : effect->Load(stream.Get());
 }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "kernel/fileio/settings_store.h"
 #include "kernel/fxchain/chain_graph.h"
 #include "kernel/fxchain/graph_persistence.h"
 #include "kernel/fxchain/streams.h"
@@ -10,6 +9,7 @@
 #include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/text.h"
+#include "platform/com/persist.h"
 
 // The stored form of a chain.
 
@@ -60,16 +60,9 @@ ULONGLONG SettingsSize(const ChainNode& node) {
     return size & 0xFFFFFFFF;
 }
 
-HRESULT SettingsOf(IPersistStream& effect, SavedSettings* settings) {
-    ComPtr<IStream> stream;
-    HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
-    if (SUCCEEDED(hr)) hr = effect.Save(stream.Get(), TRUE);
-    return FAILED(hr) ? hr : ReadWholeStream(stream.Get(), settings);
-}
-
 void PutNode(ChainWriter& writer, const ChainNode& node) {
-    SavedSettings settings;
-    if (const HRESULT hr = SettingsOf(*node.Persistence(), &settings); FAILED(hr)) writer.Fail(hr);
+    std::vector<BYTE> settings;
+    if (const HRESULT hr = SaveToBytes(*node.Persistence(), TRUE, &settings); FAILED(hr)) writer.Fail(hr);
     // Effects may write less than they announce, and old ones write more.
     settings.resize(std::max<std::size_t>(settings.size(), SettingsSize(node)));
     CLSID clsid{};

@@ -4,6 +4,7 @@
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
+#include "platform/com/persist.h"
 
 namespace {
 
@@ -32,11 +33,8 @@ HRESULT QvDSFilter_SavePreset(IPersistStream* filter, LPCSTR name, BOOL transfor
     const std::string clsid = ClassText(*filter);
     const UniqueKey key = CreateKey(HKEY_CURRENT_USER, std::string(place.key) + '\\' + clsid);
     if (!key) return S_FALSE;
-    ComPtr<IStream> stream;
     SavedSettings settings;
-    HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
-    if (SUCCEEDED(hr)) hr = filter->Save(stream.Get(), TRUE);
-    if (SUCCEEDED(hr)) hr = ReadWholeStream(stream.Get(), &settings);
+    const HRESULT hr = SaveToBytes(*filter, TRUE, &settings);
     return FAILED(hr) ? hr : WriteSettings(place, key.get(), name, clsid, name, settings);
 }
 
@@ -68,11 +66,7 @@ HRESULT QvDSFilter_LoadPreset(IPersistStream* filter, LPCSTR name, BOOL transfor
     SavedSettings settings;
     HRESULT hr = ReadSettings(key.get(), name, &settings);
     if (hr == QV_E_NOTFOUND || hr == E_UNEXPECTED) return S_OK;  // nothing to load
-    ComPtr<IStream> stream;
-    if (SUCCEEDED(hr)) hr = CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
-    if (SUCCEEDED(hr)) hr = stream->Write(settings.data(), static_cast<ULONG>(settings.size()), nullptr);
-    if (SUCCEEDED(hr)) hr = stream->Seek(0, STREAM_SEEK_SET, nullptr);
-    if (SUCCEEDED(hr)) hr = filter->Load(stream.Get());
+    if (SUCCEEDED(hr)) hr = LoadFromBytes(*filter, settings);
     return FAILED(hr) ? hr : S_OK;
 }
 

@@ -9,6 +9,7 @@
 #include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
+#include "platform/com/persist.h"
 
 namespace {
 
@@ -65,12 +66,6 @@ HRESULT SaveData(const SavedSettings& data, tQVFXPACKAGEINFO& information, LPCST
     if (hr != S_OK) return hr;
     if (!before.empty() && FileOf(key.get(), information.id) != before) DeleteFile(before.c_str());
     return StoreInformation(key.get(), information);
-}
-
-HRESULT StreamOf(const SavedSettings& data, ComPtr<IStream>& stream) {
-    HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
-    if (SUCCEEDED(hr)) hr = stream->Write(data.data(), static_cast<ULONG>(data.size()), nullptr);
-    return FAILED(hr) ? hr : stream->Seek(0, STREAM_SEEK_SET, nullptr);
 }
 
 class PackageEnumerator final : public ComObject<IQvFXPackageEnum> {
@@ -141,11 +136,8 @@ HRESULT FXPackage_GetPackageInfo(GUID id, tQVFXPACKAGEINFO* information) {
 
 HRESULT FXPackage_SavePackage(IPersistStreamInit* graph, tQVFXPACKAGEINFO* information) {
     if (!graph || !information) return E_POINTER;
-    ComPtr<IStream> stream;
     SavedSettings data;
-    HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
-    if (SUCCEEDED(hr)) hr = graph->Save(stream.Get(), TRUE);
-    if (SUCCEEDED(hr)) hr = ReadWholeStream(stream.Get(), &data);
+    HRESULT hr = SaveToBytes(*graph, TRUE, &data);
     if (SUCCEEDED(hr)) hr = SaveData(data, *information, GraphExtension);
     if (hr != S_OK) return hr;
     if (const auto chain = ComPtr(graph).As<IQvAudioGraph>()) chain->SetPackageInfo(information);
@@ -166,24 +158,19 @@ HRESULT FXPackage_LoadPackage(IPersistStreamInit* graph, tQVFXPACKAGEINFO* infor
     SavedSettings data;
     HRESULT hr = ReadSettings(key.get(), DataValue, &data);
     if (hr == QV_E_NOTFOUND || hr == E_UNEXPECTED) return S_OK;  // nothing to load
-    ComPtr<IStream> stored, backup;
-    if (SUCCEEDED(hr)) hr = StreamOf(data, stored);
     if (FAILED(hr)) return hr;
     const auto chain = ComPtr(graph).As<IQvAudioGraph>();
     if (!chain) return E_NOINTERFACE;
-    const bool hasBackup =
-        SUCCEEDED(CreateStreamOnHGlobal(nullptr, TRUE, backup.Out())) && SUCCEEDED(chain->Save(backup.Get(), FALSE));
+    SavedSettings backup;
+    const bool hasBackup = SUCCEEDED(SaveToBytes(*chain.Get(), FALSE, &backup));
 
     const BOOL failed = chain->SetFailOnLoadError(restoreOnFailure),
                reported = chain->SetReportLoadErrors(reportErrors);
-    hr = chain->Load(stored.Get());
+    hr = LoadFromBytes(*chain.Get(), data);
     chain->SetFailOnLoadError(failed);
     chain->SetReportLoadErrors(reported);
     if (FAILED(hr) && restoreOnFailure) {
-        if (hasBackup) {
-            backup->Seek(0, STREAM_SEEK_SET, nullptr);
-            chain->Load(backup.Get());
-        }
+        if (hasBackup) LoadFromBytes(*chain.Get(), backup);
         return hr;
     }
     chain->SetPackageInfo(information);

@@ -8,6 +8,7 @@
 #include "platform/base/file.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
+#include "platform/com/persist.h"
 
 namespace {
 
@@ -16,9 +17,7 @@ constexpr DWORD LengthBytes = sizeof(DWORD);
 
 HRESULT CreateFromBytes(IQvAudioGraph** graph, const void* bytes, DWORD size, BOOL reportErrors) {
     ComPtr<IStream> stream;
-    HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
-    if (SUCCEEDED(hr)) hr = stream->Write(bytes, size, nullptr);
-    if (SUCCEEDED(hr)) hr = stream->Seek(0, STREAM_SEEK_SET, nullptr);
+    const HRESULT hr = StreamOf(bytes, size, stream.Out());
     return FAILED(hr) ? hr : QvGraph_CreateFromStream(graph, stream.Get(), reportErrors);
 }
 
