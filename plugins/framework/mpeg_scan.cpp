@@ -1,5 +1,8 @@
 #include "plugins/framework/mpeg_scan.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 
@@ -7,6 +10,8 @@ namespace {
 
 constexpr DWORD StartCodePrefix = 1;
 constexpr int StartCodeSearch = 100;  ///< bits
+constexpr LONGLONG LongestSearch = 1 << 23;
+constexpr DWORD SearchStep = 1 << 16;
 
 constexpr DWORD PictureCode = 0x00;
 constexpr DWORD UserDataCode = 0xB2;
@@ -218,4 +223,24 @@ HRESULT ScanHeader(HANDLE file, MpegScan* scan) {
         }
         reader.Skip(length);
     }
+}
+
+HRESULT ScanFilm(HANDLE file, MpegScan* scan) {
+    if (SUCCEEDED(ScanHeader(file, scan))) return S_OK;
+    constexpr BYTE sequence[] = {0, 0, 1, SequenceCode};
+    std::vector<BYTE> data(SearchStep);
+    DWORD read = SearchStep;
+    // Each step begins with the last bytes of the one before, which may begin a code.
+    for (LONGLONG begin = 0; begin < LongestSearch && read == SearchStep; begin += SearchStep - 3) {
+        if (SeekFile(file, begin, FILE_BEGIN) != begin || !ReadFile(file, data.data(), SearchStep, &read, nullptr))
+            break;
+        const auto end = data.begin() + read;
+        for (auto at = data.begin(); (at = std::search(at, end, std::begin(sequence), std::end(sequence))) != end;
+             ++at) {
+            *scan = {};
+            if (ReadSequence(file, (begin + (at - data.begin())) * 8, INT64_MAX, *scan)) return S_OK;
+        }
+    }
+    *scan = {};
+    return E_FAIL;
 }

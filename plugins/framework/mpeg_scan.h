@@ -13,3 +13,6 @@ struct MpegScan {
 
 /// Reads packs and packets, or pictures alone, up to the first sequence header. A file without pictures fails.
 HRESULT ScanHeader(HANDLE file, MpegScan* scan);
+
+/// The same for a film that was cut out of another one and begins anywhere: its first sequence header tells.
+HRESULT ScanFilm(HANDLE file, MpegScan* scan);

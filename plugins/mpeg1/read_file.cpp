@@ -1,5 +1,7 @@
 #include "plugins/mpeg1/read_file.h"
 
+#include <algorithm>
+
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/time_units.h"
@@ -50,14 +52,6 @@ HRESULT CMpegReadFile::GetSummary(IQvSummaryInfo** summary) {
 }
 
 HRESULT CMpegReadFile::ReadInformation(FileInformation* information) {
-    const UniqueFile file(CreateFile(Path().c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
-                                     OPEN_EXISTING, 0, nullptr));
-    if (!file) return QV_E_OPEN;
-    if (SUCCEEDED(ScanHeader(file.get(), &scan_)))
-        pixelAspect_ = PixelAspect(scan_);
-    else
-        scan_ = {};
-
     AXFUNC_INFO graph;
     HRESULT hr = AxFuncOpenRaw(Path().c_str(), &graph, AXFUNC_READ);
     if (FAILED(hr)) return hr;
@@ -68,7 +62,13 @@ HRESULT CMpegReadFile::ReadInformation(FileInformation* information) {
     information->duration = static_cast<LONGLONG>(seconds * UnitsPerSecond + 0.5);
     AxFuncClose(&graph);
     AxFuncFreeStruct(&graph);
-    return hr;
+    if (FAILED(hr) || std::ranges::find(information->kinds, QVSTREAM_VIDEO) == information->kinds.end()) return hr;
+
+    const UniqueFile file(CreateFile(Path().c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
+                                     OPEN_EXISTING, 0, nullptr));
+    if (!file) return QV_E_OPEN;
+    pixelAspect_ = SUCCEEDED(ScanFilm(file.get(), &scan_)) ? PixelAspect(scan_) : 0;
+    return S_OK;
 }
 
 void CMpegReadFile::MakeStream(StreamRow& row) {

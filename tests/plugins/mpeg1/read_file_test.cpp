@@ -35,4 +35,22 @@ TEST(MpegReadFile, SaysWhyAStreamCantBeRead) {
     }
 }
 
+TEST(MpegReadFile, AFilmCutOutOfAnotherKeepsItsShape) {
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("whole.mpg"), "25", 2,
+                 "-c:v mpeg2video -g 12 -flags +ildct+ilme -top 1 -aspect 16:9 -c:a mp2 -f vob");
+    OutputOf("tail -c +50001 " + folder.Native("whole.mpg") + " > " + folder.Native("cut.mpg"));
+    const auto reader = ComPtr<CMpegReadClass>::Adopt(new CMpegReadClass);
+    ComPtr<IQvReadFile> file;
+    ASSERT_EQ(reader->CreateInstance(file.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path("cut.mpg")).c_str(), 1),
+              S_OK);
+    ComPtr<IQvFileStream> stream;
+    ASSERT_EQ(file->GetStream(stream.Out(), QVSTREAM_VIDEO, 0, 0, 0, 0), S_OK);
+    QVVIDEO_FORMAT_EXTRA extra{};
+    DWORD needed = 0;
+    stream.As<IQvVideoStream>()->GetFormat(nullptr, 0, nullptr, &extra, sizeof extra, &needed);
+    EXPECT_NEAR(extra.pixelAspect, 16.0 / 9 * GrayFilmHeight / GrayFilmWidth, 1e-6);
+    EXPECT_EQ(extra.pictureProperty, 1);
+}
+
 }  // namespace
