@@ -113,8 +113,9 @@ HRESULT ApplyAtoms(HostSettings& settings, const SettingsAtoms& atoms) {
     audio->value = sound.isUsed;
     if (sound.isUsed) {
         const auto block = static_cast<WORD>(sound.bits / 8 * sound.channels);
-        audio->format = {
-            WAVE_FORMAT_PCM, sound.channels, sound.sampleRate, sound.sampleRate * block, block, sound.bits, 0};
+        // Settings that leave the rate to the source have it here.
+        const DWORD rate = sound.sampleRate ? sound.sampleRate : audio->format.nSamplesPerSec;
+        audio->format = {WAVE_FORMAT_PCM, sound.channels, rate, rate * block, block, sound.bits, 0};
         if (audio->codecFormat) settings.Free(std::exchange(audio->codecFormat, nullptr));
     }
     return StoreAtoms(settings, atoms);

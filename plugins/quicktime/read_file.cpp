@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "kernel/audio/format_text.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
@@ -95,12 +96,17 @@ HRESULT CQTReadFile::OpenStream(StreamRow& row, LONG stream) {
         .Open(movie_, stream, row.numberInKind, static_cast<DWORD>(std::clamp<LONGLONG>(rate, 0, UINT32_MAX)));
 }
 
-/// Pictures have the depth that the movie gives them, not that of their decoded bits.
+/// Pictures have the depth that the movie gives them, not that of their decoded bits. Plain samples tell theirs, too.
 std::u16string CQTReadFile::StreamText(const StreamRow& row, LONG kind) {
-    if (!row.video || kind != 2) return ReadFileBase::StreamText(row, kind);
+    const bool isPlainSound = row.audio && movie_.tracks[static_cast<std::size_t>(row.Facts().number)].codec.empty();
+    if (kind != 2 || (row.audio && !isPlainSound)) return ReadFileBase::StreamText(row, kind);
     char text[128];
-    const BITMAPINFOHEADER& format = row.video->Format();
-    FormatText(text, sizeof text, PlugInText(Texts.pictures).c_str(), format.biWidth, format.biHeight,
-               static_cast<const CQTVideoStream&>(*row.video).Depth());
+    if (row.audio) {
+        QvAudio_GetAttribsText(&row.audio->Format(), text, sizeof text);
+    } else {
+        const BITMAPINFOHEADER& format = row.video->Format();
+        FormatText(text, sizeof text, PlugInText(Texts.pictures).c_str(), format.biWidth, format.biHeight,
+                   static_cast<const CQTVideoStream&>(*row.video).Depth());
+    }
     return ToWide(text);
 }

@@ -85,7 +85,12 @@ int TurnsOf(const AVStream& stream) {
     return std::isnan(angle) ? 0 : (4 - static_cast<int>(std::lround(angle / 90))) % 4;
 }
 
-LONG FieldOrderOf(AVFieldOrder order) {
+LONG FieldOrderOf(const AVCodecParameters& codec) {
+    constexpr int standardLines = 576;
+    const AVFieldOrder order = codec.field_order;
+    // DV leaves it to its pictures. Cameras take the lower field first.
+    const bool isCamera = codec.codec_id == AV_CODEC_ID_DVVIDEO && codec.height <= standardLines;
+    if (order == AV_FIELD_UNKNOWN && isCamera) return 2;
     if (order == AV_FIELD_TT || order == AV_FIELD_BT) return 1;
     return order == AV_FIELD_BB || order == AV_FIELD_TB ? 2 : -1;
 }
@@ -93,7 +98,7 @@ LONG FieldOrderOf(AVFieldOrder order) {
 DWORD CodeOf(const AVCodecParameters& codec) {
     if (codec.codec_tag) return __builtin_bswap32(codec.codec_tag);
     if (codec.codec_id == AV_CODEC_ID_GIF) return MovieCode("gif ");
-    if (codec.codec_id == AV_CODEC_ID_DVVIDEO) return MovieCode("dvc ");
+    if (codec.codec_id == AV_CODEC_ID_DVVIDEO) return codec.height == 576 ? MovieCode("dvcp") : MovieCode("dvc ");
     return codec.codec_type == AVMEDIA_TYPE_AUDIO ? MovieCode("dvca") : 0;
 }
 
@@ -160,7 +165,7 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     track->depth = depth <= 0 ? 24 : depth > 32 ? depth - 32 : depth;
     const AVRational shape = stream.sample_aspect_ratio.num ? stream.sample_aspect_ratio : codec.sample_aspect_ratio;
     if (shape.num > 0 && shape.den > 0) track->pixelAspect = isOnSide ? 1 / av_q2d(shape) : av_q2d(shape);
-    track->fieldOrder = FieldOrderOf(codec.field_order);
+    track->fieldOrder = FieldOrderOf(codec);
 }
 
 MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin) {

@@ -125,6 +125,20 @@ TEST_F(QTWriting, SaysWhatItWillTake) {
     file->FreeSettings(settings);
 }
 
+TEST_F(QTWriting, ChangedDefaultsKeepTheRateOfFineSound) {
+    QVRENDER_SETTINGS* record = nullptr;
+    ASSERT_EQ(renderer->GetSettings(&record), S_OK);
+    record->audio->format.nSamplesPerSec = 96000;
+    ASSERT_EQ(renderer->SetDefaultSettings(record), S_OK);
+    renderer->FreeSettings(record);
+    const ComPtr<IQvRenderFile> file = NewFile(0, [](SettingsAtoms& atoms) {
+        atoms.SetNumber({QTAtom::Save, QTAtom::IsStreamed}, 1, 1);
+    });
+    ASSERT_EQ(file->GetSettings(&record), S_OK);
+    EXPECT_EQ(record->audio->format.nSamplesPerSec, 96000U);
+    file->FreeSettings(record);
+}
+
 TEST_F(QTWriting, PicturesKeepTheirDataRate) {
     ASSERT_EQ(MakeFilm("-f lavfi -i \"testsrc2=s=160x120:r=15:d=20,noise=alls=20:allf=t\" -c:v libx264 -preset "
                        "ultrafast " +
