@@ -162,7 +162,8 @@ HRESULT FXPackage_LoadPackage(IPersistStreamInit* graph, tQVFXPACKAGEINFO* infor
     const auto chain = ComPtr(graph).As<IQvAudioGraph>();
     if (!chain) return E_NOINTERFACE;
     SavedSettings backup;
-    const bool hasBackup = SUCCEEDED(SaveToBytes(*chain.Get(), FALSE, &backup));
+    hr = SaveToBytes(*chain.Get(), FALSE, &backup);
+    if (FAILED(hr) && restoreOnFailure) return hr;
 
     const BOOL failed = chain->SetFailOnLoadError(restoreOnFailure),
                reported = chain->SetReportLoadErrors(reportErrors);
@@ -170,7 +171,7 @@ HRESULT FXPackage_LoadPackage(IPersistStreamInit* graph, tQVFXPACKAGEINFO* infor
     chain->SetFailOnLoadError(failed);
     chain->SetReportLoadErrors(reported);
     if (FAILED(hr) && restoreOnFailure) {
-        if (hasBackup) LoadFromBytes(*chain.Get(), backup);
+        LoadFromBytes(*chain.Get(), backup);
         return hr;
     }
     chain->SetPackageInfo(information);

@@ -7,7 +7,8 @@ namespace {
 
 constexpr LONG Off = -8000;
 
-double Amplitude(LONG level) { return level > Off ? std::pow(10, level / 2000.0) : 0; }
+/// Without a threshold silence counts as sound, too.
+double Amplitude(LONG level) { return level > Off ? std::pow(10, level / 2000.0) : -1; }
 
 }  // namespace
 

@@ -275,6 +275,7 @@ TEST(AutoTrimCrop, KeepsExactlyWhatItsRulesSay) {
          {TRIM_ENDS, 20, 20, -3000, -3000, 1, 0},
          Between(0, 9000, 0),
          {{0, 8999}}},
+        {"no thresholds", {TRIM_ENDS, 20, 20, -8000, -8000, 1, 0}, Between(9000, 9000, 9000), {{0, 26999}}},
         {"an excerpt", {TRIM_LENGTH, 20, 20, -8000, -8000, 10, 1}, Between(0, 5 * 44100, 0), {{44100, 88200}}},
         {"an excerpt behind the end",
          {TRIM_LENGTH, 20, 20, -8000, -8000, 40, 2},
