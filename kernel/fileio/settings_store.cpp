@@ -77,7 +77,10 @@ HRESULT SetSettingsFolder(const SettingsPlace& place, LPCSTR folder) {
     const bool isStored =
         key && RegSetValueEx(key.get(), LocationValue, 0, REG_EXPAND_SZ, reinterpret_cast<const BYTE*>(folder),
                              static_cast<DWORD>(std::strlen(folder) + 1)) == ERROR_SUCCESS;
-    return isStored ? S_OK : S_FALSE;
+    if (!isStored) return S_FALSE;
+    char expanded[MAX_PATH];
+    if (GetSettingsFolder(place, expanded, sizeof expanded) == S_OK) QvCreateDirectory(expanded, nullptr);
+    return S_OK;
 }
 
 HRESULT GetSettingsFolder(const SettingsPlace& place, LPSTR folder, DWORD size) {
@@ -96,7 +99,6 @@ std::string SettingsFolder(const SettingsPlace& place) {
         return folder;
     }
     const std::string usual = FromNativePath(DataFolder()) + '\\' + place.usualFolder + '\\';
-    QvCreateDirectory(usual.c_str(), nullptr);
     SetSettingsFolder(place, usual.c_str());
     return usual;
 }

@@ -8,6 +8,7 @@ namespace {
 
 constexpr LONG LargestRequest = 0x400000;
 constexpr std::size_t SamplesOfBlock = 2;
+constexpr DWORD LongestWait = 10'000;
 constexpr std::size_t Alignment = 64;
 
 std::size_t Aligned(std::size_t bytes) { return (bytes + Alignment - 1) / Alignment * Alignment; }
@@ -67,7 +68,8 @@ HRESULT ChainPool::Take(LONG bytes, ComPtr<ChainSample>& taken) {
             }
             if (out_.empty()) return E_OUTOFMEMORY;
         }
-        WaitForSingleObject(returned_.get(), INFINITE);
+        // Whoever has them may be waiting here himself.
+        if (WaitForSingleObject(returned_.get(), LongestWait) == WAIT_TIMEOUT) return E_OUTOFMEMORY;
     }
 }
 

@@ -160,8 +160,14 @@ TEST(EffectPresets, KeepSettingsUnderNames) {
 TEST(EffectPackages, KeepWholeChains) {
     const auto graph = NewGraph({AddOneClass, MonoClass, AddOneClass, AddOneClass});  // more than the registry keeps
     SetSetting(EffectsOf(graph.Get())[0], 9);
+    TestFolder folder;
+    EXPECT_EQ(FXPackage_SetDefaultSavePath(folder.Path("new\\sounds").c_str()), S_OK);
     tQVFXPACKAGEINFO package{GUID_NULL, "Voice: loud", 3, 1};
     ASSERT_EQ(FXPackage_SavePackage(graph.Get(), &package), S_OK);
+    char place[MAX_PATH];
+    EXPECT_EQ(FXPackage_BuildPath(package.id, place), S_OK);
+    EXPECT_THAT(place, testing::StartsWith(folder.Path("new\\sounds\\")));
+    EXPECT_TRUE(IsFolder(place));
     EXPECT_NE(package.id, GUID_NULL);
     lstrcpyn(package.name, "voice? LOUD", sizeof package.name);  // the same file
     EXPECT_EQ(FXPackage_RenamePackage(&package), S_OK);
