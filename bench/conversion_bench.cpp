@@ -56,7 +56,7 @@ int Convert(HINSTANCE, LPSTR) {
     if (FAILED(Engine_Create(&engine, program.fileIO, 0, nullptr, 0))) return 1;
     const UniqueHandle done(CreateEvent(nullptr, FALSE, FALSE, nullptr));
     for (int i = 0; i < filmCount; ++i) {
-        ConvertJobRequest job{.streamKinds = 4 | 8, .cookie = static_cast<DWORD>(i + 1)};
+        ConvertJobRequest job{.cookie = static_cast<DWORD>(i + 1)};
         job.source = FromNativePath(std::filesystem::absolute(films[i]).string());
         job.doneEvent = done.get();
         job.script = Script_Copy(script);

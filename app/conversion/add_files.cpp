@@ -41,11 +41,15 @@ struct PendingPath {
 
 using Record = std::unique_ptr<MediaFileRecord>;
 
+/// Readers are found by pieces of their extensions, too: ".a" is one of ".asf".
 bool IsNamedLikeMedia(const std::string& path) {
     ComPtr<IQvReadFileClass> reader;
+    WCHAR extensions[MAX_PATH]{};
     const std::string extension = path.substr(ExtensionStart(path));
     return !extension.empty() &&
-           SUCCEEDED(program.fileIO->FindReaderClassByExt(reader.Out(), ToWide(extension).c_str()));
+           SUCCEEDED(program.fileIO->FindReaderClassByExt(reader.Out(), ToWide(extension).c_str())) &&
+           SUCCEEDED(reader->GetStrings(nullptr, 0, extensions, MAX_PATH, nullptr, 0)) &&
+           FoldCase(';' + FromWide(extensions) + ';').find(FoldCase(";*" + extension + ';')) != std::string::npos;
 }
 
 /// Longer paths have no room in the records of the plug-ins. Those of other files don't matter.
@@ -144,10 +148,11 @@ private:
     static HRESULT EnterRecord(Record record) {
         std::lock_guard guard(ListLock());
         MediaCache& cache = MediaCache_Get();
+        if (MediaCache_Find(record->path)) return MediaCache_RefreshFile(std::move(record));
         if (preferences.maximumFiles != -1 && cache.size() >= static_cast<std::size_t>(preferences.maximumFiles))
             return QV_E_TOOMANYFILES;
         MediaFileRecord* added = nullptr;
-        if (FAILED(MediaCache_AddFile(std::move(record), &added))) return S_FALSE;  // it is there already
+        if (const HRESULT hr = MediaCache_AddFile(std::move(record), &added); FAILED(hr)) return hr;
         Queue_Join(*added);
         MediaCache_AddRef(added->path);
         return S_OK;
@@ -161,23 +166,27 @@ private:
 
 class RefreshOperation final : public BgOp {
 public:
-    explicit RefreshOperation(const std::string& file) {
+    explicit RefreshOperation(const MediaFileRecord& record) {
         flags = BGOP_COUNTED;
-        path = file;
+        path = known_.path = record.path;
+        known_.lastWrite = record.lastWrite;
     }
 
     HRESULT Run(int phase) override {
         if (phase == 0) {
-            ScanFile(path, &record_);
+            if (MediaFile_CheckFileTime(known_) == 1) return S_OK;
+            MediaFile_Create(path, 0, 0, &record_);
+            record_->details = Item_Describe(*record_);  // also of a file that is gone
             return S_OK;
         }
-        if (!record_ || !record_->details) return S_OK;
+        if (!record_) return S_OK;
         std::lock_guard guard(ListLock());
         if (SUCCEEDED(MediaCache_RefreshFile(std::move(record_)))) NoteChange(CHANGE_FILES);
         return S_OK;
     }
 
 private:
+    MediaFileRecord known_;
     Record record_;
 };
 
@@ -186,5 +195,6 @@ private:
 void AddFilesInBackground(std::vector<std::string> paths) { BgOp_Enqueue(new AddFilesOperation(std::move(paths))); }
 
 void MediaPool_RefreshFile(const std::string& path) {
-    if (MediaCache_Find(MediaCache_Spelling(path))) BgOp_Enqueue(new RefreshOperation(MediaCache_Spelling(path)));
+    if (const MediaFileRecord* const record = MediaCache_Find(MediaCache_Spelling(path)))
+        BgOp_Enqueue(new RefreshOperation(*record));
 }

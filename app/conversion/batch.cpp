@@ -19,12 +19,10 @@
 namespace {
 
 constexpr DWORD LongestEnd = 10'000;
-constexpr DWORD StreamsAudio = 4;
-constexpr DWORD StreamsVideo = 8;
 
 struct Run {
     std::shared_ptr<const ScriptCopy> script;
-    SYSTEMTIME start{};
+    ULONGLONG start = 0;  ///< a file time
     UniqueHandle jobEnd;
     UniqueHandle thread;
     std::optional<PreviewRequest> preview;
@@ -33,15 +31,15 @@ struct Run {
 std::unique_ptr<Run> run;  ///< the window's thread makes and frees it
 BatchProgress progress;
 
-ULONGLONG SecondsOf(SYSTEMTIME time) {
-    FILETIME fileTime;
-    time.wMilliseconds = 0;
-    SystemTimeToFileTime(&time, &fileTime);
-    return FileTimeValue(fileTime) / UnitsPerSecond;
+/// Local time would gain or lose an hour in some nights.
+ULONGLONG Now() {
+    FILETIME now;
+    GetSystemTimeAsFileTime(&now);
+    return FileTimeValue(now);
 }
 
-std::string ElapsedText(const SYSTEMTIME& start, const SYSTEMTIME& end) {
-    const auto elapsed = static_cast<int>(SecondsOf(end) - SecondsOf(start));
+std::string ElapsedText(ULONGLONG start, ULONGLONG end) {
+    const auto elapsed = static_cast<int>(end / UnitsPerSecond - start / UnitsPerSecond);
     const int days = elapsed / 86400, hours = elapsed % 86400 / 3600, minutes = elapsed % 3600 / 60;
     return days ? FormatProgramText("%d Days, %d:%d", days, hours, minutes)
                 : FormatProgramText("%02d:%02d:%02d", hours, minutes, elapsed % 60);
@@ -67,7 +65,10 @@ bool PrepareDestination(ScriptDocument* script) {
 }
 
 ConversionItem* NextItem() {
-    if (run->preview) return MediaPool_FindItemByCookie(run->preview->cookie);
+    if (run->preview) {
+        ConversionItem* const item = MediaPool_FindItemByCookie(run->preview->cookie);
+        return item && item->record ? item : nullptr;  // the user may have removed it
+    }
     ConversionItem* next = nullptr;
     for (const auto& item : MediaPool_Items()) {
         if (!item->record || item->record->order == 0) continue;
@@ -90,10 +91,8 @@ void TakePart(ConvertJobRequest& request, const PreviewRequest& preview, const C
 }
 
 ConvertJobRequest RequestFor(const ConversionItem& item) {
-    MediaFileRecord& record = *item.record;
+    const MediaFileRecord& record = *item.record;
     ConvertJobRequest request;
-    if (MediaFile_FindStream(record, MEDIASTREAM_AUDIO)) request.streamKinds |= StreamsAudio;
-    if (MediaFile_FindStream(record, MEDIASTREAM_VIDEO)) request.streamKinds |= StreamsVideo;
     request.cookie = item.cookie;
     request.source = record.path;
     request.start = record.rangeStart;
@@ -184,7 +183,7 @@ void Finish() {
     }
     SYSTEMTIME end;
     GetLocalTime(&end);
-    const std::string time = DateTimeText(end), elapsed = ElapsedText(run->start, end);
+    const std::string time = DateTimeText(end), elapsed = ElapsedText(run->start, Now());
     const LONG remaining = RemainingItems();
     run.reset();
     progress.text = remaining
@@ -198,7 +197,7 @@ HRESULT Begin(const ScriptDocument* script) {
     Engine_SetControl(program.engine, 0, ENGINE_CANCEL | ENGINE_STOPAFTERFILE);
     run->script = Script_Copy(script);
     run->jobEnd.reset(CreateEvent(nullptr, FALSE, FALSE, nullptr));
-    GetLocalTime(&run->start);
+    run->start = Now();
     NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
     if (StartController()) return S_OK;
     Finish();

@@ -8,8 +8,7 @@
 // Converts one file after another on a thread of its own, and tells a window of every step.
 
 struct ConvertJobRequest {
-    DWORD streamKinds = 0;  ///< 4 sound, 8 pictures
-    DWORD cookie = 0;       ///< the caller's name for the job, never 0
+    DWORD cookie = 0;  ///< the caller's name for the job, never 0
     std::string source;
     std::string destination;     ///< empty: as the script says
     LONGLONG start = 0;          ///< of the part to convert, in 100-ns units

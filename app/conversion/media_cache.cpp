@@ -44,10 +44,6 @@ HRESULT MediaCache_AddFile(std::unique_ptr<MediaFileRecord> record, MediaFileRec
     const auto [entry, isNew] = MediaCache_Get().try_emplace(path);
     *added = nullptr;
     if (!isNew) return E_ACCESSDENIED;
-    for (MediaStreamEntry& stream : record->streams) {
-        if ((stream.flags & MEDIASTREAM_PLUGINFLAGS) && !(stream.flags & MEDIASTREAM_FAILED))
-            stream.flags &= ~MEDIASTREAM_PENDING;
-    }
     *added = record.get();
     entry->second.record = std::move(record);
     return S_OK;

@@ -67,10 +67,7 @@ HRESULT OpenAudio(IQvReadFile* reader, const StreamFormat& table, MediaStreamEnt
     if (FAILED(hr)) return hr;
     const auto audio = entry.stream.As<IQvAudioStream>();
     if (!audio) return E_NOINTERFACE;
-    DWORD pluginFlags = 0;
     entry.stream->GetStart(&entry.start);
-    entry.stream->GetFlags(&pluginFlags);
-    entry.flags |= (pluginFlags & 3) << 5;
     if (hr = entry.stream->GetDuration(&entry.duration); FAILED(hr)) return hr;
     return audio->GetSampleCount(&entry.sampleCount);
 }

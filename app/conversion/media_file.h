@@ -16,7 +16,6 @@ constexpr DWORD MEDIASTREAM_VIDEO = 3;
 
 constexpr DWORD MEDIASTREAM_PENDING = 0x01;  ///< not usable yet
 constexpr DWORD MEDIASTREAM_FAILED = 0x02;
-constexpr DWORD MEDIASTREAM_PLUGINFLAGS = 0x60;  ///< the two lowest flags of the plug-in's stream
 
 constexpr HRESULT MEDIAFILE_PARTIAL = 0x0004E008;  ///< some of its streams can't be opened
 

@@ -31,6 +31,7 @@ void OnComplete(ConversionItem& item) {
     LeaveQueue(item);
     SetStatus(item, ItemStatus::Complete);
     MediaFileRecord* const record = item.record;
+    if (record && record->isOffline) MediaPool_RefreshFile(record->path);
     if (preferences.removesConverted && record && !(record->flags & MEDIAFILE_PREVIEWED)) Queue_RemoveRecords({record});
     NoteChange(CHANGE_DISK);
 }
@@ -38,6 +39,7 @@ void OnComplete(ConversionItem& item) {
 void OnError(ConversionItem& item, HRESULT error) {
     LeaveQueue(item);
     SetStatus(item, ItemStatus::Error, 0, error);
+    if (item.record) MediaPool_RefreshFile(item.record->path);
     NoteChange(CHANGE_DISK);
 }
 

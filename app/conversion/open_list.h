@@ -53,5 +53,5 @@ std::string OpenList_TakeScript();
 /// Offers to register modules that can do that themselves, and takes them out of the list.
 void OpenList_RegisterPlugInDlls(OpenList& list, HWND owner);
 
-/// Reads a file of the list again, in the background.
+/// Looks in the background whether a file of the list has changed or is gone, and tells its row.
 void MediaPool_RefreshFile(const std::string& path);

@@ -349,6 +349,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     folder.Write(deep + "/damaged.in", "source");
     folder.Write(deep + "/foreign.in", "");
     folder.Write(deep + "/notes.txt", "text");
+    folder.Write(deep + "/notes.i", "text");
     folder.Write(deep + "/.hidden.in", "source");
     for (int i = 0; i < 3; ++i) {
         for (int letter = 0; letter < 80; ++letter) deep += letter ? "\u3042" : "/";
@@ -363,7 +364,30 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("foreign.in could not be opened. The file is an unsupported format"),
                                 HasSubstr("long.in could not be opened. The path of the file is too long")));
-    EXPECT_THAT(boxes[0], Not(HasSubstr(".txt")));
+    EXPECT_THAT(boxes[0], Not(AnyOf(HasSubstr(".txt"), HasSubstr("notes"))));
+}
+
+TEST_P(Conversion, TheListSaysWhenAFileIsGoneAndWhenItIsBack) {
+    const auto tells = [this] {
+        ServeUntil([] { return !BgOp_IsBusy(); });
+        const ConversionItem& item = *Item("a.in");
+        return item.details->texts[COLUMN_SIZE] + (item.details->lines.empty() ? "" : item.details->lines.front());
+    };
+    Add({"a.in"});
+    const std::string before = tells();
+    std::filesystem::remove(folder.Native("a.in"));
+    Convert();
+    EXPECT_EQ(tells(), "Offline Media File");
+    folder.Write("a.in", "source");
+    Queue_ResetAll();
+    Convert();
+    EXPECT_EQ(tells(), before);
+    Add({"a.in"});
+    folder.Write("a.in", std::string(5000, 'a'));
+    AddFilesInBackground({folder.Path("a.in")});
+    EXPECT_NE(tells(), before) << "who adds it again wants the new one";
+    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete"));
+    EXPECT_THAT(boxes, IsEmpty());
 }
 
 TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {

@@ -136,7 +136,9 @@ public:
     HRESULT GetClassID(CLSID*) override { return E_NOTIMPL; }
     HRESULT GetStreamType(DWORD*) override { return E_NOTIMPL; }
     HRESULT GetClassValue(DWORD*) override { return E_NOTIMPL; }
-    HRESULT GetStrings(LPWSTR, LONG, LPWSTR, LONG, LPWSTR, LONG) override { return E_NOTIMPL; }
+    HRESULT GetStrings(LPWSTR, LONG, LPWSTR extensions, LONG size, LPWSTR, LONG) override {
+        return lstrcpynW(extensions, u"*.in", size), S_OK;
+    }
     HRESULT CheckHeader(HANDLE, const void*, DWORD, DWORD) override { return E_NOTIMPL; }
     HRESULT CheckFile(LPCWSTR) override { return E_NOTIMPL; }
     HRESULT CreateInstance(IQvReadFile**, HANDLE, LPCWSTR, DWORD) override { return E_NOTIMPL; }
@@ -192,6 +194,7 @@ public:
 
     HRESULT OpenFile(LPCWSTR path, IQvReadFile** file) override {
         format.source = FromWide(path);
+        if (GetFileAttributes(format.source.c_str()) == INVALID_FILE_ATTRIBUTES) return QV_E_OPEN;
         const bool isForeign = format.source.find("\\foreign") != std::string::npos;
         if (!format.source.ends_with(".in") || isForeign) return QV_E_UNSUPPORTED;
         if (format.source.find("\\damaged") != std::string::npos) return QV_E_FORMAT;
@@ -203,7 +206,7 @@ public:
         return *writer = ComPtr(writer_).Detach(), S_OK;
     }
     HRESULT FindReaderClassByExt(IQvReadFileClass** reader, LPCWSTR extension) override {
-        if (FromWide(extension) != ".in") return QV_E_UNSUPPORTED;
+        if (std::string(".in").find(FromWide(extension)) == std::string::npos) return QV_E_UNSUPPORTED;
         return *reader = ComPtr(reader_).Detach(), S_OK;
     }
     HRESULT IsProtected(LPCWSTR path) override {
