@@ -331,10 +331,8 @@ LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
 /// What is dropped here joins the list as it does anywhere in the frame.
 LRESULT OnDrop(Pane&, OpenList* files, POINT screen, int mode) {
     if (mode != DROP_HOVER) return FALSE;
-    DWORD kinds = 0;
     const bool isOwn = files == pane->dragged.get();
-    if (!isOwn) OpenList_FilterByKind(*files, true, &kinds, false);
-    return kinds && WindowFromPoint(screen) == View() ? ListCursor : IDC_NO;
+    return !isOwn && WindowFromPoint(screen) == View() ? ListCursor : IDC_NO;
 }
 
 constexpr PaneDescriptor Descriptor{

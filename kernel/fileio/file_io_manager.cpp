@@ -56,14 +56,13 @@ public:
     explicit InfoEnumerator(FileIoManager* manager) : manager_(manager) {}
 
     HRESULT Next(LONG count, QVPLUGIN_INFO* information, LONG* fetched) override {
-        if (fetched) *fetched = 0;
         const std::size_t length = manager_->RecordCount();
-        if (length == 0) return E_NOTIMPL;
         LONG given = 0;
+        HRESULT hr = length ? S_OK : E_NOTIMPL;
         for (; given < count && next_ < length; ++next_, ++given)
-            if (const HRESULT hr = manager_->FillInformation(next_, &information[given]); FAILED(hr)) return hr;
+            if (hr = manager_->FillInformation(next_, &information[given]); FAILED(hr)) break;
         if (fetched) *fetched = given;
-        return given > 0 ? S_OK : S_FALSE;
+        return FAILED(hr) || given > 0 ? hr : S_FALSE;
     }
     HRESULT Skip(LONG count) override {
         const std::size_t length = manager_->RecordCount();

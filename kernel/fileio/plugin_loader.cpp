@@ -11,25 +11,26 @@ namespace {
 using State = PlugInClass::State;
 
 /// A plug-in may look for its companions in the current folder, which is its own for as long as it loads.
-HMODULE LoadInItsFolder(const std::string& path) {
+HRESULT LoadInItsFolder(const std::string& path, HMODULE* module) {
     char oldFolder[MAX_PATH] = "", folder[MAX_PATH] = "";
     GetCurrentDirectory(sizeof oldFolder, oldFolder);
     const bool canComeBack = *oldFolder != 0;
     if (canComeBack && QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder) > 0) SetCurrentDirectory(folder);
     const UINT oldMode = SetErrorMode(SEM_NOOPENFILEERRORBOX);
-    const HMODULE module = guarded(
-        PlugInPlace, [&path] { return LoadLibrary(path.c_str()); }, HMODULE{});
+    const HRESULT hr = guarded(
+        PlugInPlace, [&] { return (*module = LoadLibrary(path.c_str())) ? S_OK : E_FAIL; }, E_UNEXPECTED);
     SetErrorMode(oldMode);
     if (canComeBack) SetCurrentDirectory(oldFolder);
-    return module;
+    return hr;
 }
 
 HRESULT LoadFactory(PlugInRecord& record) {
     if (record.module) return record.factory ? S_OK : E_FAIL;
-    const HMODULE module = LoadInItsFolder(record.path);
-    if (!module) return E_FAIL;
+    HMODULE module = nullptr;
+    HRESULT hr = LoadInItsFolder(record.path, &module);
+    if (FAILED(hr)) return hr;
     const auto getClassObject = reinterpret_cast<DLLGETCLASSOBJECT>(GetProcAddress(module, "DllGetClassObject"));
-    HRESULT hr = E_NOINTERFACE;
+    hr = E_NOINTERFACE;
     if (getClassObject) {
         void** factory = record.factory.OutVoid();
         hr = guarded(
@@ -79,27 +80,27 @@ HRESULT SetUpClass(PlugInRecord& record, IQvFileIOManager* manager) {
     const auto object = ComPtr<Class>::Adopt(static_cast<Class*>(made));
 
     CLSID clsid{};
-    ClassTexts texts;
-    const bool needsTexts = !offered.hasExtensions || !record.hasTypeName;
     hr = guarded(
         PlugInPlace,
         [&] {
-            HRESULT result = Bind(object.Get(), manager, offered.index);
-            if (SUCCEEDED(result)) result = object->GetClassID(&clsid);
-            if (SUCCEEDED(result) && needsTexts) result = ReadTexts(object.Get(), texts);
-            return result;
+            const HRESULT result = Bind(object.Get(), manager, offered.index);
+            return FAILED(result) ? result : object->GetClassID(&clsid);
         },
         E_UNEXPECTED);
     if (FAILED(hr)) return hr;
-
     if (clsid != offered.clsid) record.isCacheStale = true;
     offered.clsid = clsid;
-    if (needsTexts) {
-        record.isCacheStale = record.hasTypeName = offered.hasExtensions = true;
-        offered.extensions = FromWide(texts.extensions);
-        record.typeName = FromWide(texts.typeName);
-    }
     offered.object = object.template As<IUnknown>();
+    if (offered.hasExtensions && record.hasTypeName) return S_OK;
+
+    // Who asks for the class by its id gets it, also when it has no texts to be found by.
+    ClassTexts texts;
+    hr = guarded(
+        PlugInPlace, [&] { return ReadTexts(object.Get(), texts); }, E_UNEXPECTED);
+    if (FAILED(hr)) return hr;
+    record.isCacheStale = record.hasTypeName = offered.hasExtensions = true;
+    offered.extensions = FromWide(texts.extensions);
+    record.typeName = FromWide(texts.typeName);
     return S_OK;
 }
 

@@ -279,7 +279,7 @@ LONG FileIoManager::GetTemplateValue(LONG renderer, LONG index, LONG kind, void*
     LONG value = 0;
     if (kind == 49) {
         isCopied = SUCCEEDED(GetTemplateFormatValue(rendererClass.Get(), index, buffer, static_cast<DWORD>(size),
-                                                    QVFORMATTEXT_VIDEOCODEC));
+                                                    QVFORMATVALUE_VIDEOCODEC));
         value = isCopied ? 4 : 0;
     } else if (SUCCEEDED(GetTemplateSettings(rendererClass.Get(), index, settings.get()))) {
         value = SettingsValue(*settings, kind, buffer, size, &isCopied);

@@ -76,7 +76,8 @@ HRESULT SaveStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream) {
     if (const HRESULT hr = ReadWholeStream(target.Get(), &settings); FAILED(hr)) return hr;
 
     const std::string name = FromWide(TextInSettings(settings, SavedNameOffset));
-    return WriteSettings(Templates, key.get(), name, keyPath.substr(sizeof TemplatesKey), name, settings);
+    const HRESULT hr = WriteSettings(Templates, key.get(), name, keyPath.substr(sizeof TemplatesKey), name, settings);
+    return hr == S_FALSE ? QV_E_WRITE : hr;  // nobody would find the template again
 }
 
 HRESULT DeleteStoredTemplate(IQvRenderFileClass* rendererClass, const std::string& name) {
