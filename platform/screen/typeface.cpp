@@ -241,6 +241,9 @@ Typeface::GlyphSet& Typeface::SetFor(int scale, bool smooth) {
     GlyphSet& set = sets_[{scale, smooth}];
     if (!set.font) {
         set.font = FontAt(scale, smooth);
+        cairo_font_extents_t extents;
+        cairo_scaled_font_extents(set.font.get(), &extents);
+        set.rise = metrics_.ascent * scale - static_cast<int>(std::lround(extents.ascent));
         set.scale = scale;
         set.smooth = smooth;
     }
@@ -281,13 +284,13 @@ Typeface::KnownGlyph Typeface::MakeGlyph(const GlyphSet& set, std::string_view c
     glyphs[0].y = originY;
     if (!set.smooth) {
         cairo_show_glyphs(picture.Context(), glyphs, 1);
-        return {Turned(picture.Taken(originX, originY, 1)), advance};
+        return {Turned(picture.Taken(originX, originY + set.rise, 1)), advance};
     }
     // The whole-pixel advance gives or takes a little room: half of it on each side keeps words even.
     glyphs[0].x += (advance * set.scale - scaled.x_advance) / 2;
     cairo_glyph_path(picture.Context(), glyphs, 1);
     cairo_fill(picture.Context());
-    return {Turned(picture.Taken(originX, originY, weight_ < FW_BOLD ? ThinStrokeExponent : 1)), advance};
+    return {Turned(picture.Taken(originX, originY + set.rise, weight_ < FW_BOLD ? ThinStrokeExponent : 1)), advance};
 }
 
 Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string_view text) const {
@@ -327,7 +330,7 @@ Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string
     }
     cairo_move_to(picture.Context(), originX, originY);
     pango_cairo_show_layout(picture.Context(), layout.get());
-    return {Turned(picture.Taken(originX, originY + baseline, 1)), advance};
+    return {Turned(picture.Taken(originX, originY + baseline + set.rise, 1)), advance};
 }
 
 const Typeface::KnownGlyph& Typeface::FirstGlyph(GlyphSet& set, std::string_view text, std::size_t& bytes) const {

@@ -72,6 +72,7 @@ private:
     struct GlyphSet {
         std::shared_ptr<cairo_scaled_font_t> font;
         int scale = 1;
+        int rise = 0;  ///< of its own baseline above the one that whole units give, in pixels
         bool smooth = true;
         std::array<std::unique_ptr<KnownGlyph>, 128> ascii;
         std::unordered_map<char32_t, KnownGlyph> others;
