@@ -25,6 +25,7 @@ CodecPtr Opened(CodecPtr codec, const char* options) {
 
 HRESULT ResultOf(const MediaFailure& failure) {
     if (failure.code == AVERROR(ENOMEM)) return E_OUTOFMEMORY;
+    if (failure.code == AVERROR_ENCODER_NOT_FOUND) return MEDIA_E_ENCODER;
     return failure.code == AVERROR(ENOSPC) ? MEDIA_E_DISKFULL : E_FAIL;
 }
 
@@ -43,4 +44,15 @@ CodecPtr OpenDecoder(const AVStream& stream, const char* options) {
     CheckMedia(avcodec_parameters_to_context(codec.get(), &facts));
     codec->pkt_timebase = stream.time_base;
     return Opened(std::move(codec), options);
+}
+
+CodecPtr NewEncoder(const char* name) {
+    const AVCodec* const found = avcodec_find_encoder_by_name(name);
+    if (!found) throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
+    return CodecPtr(CheckMedia(avcodec_alloc_context3(found)));
+}
+
+void OpenEncoder(AVCodecContext& encoder) {
+    const int result = avcodec_open2(&encoder, nullptr, nullptr);
+    if (result < 0) throw MediaFailure{result == AVERROR(ENOMEM) ? result : AVERROR_ENCODER_NOT_FOUND};
 }

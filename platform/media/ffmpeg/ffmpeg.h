@@ -24,6 +24,9 @@ struct MediaFailure {
 /// There is no room left for what is written.
 constexpr HRESULT MEDIA_E_DISKFULL = MakeHresult(0x8004E002);
 
+/// No codec writes what is asked for.
+constexpr HRESULT MEDIA_E_ENCODER = MakeHresult(0x8004E011);
+
 /// The same for those outside.
 HRESULT ResultOf(const MediaFailure& failure);
 
@@ -63,6 +66,9 @@ int DecoderThreads(AVCodecID id, int lines);
 CodecPtr OpenDecoder(AVCodecID id, const char* options = "", int threads = 2);
 /// For a stream of a container, which knows what its codec needs.
 CodecPtr OpenDecoder(const AVStream& stream, const char* options = "");
+/// To be set up, and then opened. Settings that it refuses are as if there were none.
+CodecPtr NewEncoder(const char* name);
+void OpenEncoder(AVCodecContext& encoder);
 
 inline FramePtr NewFrame() { return FramePtr(CheckMedia(av_frame_alloc())); }
 inline PacketPtr NewPacket() { return PacketPtr(CheckMedia(av_packet_alloc())); }

@@ -94,12 +94,6 @@ void SetRate(AVCodecContext& codec, const GOMOTION_VIDEO_BLOCK& settings) {
     }
 }
 
-CodecPtr NewEncoder(const char* name) {
-    const AVCodec* codec = avcodec_find_encoder_by_name(name);
-    if (!codec) throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
-    return CodecPtr(CheckMedia(avcodec_alloc_context3(codec)));
-}
-
 int SoundRate(const GOMOTION_VIDEO_BLOCK& settings) {
     constexpr int mono[] = {32, 48, 56, 64, 80, 96, 112, 128, 160, 192};
     constexpr int others[] = {64, 96, 112, 128, 160, 192, 224, 256, 320, 384};
@@ -178,7 +172,7 @@ std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& setting
         CheckMedia(av_opt_set_int(codec->priv_data, "video_format", settings.nVideoFormat, 0));
     }
     SetRate(*codec, settings);
-    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    OpenEncoder(*codec);
     return std::make_unique<PictureCoder>(std::move(codec), settings.nAspectCode, LimitsOf(settings));
 }
 
@@ -192,6 +186,6 @@ std::unique_ptr<CodecCoder> OpenSoundCoder(const GOMOTION_VIDEO_BLOCK& settings)
     constexpr const char* modes[] = {"mono", "stereo", "dual_channel", "joint_stereo"};
     if (settings.nAudioMode < 0 || settings.nAudioMode > 3) throw MediaFailure{AVERROR(EINVAL)};
     CheckMedia(av_opt_set(codec->priv_data, "mode", modes[settings.nAudioMode], 0));
-    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    OpenEncoder(*codec);
     return std::make_unique<CodecCoder>(std::move(codec));
 }

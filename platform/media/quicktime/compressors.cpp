@@ -25,12 +25,6 @@ constexpr SoundCompressor Sounds[] = {
 constexpr int UsualKeyFrameRate = 300;
 constexpr int HighestStandardLines = 576;
 
-CodecPtr NewEncoder(const char* name) {
-    const AVCodec* const codec = avcodec_find_encoder_by_name(name);
-    if (!codec) throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
-    return CodecPtr(CheckMedia(avcodec_alloc_context3(codec)));
-}
-
 /// From the value for the lowest quality to that for the highest one in even ratios.
 double Graded(DWORD quality, double lowest, double highest) {
     const double part = static_cast<double>(std::min(quality, HighestQuality)) / HighestQuality;
@@ -281,7 +275,7 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
         default:
             break;
     }
-    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    OpenEncoder(*codec);
     const PictureForm form = FormFor(*codec);
     std::unique_ptr<TrackCoder> coder;
     if (compression.code == MovieCode("SVQ1"))
@@ -300,7 +294,7 @@ SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression
     const int channels = std::clamp<int>(compression.channels, 1, 2);
     codec->bit_rate = compression.bitRate ? compression.bitRate : channels == 1 ? 64000 : 128000;
     av_channel_layout_default(&codec->ch_layout, channels);
-    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    OpenEncoder(*codec);
     SoundFeed feed(source, *codec);
     std::unique_ptr<TrackCoder> coder;
     if (compression.code == MovieCode("ima4"))

@@ -15,12 +15,6 @@ constexpr int LongestGroup = 600;
 constexpr int CoarsestScale = 31;
 constexpr int CoarsestSharpScale = 20;  ///< at full quality; finer ones would leave nearly all pictures out
 
-CodecPtr NewEncoder(const char* name) {
-    const AVCodec* const codec = avcodec_find_encoder_by_name(name);
-    if (!codec) throw MediaFailure{AVERROR_ENCODER_NOT_FOUND};
-    return CodecPtr(CheckMedia(avcodec_alloc_context3(codec)));
-}
-
 const char* PictureEncoder(DWORD compression) {
     switch (compression) {
         case FourCC("WMV1"):
@@ -75,7 +69,7 @@ std::unique_ptr<CodecCoder> OpenSoundEncoder(const WM_STREAM_CONFIG& stream) {
     codec->time_base = {1, codec->sample_rate};
     codec->bit_rate = std::max(bitrate, LowestSoundRate);
     av_channel_layout_default(&codec->ch_layout, format.nChannels);
-    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    OpenEncoder(*codec);
     // It packs to the block, whatever rate it was opened with.
     if (format.nBlockAlign) {
         codec->block_align = format.nBlockAlign;
@@ -102,6 +96,6 @@ std::unique_ptr<CodecCoder> OpenPictureEncoder(const WM_STREAM_CONFIG& stream, A
     codec->rc_buffer_size = static_cast<int>(std::clamp(stream.bitrate * window, 1000.0, 2e9));
     const auto quality = static_cast<int>(std::min<DWORD>(stream.quality, 100));
     codec->qmax = CoarsestScale - (CoarsestScale - CoarsestSharpScale) * quality / 100;
-    CheckMedia(avcodec_open2(codec.get(), nullptr, nullptr));
+    OpenEncoder(*codec);
     return std::make_unique<PictureCoder>(std::move(codec), window);
 }

@@ -277,11 +277,12 @@ HRESULT Writer::WriteSample(DWORD number, LONGLONG time, INSSBuffer* sample) {
     }
 }
 
+/// The film is there once its header is written: when that fails, the next call tells the same reason.
 void Writer::OpenStreams() {
     output_ = std::make_unique<MediaOutput>(file_.get(), "asf", MediaOutput::Order::ByTime);
     // Sound begins before the film does, by what decoders drop.
     (*output_)->avoid_negative_ts = 0;
-    film_ = std::make_unique<FilmWriter>(
+    auto film = std::make_unique<FilmWriter>(
         [this](std::size_t track, PacketPtr packet) { output_->Write(track, std::move(packet)); });
     std::size_t streams = 0;
     for (Input& input : inputs_) {
@@ -296,7 +297,7 @@ void Writer::OpenStreams() {
                 coder = stream.pictures->TakeCoder();
             }
             output_->AddTrack(*coder);
-            stream.track = film_->AddTrack(std::move(coder));
+            stream.track = film->AddTrack(std::move(coder));
             ++streams;
         }
     }
@@ -304,6 +305,7 @@ void Writer::OpenStreams() {
     packets_ = avio_seek((*output_)->pb,
                          static_cast<std::int64_t>(header_.Bytes().size() + Padding + streams * StreamRoom), SEEK_CUR);
     CheckMedia(static_cast<int>(std::min<LONGLONG>(packets_, 0)));
+    film_ = std::move(film);
     for (Input& input : inputs_)
         if (const ComPtr<INSSBuffer> first = std::move(input.first)) Write(input, input.firstTime, *first.Get());
 }

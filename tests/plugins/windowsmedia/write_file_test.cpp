@@ -238,6 +238,18 @@ TEST_F(WMWriting, SaysWhyNothingCame) {
         const FullDisk disk(20000);
         EXPECT_EQ(file->Render(sink.Get()), QV_E_DISKFULL);
     }
+    {
+        const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 4, "film.wmv");
+        QVRENDER_SETTINGS* settings = nullptr;
+        ASSERT_EQ(renderers.back()->GetSettings(&settings), S_OK);
+        WMParamsOf(settings)->video.height = 0;
+        EXPECT_EQ(renderers.back()->SetSettings(settings), S_OK);
+        renderers.back()->FreeSettings(settings);
+        ComPtr<IQvRenderFile> flat;
+        renderers.back()->CreateInstance(flat.Out(), ToWide(folder.Path("film.wmv")).c_str(), 0, nullptr);
+        AddStreams(*flat.Get(), *source.Get());
+        EXPECT_EQ(flat->Render(sink.Get()), NS_E_VIDEO_CODEC_NOT_INSTALLED);
+    }
     const auto silence = [](LONGLONG, int) { return 0; };
     ComPtr<IQvRenderFile> file = NewFile(WMFormat::Audio, 3, "music.wma");
     file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 0, silence)).Get(), 0);
