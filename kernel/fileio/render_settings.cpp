@@ -12,7 +12,8 @@ constexpr DWORD HighestVersion = 0x01FFFFFF;
 constexpr DWORD CodecFormatBytes = sizeof(WAVEFORMATEX);
 constexpr DWORD PictureFormatBytes = sizeof(BITMAPINFOHEADER);
 constexpr DWORD BitMaskBytes = 12;
-constexpr DWORD LargestBlock = 64 << 20;  ///< far beyond any plug-in's settings
+constexpr DWORD LargestBlock = 64 << 20;       ///< far beyond any plug-in's settings
+constexpr ULONGLONG MostSamples = 10'000'000;  ///< a second, of all channels: beyond any recording
 
 DWORD FormatGeneration(DWORD version) { return version >> 24; }
 
@@ -199,6 +200,7 @@ void LoadAudio(QVRENDER_SETTINGS* settings, Transfer& from) {
     if (!settings->audio) return from.Fail(E_OUTOFMEMORY);
     QVAUDIO_SETTINGS& audio = *settings->audio;
     audio.format = from.Read<WAVEFORMATEX>();
+    if (ULONGLONG{audio.format.nSamplesPerSec} * audio.format.nChannels > MostSamples) return from.Fail(QV_E_FORMAT);
     audio.value = from.Read<DWORD>();
     from.ReadFormat(audio.codecFormat);
     DropExtraSize(audio.codecFormat);

@@ -90,6 +90,10 @@ TEST(RenderSettings, NoDamageOfTheStoredBytesIsBelieved) {
             if (SUCCEEDED(hr)) Save(copy.get());
         }
     }
+    // Whoever made sound like this would never come to an end.
+    const UniqueRenderSettings endless = FullSettings(), loaded = NewRenderSettings();
+    endless->audio->format.nSamplesPerSec = 0xF0000000;
+    EXPECT_EQ(Load(Save(endless.get()), loaded.get()), QV_E_FORMAT);
 }
 
 TEST(RenderSettings, PlainFormatsHaveNoExtraBytes) {
