@@ -11,6 +11,7 @@
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/postext.h"
 #include "platform/base/text.h"
+#include "platform/shell/file_info.h"
 #include "platform/window/dialog.h"
 
 namespace {
@@ -34,12 +35,15 @@ std::string LengthText(LONGLONG length) {
     return text;
 }
 
+/// As its reader calls it, or else as the list of files will.
 std::string TypeText(MediaFileRecord& record) {
-    constexpr LONG FileType = 1;
     ComPtr<IQvReadFile> reader;
     WCHAR text[MAX_PATH]{};
-    if (SUCCEEDED(MediaFile_GetReader(record, &reader))) reader->GetInfoText(text, MAX_PATH, FileType);
-    return FromWide(text);
+    if (SUCCEEDED(MediaFile_GetReader(record, &reader))) reader->GetInfoText(text, MAX_PATH, QVINFO_FORMATNAME);
+    if (*text) return FromWide(text);
+    SHFILEINFO facts{};
+    SHGetFileInfo(record.path.c_str(), 0, &facts, sizeof facts, SHGFI_TYPENAME);
+    return facts.szTypeName;
 }
 
 /// Of streams that their reader has no words for.

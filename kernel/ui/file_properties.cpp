@@ -122,11 +122,10 @@ void Description::AddFacts(const std::string& path) {
     const bool isFolder = isThere && attributes & FILE_ATTRIBUTE_DIRECTORY;
     WCHAR type[MAX_PATH]{};
     SHFILEINFO shell{};
-    if (file_)
-        file_->GetInfoText(type, MAX_PATH, QVINFO_FORMATNAME);
-    else
-        SHGetFileInfo(path.c_str(), isThere ? attributes : 0, &shell, sizeof shell, SHGFI_TYPENAME);
-    Line("Type:\t\t", file_ ? FromWide(type) : shell.szTypeName);
+    if (file_) file_->GetInfoText(type, MAX_PATH, QVINFO_FORMATNAME);
+    // Not every reader has a name for its format.
+    if (!*type) SHGetFileInfo(path.c_str(), isThere ? attributes : 0, &shell, sizeof shell, SHGFI_TYPENAME);
+    Line("Type:\t\t", *type ? FromWide(type) : shell.szTypeName);
     std::string folder = path.substr(0, path.size() - name.size());
     if (folder.ends_with('\\')) folder.pop_back();
     Line("Location:\t", folder);

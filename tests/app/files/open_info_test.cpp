@@ -34,6 +34,7 @@ TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
     MakeClip(folder.Native("film.mpg"),
              "-f lavfi -i testsrc2=size=352x288:rate=25:duration=2 -f lavfi -i sine=d=2 "
              "-ar 44100 -ac 2 -c:v mpeg2video -c:a mp2 -f vob");
+    MakeClip(folder.Native("sound.wma"), "-f lavfi -i sine=d=1 -c:a wmav2");
     folder.Write("notes.txt", "text");
     const auto script = ComPtr<ScriptDocument>::Adopt(Script_CreateUsual());
     ASSERT_EQ(Script_WriteFile(script.Get(), folder.Path("old script")), S_OK);
@@ -63,6 +64,7 @@ TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
         EXPECT_EQ(shown(OPENINFO_VIDEO), "352x288, 24 bit, 25.000 fps");
         EXPECT_EQ(shown(OPENINFO_VIDEOLENGTH), "00:00:01:29");
     });
+    choose("s", [&] { EXPECT_NE(shown(OPENINFO_FILETYPE), "") << "its reader has no name for it"; });
     choose("n", [&] { EXPECT_EQ(shown(OPENINFO_FILETYPE), "Unknown"); });
     choose("o", [&] {
         user::SavePicture(GetForegroundWindow(), "open_media_script");
