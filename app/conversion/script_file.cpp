@@ -373,7 +373,7 @@ HRESULT Script_WriteFile(ScriptDocument* script, const std::string& path) {
     if (SUCCEEDED(hr)) hr = GetHGlobalFromStream(stream.Get(), &block);
     if (FAILED(hr)) return hr;
     ReplacementFile file(path);
-    if (!file) return FileFailure(QV_E_CREATE);
+    if (!file) return FileFailure(QV_E_WRITE);
     const auto size = static_cast<DWORD>(GlobalSize(block));
     if (!WriteFile(file.get(), GlobalLock(block), size, nullptr, nullptr) || !file.Commit())
         return FileFailure(QV_E_WRITE);

@@ -52,7 +52,7 @@ std::string NewFileFor(const SettingsPlace& place, const std::string& folder, co
 
 HRESULT WriteSettingsFile(const std::string& path, const SavedSettings& settings) {
     ReplacementFile file(path);
-    if (!file) return FileFailure(QV_E_CREATE);
+    if (!file) return FileFailure(QV_E_WRITE);
     const bool isWhole =
         WriteFile(file.get(), settings.data(), static_cast<DWORD>(settings.size()), nullptr, nullptr) && file.Commit();
     return isWhole ? S_OK : FileFailure(QV_E_WRITE);
