@@ -127,7 +127,7 @@ private:
         HRESULT IsChanged() override { return effect_.settings_.HasChanged() ? S_OK : S_FALSE; }
         HRESULT Prepare(BOOL reset) override {
             if (!effect_.formats_[PINDIR_INPUT]) return E_UNEXPECTED;
-            return effect_.Prepare(!reset) ? S_OK : S_FALSE;
+            return effect_.Prepare(!reset) || reset ? S_OK : S_FALSE;
         }
 
     private:
