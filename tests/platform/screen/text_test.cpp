@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 
 #include "tests/platform/screen/canvas.h"
@@ -29,6 +30,15 @@ TEST(Text, LayoutIsTheSameAtEveryScale) {
     Canvas one(1, 1, 1), two(1, 1, 2);
     for (const char* text : {"The quick brown fox", "日本語のファイル", "ملف الصوت"})
         EXPECT_EQ(WidthOf(one.dc, text), WidthOf(two.dc, text)) << text;
+}
+
+TEST(Text, LettersLieInTheirLineOnLargeScreens) {
+    Canvas canvas(60, 20, 2);
+    TextOut(canvas.dc, 2, 0, "gjpqy", 5);
+    TEXTMETRIC metrics;
+    GetTextMetrics(canvas.dc, &metrics);
+    const std::uint32_t* const below = canvas.surface->Row(metrics.tmHeight * 2);
+    EXPECT_TRUE(std::all_of(below, below + canvas.surface->Stride(), [](auto pixel) { return pixel == 0xFFFFFF; }));
 }
 
 TEST(Text, InterfaceFontFitsTheLayoutsOfTheProgram) {
