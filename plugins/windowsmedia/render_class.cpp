@@ -180,7 +180,9 @@ HRESULT CWMRenderClass::AfterLoad(HostSettings& settings) {
     return SetPictures(settings);
 }
 
+/// Where nothing of the source would be left, the user is to hear why.
 IQvRenderFile* CWMRenderClass::NewInstance(HostSettings settings) {
+    if (!settings->video || !settings->video->value) settings->audio->value = 1;
     return new CWMRenderFile(this, std::move(settings), {format_, UsesSummaryTexts(Site())});
 }
 

@@ -302,6 +302,18 @@ TEST_F(WMWriting, PicturesKeepTheShapeOfTheirSource) {
     check(320, 240, 4.0 / 3);
     ASSERT_EQ(renderer->SelectTemplate(0), S_OK);
     check(176, 144, 16.0 / 9 * 144 / 176);
+
+    const auto music = ComPtr<CWMRenderClass>::Adopt(new CWMRenderClass(WMFormat::Audio));
+    music->SetSite(host.Get());
+    renderers.push_back(music);
+    ASSERT_EQ(music->SetDefaultSettings(source.get()), S_OK);
+    ASSERT_EQ(music->SelectTemplate(0), S_OK);
+    ComPtr<IQvRenderFile> writer;
+    ASSERT_EQ(music->CreateInstance(writer.Out(), u"C:\\music.wma", 0, nullptr), S_OK);
+    QVRENDER_SETTINGS* wanted = nullptr;
+    ASSERT_EQ(writer->GetSettings(&wanted), S_OK);
+    EXPECT_EQ(wanted->audio->value, 1u) << "or nobody would hear what is missing";
+    writer->FreeSettings(wanted);
 }
 
 }  // namespace
