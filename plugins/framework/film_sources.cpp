@@ -109,6 +109,15 @@ HRESULT SoundSource::ReadTo(LONGLONG end, bool isFilled, std::vector<BYTE>* buff
     return S_OK;
 }
 
+HRESULT BeginFilmPass(IQvRenderSink& sink, LPCWSTR text, LONGLONG total) {
+    if (const auto regions = ComPtr(&sink).As<IQvRenderSinkRegions>()) {
+        const QVRENDER_REGION whole{0, total, total, 0, {}};
+        regions->SetRegionCount(1);
+        regions->SetRegion(0, &whole);
+    }
+    return sink.BeginPass(text, total);
+}
+
 LONGLONG FrameCount(const PictureSource& pictures, const SoundSource& sound) {
     return pictures ? pictures.FrameCount() : sound ? sound.FrameCount() : 0;
 }
@@ -119,7 +128,7 @@ HRESULT FeedFilm(PictureSource& pictures, SoundSource& sound, IQvRenderSink& sin
     const LONGLONG frames = FrameCount(pictures, sound);
     std::vector<BYTE> buffer;
     bool hasPictures = static_cast<bool>(pictures), isEmpty = true;
-    HRESULT hr = sink.BeginPass(text, wholePass);
+    HRESULT hr = BeginFilmPass(sink, text, wholePass);
     for (LONGLONG frame = 0; SUCCEEDED(hr) && (hasPictures || (sound && !sound.HasEnded())); ++frame) {
         if (hasPictures) {
             if (hr = pictures.WithFrame(frame, takePicture); FAILED(hr)) return hr;
@@ -133,7 +142,7 @@ HRESULT FeedFilm(PictureSource& pictures, SoundSource& sound, IQvRenderSink& sin
             if (!buffer.empty())
                 if (hr = takeSound(buffer.data(), static_cast<DWORD>(buffer.size())); FAILED(hr)) return hr;
         }
-        hr = sink.Progress(frames > 0 ? std::min(frame * wholePass / frames, wholePass) : 0);
+        hr = sink.Progress(frames > 0 ? std::min((frame + 1) * wholePass / frames, wholePass) : 0);
     }
     if (FAILED(hr)) return hr;
     return isEmpty ? QV_E_READ : S_OK;

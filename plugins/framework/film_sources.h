@@ -77,6 +77,9 @@ private:
     bool hasEnded_ = false;
 };
 
+/// A pass that shows how far the film is. By itself a host shows how far the sound is, which may be through soon.
+HRESULT BeginFilmPass(IQvRenderSink& sink, LPCWSTR text, LONGLONG total);
+
 /// Of the whole film.
 LONGLONG FrameCount(const PictureSource& pictures, const SoundSource& sound);
 /// Hands out frame after frame until pictures and sound are used up. A failure of the taker ends it and is the answer;

@@ -24,14 +24,7 @@ FrameRate RateOf(double rate) {
 // ---- Progress
 
 TrackProgress::TrackProgress(IQvRenderSink* sink, LONGLONG total) : sink_(sink) {
-    if (!sink) return;
-    // Without regions hosts would show how far the sound is, which comes first and is through soon.
-    if (const auto regions = ComPtr(sink).As<IQvRenderSinkRegions>()) {
-        const QVRENDER_REGION whole{0, total, total, 0, {}};
-        regions->SetRegionCount(1);
-        regions->SetRegion(0, &whole);
-    }
-    if (FAILED(sink->BeginPass(u"Writing Movie", total))) result_ = QV_E_CANCELLED;
+    if (sink && FAILED(BeginFilmPass(*sink, u"Writing Movie", total))) result_ = QV_E_CANCELLED;
 }
 
 HRESULT TrackProgress::At(LONGLONG position) const {
