@@ -1,14 +1,12 @@
 #include "app/conversion/open_list.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "app/conversion/add_files.h"
 #include "app/conversion/script_file.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
-#include "kernel/runtime/results.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
@@ -91,17 +89,14 @@ HRESULT OpenList_OpenAll(const OpenList& list) {
     if (list.empty()) return S_FALSE;
     const bool hasMore = !std::ranges::all_of(list, IsCompanion, &OpenEntry::kind);
     std::vector<std::string> paths;
-    HRESULT hr = S_OK;
     for (const OpenEntry& entry : list) {
-        if (entry.kind == PathKind::Unclassified || entry.kind == PathKind::Folder || IsMedia(entry.kind))
-            paths.push_back(entry.path);
-        else if (entry.kind == PathKind::Script)
+        if (entry.kind == PathKind::Script)
             OpenList_OfferScript(entry.path);
         else if (!hasMore || !IsCompanion(entry.kind))
-            hr = QV_E_UNSUPPORTED;
+            paths.push_back(entry.path);
     }
     if (!paths.empty()) AddFilesInBackground(std::move(paths));
-    return hr;
+    return S_OK;
 }
 
 void OpenList_OfferScript(const std::string& path) {

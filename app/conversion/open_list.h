@@ -25,7 +25,6 @@ enum class PathKind {
     SideFile = 19,
     AudioProxy = 20,
 };
-constexpr bool IsMedia(PathKind kind) { return kind >= PathKind::Media && kind <= PathKind::AudioVideo; }
 
 struct OpenEntry {
     std::string path;
@@ -43,7 +42,8 @@ PathKind OpenList_ClassifyPath(const std::string& path);
 /// Drops what nobody opens. `kinds` gets a bit for each kind that was met; files that nobody has opened yet may be
 /// media.
 void OpenList_FilterByKind(OpenList& list, bool allowScripts, DWORD* kinds, bool allowUnknown);
-/// Media files and folders go to the background worker, a script is offered. S_FALSE for an empty list.
+/// A script is offered. All else goes to the background worker, which names what can't be opened. S_FALSE for an empty
+/// list.
 HRESULT OpenList_OpenAll(const OpenList& list);
 HRESULT OpenList_OpenPath(const std::string& path);
 /// A script among the paths: whoever shows the current one hears of it by CHANGE_SCRIPTFOUND, takes it and opens it. Of

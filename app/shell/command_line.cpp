@@ -123,9 +123,8 @@ HRESULT Run(std::span<const std::string> tokens) {
         }
     }
     if (program.frameState && !files.empty()) Pane_ShowWhenHidden(Frame_FindPaneById(program.frameState, PANE_FILES));
-    const HRESULT opened = OpenList_OpenAll(files);
-    if (FAILED(failure)) return failure;
-    return FAILED(opened) ? opened : hr;
+    OpenList_OpenAll(files);
+    return FAILED(failure) ? failure : hr;
 }
 
 HRESULT ReadWholeFile(const std::string& path, std::string* text) {

@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "app/program_texts.h"
-#include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
@@ -17,8 +16,6 @@ namespace {
 /// Media, scripts, folders and modules that can register themselves: bit kind - 1.
 constexpr DWORD DroppableKinds = 0x407E;
 constexpr int OutsideCursor = 15;
-
-constexpr DWORD OpenOperation = 22;
 
 int dragSource = DRAG_FROMOUTSIDE;
 
@@ -132,9 +129,7 @@ void DragDrop_Drop(FrameState* frame, OpenList& files, POINT screen, bool rightB
     if (files.empty() || Hand(Frame_PaneFromWindow(frame, target), &files, screen, mode)) return;
     // What no pane takes joins the list, wherever it was dropped.
     Pane_ShowWhenHidden(Frame_FindPaneById(frame, PANE_FILES));
-    const HRESULT hr = OpenList_OpenAll(files);
-    if (FAILED(hr))
-        QvErrorHandler_MsgBox(frame->window, MB_ICONEXCLAMATION, QVOPERATION(OpenOperation), hr, nullptr, FALSE);
+    OpenList_OpenAll(files);
 }
 
 void DragDrop_EndInternal(FrameState* frame, POINT screen) {

@@ -400,7 +400,10 @@ TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
     ServeUntil([] { return !BgOp_IsBusy(); });
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     EXPECT_THAT(boxes, IsEmpty());
-    EXPECT_EQ(OpenList_OpenPath(folder.Path("a.qvl")), QV_E_UNSUPPORTED);
+    OpenList_OpenPath(folder.Path("a.qvl"));
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    ASSERT_EQ(boxes.size(), 1u);
+    EXPECT_THAT(boxes[0], HasSubstr("a.qvl could not be opened. The file is an unsupported format"));
     std::filesystem::create_directory(folder.Native("b.crd"));
     EXPECT_EQ(OpenList_ClassifyPath(folder.Path("b.crd")), PathKind::Folder);
 }
