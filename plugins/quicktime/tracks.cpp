@@ -45,6 +45,7 @@ MovieTracks::MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& se
       wantsSound_(settings.audio && settings.audio->value),
       frameRate_(settings.video ? settings.video->extra.frameRate : 0),
       pixelAspect_(settings.video ? settings.video->extra.pixelAspect : 1),
+      fieldOrder_(settings.video ? settings.video->extra.pictureProperty : 0),
       shape_(shape),
       sampleRate_(!settings.audio               ? UsualRate
                   : settings.audio->codecFormat ? settings.audio->codecFormat->nSamplesPerSec
@@ -83,6 +84,7 @@ PictureCompression MovieTracks::CompressionOf(const PictureSource& source) const
             .height = height,
             .rate = source.Rate(),
             .pixelAspect = aspect,
+            .fieldOrder = fieldOrder_ == 1 || fieldOrder_ == 2 ? static_cast<DWORD>(fieldOrder_) : 0,
             .hasAlpha = video_.depth == 32,
             .quality = video_.quality,
             .keyFrameRate = static_cast<int>(video_.keyFrameRate),

@@ -57,6 +57,7 @@ private:
     const bool wantsSound_;
     const double frameRate_;
     const double pixelAspect_;
+    const LONG fieldOrder_;
     const double shape_;
     const DWORD sampleRate_;
     bool isEmpty_ = true;  ///< of the film

@@ -130,6 +130,12 @@ void SetRate(AVCodecContext& codec, const PictureCompression& compression) {
     }
 }
 
+/// Only the codecs of television code fields apart. The others know whole pictures, whatever the movie says of them.
+DWORD SetFields(AVCodecContext& codec, DWORD fieldOrder) {
+    if (fieldOrder) codec.flags |= AV_CODEC_FLAG_INTERLACED_DCT | AV_CODEC_FLAG_INTERLACED_ME;
+    return fieldOrder;
+}
+
 struct PictureRow {
     DWORD code;
     const char* encoder;
@@ -237,6 +243,7 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
     codec->thread_count = 0;
     codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     codec->sample_aspect_ratio = av_d2q(compression.pixelAspect, 255);
+    DWORD fieldOrder = 0;
     switch (compression.code) {
         case MovieCode("raw "):
             // Rows have an even number of bytes, which not every reader knows.
@@ -257,6 +264,7 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
             codec->colorspace = AVCOL_SPC_SMPTE170M;
             break;
         case MovieCode("mp4v"):
+            fieldOrder = SetFields(*codec, compression.fieldOrder);
             SetColours(*codec);
             SetRate(*codec, compression);
             break;
@@ -264,6 +272,10 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
             // Odd sizes are refused; the feed repeats the last column.
             codec->width += codec->width % 2;
             codec->height += codec->height % 2;
+            // The colours of each field need even lines, too.
+            if (codec->height % 4 == 0) fieldOrder = SetFields(*codec, compression.fieldOrder);
+            // Without this readers take the upper field for the first one.
+            if (fieldOrder == 2) CheckMedia(av_opt_set(codec->priv_data, "x264-params", "bff=1:pic-struct=1", 0));
             SetColours(*codec);
             if (compression.dataRate)
                 SetRate(*codec, compression);
@@ -276,7 +288,7 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
             break;
     }
     OpenEncoder(*codec);
-    const PictureForm form = FormFor(*codec);
+    const PictureForm form = FormFor(*codec, fieldOrder);
     std::unique_ptr<TrackCoder> coder;
     if (compression.code == MovieCode("SVQ1"))
         coder = std::make_unique<SorensonCoder>(std::move(codec), compression);

@@ -40,6 +40,7 @@ struct PictureCompression {
     int height = 0;
     double rate = 0;
     double pixelAspect = 1;
+    DWORD fieldOrder = 0;  ///< 0 progressive, 1 upper field first, 2 lower field first
     bool hasAlpha = false;
     DWORD quality = 512;
     int keyFrameRate = 0;  ///< from one key frame to the next; 0 leaves it to the compressor

@@ -159,6 +159,26 @@ TEST_F(QTWriting, PicturesKeepTheirDataRate) {
     }
 }
 
+TEST_F(QTWriting, FieldsComeInTheOrderThatWasChosen) {
+    MakeGrayFilm(folder.Native("source.mov"), "25", 1, "-c:v libx264 -an");
+    for (const DWORD code : {MovieCode("rpza"), MovieCode("avc1")}) {
+        NewFile(3, [&](SettingsAtoms& atoms) {
+            atoms.SetData({QTAtom::Video, QTAtom::Pictures},
+                          NumberBytes().Add(4, code).Add(4, 0).Add(2, 24).Add(4, 512).Take());
+        });
+        QVRENDER_SETTINGS* record = nullptr;
+        ASSERT_EQ(renderer->GetSettings(&record), S_OK);
+        record->video->extra.pictureProperty = 2;
+        renderer->SetSettings(record);
+        renderer->FreeSettings(record);
+        ComPtr<IQvRenderFile> file;
+        renderer->CreateInstance(file.Out(), ToWide(folder.Path("film.mov")).c_str(), 0, nullptr);
+        AddFilm(*file.Get(), "source.mov");
+        ASSERT_EQ(file->Render(sink.Get()), S_OK);
+        EXPECT_EQ(ProbeStream(Film(), "v:0", "field_order"), "bb") << code;
+    }
+}
+
 TEST_F(QTWriting, SorensonVideoCanHoldSizes) {
     MakeGrayFilm(folder.Native("source.mov"), "15", 6, "-vf noise=alls=20:allf=t -c:v libx264 -an");
     user::StartHeadless(false);
