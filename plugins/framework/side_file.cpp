@@ -284,7 +284,7 @@ bool QvMetadata_IsSidecarOf(const std::string& media, const std::string& sideFil
         FAILED(ReadData(file.get(), std::min<DWORD>(size, LongestOwner), &name)))
         return false;
     const auto* text = reinterpret_cast<const char*>(name.data());
-    return std::string(text, strnlen(text, name.size())) == FileName(media);
+    return TextFromOutside(std::string(text, strnlen(text, name.size()))) == FileName(media);
 }
 
 HRESULT QvMetadata_ReadCuePoints(HANDLE file, DWORD sampleRate, std::vector<MarkerRow>* markers) {
@@ -318,7 +318,7 @@ HRESULT QvMetadata_ReadInfoList(HANDLE file, std::vector<TextRow>* texts) {
     const HRESULT hr = QvSummary_Load(file, &summary, &body);
     for (LONG i = 0; SUCCEEDED(hr) && i < summary.count; ++i)
         if (summary.items[i].text && *summary.items[i].text)
-            texts->push_back({summary.items[i].id, ToWide(summary.items[i].text)});
+            texts->push_back({summary.items[i].id, ToWide(TextFromOutside(summary.items[i].text))});
     QvSummary_Free(&summary);
     return hr;
 }

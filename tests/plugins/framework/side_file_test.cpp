@@ -53,6 +53,18 @@ TEST(SideFile, GivesBackMarkersAndTextsAndKnowsItsMediaFile) {
     EXPECT_FALSE(folder.Has("clip.mpg.qvl"));
 }
 
+TEST(SideFile, TextsOfOtherProgramsKeepTheirLetters) {
+    const TestFolder folder;
+    ASSERT_EQ(QvMetadata_Write(folder.Path("clip.mpg"), false, true, Rate, SomeRows().Get()), S_OK);
+    std::string bytes = folder.Read("clip.mpg.qvl");
+    bytes[bytes.find("A title") + 2] = '\xDC';
+    folder.Write("clip.mpg.qvl", bytes);
+    std::vector<TextRow> texts;
+    EXPECT_EQ(QvMetadata_ReadInfoList(Open(folder.Path("clip.mpg.qvl")).get(), &texts), S_OK);
+    ASSERT_EQ(texts.size(), 1u);
+    EXPECT_EQ(texts[0].text, u"A \u00DCitle");
+}
+
 TEST(SideFile, TheOldOneStaysWhenTheNewOneCantBeWritten) {
     const TestFolder folder;
     const std::string media = folder.Path("clip.mpg"), side = folder.Path("clip.mpg.qvl");
