@@ -13,6 +13,9 @@ constexpr ULONGLONG LargestHeader = 0x400000;
 // What a damaged header says beyond these can't be reckoned with.
 constexpr ULONGLONG LongestPreroll = 3'600'000;
 constexpr ULONGLONG LongestTime = 10'000'000'000'000'000;
+/// Lengths have 16 bits in the file.
+constexpr std::size_t LongestValue = 0xFFFF;
+constexpr std::size_t LongestText = 32000;  ///< characters, with room for what stands around them
 constexpr std::u16string_view Descriptions[] = {u"Title", u"Author", u"Copyright", u"Description", u"Rating"};
 
 /// Text that may or may not have a terminator.
@@ -163,9 +166,18 @@ void AsfHeader::ParseExtension(const AsfObject& object) {
     while (reader.TakeObject(&inner)) {
         if (inner.id == AsfId::Padding) continue;
         if (inner.id == AsfId::StreamExtension) ParseStreamExtension(inner.data);
-        if (inner.id == AsfId::AdvancedExclusion) Parse({AsfId::Exclusion, inner.data});
+        if (inner.id == AsfId::AdvancedExclusion) ParseExclusion(inner.data);
         extension.push_back(inner);
     }
+}
+
+/// Languages and the like exclude each other, too; all of these are shown.
+void AsfHeader::ParseExclusion(std::span<const BYTE> data) {
+    AsfReader reader(data);
+    if (reader.Take<GUID>() != AsfId::ExclusionByBitrate) return;
+    std::vector<WORD>& group = exclusions.emplace_back();
+    for (auto count = reader.Take<WORD>(); count > 0 && !reader.HasFailed(); --count)
+        group.push_back(reader.Take<WORD>());
 }
 
 void AsfHeader::Parse(const AsfObject& object) {
@@ -242,11 +254,7 @@ void AsfHeader::Parse(const AsfObject& object) {
         return;
     }
     if (id == AsfId::Stream) ParseStream(object.data);
-    if (id == AsfId::Exclusion) {
-        if (reader.Take<GUID>() != AsfId::ExclusionByBitrate) return;
-        for (auto count = reader.Take<WORD>(); count > 0 && !reader.HasFailed(); --count)
-            exclusion.push_back(reader.Take<WORD>());
-    }
+    if (id == AsfId::Exclusion) ParseExclusion(object.data);
     if (id == AsfId::Bitrates)
         for (auto count = reader.Take<WORD>(); count > 0 && !reader.HasFailed(); --count) {
             const auto number = static_cast<WORD>(reader.Take<WORD>() & 0x7F);
@@ -402,16 +410,18 @@ std::vector<BYTE> AsfHeader::Bytes(std::size_t wanted) const {
 // ---- What it says
 
 std::vector<const AsfStream*> AsfHeader::Outputs() const {
-    const AsfStream* richest = nullptr;
-    const auto isOneOfMany = [&](const AsfStream& stream) {
-        return std::ranges::find(exclusion, stream.number) != exclusion.end();
-    };
-    for (const AsfStream& stream : streams)
-        if (isOneOfMany(stream) && (!richest || stream.bitrate > richest->bitrate)) richest = &stream;
     std::vector<const AsfStream*> outputs;
     for (const AsfStream& stream : streams)
-        if ((stream.isSound || stream.isVideo) && (!isOneOfMany(stream) || &stream == richest))
-            outputs.push_back(&stream);
+        if (stream.isSound || stream.isVideo) outputs.push_back(&stream);
+    for (const std::vector<WORD>& group : exclusions) {
+        const auto isInGroup = [&](const AsfStream* stream) {
+            return std::ranges::find(group, stream->number) != group.end();
+        };
+        const AsfStream* richest = nullptr;
+        for (const AsfStream* const stream : outputs)
+            if (isInGroup(stream) && (!richest || stream->bitrate > richest->bitrate)) richest = stream;
+        std::erase_if(outputs, [&](const AsfStream* stream) { return stream != richest && isInGroup(stream); });
+    }
     return outputs;
 }
 
@@ -459,8 +469,7 @@ HRESULT HeaderInfo::GetAttributeByName(WORD stream, LPCWSTR name, WMAttribute* a
 }
 
 HRESULT HeaderInfo::SetAttribute(WORD stream, LPCWSTR name, const WMAttribute& attribute) {
-    // The value's length has 16 bits in the file.
-    if (stream != 0 || attribute.value.size() > 0xFFFF) return E_INVALIDARG;
+    if (stream != 0 || attribute.value.size() > LongestValue) return E_INVALIDARG;
     header_.Set(name, attribute);
     return S_OK;
 }
@@ -478,11 +487,13 @@ HRESULT HeaderInfo::RemoveScript(WORD index) { return EraseRow(header_.scripts, 
 HRESULT HeaderInfo::GetCodecInfo(DWORD index, WMCodec* codec) { return CopyRow(header_.codecs, index, codec); }
 
 HRESULT HeaderInfo::AddMarker(const WMMarker& marker) {
+    if (marker.name.size() > LongestText) return E_INVALIDARG;
     header_.markers.push_back(marker);
     return S_OK;
 }
 
 HRESULT HeaderInfo::AddScript(const WMScript& script) {
+    if (script.type.size() > LongestText || script.command.size() > LongestText) return E_INVALIDARG;
     header_.scripts.push_back(script);
     return S_OK;
 }

@@ -88,7 +88,7 @@ public:
     std::vector<WMMarker> markers;
     std::vector<WMScript> scripts;
     std::vector<WMCodec> codecs;
-    std::vector<WORD> exclusion;  ///< streams of which one is shown, by bit rate
+    std::vector<std::vector<WORD>> exclusions;  ///< of the streams of each one is shown, by bit rate
     bool isProtected = false;
     std::string licenceAddress;
     std::vector<AsfObject> objects;    ///< all others
@@ -105,6 +105,7 @@ public:
 private:
     void Parse(const AsfObject& object);
     void ParseExtension(const AsfObject& object);
+    void ParseExclusion(std::span<const BYTE> data);
     void ParseStream(std::span<const BYTE> data);
     void ParseStreamExtension(const std::vector<BYTE>& data);
     AsfStream& StreamOf(WORD number);

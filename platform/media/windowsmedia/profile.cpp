@@ -27,7 +27,7 @@ public:
         exclusion_ = streams;
         return S_OK;
     }
-    const std::vector<WORD>& GetMutualExclusion() override { return exclusion_; }
+    std::vector<WORD> GetMutualExclusion() override { return exclusion_; }
 
 private:
     std::u16string name_;

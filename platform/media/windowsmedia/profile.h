@@ -35,7 +35,7 @@ struct IWMProfile : IUnknown {
     virtual HRESULT AddStream(const WM_STREAM_CONFIG& stream) = 0;
     /// One of these streams is shown, by the bit rate that there is.
     virtual HRESULT AddMutualExclusion(const std::vector<WORD>& streams) = 0;
-    virtual const std::vector<WORD>& GetMutualExclusion() = 0;
+    virtual std::vector<WORD> GetMutualExclusion() = 0;
 };
 template <>
 inline constexpr IID InterfaceId<IWMProfile>{

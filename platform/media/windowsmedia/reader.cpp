@@ -66,7 +66,8 @@ public:
     HRESULT GetStream(DWORD index, WM_STREAM_CONFIG* stream) override;
     HRESULT AddStream(const WM_STREAM_CONFIG&) override { return E_NOTIMPL; }
     HRESULT AddMutualExclusion(const std::vector<WORD>&) override { return E_NOTIMPL; }
-    const std::vector<WORD>& GetMutualExclusion() override { return header_.exclusion; }
+    /// Of those that exclude each other only one is an output.
+    std::vector<WORD> GetMutualExclusion() override { return {}; }
 
 private:
     struct Request {

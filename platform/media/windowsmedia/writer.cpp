@@ -410,6 +410,7 @@ HRESULT Writer::WriteHeader() {
     WORD count = 0;
     DWORD total = 0;
     bitrates.Put(count);
+    const std::vector<WORD> exclusion = profile_->GetMutualExclusion();
     std::vector<WORD> excluded;
     for (const Input& input : inputs_) {
         DWORD highest = 0;
@@ -421,7 +422,6 @@ HRESULT Writer::WriteHeader() {
             bitrates.Put(stream.config.bitrate);
             ++count;
             highest = std::max(highest, stream.config.bitrate);
-            const std::vector<WORD>& exclusion = profile_->GetMutualExclusion();
             if (std::ranges::find(exclusion, stream.config.number) != exclusion.end()) excluded.push_back(number);
         }
         total += highest;
@@ -429,11 +429,11 @@ HRESULT Writer::WriteHeader() {
     bitrates.Patch(0, count);
     header.objects.push_back({AsfId::Bitrates, bitrates.Data()});
     if (excluded.size() > 1) {
-        AsfWriter exclusion;
-        exclusion.Put(AsfId::ExclusionByBitrate);
-        exclusion.Put(static_cast<WORD>(excluded.size()));
-        for (const WORD number : excluded) exclusion.Put(number);
-        header.objects.push_back({AsfId::Exclusion, exclusion.Data()});
+        AsfWriter group;
+        group.Put(AsfId::ExclusionByBitrate);
+        group.Put(static_cast<WORD>(excluded.size()));
+        for (const WORD number : excluded) group.Put(number);
+        header.objects.push_back({AsfId::Exclusion, group.Data()});
     }
 
     AsfFileProperties& properties = header.properties;

@@ -6,6 +6,7 @@
 #include "platform/base/text.h"
 #include "platform/com/stream.h"
 #include "platform/media/windowsmedia/asf_objects.h"
+#include "platform/media/windowsmedia/editor.h"
 #include "platform/window/headless.h"
 #include "plugins/windowsmedia/builtin_templates.h"
 #include "plugins/windowsmedia/licence_page.h"
@@ -28,6 +29,22 @@ protected:
         ComPtr<IQvReadFile> file;
         reader->CreateInstance(file.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path(name)).c_str(), 1);
         return file;
+    }
+    /// Puts more objects into the header of the film.
+    void AddToHeader(const std::vector<AsfObject>& objects) {
+        std::string film = folder.Read("film.wmv");
+        AsfHeader header = ReadHeader();
+        header.objects.insert(header.objects.end(), objects.begin(), objects.end());
+        const std::vector<BYTE> bytes = header.Bytes();
+        film.replace(0, header.size, std::string(bytes.begin(), bytes.end()));
+        folder.Write("film.wmv", film);
+    }
+    AsfHeader ReadHeader() const {
+        AsfHeader header;
+        const UniqueFile file(CreateFile(folder.Path("film.wmv").c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr,
+                                         OPEN_EXISTING, 0, nullptr));
+        EXPECT_EQ(header.Read(file.get()), S_OK);
+        return header;
     }
     /// A picture and some sound, as far as there are any.
     static HRESULT ReadSome(IQvReadFile& file) {
@@ -68,22 +85,12 @@ TEST_F(WMStrangeFile, DamageDoesNoHarm) {
 }
 
 TEST_F(WMStrangeFile, ProtectedFilesSayThatTheyAre) {
-    std::string film = folder.Read("film.wmv");
-    AsfHeader header;
-    {
-        const UniqueFile file(CreateFile(folder.Path("film.wmv").c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr,
-                                         OPEN_EXISTING, 0, nullptr));
-        ASSERT_EQ(header.Read(file.get()), S_OK);
-    }
     AsfWriter encryption;
     for (int i = 0; i < 3; ++i) encryption.Put(DWORD{0});
     constexpr char Address[] = "http://example.com/licence?a=1";
     encryption.Put(DWORD{sizeof Address});
     encryption.Put(Address);
-    header.objects.push_back({AsfId::Encryption, encryption.Data()});
-    const std::vector<BYTE> bytes = header.Bytes();
-    film.replace(0, header.size, std::string(bytes.begin(), bytes.end()));
-    folder.Write("film.wmv", film);
+    AddToHeader({{AsfId::Encryption, encryption.Data()}});
     user::StartHeadless(false);  // else the web browser would open
     const ComPtr<IQvReadFile> file = Open("film.wmv");
     ASSERT_TRUE(file);
@@ -92,6 +99,33 @@ TEST_F(WMStrangeFile, ProtectedFilesSayThatTheyAre) {
     user::StartHeadless();
     EXPECT_EQ(LicencePageAddress(Address, "C:\\a b\".wmv"),
               "http://example.com/licence?a=1&filename=file://C:%5ca%20b%22.wmv&embedded=false");
+}
+
+TEST_F(WMStrangeFile, PicturesAndSoundOfSeveralRatesGiveOneStreamEach) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=160x128:d=1 -f lavfi -i sine=d=1 -map 0 -map 0 -map 1 -map 1 -c:v wmv2 "
+                       "-c:a wmav2 '" +
+                       folder.Native("film.wmv") + "'"),
+              "");
+    const auto exclusion = [](const GUID& by, WORD first, WORD second) {
+        AsfWriter group;
+        group.Put(by);
+        for (const WORD number : {WORD{2}, first, second}) group.Put(number);
+        return AsfObject{AsfId::Exclusion, group.Data()};
+    };
+    const GUID byLanguage{0xD6E22A00, 0x35DA, 0x11D1, {0x90, 0x34, 0x00, 0xA0, 0xC9, 0x03, 0x49, 0xBE}};
+    AddToHeader({exclusion(AsfId::ExclusionByBitrate, 1, 2), exclusion(AsfId::ExclusionByBitrate, 3, 4),
+                 exclusion(byLanguage, 1, 3)});
+    LONG count = 0, sound = 0;
+    const ComPtr<IQvReadFile> file = Open("film.wmv");
+    file->GetStreamCount(&count);
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(file->FindStream(0, QVSTREAM_AUDIO, &sound), S_OK);
+
+    ComPtr<IWMMetadataEditor> editor;
+    WMCreateEditor(editor.Out());
+    ASSERT_EQ(editor->Open(ToWide(folder.Path("film.wmv")).c_str()), S_OK);
+    ASSERT_EQ(editor->Flush(), S_OK);
+    EXPECT_EQ(std::ranges::count(ReadHeader().objects, AsfId::Exclusion, &AsfObject::id), 3);
 }
 
 TEST(WMStrangeSettings, AreReadAsFarAsTheyGo) {
