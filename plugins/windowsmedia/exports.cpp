@@ -38,7 +38,7 @@ HRESULT WriteMetadata(IWMHeaderInfo& header, const QVASF3_PARAMS& params) {
 void WriteMetadata(LPCSTR path, const QVASF3_PARAMS& params) {
     ComPtr<IWMMetadataEditor> editor;
     if (FAILED(WMCreateEditor(editor.Out())) || FAILED(editor->Open(ToWide(path).c_str()))) return;
-    if (SUCCEEDED(WriteMetadata(*editor.As<IWMHeaderInfo>().Get(), params))) editor->Flush();
+    if (WriteMetadata(*editor.As<IWMHeaderInfo>().Get(), params) != E_NOTIMPL) editor->Flush();
 }
 
 std::string TimeText(DWORD ms) {
@@ -96,9 +96,11 @@ BOOL QvWMF_MakeTextFromTemplate(const void*, LPSTR, LONG) { return FALSE; }
 HRESULT QvWMF_ReindexFile(LPCSTR path, const QVASF3_PARAMS* params) {
     if (params) WriteMetadata(path, *params);
     IQvEncodeProgress* const progress = params ? params->progress : nullptr;
-    if (progress) progress->Begin("ReIndexing..", 100);
+    bool hasBegun = false;
     return IndexFile(path, [&](DWORD percent) -> HRESULT {
-        return progress ? progress->Progress(static_cast<LONG>(percent * PositionsPerPercent)) : S_OK;
+        if (!progress) return S_OK;
+        if (!std::exchange(hasBegun, true)) progress->Begin("ReIndexing..", 100);
+        return progress->Progress(static_cast<LONG>(percent * PositionsPerPercent));
     });
 }
 

@@ -60,6 +60,8 @@ class NetStream {
 public:
     virtual ~NetStream() = default;
     virtual IUnknown* Object() = 0;
+    /// For an address that is opened again. False when the stream is of another kind.
+    virtual bool Renew(const WM_OUTPUT_PROPS& output) = 0;
     virtual HRESULT Deliver(LONGLONG time, const BYTE* data, DWORD bytes) = 0;
 };
 
@@ -72,6 +74,10 @@ public:
         : output_(output), file_(file), number_(number) {}
 
     IUnknown* Object() override { return static_cast<Interface*>(this); }
+    bool Renew(const WM_OUTPUT_PROPS& output) override {
+        output_ = output;
+        return output.isSound == (Kind == QVSTREAM_AUDIO);
+    }
     ULONG AddRef() override { return file_.AddRef(); }
     ULONG Release() override { return file_.Release(); }
     HRESULT GetStreamId(DWORD* kind, LONG* number) override {
@@ -99,7 +105,7 @@ protected:
         return sink_ ? call(*sink_) : S_OK;
     }
 
-    const WM_OUTPUT_PROPS output_;
+    WM_OUTPUT_PROPS output_;
 
 private:
     IQvNetReadFile& file_;
@@ -144,6 +150,20 @@ public:
 
 // ---- The address
 
+/// What the runtime holds while the address is open: a reference to the file itself would keep that for ever.
+class CWMNetReadFile::Delivery final : public ComObject<IWMReaderCallback> {
+public:
+    explicit Delivery(CWMNetReadFile& file) : file_(file) {}
+
+    HRESULT OnStatus(WMT_STATUS status, HRESULT, const void*, void*) override { return file_.OnStatus(status); }
+    HRESULT OnSample(DWORD output, LONGLONG time, LONGLONG, INSSBuffer* sample, void*) override {
+        return file_.OnSample(output, time, *sample);
+    }
+
+private:
+    CWMNetReadFile& file_;
+};
+
 CWMNetReadFile::CWMNetReadFile() : reported_(CreateEvent(nullptr, TRUE, FALSE, nullptr)) {}
 CWMNetReadFile::~CWMNetReadFile() { Close(); }
 
@@ -162,7 +182,8 @@ HRESULT CWMNetReadFile::Open(DWORD, HANDLE cancelEvent) {
     lacksCodec_ = false;
     ResetEvent(reported_.get());
     HRESULT hr = WMCreateReader(1, reader_.Out());
-    if (SUCCEEDED(hr)) hr = reader_->Open(url_.c_str(), this, nullptr);
+    const auto delivery = ComPtr<Delivery>::Adopt(new Delivery(*this));
+    if (SUCCEEDED(hr)) hr = reader_->Open(url_.c_str(), delivery.Get(), nullptr);
     if (FAILED(hr)) {
         reader_.Reset();
         return hr;
@@ -182,10 +203,11 @@ HRESULT CWMNetReadFile::Open(DWORD, HANDLE cancelEvent) {
 }
 
 void CWMNetReadFile::CloseReader() {
-    WatchBuffering(false);
     if (!reader_) return;
     reader_->Stop();
     reader_->Close();
+    // Until then the runtime may begin to buffer.
+    WatchBuffering(false);
     reader_.Reset();
     isOpened_ = isStarted_ = isPaused_ = false;
 }
@@ -201,16 +223,20 @@ HRESULT CWMNetReadFile::Gather() {
     if (const HRESULT hr = header->GetAttributeByName(0, u"Duration", &value); FAILED(hr)) return hr;
     duration_ = static_cast<LONGLONG>(value.AsNumber());
     bitrate_ = AttributeNumber(u"Bitrate");
+    std::vector<WM_OUTPUT_PROPS> outputs(reader_->GetOutputCount());
+    for (DWORD i = 0; i < outputs.size(); ++i) reader_->GetOutputProps(i, &outputs[i]);
+    if (std::ranges::equal(streams_, outputs, [](auto& stream, auto& output) { return stream->Renew(output); }))
+        return streams_.empty() ? E_FAIL : S_OK;
+    std::ranges::move(streams_, std::back_inserter(formerStreams_));
     streams_.clear();
-    WM_OUTPUT_PROPS output;
-    for (DWORD i = 0; SUCCEEDED(reader_->GetOutputProps(i, &output)); ++i) {
-        const auto number = static_cast<LONG>(i);
+    for (const WM_OUTPUT_PROPS& output : outputs) {
+        const auto number = static_cast<LONG>(streams_.size());
         if (output.isSound)
             streams_.push_back(std::make_unique<NetAudioStream>(*this, number, output));
         else
             streams_.push_back(std::make_unique<NetVideoStream>(*this, number, output));
     }
-    return streams_.empty() ? E_FAIL : S_OK;
+    return S_OK;
 }
 
 DWORD CWMNetReadFile::AttributeNumber(LPCWSTR name) const {
@@ -325,15 +351,15 @@ void CWMNetReadFile::WatchBuffering(bool isWatched) {
         reinterpret_cast<DWORD_PTR>(this), TIME_PERIODIC);
 }
 
-HRESULT CWMNetReadFile::OnSample(DWORD output, LONGLONG time, LONGLONG, INSSBuffer* sample, void*) {
+HRESULT CWMNetReadFile::OnSample(DWORD output, LONGLONG time, INSSBuffer& sample) {
     if (output >= streams_.size()) return E_UNEXPECTED;
     BYTE* data = nullptr;
     DWORD length = 0;
-    const HRESULT hr = sample->GetBufferAndLength(&data, &length);
+    const HRESULT hr = sample.GetBufferAndLength(&data, &length);
     return FAILED(hr) ? hr : streams_[output]->Deliver(time, data, length);
 }
 
-HRESULT CWMNetReadFile::OnStatus(WMT_STATUS status, HRESULT, const void*, void*) {
+HRESULT CWMNetReadFile::OnStatus(WMT_STATUS status) {
     const auto tellUnlessSilent = [&](NetStatus code) {
         if (!lacksCodec_) Tell(code);
     };

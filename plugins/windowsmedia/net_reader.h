@@ -43,7 +43,7 @@ enum class NetStatus : DWORD {
 class NetStream;
 
 /// An opened address. It plays in real time, straight into the sinks of its streams.
-class CWMNetReadFile final : public ComObject<IQvNetReadFile, IWMReaderCallback> {
+class CWMNetReadFile final : public ComObject<IQvNetReadFile> {
 public:
     CWMNetReadFile();
 
@@ -64,11 +64,12 @@ public:
     HRESULT GetAttributeText(DWORD id, LPWSTR out, LONG* size) override;
     HRESULT GetStream(IUnknown** stream, LONG number) override;
 
-    HRESULT OnStatus(WMT_STATUS status, HRESULT result, const void* value, void* context) override;
-    HRESULT OnSample(DWORD output, LONGLONG time, LONGLONG duration, INSSBuffer* sample, void* context) override;
-
 private:
+    class Delivery;
+
     ~CWMNetReadFile() override;
+    HRESULT OnStatus(WMT_STATUS status);
+    HRESULT OnSample(DWORD output, LONGLONG time, INSSBuffer& sample);
     void Tell(NetStatus status, const void* data = nullptr, DWORD size = 0);
     HRESULT Gather();
     void CloseReader();
@@ -89,4 +90,5 @@ private:
     DWORD bitrate_ = 0;
     UINT bufferingTimer_ = 0;
     std::vector<std::unique_ptr<NetStream>> streams_;
+    std::vector<std::unique_ptr<NetStream>> formerStreams_;  ///< of another address; somebody may hold them still
 };

@@ -47,6 +47,7 @@ public:
                                OPEN_EXISTING, 0, nullptr));
         if (!file_) return NS_E_FILE_OPEN_FAILED;
         if (const HRESULT hr = header_.Read(file_.get()); FAILED(hr)) return hr;
+        if (!FindDataEnd()) return NS_E_INVALID_DATA;
         thread_.reset(CreateThread(
             nullptr, 0,
             [](void* self) -> DWORD {
@@ -91,13 +92,12 @@ private:
             }
             out.End(start);
         }
-        const LONGLONG end = DataEnd();
         const bool isWritten =
-            SeekFile(file_.get(), end, FILE_BEGIN) == end &&
+            SeekFile(file_.get(), dataEnd_, FILE_BEGIN) == dataEnd_ &&
             WriteFile(file_.get(), out.Data().data(), static_cast<DWORD>(out.Size()), nullptr, nullptr) &&
             SetEndOfFile(file_.get());
         if (!isWritten) return ResultOf(WriteFailure());
-        header_.properties.fileSize = static_cast<ULONGLONG>(end) + out.Size();
+        header_.properties.fileSize = static_cast<ULONGLONG>(dataEnd_) + out.Size();
         const std::vector<BYTE> header = header_.Bytes(header_.size);
         // Without room for padding it stays; nobody relies on the size that stands there.
         if (header.empty()) return S_OK;
@@ -108,10 +108,19 @@ private:
     }
 
     LONGLONG PacketsBegin() const { return static_cast<LONGLONG>(header_.size + AsfDataObjectBytes); }
-    LONGLONG DataEnd() const {
-        const AsfFileProperties& properties = header_.properties;
-        return std::min(PacketsBegin() + static_cast<LONGLONG>(properties.packets) * properties.largestPacket,
-                        GetFileSize64(file_.get()));
+    /// The index replaces all that follows the packets. A recording that was never finished doesn't say where they end.
+    bool FindDataEnd() {
+        BYTE start[AsfObjectStart];
+        DWORD read = 0;
+        const auto begin = static_cast<LONGLONG>(header_.size);
+        if (SeekFile(file_.get(), begin, FILE_BEGIN) != begin ||
+            !ReadFile(file_.get(), start, sizeof start, &read, nullptr) || read != sizeof start)
+            return false;
+        AsfReader reader(start);
+        const bool isData = reader.Take<GUID>() == AsfId::Data;
+        const auto left = static_cast<ULONGLONG>(GetFileSize64(file_.get()) - begin);
+        dataEnd_ = begin + static_cast<LONGLONG>(std::min(reader.Take<ULONGLONG>(), left));
+        return isData && dataEnd_ > PacketsBegin();
     }
 
     HRESULT FindKeyFrames(std::vector<StreamIndex>& indexes) {
@@ -139,8 +148,7 @@ private:
                     index->FillTo(time);
             }
             const auto done = static_cast<DWORD>(std::clamp<LONGLONG>(
-                (packet->pos - PacketsBegin()) * Percent / std::max<LONGLONG>(DataEnd() - PacketsBegin(), 1), 0,
-                Percent));
+                (packet->pos - PacketsBegin()) * Percent / (dataEnd_ - PacketsBegin()), 0, Percent));
             av_packet_unref(packet.get());
             if (done <= reported) continue;
             reported = done;
@@ -153,6 +161,7 @@ private:
     std::string path_;
     UniqueFile file_;
     AsfHeader header_;
+    LONGLONG dataEnd_ = 0;
     ComPtr<IWMStatusCallback> callback_;
     void* context_ = nullptr;
     UniqueHandle thread_;

@@ -25,8 +25,8 @@ bool IsPlayList(std::string address) {
 
 /// The connections that an address stands for, in the order of trying.
 std::vector<std::string> Ways(const std::string& address) {
-    const std::string scheme = SchemeOf(address), rest = address.substr(address.find("://"));
-    if (scheme == "mms") return {"mmst" + rest, "mmsh" + rest};
+    const std::string scheme = SchemeOf(address);
+    if (scheme == "mms") return {"mmst" + address.substr(3), "mmsh" + address.substr(3)};
     if (scheme == "http" || scheme == "https" || scheme == "mmst") return {address};
     throw MediaFailure{AVERROR_PROTOCOL_NOT_FOUND};
 }

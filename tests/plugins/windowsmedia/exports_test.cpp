@@ -148,6 +148,15 @@ TEST_F(WMFilm, GetsANewIndexAndTexts) {
     EXPECT_EQ(ReadMarkerRows(rows.Get()).at(0).start, 10'000'000);
 }
 
+TEST_F(WMFilm, StaysAsItIsWhenItWasNeverFinished) {
+    ASSERT_EQ(
+        MakeFilm("-i '" + folder.Native("film.wmv") + "' -c copy -f asf_stream '" + folder.Native("live.wmv") + "'"),
+        "");
+    const std::string before = folder.Read("live.wmv");
+    EXPECT_EQ(QvWMF_ReindexFile(folder.Path("live.wmv").c_str(), nullptr), QV_E_FORMAT);
+    EXPECT_TRUE(folder.Read("live.wmv") == before);
+}
+
 TEST_F(WMFilm, PlaysFromTheNetwork) {
     struct Sink final : ComObject<IQvNetAudioSink> {
         HRESULT OnSound(LONGLONG, const void*, DWORD frames) override {
@@ -169,6 +178,7 @@ TEST_F(WMFilm, PlaysFromTheNetwork) {
     const std::string server = OutputOf(serve);
     folder.Write("list.asx", "<ASX version = \"3.0\"><Entry><Ref href = \"http://127.0.0.1:" + port +
                                  "/film.wmv\" /></Entry></ASX>");
+    folder.Write("local.asx", "<ASX version = \"3.0\"><Entry><Ref href = \"film.wmv\" /></Entry></ASX>");
     const auto readers = ComPtr<CWMNetReadClass>::Adopt(new CWMNetReadClass);
     const auto callback = ComPtr<Callback>::Adopt(new Callback);
     ComPtr<IQvNetReadFile> file;
@@ -196,8 +206,14 @@ TEST_F(WMFilm, PlaysFromTheNetwork) {
         while (WaitForSingleObject(callback->ended.get(), 10) == WAIT_TIMEOUT && ++tenths < 1000) user::PassTime(100);
         EXPECT_GE(tenths, 15);
         EXPECT_LT(tenths, 1000);
-        file->Close();
+        file->Start(0, 0, 0, nullptr);
+        file.Reset();
+        callback->AddRef();
+        EXPECT_EQ(callback->Release(), 1u) << "nobody else holds a file that plays";
     }
+    const std::string local = "http://127.0.0.1:" + port + "/local.asx";
+    ComPtr<IQvNetReadFile> none;
+    EXPECT_EQ(readers->CreateInstance(none.Out(), ToWide(local).c_str(), nullptr), QV_E_OPEN);
     OutputOf("kill " + server);
     ASSERT_EQ(hr, S_OK);
     EXPECT_NEAR(static_cast<double>(sink->total) / 48000, 2, 0.1);
