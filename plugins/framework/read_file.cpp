@@ -95,7 +95,7 @@ HRESULT ReadFileBase::GetInfoText(LPWSTR out, LONG size, LONG kind) {
         if (const LONGLONG rate = AverageRate(); rate > 0) text = Formatted(texts_.averageRate, rate * 8 / 1024);
     }
     PutText(text, out, size);
-    return text.empty() ? S_FALSE : S_OK;
+    return text.empty() && kind != QVINFO_FORMATNAME ? S_FALSE : S_OK;
 }
 
 std::u16string ReadFileBase::StreamText(const StreamRow& row, LONG kind) {

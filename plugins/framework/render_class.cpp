@@ -104,7 +104,7 @@ HRESULT RenderClassBase::GetCaps(DWORD* caps) {
 
 HRESULT RenderClassBase::GetReaderClass(IQvReadFileClass** readerClass) {
     *readerClass = nullptr;
-    return site_ ? site_->GetReaderClassByID(readerClass, facts_.reader) : E_NOINTERFACE;
+    return site_ ? site_->GetReaderClassByID(readerClass, facts_.reader) : E_FAIL;
 }
 
 HRESULT RenderClassBase::GetStrings(LPWSTR title, LONG titleSize, LPWSTR extensions, LONG extensionsSize,

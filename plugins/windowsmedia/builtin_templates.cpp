@@ -312,6 +312,12 @@ constexpr Row Rows[BuiltinTemplateCount] = {
      {102400, 35840, 22528}},
 };
 
+/// Of a frame of the codec, as its encoder packs them.
+WORD BlockOf(const Row& row) {
+    const DWORD samples = row.sampleRate <= 16000 ? 512 : row.sampleRate <= 22050 ? 1024 : 2048;
+    return static_cast<WORD>(row.byteRate * samples / row.sampleRate);
+}
+
 }  // namespace
 
 TemplateBlockWriter::TemplateBlockWriter(REFGUID id, bool isSystem, DWORD version)
@@ -346,7 +352,7 @@ std::vector<BYTE> BuiltinTemplate(std::size_t number) {
         const std::u16string text = ToWide(value);
         block.Add(name, REG_BINARY, text.c_str(), (text.size() + 1) * sizeof(WCHAR));
     };
-    const WAVEFORMATEX sound{row.tag, row.channels, row.sampleRate, row.byteRate, 1, 16, 0};
+    const WAVEFORMATEX sound{row.tag, row.channels, row.sampleRate, row.byteRate, BlockOf(row), 16, 0};
     block.Add("Id", REG_BINARY, &row.id, sizeof row.id);
     block.Add("Version", 100);
     addText("Name", row.name);

@@ -82,12 +82,12 @@ void Initialize(const Page& page, UINT dialog) {
                              page.wizard.hasManyRates ? ManyRatesButton : OneRateButton);
             break;
         case WizardBandsDialog: {
-            constexpr std::pair<int, const char*> Rates[] = {{ModemEdit, "22 K"},
-                                                             {FastModemEdit, "32 K"},
-                                                             {IsdnEdit, "64 K"},
-                                                             {BroadbandEdit, "128 K"},
-                                                             {LanEdit, "500 K"}};
-            for (const auto& [edit, rate] : Rates) SetDlgItemText(page.window, edit, rate);
+            constexpr std::pair<int, const char*> UsualRates[] = {{ModemEdit, "22 K"},
+                                                                  {FastModemEdit, "32 K"},
+                                                                  {IsdnEdit, "64 K"},
+                                                                  {BroadbandEdit, "128 K"},
+                                                                  {LanEdit, "500 K"}};
+            for (const auto& [edit, rate] : UsualRates) SetDlgItemText(page.window, edit, rate);
             for (const int check : {ModemCheck, FastModemCheck}) CheckDlgButton(page.window, check, TRUE);
             break;
         }

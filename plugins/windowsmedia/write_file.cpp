@@ -118,17 +118,18 @@ public:
     HRESULT Result() const { return result_; }
     HRESULT AtTime(LONGLONG time) const {
         if (!sink_) return S_OK;
-        const LONGLONG position = time <= duration_ && total_ > 0
-                                      ? static_cast<LONGLONG>(static_cast<double>(time) / total_ * WholePass)
-                                      : PassWithoutIndex;
-        return FAILED(sink_->Progress(position)) ? QV_E_CANCELLED : S_OK;
+        return FAILED(sink_->Progress(time <= duration_ ? PlaceOf(time) : PassWithoutIndex)) ? QV_E_CANCELLED : S_OK;
     }
     HRESULT AtIndex(DWORD percent) const {
         if (!sink_) return S_OK;
-        return sink_->Progress(PassWithoutIndex + (WholePass - PassWithoutIndex) * std::min<DWORD>(percent, 100) / 100);
+        return sink_->Progress(PlaceOf(duration_ + (total_ - duration_) / 100 * std::min<DWORD>(percent, 100)));
     }
 
 private:
+    LONGLONG PlaceOf(LONGLONG time) const {
+        return total_ > 0 ? static_cast<LONGLONG>(static_cast<double>(time) / total_ * WholePass) : PassWithoutIndex;
+    }
+
     IQvRenderSink* sink_;
     LONGLONG duration_;
     LONGLONG total_;
