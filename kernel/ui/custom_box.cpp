@@ -153,7 +153,9 @@ private:
         if (box_.HasDetails()) MakeDetails(layout);
         if (!set_.canCancel) EnableMenuItem(GetSystemMenu(dialog, FALSE), SC_CLOSE, MF_BYCOMMAND | MF_GRAYED);
         QvWndCenter(dialog, nullptr, nullptr, QVCENTER_PARENT | QVCENTER_ONETHIRD);
-        SetFocus(GetDlgItem(dialog, static_cast<int>(set_.buttons[DefaultIndex(box_.style, set_)].id)));
+        const LONG defaultId = DefaultAnswer(box_.style);
+        SendMessage(dialog, DM_SETDEFID, static_cast<WPARAM>(defaultId), 0);
+        SetFocus(GetDlgItem(dialog, defaultId));
         return FALSE;
     }
 

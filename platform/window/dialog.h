@@ -54,6 +54,11 @@ BOOL CheckRadioButton(HWND dialog, int first, int last, int checked);
 HWND GetNextDlgTabItem(HWND dialog, HWND control, BOOL previous);
 HWND GetNextDlgGroupItem(HWND dialog, HWND control, BOOL previous);
 
+/// The button that Return presses while the focus is on none: dialogs answer with its id, and take another one.
+constexpr UINT DM_GETDEFID = WM_USER;
+constexpr UINT DM_SETDEFID = WM_USER + 1;
+constexpr WORD DC_HASDEFID = 0x534B;
+
 constexpr UINT MB_OK = 0x0000;
 constexpr UINT MB_OKCANCEL = 0x0001;
 constexpr UINT MB_ABORTRETRYIGNORE = 0x0002;

@@ -68,11 +68,6 @@ INT_PTR RunDialog(const DialogDescription& description, HINSTANCE module, HWND p
 /// A third of the way down over its owner, and on the screen.
 void PlaceOverOwner(HWND dialog);
 
-/// Dialogs answer with the id of their default button.
-constexpr UINT DM_GETDEFID = WM_USER;
-constexpr UINT DM_SETDEFID = WM_USER + 1;
-constexpr WORD DC_HASDEFID = 0x534B;
-
 /// The control with its siblings, from one that begins a group to the next.
 std::vector<Window*> GroupOf(const Window& control);
 /// The keyboard goes to a control as Tab does it: texts are selected.

@@ -76,5 +76,13 @@ TEST_F(Boxes, DetailsAndCheckBox) {
               IDYES);
     EXPECT_TRUE(isChecked);
     EXPECT_GT(open, closed + 50);
+
+    user::Key('T', {VK_MENU});
+    user::Key(VK_RETURN);
+    user::Key('Y', {VK_MENU});
+    EXPECT_EQ(
+        QvMsgBox_CustomEx(nullptr, MB_YESNO | MB_DEFBUTTON2 | QVMSGBOX_CHECKBOX, nullptr, nullptr, &isChecked, "x"),
+        IDNO);
+    EXPECT_FALSE(isChecked);
     EXPECT_EQ(QvMsgBox_CustomEx(nullptr, QVMSGBOX_CHECKBOX, nullptr, nullptr, nullptr, "x"), 0);
 }
