@@ -193,10 +193,10 @@ private:
 // ---- Writing
 
 std::string TimeText(LONG ms) {
-    const LONG tenths = std::max<LONG>(ms, 0) / 100, seconds = tenths / 10;
+    const LONG tenths = std::abs(ms / 100), seconds = tenths / 10;
     char text[32];
-    std::snprintf(text, sizeof text, "%02d:%02d:%02d.%d ", seconds / 3600, seconds / 60 % 60, seconds % 60,
-                  tenths % 10);
+    std::snprintf(text, sizeof text, "%s%02d:%02d:%02d.%d ", ms < 0 ? "-" : "", seconds / 3600, seconds / 60 % 60,
+                  seconds % 60, tenths % 10);
     return text;
 }
 

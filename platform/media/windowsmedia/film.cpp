@@ -14,15 +14,17 @@ namespace {
 constexpr const char* Readers = "asf";
 constexpr AVRational Units{1, UnitsPerSecond};
 constexpr AVRational UsualRate{15, 1};
-constexpr int HighestRate = 60;
+constexpr int HighestRate = 240;
+/// Beyond that a rate that was guessed from the packets is mostly that of their time stamps.
+constexpr int HighestGuessedRate = 60;
 constexpr int SampleBits = 16;
 /// Few enough for a quick start, and enough that handing them over costs nothing.
 constexpr int PieceSamples = 8192;
 /// Decoders need that much before what they give is right, and leave it out at the beginning.
 constexpr int RunUpFrames = 2;
 
-bool IsReasonable(AVRational rate) {
-    return rate.num > 0 && rate.den > 0 && av_cmp_q(rate, {1, 1000}) > 0 && av_cmp_q(rate, {HighestRate, 1}) <= 0;
+bool IsReasonable(AVRational rate, int highest = HighestRate) {
+    return rate.num > 0 && rate.den > 0 && av_cmp_q(rate, {1, 1000}) > 0 && av_cmp_q(rate, {highest, 1}) <= 0;
 }
 
 /// The time of one picture has 7 places; most rates are simple fractions.
@@ -37,7 +39,7 @@ AVRational RateOf(LONGLONG averageTime) {
 AVRational RateOf(const AsfStream& facts, const AVStream& stream) {
     if (facts.averageTime > 0)
         if (const AVRational rate = RateOf(facts.averageTime); IsReasonable(rate)) return rate;
-    if (IsReasonable(stream.r_frame_rate)) return stream.r_frame_rate;
+    if (IsReasonable(stream.r_frame_rate, HighestGuessedRate)) return stream.r_frame_rate;
     return IsReasonable(stream.avg_frame_rate) ? stream.avg_frame_rate : UsualRate;
 }
 

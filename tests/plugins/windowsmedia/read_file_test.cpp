@@ -55,7 +55,11 @@ TEST(WMReadFile, PicturesKeepTheirNumbersFromAnywhere) {
         const char* rate;
         const char* codec;
         int count;
-    } const films[] = {{"15", "wmv1", 90}, {"25", "wmv2", 150}, {"30000/1001", "msmpeg4", 180}, {"30", "wmv2", 180}};
+    } const films[] = {{"15", "wmv1", 90},
+                       {"25", "wmv2", 150},
+                       {"30000/1001", "msmpeg4", 180},
+                       {"30", "wmv2", 180},
+                       {"100", "wmv2", 600}};
     for (const auto& film : films) {
         SCOPED_TRACE(film.rate);
         MakeGrayFilm(folder.Native("film.wmv"), film.rate, 6, std::string("-g 40 -c:a wmav2 -c:v ") + film.codec);
