@@ -132,7 +132,7 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
     if (SUCCEEDED(hr) && FileState::Of(source.get()) != before) hr = CONVERT_E_SOURCECHANGED;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();
-    ReturnFreeMemory();  // each job has had threads of its own
+    ReturnFreeMemory();  // the next job may be hours away, or need far less
     // What a reader answers without a licence says nothing to users.
     if (FAILED(hr) && hr != QV_E_CANCELLED && IsProtected(job.source)) hr = CONVERT_E_PROTECTED;
 

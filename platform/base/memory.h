@@ -51,7 +51,7 @@ void* HeapReAlloc(HANDLE heap, DWORD flags, void* block, std::size_t bytes);
 BOOL HeapFree(HANDLE heap, DWORD flags, void* block);
 std::size_t HeapSize(HANDLE heap, DWORD flags, const void* block);
 
-/// Gives the system back what the process has freed. Otherwise each thread's share of it is kept for the next one.
+/// Gives the system back what the process has freed and would keep for later.
 void ReturnFreeMemory();
 
 /// Copies memory that may be unreadable; the number of bytes that could be read. Never faults, and needs no heap.

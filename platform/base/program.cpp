@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include <cstdio>
 #include <cstdlib>
 
@@ -21,6 +23,8 @@ FaultAnswer PassOn(const FaultRecord&, void*) { return FaultAnswer::PassOn; }
 }  // namespace
 
 int RunProgram(int argc, char** argv, int (*body)(HINSTANCE instance, LPSTR commandLine)) {
+    // Threads share one heap: what is free at the end of a heap of their own, the library never gives back.
+    mallopt(M_ARENA_MAX, 1);
     SetCommandLineArguments(argc, argv);
     int result = EXIT_FAILURE;
     if (AttachLinkedModules()) {
