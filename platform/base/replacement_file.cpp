@@ -19,18 +19,38 @@ std::string BehindLinks(const std::string& native) {
     return real ? real.get() : native;
 }
 
-/// In the same folder, or it couldn't take the old one's place in one step. Made as any new file is, so that it gets
-/// the usual permissions.
-Descriptor CreateBeside(const std::string& target, std::string* path) {
-    const std::string start = target.substr(0, target.rfind('/') + 1) + ".tarvex-new-";
+std::string FolderOf(const std::string& native) { return native.substr(0, native.rfind('/') + 1); }
+
+/// Tries names beside the target, since only from there a file can take its place in one step, until `make` finds one
+/// that is free. Empty, with errno set, when that failed for another reason.
+template <typename Make>
+std::string MakeBeside(const std::string& target, Make make) {
     for (auto number = static_cast<unsigned>(MonotonicNanoseconds());; ++number) {
-        char ending[16];
-        std::snprintf(ending, sizeof ending, "%08x", number);
-        Descriptor made(open((start + ending).c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-        if (!made && errno == EEXIST) continue;
-        if (made) *path = start + ending;
-        return made;
+        char name[32];
+        std::snprintf(name, sizeof name, ".tarvex-new-%08x", number);
+        std::string path = FolderOf(target) + name;
+        if (make(path.c_str())) return path;
+        if (errno != EEXIST) return {};
     }
+}
+
+/// Made as any new file is, so that it gets the usual permissions. Without a name, where the file system can do that:
+/// then nothing is left of it when the program is killed.
+Descriptor CreateBeside(const std::string& target, std::string* path) {
+    Descriptor made(open(FolderOf(target).c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, 0666));
+    if (made) return made;
+    *path = MakeBeside(target, [&](const char* name) {
+        made = Descriptor(open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+        return bool(made);
+    });
+    return made;
+}
+
+std::string NameBeside(const std::string& target, HANDLE file) {
+    const std::string nameless = "/proc/self/fd/" + std::to_string(ObjectFromHandle<OpenFile>(file)->descriptor.Get());
+    return MakeBeside(target, [&](const char* name) {
+        return linkat(AT_FDCWD, nameless.c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW) == 0;
+    });
 }
 
 }  // namespace
@@ -68,6 +88,8 @@ ReplacementFile::~ReplacementFile() {
 
 bool ReplacementFile::Commit() {
     if (!file_ || !FlushFileBuffers(file_.get())) return false;
+    if (fresh_.empty()) fresh_ = NameBeside(target_, file_.get());
+    if (fresh_.empty()) return FailForPath(target_);
     file_.reset();
     if (const DWORD error = WhyItCantGo(target_)) return Fail(error);
     if (rename(fresh_.c_str(), target_.c_str()) != 0) return FailForPath(target_);

@@ -1,5 +1,6 @@
 #include "platform/base/file.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/resource.h>
@@ -221,6 +222,23 @@ TEST(ReplacementFile, FailuresSayWhyAndLeaveNothing) {
     rmdir(folder.Native("new").c_str());
     EXPECT_EQ(NamesIn(folder), before);
     EXPECT_EQ(folder.Read("half"), "old");
+}
+
+TEST(ReplacementFile, AKilledProgramLeavesTheOldOneAndNothingElse) {
+    const TestFolder folder;
+    folder.Write("f", "old");
+    const int nameless = open(folder.Native().c_str(), O_RDWR | O_TMPFILE, 0666);
+    if (nameless < 0) GTEST_SKIP() << "all files of this file system have names";
+    close(nameless);
+    const pid_t child = fork();
+    if (child == 0) {
+        ReplacementFile file(folder.Path("f"));
+        WriteText(file.get(), "ne");
+        raise(SIGKILL);
+    }
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ(folder.Read("f"), "old");
+    EXPECT_EQ(NamesIn(folder), std::vector<std::string>{"f"});
 }
 
 TEST(ReplacementFile, AFullDiskLeavesTheOldOneAndNothingElse) {
