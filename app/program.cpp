@@ -16,12 +16,12 @@ void NoteChange(DWORD wordA, DWORD wordB) {
 }
 
 std::string FormatProgramText(LPCSTR format, ...) {
-    std::string text(QVPRINTF_ROOM, '\0');
+    char text[QVPRINTF_ROOM];
     va_list arguments;
     va_start(arguments, format);
-    text.resize(static_cast<std::size_t>(QvVPrintF(text.data(), format, arguments)));
+    const LONG length = QvVPrintF(text, format, arguments);
     va_end(arguments);
-    return text;
+    return {text, static_cast<std::size_t>(length)};  // as long as it is: the list keeps one for each file
 }
 
 std::string DateTimeText(const SYSTEMTIME& time) {
