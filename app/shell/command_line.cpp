@@ -115,11 +115,11 @@ HRESULT Run(std::span<const std::string> tokens) {
             OpenList_AddPath(files, item.argument);
             hr = S_OK;
         } else if (item.action == Action::ResponseFile) {
-            hr = App_RunResponseFile(item.argument);
-            if (FAILED(hr) && SUCCEEDED(failure)) failure = hr;
+            const HRESULT read = App_RunResponseFile(item.argument);
+            if (read == S_OK) hr = S_OK;
+            if (FAILED(read) && SUCCEEDED(failure)) failure = read;
         } else {
             ApplyDisplaySwitch(item.action);
-            if (item.action != Action::NoWindow) hr = S_FALSE;
         }
     }
     if (program.frameState && !files.empty()) Pane_ShowWhenHidden(Frame_FindPaneById(program.frameState, PANE_FILES));

@@ -34,6 +34,7 @@
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
+#include "platform/base/thread.h"
 #include "platform/controls/rebar.h"
 #include "platform/controls/tooltip.h"
 #include "platform/window/dialog.h"
@@ -91,7 +92,7 @@ void OnStartupDone(FrameState* frame) {
     program.flags |= APP_STARTED;
     if (program.IsWithoutWindow()) {
         UpdateWindow(frame->window);
-        Frame_RunStartupCommandLine();
+        App_RunCommandString(GetCommandLine(), true);
         BgOp_WaitAll();
         PostMessage(frame->window, WM_CLOSE, 0, 0);
         return;

@@ -49,13 +49,12 @@ void DrawTexts(HDC dc, int height) {
     const HFONT font = static_cast<HFONT>(SelectObject(dc, QvGetUIFont(QVFONT_UI)));
     const COLORREF colour = SetTextColor(dc, RGB(255, 255, 255));
     const int mode = SetBkMode(dc, TRANSPARENT);
-    const std::string texts[] = {PROGRAM_NAME, PROGRAM_VERSIONTEXT, PROGRAM_COPYRIGHT};
     const int line = QvGetUIFontSize(QVFONT_UI)->cy;
-    int y = height - 15 - line * 3;
-    for (const std::string& text : texts) {
-        TextOut(dc, 25, y, text.c_str(), static_cast<int>(text.size()));
-        y += line;
-    }
+    const int foot = height - line - 2 - 15;
+    const auto write = [&](const char* text, int y) { TextOut(dc, 25, y, text, lstrlen(text)); };
+    write(PROGRAM_NAME, foot - 6 * line);
+    write(PROGRAM_VERSIONTEXT, foot - 5 * line);
+    write(PROGRAM_COPYRIGHT, foot);
     SetBkMode(dc, mode);
     SetTextColor(dc, colour);
     SelectObject(dc, font);
@@ -98,7 +97,7 @@ LRESULT SplashWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
 }  // namespace
 
 void Splash_Show(const WINDOWPLACEMENT* frame) {
-    if (!(program.flags & APP_SHOWSPLASH) || preferences.splashTime == 0 || program.IsWithoutWindow()) return;
+    if (!(program.flags & APP_SHOWSPLASH) || preferences.splashTime == 0) return;
     WNDCLASS description{};
     if (!GetClassInfo(program.instance, SplashClass, &description)) {
         description = {.lpfnWndProc = SplashWndProc,

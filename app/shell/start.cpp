@@ -63,7 +63,7 @@ HRESULT StartWorkers() {
     return BgOp_Init() ? S_OK : E_OUTOFMEMORY;
 }
 
-/// A window without a display is a line of text and a list of work.
+/// Only the caption and the status bar, which tells how far the work is.
 void PlaceCompactFrame(WINDOWPLACEMENT& placement) {
     RECT& place = placement.rcNormalPosition;
     placement.showCmd = SW_HIDE;
@@ -148,11 +148,12 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         QvFixWindowPlacement(&placement);
         if (!Frame_Create(instance)) return nullptr;
         AnswerBoxesWithoutDesktop();
-        if (program.IsWithoutWindow()) PlaceCompactFrame(placement);
-        const int command = program.splash ? static_cast<int>(placement.showCmd) : showCommand;
-        if (program.splash) placement.showCmd = SW_HIDE;
+        if (program.IsWithoutWindow())
+            PlaceCompactFrame(placement);
+        else if (program.splash)
+            showCommand = static_cast<int>(std::exchange(placement.showCmd, SW_HIDE));
         SetWindowPlacement(program.frame, &placement);
-        if (!IsWindowVisible(program.frame) && !program.IsWithoutWindow()) ShowWindow(program.frame, command);
+        if (!IsWindowVisible(program.frame)) ShowWindow(program.frame, showCommand);
         if (!program.IsWithoutWindow()) Frame_OpenFloatingPanes(program.frameState);
         PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
         Engine_Create(&program.engine, program.fileIO, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);

@@ -141,8 +141,9 @@ void Paint(HWND window) {
     Fill(dc, {client.left, text.bottom, client.right, client.bottom});
     Fill(dc, {client.left, client.top, client.right, client.top + 2});
     Fill(dc, {client.left, client.top, text.left, client.bottom});
-    ExtTextOut(dc, text.left + bar.character.cx / 2, text.top + 4, ETO_OPAQUE | ETO_CLIPPED, &text, bar.text.c_str(),
-               static_cast<UINT>(bar.text.size()), nullptr);
+    Fill(dc, text);
+    RECT line{text.left + bar.character.cx / 2, text.top + 4, text.right, text.bottom};
+    DrawText(dc, bar.text.c_str(), -1, &line, DT_SINGLELINE | DT_NOPREFIX | DT_END_ELLIPSIS);
     Fill(dc, {text.right, client.top, bar.disk.place.left, client.bottom});
     DrawPart(dc, bar.disk);
     if (!bar.showsProgress) {

@@ -10,7 +10,9 @@
 #include "app/shell/main_loop.h"
 #include "app/shell/splash.h"
 #include "app/shell/start.h"
+#include "app/shell/status_bar.h"
 #include "platform/base/module.h"
+#include "platform/base/thread.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/support/gray_film.h"
@@ -58,7 +60,7 @@ TEST(WholeProgram, RandomActsLeaveNothingBehind) {
     ASSERT_NE(App_Init(GetModuleHandle(nullptr), SW_SHOWNORMAL), nullptr);
     Splash_Close();
     FrameState* const frame = program.frameState;
-    App_RunCommandString('"' + folder.Path("film.mpg") + '"', false);
+    EXPECT_EQ(App_RunCommandString('"' + folder.Path("film.mpg") + "\" -nologo", false), S_OK) << "it opens something";
     Serve();
     ArrangeAsAtFirst(frame);
     const int windows = CountBelow(GetDesktopWindow());
@@ -117,5 +119,20 @@ TEST(WholeProgram, RandomActsLeaveNothingBehind) {
     Frame_Close(frame);
     App_MessageLoop();
     App_Shutdown(0);
+    user::StartHeadless();
+}
+
+TEST(WholeProgram, WithoutAWindowACaptionAndAStatusBarShowUntilTheWorkIsDone) {
+    user::StartHeadless();
+    char name[] = "tarvex", withoutWindow[] = "/NOWINDOW";
+    char* arguments[] = {name, withoutWindow};
+    SetCommandLineArguments(2, arguments);
+    ASSERT_NE(App_Init(GetModuleHandle(nullptr), SW_SHOWNORMAL), nullptr);
+    RECT client{};
+    GetClientRect(program.frame, &client);
+    EXPECT_TRUE(IsWindowVisible(program.frame));
+    EXPECT_EQ(client.bottom, StatusBar_DefaultHeight());
+    EXPECT_EQ(App_Shutdown(App_MessageLoop()), 0);
+    SetCommandLineArguments(1, arguments);
     user::StartHeadless();
 }
