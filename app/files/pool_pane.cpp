@@ -45,6 +45,7 @@ constexpr int StripMargin = 4;
 struct FilesPane : Pane {
     FilesPane();
     ~FilesPane() override;
+    void SaveSettings() const override;
 
     HWND parent = nullptr;  ///< of all that follows; fills the pane's window
     PoolViewEvents events;
@@ -281,15 +282,15 @@ void LoadSettings() {
     pane->showsGrid = QvGetMetricBool(program.settings, GridViewId, TRUE);
 }
 
-void SaveSettings() {
+void FilesPane::SaveSettings() const {
     const PoolSort& sort = MediaPool_Sort();
     QvSetMetric(program.settings, LayoutVersionId, LayoutVersion);
-    pane->grid.Save();
+    grid.Save();
     QvSetMetric(program.settings, SortColumnId, static_cast<DWORD>(sort.column));
     QvSetMetric(program.settings, SortAscendingId, sort.isAscending);
     QvSetMetric(program.settings, SecondColumnId, static_cast<DWORD>(sort.secondColumn));
     QvSetMetric(program.settings, SecondAscendingId, sort.isSecondAscending);
-    QvSetMetric(program.settings, GridViewId, pane->showsGrid);
+    QvSetMetric(program.settings, GridViewId, showsGrid);
 }
 
 LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
@@ -345,7 +346,7 @@ FilesPane::FilesPane() : Pane(Descriptor, PANE_FILES) {
 }
 
 FilesPane::~FilesPane() {
-    SaveSettings();
+    FilesPane::SaveSettings();
     pane = nullptr;
 }
 

@@ -361,8 +361,10 @@ void Frame_OpenFloatingPanes(FrameState* frame) {
 void Frame_SaveLayout(FrameState* frame) {
     if (program.IsWithoutWindow() || !frame->window) return;
     QvWindowPlacement(frame->window, program.settings, PlacementId, QVPLACEMENT_SAVE);
-    for (const auto& pane : frame->panes)
+    for (const auto& pane : frame->panes) {
         if (pane->CanDock()) frame->layouts[pane->id] = Pane_LayoutOf(*pane);
+        pane->SaveSettings();
+    }
     PaneLayouts_Save(frame->layouts);
     ScriptMru_Save();
 }

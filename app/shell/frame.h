@@ -68,7 +68,7 @@ void Frame_Destroy(HINSTANCE instance);
 void Frame_Close(FrameState* frame);
 /// Those that floated last. The frame must be visible, or they would come up behind it.
 void Frame_OpenFloatingPanes(FrameState* frame);
-/// Stores where the window and its panes stand, and the recent scripts.
+/// Stores where the window and its panes stand and how they are arranged, and the recent scripts.
 void Frame_SaveLayout(FrameState* frame);
 void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced);
 void Frame_UpdateTitle();

@@ -298,6 +298,13 @@ TEST_F(PoolPane, ItCanBeClosedAndOpenedWhileTheFilesLiveOn) {
     EXPECT_THAT(Names(), testing::UnorderedElementsAre("a.mpg", "b.mpg", "d.mpg"));
 }
 
+TEST_F(PoolPane, ItsOrderOutlivesALogOut) {
+    constexpr LONG SortColumn = 3702;
+    ClickTitle(COLUMN_SIZE);
+    EXPECT_TRUE(SendMessage(program.frame, WM_QUERYENDSESSION, 0, 0));
+    EXPECT_EQ(QvGetMetric(program.settings, SortColumn), DWORD{COLUMN_SIZE});
+}
+
 TEST_F(PoolPane, MoreFilesThanTheDialogHoldsEndWithAMessage) {
     const TestFolder folder;
     folder.Write("a.mpg", "a");
