@@ -204,6 +204,13 @@ DWORD SettingsPageBase::NumberOf(int edit, DWORD lowest, DWORD highest) const {
     return std::clamp<DWORD>(GetDlgItemInt(window_, edit, nullptr, FALSE), lowest, highest);
 }
 
+void SettingsPageBase::EmptyBox(int box) const { SendDlgItemMessage(window_, box, CB_RESETCONTENT, 0, 0); }
+
+void SettingsPageBase::AddItem(int box, const std::string& text, DWORD data) const {
+    const LRESULT item = SendDlgItemMessage(window_, box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str()));
+    SendDlgItemMessage(window_, box, CB_SETITEMDATA, static_cast<WPARAM>(item), static_cast<LPARAM>(data));
+}
+
 DWORD SettingsPageBase::ChosenData(int box) const {
     const LRESULT item = SendDlgItemMessage(window_, box, CB_GETCURSEL, 0, 0);
     return static_cast<DWORD>(SendDlgItemMessage(window_, box, CB_GETITEMDATA, static_cast<WPARAM>(item), 0));

@@ -136,13 +136,6 @@ void CMpegSettingsPage::ShowNumber(int edit, LONG number) const {
     if (!isNumber || shown != number) SetDlgItemInt(Window(), edit, static_cast<UINT>(number), FALSE);
 }
 
-void CMpegSettingsPage::AddItem(int box, const std::string& text, DWORD data) const {
-    const LRESULT item = SendDlgItemMessage(Window(), box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str()));
-    SendDlgItemMessage(Window(), box, CB_SETITEMDATA, static_cast<WPARAM>(item), static_cast<LPARAM>(data));
-}
-
-void CMpegSettingsPage::EmptyBox(int box) const { SendDlgItemMessage(Window(), box, CB_RESETCONTENT, 0, 0); }
-
 // ---- MPEG
 
 bool MpegPage::IsMpeg2() const { return IsChecked(Mpeg2Button); }

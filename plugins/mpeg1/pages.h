@@ -19,8 +19,6 @@ protected:
     void Check(std::initializer_list<int> group, int checked) const;
     /// Nobody is told of a number that stays.
     void ShowNumber(int edit, LONG number) const;
-    void AddItem(int box, const std::string& text, DWORD data) const;
-    void EmptyBox(int box) const;
 };
 
 class MpegPage final : public CMpegSettingsPage {

@@ -153,11 +153,6 @@ HRESULT CQTSettingsPage::OnReload() {
     return S_OK;
 }
 
-void CQTSettingsPage::AddItem(int box, const std::string& text, DWORD data) const {
-    const LRESULT item = SendDlgItemMessage(Window(), box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str()));
-    SendDlgItemMessage(Window(), box, CB_SETITEMDATA, static_cast<WPARAM>(item), static_cast<LPARAM>(data));
-}
-
 void CQTSettingsPage::KeepInRange(int edit, DWORD lowest, DWORD highest, DWORD usual) const {
     BOOL isNumber = FALSE;
     const DWORD number = GetDlgItemInt(Window(), edit, &isNumber, FALSE);
@@ -194,7 +189,7 @@ const PictureCompressor& VideoPage::Compressor() const {
 }
 
 void VideoPage::FillRateModes(QTRateMode mode) const {
-    SendDlgItemMessage(Window(), ControlBox, CB_RESETCONTENT, 0, 0);
+    EmptyBox(ControlBox);
     AddItem(ControlBox, PlugInText(438), static_cast<DWORD>(QTRateMode::Unconstrained));
     if (Compressor().hasDataRate) AddItem(ControlBox, PlugInText(440), static_cast<DWORD>(QTRateMode::Basic));
     const bool isBound = mode != QTRateMode::Unconstrained;
@@ -406,7 +401,7 @@ void AudioPage::Fill() {
 
 void AudioPage::FillForms(DWORD bits, DWORD channels) const {
     const SoundCompressor* const compressor = FindSoundCompressor(ChosenData(AudioFormatBox));
-    for (const int box : {BitsBox, ChannelsBox}) SendDlgItemMessage(Window(), box, CB_RESETCONTENT, 0, 0);
+    for (const int box : {BitsBox, ChannelsBox}) EmptyBox(box);
     AddItem(BitsBox, "16", 16);
     if (compressor && compressor->has8Bits) AddItem(BitsBox, "8", 8);
     AddItem(ChannelsBox, PlugInText(432), 1);

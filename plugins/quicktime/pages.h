@@ -18,7 +18,6 @@ protected:
     HRESULT OnApply() override { return ApplyAtoms(Settings(), atoms_); }
     SettingsAtoms& Atoms() { return atoms_; }
 
-    void AddItem(int box, const std::string& text, DWORD data) const;
     /// `usual`: for an edit without a number.
     void KeepInRange(int edit, DWORD lowest, DWORD highest, DWORD usual) const;
 
