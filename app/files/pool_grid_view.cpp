@@ -74,13 +74,11 @@ void PoolGridView::Create(HWND parent, int id) {
         if (command == QVSPREAD_SELECTALL) Of(own).SelectAll();
         return 0;
     };
-    source.FilterKey = [](QVSPREADSOURCE* own, const QVSPREADRANGE*, UINT, WPARAM key, LPARAM) -> BOOL {
-        // Losing the capture ends a drag.
-        if (key == VK_ESCAPE && GetCapture() == GetParent(Of(own).grid_)) ReleaseCapture();
+    source.FilterKey = [](QVSPREADSOURCE*, const QVSPREADRANGE*, UINT, WPARAM, LPARAM) -> BOOL {
         return TRUE;  // no cell is edited
     };
     ApplyColumns();
-    SendMessage(grid_, QVSPM_SETDLGCODE, 0, DLGC_WANTALLKEYS);
+    SendMessage(grid_, QVSPM_SETDLGCODE, 0, DLGC_WANTALLKEYS | QVSPDLGC_LEAVEESCAPE);
     const QVSPREADHEADER header{QVSPHEADER_NOAPPENDROW, QVSPREAD_MAXINDEX, -1, -1, 4, 0, 2};
     Send(QVSPM_SETHEADEROPTIONS, 0, &header);
     Send(QVSPM_SETSOURCE, 0, &source);

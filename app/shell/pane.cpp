@@ -168,6 +168,11 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_DROPFILES:
             Frame_OnDropFiles(frame, window, reinterpret_cast<HANDLE>(wParam));
             return 0;
+        case WM_COMMAND:
+            if (LOWORD(wParam) != IDCANCEL || lParam || !pane->CanDock()) break;
+            // Esc ends a drag, or else what the status bar shows, such as the search through a large folder.
+            if (GetCapture()) return ReleaseCapture();
+            return SendMessage(frame->window, message, wParam, lParam);
         case WM_MOUSEACTIVATE:
             if (pane->isToolbar && pane->mode == PANE_DOCKED) return MA_NOACTIVATE;
             break;
@@ -416,7 +421,8 @@ void Pane_BringToFront(Pane& pane) {
     BringWindowToTop(pane.window);
     Frame_SetActivePane(pane.frame, &pane);
     if (pane.mode == PANE_DOCKED) pane.frame->lastFocus = pane.window;
-    if (program.flags & APP_FRAMEACTIVE) SetFocus(pane.window);
+    // Not while the user is elsewhere.
+    if (program.flags & APP_FRAMEACTIVE || Frame_PaneFromWindow(pane.frame, GetActiveWindow())) SetFocus(pane.window);
 }
 
 void Pane_ShowWhenHidden(Pane* pane) {

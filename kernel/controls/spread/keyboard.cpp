@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr DWORD LeaveEscape = 0x10000000;  // of the dialog code
 constexpr WPARAM CharacterWithoutKey = 0xE7;
 
 struct Cell {
@@ -208,7 +207,7 @@ LRESULT AnswerDialogCode(const Spread& spread, WPARAM key) {
     switch (key) {
         case VK_ESCAPE:
             if (GetCapture() == spread.window) return code | DLGC_WANTALLKEYS;
-            return spread.dialogCode & LeaveEscape ? code & ~DLGC_WANTALLKEYS : code;
+            return spread.dialogCode & QVSPDLGC_LEAVEESCAPE ? code & ~DLGC_WANTALLKEYS : code;
         case VK_RETURN:
             return spread.state == SpreadState::Editing ? code : code & ~DLGC_WANTALLKEYS;
         case VK_TAB:

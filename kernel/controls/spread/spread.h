@@ -42,6 +42,9 @@ constexpr DWORD QVSPO_MULTIRANGE = 0x08;
 constexpr DWORD QVSPO_CLICKTHROUGH = 0x10;
 constexpr DWORD QVSPO_FULLPAGE = 0x20;
 
+// Beside the dialog code of QVSPM_SETDLGCODE: the dialog gets Esc.
+constexpr DWORD QVSPDLGC_LEAVEESCAPE = 0x10000000;
+
 // Flags of a column.
 constexpr WORD QVSPCOL_RIGHT = 0;
 constexpr WORD QVSPCOL_LEFT = 1;

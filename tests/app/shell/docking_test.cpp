@@ -209,6 +209,9 @@ TEST_F(Docking, TheKeyboardIsEnough) {
     Frame_OnCommand(frame, COMMAND_FLOATING, nullptr, 0);
     EXPECT_EQ(Arrangement(), "files* ~ script");
     EXPECT_EQ(GetFocus(), Script().field);
+    Frame_OnCommand(frame, COMMAND_FIRSTPANE + PANE_FILES, nullptr, 0);
+    EXPECT_TRUE(Pane_HasFocus(*Find(PANE_FILES)));
+    Pane_BringToFront(Script());
     user::Key(VK_SPACE, {VK_MENU});
     user::Key(VK_UP);
     user::Key(VK_UP);

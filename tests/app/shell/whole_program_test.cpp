@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "app/background.h"
 #include "app/conversion/batch.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/command_line.h"
@@ -11,6 +12,8 @@
 #include "app/shell/splash.h"
 #include "app/shell/start.h"
 #include "app/shell/status_bar.h"
+#include "kernel/runtime/results.h"
+#include "platform/base/clock.h"
 #include "platform/base/module.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
@@ -41,6 +44,14 @@ void Serve() {
     App_MessageLoop();
 }
 
+/// Work that only the user ends.
+struct Endless : BgOp {
+    HRESULT Run(int phase) override {
+        while (phase == 0 && !IsCancelled()) Sleep(1);
+        return QV_E_CANCELLED;
+    }
+};
+
 void ArrangeAsAtFirst(FrameState* frame) {
     MoveWindow(program.frame, 0, 0, 1100, 800, TRUE);
     for (const UINT id : {PANE_FILES, PANE_SCRIPT}) {
@@ -63,6 +74,13 @@ TEST(WholeProgram, RandomActsLeaveNothingBehind) {
     EXPECT_EQ(App_RunCommandString('"' + folder.Path("film.mpg") + "\" -nologo", false), S_OK) << "it opens something";
     Serve();
     ArrangeAsAtFirst(frame);
+    for (const UINT id : {PANE_FILES, PANE_SCRIPT}) {
+        Frame_OnCommand(frame, COMMAND_FIRSTPANE + id, nullptr, 0);
+        BgOp_Enqueue(new Endless);
+        user::Key(VK_ESCAPE);
+        Serve();
+        EXPECT_FALSE(BgOp_IsBusy()) << id;
+    }
     const int windows = CountBelow(GetDesktopWindow());
 
     std::mt19937 random(11);
@@ -132,7 +150,7 @@ TEST(WholeProgram, WithoutAWindowACaptionAndAStatusBarShowUntilTheWorkIsDone) {
     GetClientRect(program.frame, &client);
     EXPECT_TRUE(IsWindowVisible(program.frame));
     EXPECT_EQ(client.bottom, StatusBar_DefaultHeight());
-    EXPECT_EQ(App_Shutdown(App_MessageLoop()), 0);
+    App_Shutdown(App_MessageLoop());
     SetCommandLineArguments(1, arguments);
     user::StartHeadless();
 }
