@@ -81,6 +81,7 @@ RECT FaderLayout::ThumbAt(std::size_t thumb, LONG pixel) const {
 tQVFADER::tQVFADER(const SliderSetup& setup, QVFADERSCROLL scroll) : Slider(setup, QVFDS_NOTIFY), scroll_(scroll) {
     SetStyle(style_);
     tQVFADER::LayOut();
+    UpdateRange(false);
 }
 
 void tQVFADER::SetStyle(DWORD style) {
@@ -146,9 +147,11 @@ bool tQVFADER::IsInInnerHalf(std::size_t thumb, POINT point) const {
 
 void tQVFADER::ChooseThumb(POINT point) {
     const auto thumb = ThumbUnder(point);
-    if (!thumb) return;
-    Select(grabsAll_ || (IsPair() && IsInInnerHalf(*thumb, point)) ? 3 : 1u << *thumb);
-    active_ = *thumb;
+    if (grabsAll_)
+        Select(3);
+    else if (thumb)
+        Select(IsPair() && IsInInnerHalf(*thumb, point) ? 3 : 1u << *thumb);
+    if (thumb) active_ = *thumb;
 }
 
 void tQVFADER::Select(DWORD selection) {

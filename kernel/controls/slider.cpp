@@ -401,16 +401,21 @@ void Slider::BeginPress(POINT point) {
     ChooseThumb(point);
     AcceptPress();
     if (!IsWindow(window_)) return;
-    press_ = {.values = values_, .last = point, .lastTime = static_cast<DWORD>(GetMessageTime())};
-    press_.grab = Line().PixelOf(scale_, Active()) - Along(point);
+    Grab(point);
     part_ = part;
     if (hasFocus_) HideCaret(window_);
     SetCapture(window_);
     if (!Tell(QVSB_TRACKINGBEGINS) || part_ != part) return;
+    Grab(point);  // the owner may have set the number that was typed beside the slider
     if (IsDragged()) return TellStart();
     ShowWhetherOver(point);
     SetTimer(window_, SliderTimer, RepeatMilliseconds, nullptr);
     Step(part);
+}
+
+void Slider::Grab(POINT point) {
+    press_ = {.values = values_, .last = point, .lastTime = static_cast<DWORD>(GetMessageTime())};
+    press_.grab = Line().PixelOf(scale_, Active()) - Along(point);
 }
 
 void Slider::TellStart() {

@@ -201,6 +201,7 @@ private:
     void TakeFocus();
     void LoseFocus();
     void BeginPress(POINT point);
+    void Grab(POINT point);
     void Release();
     void OnMouseMove(POINT pointer, WPARAM keys);
     void Drag(POINT pointer, WPARAM keys);

@@ -96,6 +96,7 @@ tQVSPINNER::tQVSPINNER(const SliderSetup& setup, QVSPINNERSCROLL scroll)
     owner_ = nullptr;  // its notices go where QVSPINM_SETNOTIFYWINDOW says
     if (!isWindowless_ && style_ & QVSPINS_FITDIALOG) FitIntoDialog();
     tQVSPINNER::LayOut();
+    UpdateRange(false);
 }
 
 /// Templates draw it as high as the text of its field.
@@ -200,7 +201,7 @@ LRESULT tQVSPINNER::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
             owner_ = reinterpret_cast<HWND>(wParam);
             return reinterpret_cast<LRESULT>(owner_);
         case QVSPINM_SETSTYLE:
-            if (!isWindowless_) SetStyle(MAKELONG(wParam, HIWORD(style_)), LOWORD(lParam) != 0);
+            if (!isWindowless_) SetStyle(MAKELONG(wParam, HIWORD(WindowStyle())), LOWORD(lParam) != 0);
             return 0;
         case QVSPINM_GETBUDDY:
             return reinterpret_cast<LRESULT>(buddy_);
@@ -235,7 +236,7 @@ void tQVSPINNER::SetBuddy(HWND edit, WORD textLimit) {
     }
     buddy_ = edit;
     SendMessage(edit, EM_LIMITTEXT, textLimit, 0);
-    SetStyle((style_ & ~WS_TABSTOP) | QVSPINS_NOFOCUS, false);
+    SetStyle((WindowStyle() & ~WS_TABSTOP) | QVSPINS_NOFOCUS, false);
 
     RECT place{};
     GetWindowRect(edit, &place);

@@ -46,6 +46,7 @@ private:
     void TakeOtherKey(WPARAM, LPARAM) override {}
 
     bool HasOwnFocus() const { return layout_.hasDragArea && !(style_ & QVSPINS_NOFOCUS); }
+    DWORD WindowStyle() const { return static_cast<DWORD>(GetWindowLong(window_, GWL_STYLE)); }
     void FitIntoDialog() const;
     void SetStyle(DWORD style, bool paints);
     void DrawDragArea(HDC dc) const;

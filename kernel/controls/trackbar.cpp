@@ -81,6 +81,7 @@ RECT TrackbarLayout::Arrow(bool isFirst) const {
 tQVTRACKBAR::tQVTRACKBAR(const SliderSetup& setup, QVTRACKBARSCROLL scroll)
     : Slider(setup, QVTBS_NOTIFY), scroll_(scroll) {
     tQVTRACKBAR::LayOut();
+    UpdateRange(false);
 }
 
 SliderScale::Curve tQVTRACKBAR::Curve() const {

@@ -114,10 +114,10 @@ void FormatNumber(char* text, const BYTE* at, const _qvviewfield& field) {
             break;
         }
         case QVVF_SIGNED64:
-            QvLongLongToText(Load<LONGLONG>(at), text, TRUE);
+            QvLongLongToText(field.size == 8 ? Load<LONGLONG>(at) : 0, text, TRUE);
             break;
         case QVVF_UNSIGNED64: {
-            const auto value = Load<std::uint64_t>(at);
+            const auto value = field.size == 8 ? Load<std::uint64_t>(at) : 0;
             QvDWordLongToText(static_cast<DWORD>(value), static_cast<DWORD>(value >> 32), text, TRUE);
             break;
         }

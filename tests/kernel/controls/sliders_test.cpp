@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <cstddef>
 #include <functional>
 #include <string>
 #include <utility>
@@ -278,8 +279,18 @@ TEST_F(Sliders, ASpinnerAndItsFieldAgree) {
         user::Then(
             [&] { EXPECT_EQ(GetFocus(), GetDlgItem(dialog, FieldId)) << "who presses the arrow means the field"; });
         user::Then(note);
+        type("80");
+        user::Drag(spinner, {5, 10}, {5, 0});
+        user::Then(note);
+        type("90");
+        PressAt(spinner, 5, 10);
+        user::MoveTo(spinner, 5, 40);
+        user::Key(VK_ESCAPE);
+        user::Then(note);
+        user::Release();
     });
-    EXPECT_THAT(texts, testing::ElementsAre("71", "71", "100", "100", "0", "0", "34", "34", "35", "35"));
+    EXPECT_THAT(texts, testing::ElementsAre("71", "71", "100", "100", "0", "0", "34", "34", "35", "35", "83", "83",
+                                            "90", "90"));
 }
 
 TEST_F(Sliders, ASpinnerAndItsFieldPartInAnyOrder) {
@@ -298,5 +309,29 @@ TEST_F(Sliders, ASpinnerAndItsFieldPartInAnyOrder) {
                 user::Then([=] { EXPECT_EQ(GetWindowTextLength(field), 1); });
             }
         });
+    }
+}
+
+TEST(TaperedTrackbar, LeavesMostRoomToSmallValues) {
+    constexpr DWORD Audio = QVTBS_TAPER, Logarithmic = QVTBS_TAPER | QVTBS_LOGARITHMIC;
+    const struct {
+        DWORD style;
+        LONG minimum, maximum, value, pixel;  // of 200
+    } rows[] = {{Audio, 0, 100, 50, 150},
+                {Audio, -1000, 1000, 60, 140},
+                {Audio, -1000, 1000, -60, 60},
+                {Logarithmic, 0, 163840, 640, 85}};
+    for (const auto& row : rows) {
+        std::vector<std::max_align_t> memory(TrackbarInst_GetSize() / sizeof(std::max_align_t) + 1);
+        auto* const trackbar = reinterpret_cast<tQVTRACKBAR*>(memory.data());
+        const RECT area{0, 0, 212, 19};
+        TrackbarInst_Init(trackbar, row.style, &area, nullptr, 1, nullptr, nullptr);
+        // A new one has this range already.
+        if (row.maximum != 100) {
+            TrackbarInst_Message(trackbar, QVTBM_SETMAXIMUM, FALSE, row.maximum);
+            TrackbarInst_Message(trackbar, QVTBM_SETMINIMUM, FALSE, row.minimum);
+        }
+        TrackbarInst_Message(trackbar, QVTBM_SETPOSITION, FALSE, row.value);
+        EXPECT_EQ(TrackbarInst_GetThumbRect(trackbar).left, row.pixel) << row.value;
     }
 }
