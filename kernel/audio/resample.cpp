@@ -45,9 +45,9 @@ void SetPace(tQVRESAMPLEINSTANCE& stream, LONGLONG unit, LONGLONG step) {
     stream.step = step / common;
     stream.position = std::llround(phase * static_cast<double>(stream.unit));
     stream.ratio = static_cast<double>(unit) / static_cast<double>(step);
-    if (!stream.IsReal()) return;
+    // Integers use neither, but the next reset may turn the stream back to real numbers.
     DesignFilters(stream);
-    if (stream.IsSinc()) PrepareSinc(stream);
+    if (stream.mode == QVRESAMPLE_SINC) PrepareSinc(stream);
 }
 
 void ClearTotals(tQVRESAMPLEINSTANCE& stream) { stream.srcTotal = stream.dstTotal = 0; }

@@ -174,6 +174,18 @@ TEST(Resample, EqualRatesCopyAllButOneFrame) {
     QvAudio_ResampleClose(stream);
 }
 
+TEST(Resample, RateSetWhileTheSamplesWereIntegersHoldsForRealOnes) {
+    tQVRESAMPLEINSTANCE* stream = nullptr;
+    ASSERT_EQ(QvAudio_ResampleOpen(&stream, QVSAMPLE_FLOAT32, 1, 2, 1, QVRESAMPLE_SINC | QVRESAMPLE_FILTER4), S_OK);
+    EXPECT_EQ(QvAudio_ResampleReset(stream, QVSAMPLE_PCM16, 44100, 48000, 0, TRUE), S_OK);
+    EXPECT_EQ(QvAudio_ResampleReset(stream, QVSAMPLE_FLOAT32, 0, 0, 0, TRUE), S_OK);
+    const std::vector<float> source(1000, 0.5f);
+    std::vector<float> result(1091);
+    ASSERT_GT(QvAudio_ResampleEx(stream, result.data(), source.data(), 1000), 1000);
+    EXPECT_NEAR(result[1000], 0.5f, 0.001f);
+    QvAudio_ResampleClose(stream);
+}
+
 TEST(Resample, RefusesWhatItCannotHold) {
     tQVRESAMPLEINSTANCE* stream = nullptr;
     EXPECT_EQ(QvAudio_ResampleOpen(&stream, QVSAMPLE_PCM16, 44100, 48000, 33, QVRESAMPLE_LINEAR), E_INVALIDARG);
