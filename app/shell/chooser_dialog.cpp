@@ -223,14 +223,21 @@ void PlugInChooser::Paint(HDC dc) const {
     SelectObject(dc, old);
 }
 
+/// Return means what the focus is on; else the button that looks like it. A folder is open as soon as it is selected.
+void PlugInChooser::PressReturn() {
+    const HWND focus = GetFocus();
+    if (focus == GetDlgItem(explorer, FolderTree))
+        Add();
+    else if (IsChild(explorer, focus))
+        SendMessage(explorer, WM_COMMAND, IDOK, 0);
+    else
+        IsWindowEnabled(Item(CHOOSER_ADD)) ? Add() : Accept();
+}
+
 void PlugInChooser::Command(UINT id, UINT notice, bool isFromControl) {
     switch (id) {
         case IDOK:
-            // Return means what the focus is on; else the button that looks like it.
-            if (IsChild(explorer, GetFocus()))
-                SendMessage(explorer, WM_COMMAND, IDOK, 0);
-            else
-                IsWindowEnabled(Item(CHOOSER_ADD)) ? Add() : Accept();
+            PressReturn();
             break;
         case IDCANCEL:
             if (!isFromControl) Escape();

@@ -83,8 +83,7 @@ void PlugInChooser::Shift(int from, int to) {
 
 void PlugInChooser::LoadPackage(const ChooserNode& package) {
     const PackageAnswer answer = Package_Load(window, graph, package);
-    if (answer == PackageAnswer::Delete) {
-        FXPackage_DeletePackage(package.guid);
+    if (answer == PackageAnswer::Delete && SUCCEEDED(FXPackage_DeletePackage(package.guid))) {
         tree.Delete(*tree.FindGuid(package.guid));
         SendMessage(explorer, QVEXPM_REFRESH, 0, 0);
     }

@@ -10,6 +10,7 @@
 #include "kernel/ui/msgbox.h"
 #include "platform/base/text.h"
 #include "platform/shell/file_info.h"
+#include "platform/shell/file_operation.h"
 
 namespace {
 
@@ -174,22 +175,24 @@ int ChooserStorage::Rename(const _EXPMSG& message) {
 
 /// Success when anything was deleted: the explorer then looks again.
 int ChooserStorage::Delete(const _EXPMSG& message) {
-    if (message.index >= 0) return DeleteNode(NodeAt(message, message.index));
+    if (message.index >= 0) return DeleteNode(NodeAt(message, message.index), message);
     std::vector<ChooserNode*> nodes;
     const auto* const positions = reinterpret_cast<const tQVLIST*>(message.value);
     for (LONG i = 0; i < positions->count; ++i) nodes.push_back(NodeAt(message, *QvList_Record<LONG>(positions, i)));
     int result = E_INVALIDARG;
     for (ChooserNode* const node : nodes) {
-        const int own = DeleteNode(node);
+        const int own = DeleteNode(node, message);
         if (result != 0) result = own;
         if (own != 0) break;
     }
     return result;
 }
 
-int ChooserStorage::DeleteNode(ChooserNode* node) {
+/// A package is somebody's work, and the dialog's Cancel doesn't bring it back.
+int ChooserStorage::DeleteNode(ChooserNode* node, const _EXPMSG& message) {
     if (!node) return E_INVALIDARG;
     if (node->IsPackage()) {
+        if (!message.flag && !AskDeleteForGood(message.hwnd, node->name)) return E_ABORT;
         const HRESULT hr = FXPackage_DeletePackage(node->guid);
         if (FAILED(hr)) return hr;
         RefreshLater();

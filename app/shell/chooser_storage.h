@@ -29,7 +29,7 @@ private:
     int List(_EXPMSG& message) const;
     int Rename(const _EXPMSG& message);
     int Delete(const _EXPMSG& message);
-    int DeleteNode(ChooserNode* node);
+    int DeleteNode(ChooserNode* node, const _EXPMSG& message);
     int AddFolder(const _EXPMSG& message);
     int Move(const _EXPMSG& message);
     bool MayMove(const tQVLIST* items, const ChooserNode* folder) const;

@@ -35,6 +35,7 @@ struct PlugInChooser : Pane {
     void Destroy();
     void Place();
     void Paint(HDC dc) const;
+    void PressReturn();
     void Command(UINT id, UINT notice, bool isFromControl);
     LRESULT Hear(const NMHDR& header);
     LRESULT HearExplorer(const _EXPNOTIFY& notice);

@@ -138,7 +138,7 @@ bool DeleteFiles(HWND owner, const std::vector<std::string>& paths, bool isUnask
         const std::string native = ToNativePath(path, PathUse::ExactName);
         if (native.empty()) continue;
         bool isGone = MoveToTrash(native);
-        if (!isGone && Ask(owner, SystemText::DeleteForGood, NameOf(path))) {
+        if (!isGone && AskDeleteForGood(owner, NameOf(path))) {
             std::error_code error;
             std::filesystem::remove_all(native, error);
             isGone = !error;
@@ -148,6 +148,8 @@ bool DeleteFiles(HWND owner, const std::vector<std::string>& paths, bool isUnask
     }
     return isAnyGone;
 }
+
+bool AskDeleteForGood(HWND owner, const std::string& name) { return Ask(owner, SystemText::DeleteForGood, name); }
 
 bool RenameFile(HWND owner, const std::string& from, const std::string& to) {
     const bool isInFolder = from.substr(0, from.rfind('\\')) == to.substr(0, to.rfind('\\'));

@@ -14,5 +14,7 @@ bool MoveFiles(HWND owner, const std::vector<std::string>& paths, const std::str
 /// To the trash, after a question unless `isUnasked`. Where there is no trash the user is always asked. True when any
 /// of them is gone.
 bool DeleteFiles(HWND owner, const std::vector<std::string>& paths, bool isUnasked);
+/// Before something is deleted that no trash keeps.
+bool AskDeleteForGood(HWND owner, const std::string& name);
 /// Within its folder.
 bool RenameFile(HWND owner, const std::string& from, const std::string& to);

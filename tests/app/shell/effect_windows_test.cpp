@@ -298,6 +298,21 @@ TEST_F(Chooser, APackageWithMissingEffectsChangesNothingUnlessToldTo) {
     EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize"));
 }
 
+TEST_F(Chooser, APackageIsDeletedAfterAQuestion) {
+    AddEffect("Quorvane Normalize");
+    ComPtr<IQvAudioGraph> graph;
+    QvAudio_CreateGraphObject(graph.Out());
+    tQVFXPACKAGEINFO package{.name = "Voice"};
+    ASSERT_EQ(FXPackage_SavePackage(graph.Get(), &package), S_OK);
+    const auto deletes = [] { user::Key(VK_DELETE); };
+    const auto count = [] { return ListView_GetItemCount(InExplorer(List)); };
+    Do({[] { user::Type("fx p"); }, [] { user::Key(VK_RETURN); }, [] { user::Type("voice"); }, deletes,
+        [] { user::Key(VK_RETURN); }, [&] { EXPECT_EQ(count(), 1) << "No is the usual answer"; }, deletes,
+        [] { user::Key('Y', {VK_MENU}); }, [&] { EXPECT_EQ(count(), 0); }, [] { Click(ChooserOk); }});
+    EXPECT_EQ(Run(), S_FALSE);
+    EXPECT_TRUE(Chooser_Installed().packages.empty());
+}
+
 TEST_F(Chooser, WhereThereIsRoomForOneEffectTheFirstChoiceIsTheLast) {
     AddEffect("Quorvane Normalize");
     constexpr int Maximum = 1;
