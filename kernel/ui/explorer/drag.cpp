@@ -287,6 +287,7 @@ void ExplorerDrag::DropOn(const Target& target, tQVLIST* records, bool isInside,
     }
     if (!place.Item()) return;
     std::string address = explorer_.AddressOf(place);
+    if (address.empty()) return;
     address.resize(EXPLORER_PATHROOM);
     DWORD code = flags_ & EXPDRAG_COPY ? EXPMSG_COPY : EXPMSG_MOVE;
     if (!isInside && explorer_.HasStyle(QVEXPS_HOSTCHOOSES)) {

@@ -135,7 +135,7 @@ void Explorer::LookAgain() {
 void Explorer::AddRecord(tQVLIST* records, const ItemPlace& place, DWORD state) {
     const std::string itemAddress = AddressOf(place);
     const _EXPITEM* const item = place.Item();
-    if (!item) return;
+    if (!item || itemAddress.empty()) return;
     _EXPSELITEM record{.data = item->data, .flags = item->flags, .state = state};
     lstrcpyn(record.path, itemAddress.c_str(), sizeof record.path);
     QvList_AllocAndInsertItem(records, &record, sizeof record, records->count, nullptr);
@@ -188,27 +188,28 @@ void Explorer::SetFiltering(std::vector<std::string> wanted) {
     isFiltering = true;
 }
 
+std::shared_ptr<Folder> Explorer::FindTyped(const std::string& text, bool selects) {
+    const std::shared_ptr<Folder> selected = tree.Selected();
+    const TypedRoots roots = Roots();
+    const TypedTarget target = ReadTypedPath(text, selected ? selected->TreePath() : "", roots);
+    if (target.path.empty()) return nullptr;
+    const RedrawOff redraw(tree.Window());
+    const std::shared_ptr<Folder> found = tree.GoTo(target.path, selects, selects);
+    if (found || target.server.empty()) return found;
+    const std::string domain = AskText(EXPMSG_FINDSERVER, {}, target.server);
+    if (domain.empty()) return nullptr;
+    const std::string network = roots.desktop + '\\' + roots.network + "\\Entire Network\\";
+    return tree.GoTo(network + domain + '\\' + target.share, selects, selects);
+}
+
 void Explorer::GoToTyped(const std::string& text) {
     if (browse.IsRunning()) return;
     TypedPatterns typed{text, {}};
     if (hasTopBand && patterns) typed = SplitPatterns(text);
     SetFiltering(std::move(typed.patterns));
     const std::shared_ptr<Folder> selected = tree.Selected();
-    const TypedTarget target = ReadTypedPath(typed.folder, selected ? selected->TreePath() : "", Roots());
     const bool wasNavigating = std::exchange(isNavigating, true);
-    std::shared_ptr<Folder> found;
-    if (!target.path.empty()) {
-        const RedrawOff redraw(tree.Window());
-        found = tree.GoTo(target.path, true, true);
-        if (!found && !target.server.empty()) {
-            const std::string domain = AskText(EXPMSG_FINDSERVER, {}, target.server);
-            const TypedRoots roots = Roots();
-            if (!domain.empty())
-                found = tree.GoTo(
-                    roots.desktop + '\\' + roots.network + "\\Entire Network\\" + domain + '\\' + target.share, true,
-                    true);
-        }
-    }
+    const std::shared_ptr<Folder> found = FindTyped(typed.folder, true);
     // The same folder again, with other patterns, has other items.
     if (!found || found == selected) tree.Refresh();
     isNavigating = wasNavigating;
@@ -221,6 +222,7 @@ void Explorer::Rename(const ItemPlace& place, const std::string& name) {
     const std::string newPath = JoinTreePath(place.folder->TreePath(), name);
     if (newPath == place.TreePath()) return;
     std::string from = AddressOf(place), to = AddressOf(place, newPath);
+    if (from.empty() || to.empty()) return;
     _EXPMSG message{.code = EXPMSG_RENAME,
                     .hwnd = window,
                     .items = place.folder->Items(),
@@ -252,13 +254,13 @@ bool Explorer::Delete(const std::vector<ItemPlace>& items) {
     for (const ItemPlace& place : items) {
         if (!place.Item() || place.Item()->flags & EXPF_NODELETE) continue;
         const std::string itemAddress = AddressOf(place);
-        if (!place.Item()) continue;
+        if (!place.Item() || itemAddress.empty()) continue;
         AddCopy(copies.get(), *place.Item(), itemAddress);
         addresses += itemAddress + '\0';
         places.push_back(place);
     }
     if (places.empty()) return false;
-    const bool isOne = places.size() == 1;
+    const bool isOne = items.size() == 1;
     const LRESULT answer =
         Notify(QVEXPN_CONFIRMDELETE, {.data = isOne ? reinterpret_cast<LONG_PTR>(QvList_Item<_EXPITEM>(copies.get(), 0))
                                                     : reinterpret_cast<LONG_PTR>(copies.get()),
@@ -287,7 +289,7 @@ bool Explorer::AddFavorites(const std::vector<ItemPlace>& items) {
         _EXPMSG question{.code = EXPMSG_MAYBEFAVORITE, .items = place.folder->Items(), .index = place.position};
         if (Ask(question) < 0 || !question.value) continue;
         const std::string itemAddress = AddressOf(place);
-        hasAdded |= !AskText(EXPMSG_ADDFAVORITE, place, itemAddress).empty();
+        hasAdded |= !itemAddress.empty() && !AskText(EXPMSG_ADDFAVORITE, place, itemAddress).empty();
     }
     return hasAdded;
 }

@@ -39,6 +39,7 @@ public:
     int Ask(_EXPMSG& message);
     /// What it writes into `value`; 0 when it doesn't serve the code.
     LONG_PTR AskValue(DWORD code);
+    /// Empty when the storage has none, also because it is too long.
     std::string AddressOf(const ItemPlace& item);
     /// The address that an item would have under another tree path.
     std::string AddressOf(const ItemPlace& item, const std::string& treePath);
@@ -67,6 +68,8 @@ public:
     void LookAgain();
     void SetFiltering(std::vector<std::string> patterns);
     void GoToTyped(const std::string& text);
+    /// Also goes there, if that is wanted.
+    std::shared_ptr<Folder> FindTyped(const std::string& text, bool selects);
     void Rename(const ItemPlace& item, const std::string& name);
     /// FALSE: nothing was deleted.
     bool Delete(const std::vector<ItemPlace>& items);

@@ -96,11 +96,13 @@ int FileStorage::Rename(_EXPMSG& message) {
     const std::string from = message.text1;
     std::string to = message.text2, name = to.substr(to.rfind('\\') + 1);
     std::string checked = name;
-    if (name.empty() || name == "." || name == ".." || !QvValidateFileName(checked.data(), FALSE)) return AccessDenied;
+    const bool isAnyName = name.find_first_not_of('.') != std::string::npos;
+    if (!isAnyName || !QvValidateFileName(checked.data(), FALSE)) return AccessDenied;
     const bool isFile = !(item.flags & FILE_ATTRIBUTE_DIRECTORY);
     const std::string old = from.substr(from.rfind('\\') + 1);
-    if (isFile && name.find('.') == std::string::npos && old.find('.') != std::string::npos)
-        to += old.substr(old.rfind('.'));
+    const std::size_t dot = old.rfind('.');
+    const bool hasExtension = dot != std::string::npos && dot > 0;  // that of a hidden file begins none
+    if (isFile && name.find('.') == std::string::npos && hasExtension) to += old.substr(dot);
     if (isFile && to.ends_with('.')) to.pop_back();
     if (!RenameFile(message.hwnd, from, to)) return AccessDenied;
     name = to.substr(to.rfind('\\') + 1);

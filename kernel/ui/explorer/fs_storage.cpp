@@ -41,7 +41,16 @@ constexpr COLORREF StripBackground = RGB(255, 0, 255);
 constexpr char ComputerClass[] = "{20D04FE0-3AEA-1069-A2D8-08002B30309D}";
 constexpr char NetworkClass[] = "{208D2C60-3AEA-1069-A2D7-08002B30309D}";
 
+/// Where the system keeps the names of the local network.
+constexpr char ProviderKey[] = "SYSTEM\\CurrentControlSet\\Services\\LanmanWorkstation\\networkprovider";
+constexpr char LoginKey[] = "SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\Winlogon";
+
 std::string KernelText(UINT id) { return QvGetString2(KernelLanguage(), id); }
+
+std::string MachineText(const char* path, LPCSTR name) {
+    const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, path);
+    return key ? LoadText(key.get(), name) : std::string();
+}
 
 std::string TextOr(LPCSTR given, UINT id) {
     constexpr std::size_t Longest = 69;
@@ -90,6 +99,17 @@ std::string Column(const _EXPITEM& item, LONG_PTR number) {
 
 int CompareColumns(const _EXPITEM& a, const _EXPITEM& b, LONG_PTR number) {
     return lstrcmp(Column(a, number).c_str(), Column(b, number).c_str());
+}
+
+const _EXPITEM* ItemOf(const _EXPMSG& message) {
+    const auto index = static_cast<LONG>(message.index);
+    return message.items && index >= 0 && index < message.items->count ? QvList_Item<_EXPITEM>(message.items, index)
+                                                                       : nullptr;
+}
+
+FsNode NodeOf(const _EXPMSG& message) {
+    const FsData* const data = DataOf(ItemOf(message));
+    return data ? data->node : FsNode::Root;
 }
 
 int CompareNumbers(ULONGLONG a, ULONGLONG b) { return a < b ? -1 : a > b; }
@@ -178,6 +198,8 @@ FileStorage::FileStorage(EXPSTORAGEPROC hook, DWORD_PTR value, const _initexpsto
     names_.network = ClassName(NetworkClass, 4247);
     names_.desktopFolder = DesktopFolder();
     names_.documentsFolder = DocumentsFolder();
+    names_.provider = MachineText(ProviderKey, "name");
+    names_.domain = MachineText(LoginKey, "DefaultDomainName");
 
     ImageFor("", FILE_ATTRIBUTE_DIRECTORY, false);  // the system's list begins with folders
     ImageFor("", FILE_ATTRIBUTE_DIRECTORY, true);
@@ -217,12 +239,9 @@ int FileStorage::HandleMessage(_EXPMSG* message) {
 }
 
 int FileStorage::Serve(_EXPMSG& message) {
-    const auto itemOf = [&]() -> const _EXPITEM* {
-        const auto index = static_cast<LONG>(message.index);
-        return message.items && index >= 0 && index < message.items->count ? QvList_Item<_EXPITEM>(message.items, index)
-                                                                           : nullptr;
-    };
-    const auto write = [&](const std::string& text) {
+    // An address that was cut would be that of something else.
+    const auto write = [&](const std::string& text) -> int {
+        if (text.size() >= EXPLORER_PATHROOM) return ERROR_INSUFFICIENT_BUFFER;
         lstrcpyn(message.text2, text.c_str(), EXPLORER_PATHROOM);
         return 0;
     };
@@ -234,19 +253,20 @@ int FileStorage::Serve(_EXPMSG& message) {
         case EXPMSG_ALWAYSMOVES:
             message.value = 0;
             return 0;
-        case EXPMSG_LIST:
-            return List(message);
+        case EXPMSG_LIST: {
+            const int result = List(message);
+            FollowSystemIcons();
+            return result;
+        }
         case EXPMSG_GETADDRESS:
             return write(AddressOf(message));
-        case EXPMSG_GETADDRESSTEXT: {
-            const FsData* const data = DataOf(itemOf());
-            return write(FsAddressText(data ? data->node : FsNode::Root, message.text1, names_));
-        }
+        case EXPMSG_GETADDRESSTEXT:
+            return write(FsAddressText(NodeOf(message), message.text1, names_));
         case EXPMSG_GETIMAGES:
             *reinterpret_cast<HIMAGELIST*>(message.value) = images_;
             return 0;
         case EXPMSG_FREEDATA:
-            delete DataOf(itemOf());
+            delete DataOf(ItemOf(message));
             return 0;
         case EXPMSG_RENAME:
             return Rename(message);
@@ -294,7 +314,7 @@ int FileStorage::Serve(_EXPMSG& message) {
         case EXPMSG_FINDSERVER:
             return write(FindDomainOf(message.text1));
         case EXPMSG_MAYBEFAVORITE: {
-            const _EXPITEM* const item = itemOf();
+            const _EXPITEM* const item = ItemOf(message);
             message.value = item && MayBeFavorite(DataOf(item), item->flags);
             return 0;
         }
@@ -308,12 +328,7 @@ int FileStorage::Serve(_EXPMSG& message) {
 }
 
 std::string FileStorage::AddressOf(const _EXPMSG& message) const {
-    const auto index = static_cast<LONG>(message.index);
-    const _EXPITEM* const item = message.items && index > 0 && index < message.items->count
-                                     ? QvList_Item<_EXPITEM>(message.items, index)
-                                     : nullptr;
-    const FsData* const data = DataOf(item);
-    return FsAddress(data ? data->node : FsNode::Root, message.text1, names_);
+    return FsAddress(NodeOf(message), message.text1, names_);
 }
 
 LONG_PTR FileStorage::Compare(const _EXPMSG& message) const {
@@ -404,7 +419,6 @@ bool FileStorage::ListFolder(tQVLIST* items, const std::string& folder) {
     } while (FindNextFile(find, &found));
     FindClose(find);
     SortItems(items);
-    FollowSystemIcons();
     return true;
 }
 
@@ -417,9 +431,8 @@ void FileStorage::ListDesktop(tQVLIST* items) {
     const int favorite = baseImage_ + FavoriteIcon, openFavorite = baseImage_ + OpenFavoriteIcon;
     add(FsNode::Computer, PlaceFlags, baseImage_ + ComputerIcon, baseImage_ + ComputerIcon, names_.computer);
     if (!names_.documentsFolder.empty())
-        add(FsNode::Documents, HasSubFolder(names_.documentsFolder) ? PlaceFlags : EmptyPlaceFlags,
-            ImageFor("", FILE_ATTRIBUTE_DIRECTORY, false), ImageFor("", FILE_ATTRIBUTE_DIRECTORY, true),
-            names_.documents);
+        add(FsNode::Documents, EmptyPlaceFlags, ImageFor("", FILE_ATTRIBUTE_DIRECTORY, false),
+            ImageFor("", FILE_ATTRIBUTE_DIRECTORY, true), names_.documents);
     if (GetSystemMetrics(SM_NETWORK) & 1)
         add(FsNode::Network, PlaceFlags, baseImage_ + NetworkIcon, baseImage_ + NetworkIcon, names_.network);
     if (favourites_.AreSet())
@@ -482,11 +495,8 @@ void FileStorage::ListPlaces(tQVLIST* items, const std::string& path, FsNode nod
 int FileStorage::List(_EXPMSG& message) {
     constexpr int DriveView = 1, NetworkView = 2;
     auto* const items = reinterpret_cast<tQVLIST*>(message.value);
-    const std::string path = message.text1, address = AddressOf(message);
-    const auto index = static_cast<LONG>(message.index);
-    const FsData* const data =
-        message.items && index < message.items->count ? DataOf(QvList_Item<_EXPITEM>(message.items, index)) : nullptr;
-    const FsNode node = data ? data->node : FsNode::Root;
+    const std::string address = AddressOf(message);
+    const FsNode node = NodeOf(message);
     message.index = 0;
     switch (node) {
         case FsNode::Root:

@@ -50,12 +50,10 @@ void Explorer::Refresh(LPCSTR path) {
     const std::string file = path, folder = file.substr(0, file.rfind('\\') + 1);
     std::string shown = AddressOf(PlaceOf(selected));
     if (!shown.ends_with('\\')) shown += '\\';
-    if (EqualNoCase(folder, shown))
-        tree.RefreshFolder(selected);
-    else if (hasTopBand)
-        GoToTyped(folder);
-    else
-        tree.Refresh();
+    const std::shared_ptr<Folder> changed = EqualNoCase(folder, shown) ? selected
+                                            : hasTopBand               ? FindTyped(folder, false)
+                                                                       : tree.Root();
+    if (changed) tree.RefreshFolder(changed);
 }
 
 void Explorer::RefreshPath(LPCSTR path) {

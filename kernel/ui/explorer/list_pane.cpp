@@ -1,6 +1,7 @@
 #include "kernel/ui/explorer/list_pane.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "kernel/ui/explorer/explorer.h"
@@ -229,9 +230,10 @@ int ExplorerList::AddRecords(tQVLIST* records, bool focusedFirst, bool all) {
     int count = 0;
     for (int row = -1; (row = ListView_GetNextItem(window_, row, all ? LVNI_ALL : LVNI_SELECTED)) >= 0; ++count) {
         const bool isFocused = !all && ListView_GetItemState(window_, row, LVIS_FOCUSED);
+        const LONG place = records->count;
         explorer_.AddRecord(records, PlaceOf(row), isFocused ? EXPSEL_FOCUSED : 0);
-        if (isFocused && focusedFirst && records->count - 1 > first)
-            QvList_MoveRange(records, records->count - 1, first, 1);
+        if (isFocused && focusedFirst && records->count > place && place > first)
+            QvList_MoveRange(records, place, first, 1);
     }
     return count;
 }
@@ -242,18 +244,16 @@ void ExplorerList::FocusFirst() const {
     if (ListView_GetItemCount(window_)) ListView_SetItemState(window_, 0, LVIS_FOCUSED, LVIS_FOCUSED);
 }
 
-int ExplorerList::SelectPaths(tQVLIST* paths) {
-    int found = 0, first = -1;
-    for (LONG i = 0; i < paths->count; ++i) {
-        for (int row = 0; row < ListView_GetItemCount(window_); ++row) {
-            if (!EqualNoCase(PlaceOf(row).TreePath(), QvList_Item<char>(paths, i))) continue;
-            ListView_SetItemState(window_, row, LVIS_SELECTED, LVIS_SELECTED);
-            if (first < 0 || row < first) first = row;
-            ++found;
-        }
+void ExplorerList::SelectPaths(tQVLIST* paths) const {
+    std::set<std::string> wanted;
+    for (LONG i = 0; i < paths->count; ++i) wanted.insert(FoldCase(QvList_Item<char>(paths, i)));
+    int first = -1;
+    for (int row = 0; row < ListView_GetItemCount(window_); ++row) {
+        if (!wanted.contains(FoldCase(PlaceOf(row).TreePath()))) continue;
+        ListView_SetItemState(window_, row, LVIS_SELECTED, LVIS_SELECTED);
+        if (first < 0) first = row;
     }
     if (first >= 0) ListView_EnsureVisible(window_, first, FALSE);
-    return found;
 }
 
 // ---- The selection and the current item
@@ -400,11 +400,52 @@ void ExplorerList::OpenRow(int row) {
 
 // ---- Dragging
 
-HIMAGELIST ExplorerList::DragPicture(int row, POINT start, POINT* hotspot) const {
-    POINT corner{};
-    const HIMAGELIST picture = ListView_CreateDragImage(window_, row, &corner);
-    *hotspot = {start.x - corner.x, start.y - corner.y};
-    return picture;
+/// Of several items only the outlines go along, as far as they are seen: what lies below stays readable.
+HIMAGELIST ExplorerList::OutlineSelection(POINT* corner) const {
+    struct Outline {
+        RECT icon, label;
+    };
+    std::vector<Outline> outlines;
+    RECT client{}, whole{};
+    GetClientRect(window_, &client);
+    for (int row = -1; (row = ListView_GetNextItem(window_, row, LVNI_SELECTED)) >= 0;) {
+        Outline outline{};
+        RECT place{};
+        ListView_GetItemRect(window_, row, &outline.icon, LVIR_ICON);
+        ListView_GetItemRect(window_, row, &outline.label, LVIR_LABEL);
+        UnionRect(&place, &outline.icon, &outline.label);
+        if (!IntersectRect(&place, &place, &client)) continue;
+        UnionRect(&whole, &whole, &place);
+        outlines.push_back(outline);
+    }
+    *corner = {whole.left, whole.top};
+    if (outlines.empty()) return nullptr;
+
+    constexpr COLORREF Line = RGB(64, 64, 64), Background = RGB(255, 255, 255);
+    const SIZE size{whole.right - whole.left, whole.bottom - whole.top};
+    const HDC screen = GetDC(window_), dc = CreateCompatibleDC(screen);
+    const HBITMAP picture = CreateCompatibleBitmap(screen, size.cx, size.cy);
+    const HGDIOBJ before = SelectObject(dc, picture);
+    const HBRUSH line = CreateSolidBrush(Line), background = CreateSolidBrush(Background);
+    const RECT all{0, 0, size.cx, size.cy};
+    FillRect(dc, &all, background);
+    for (Outline& outline : outlines) {
+        OffsetRect(&outline.icon, -whole.left, -whole.top);
+        OffsetRect(&outline.label, -whole.left, -whole.top);
+        FrameRect(dc, &outline.icon, line);
+        const LONG middle = (outline.label.top + outline.label.bottom) / 2;
+        const RECT text{outline.label.left, middle, outline.label.right, middle + 1};
+        FillRect(dc, &text, line);
+    }
+    SelectObject(dc, before);
+    DeleteDC(dc);
+    ReleaseDC(window_, screen);
+    const HIMAGELIST images = ImageList_Create(size.cx, size.cy, ILC_COLOR24 | ILC_MASK, 1, 0);
+    ImageList_AddMasked(images, picture, Background);
+    for (const HGDIOBJ object :
+         {static_cast<HGDIOBJ>(picture), static_cast<HGDIOBJ>(line), static_cast<HGDIOBJ>(background)})
+        DeleteObject(object);
+    return images;
 }
 
 void ExplorerList::StartDrag(const NMLISTVIEW& notice, bool isRight) {
@@ -419,14 +460,15 @@ void ExplorerList::StartDrag(const NMLISTVIEW& notice, bool isRight) {
                         window_);
         return;
     }
-    POINT hotspot{};
-    const HIMAGELIST picture = DragPicture(notice.iItem, notice.ptAction, &hotspot);
+    POINT corner{};
+    const HIMAGELIST picture =
+        SelectedCount() > 1 ? OutlineSelection(&corner) : ListView_CreateDragImage(window_, notice.iItem, &corner);
     explorer_.drag.Start({.items = Selected(),
                           .from = window_,
                           .isRight = isRight,
                           .start = screen,
                           .image = picture,
-                          .hotspot = hotspot});
+                          .hotspot = {notice.ptAction.x - corner.x, notice.ptAction.y - corner.y}});
 }
 
 // ---- Notifications of the control

@@ -44,8 +44,7 @@ public:
     int AddRecords(tQVLIST* records, bool focusedFirst, bool all);
     void SelectAll() const;
     void FocusFirst() const;
-    /// How many were found.
-    int SelectPaths(tQVLIST* paths);
+    void SelectPaths(tQVLIST* paths) const;
 
     void AddNewItem(LONG position);
     void StartRename() const;
@@ -81,7 +80,7 @@ private:
     void OpenMenu(POINT screen);
     bool GoToTarget();
     void StartDrag(const NMLISTVIEW& notice, bool isRight);
-    HIMAGELIST DragPicture(int row, POINT start, POINT* hotspot) const;
+    HIMAGELIST OutlineSelection(POINT* corner) const;
     LRESULT DrawCustom(LPARAM lParam);
 
     Explorer& explorer_;

@@ -132,10 +132,10 @@ void ExplorerRegions::Sort() {
 }
 
 void ExplorerRegions::SortByColumn(int column) {
-    if (column < 0 || column >= Columns || regions_.empty()) return;
+    if (column < 0 || column >= Columns) return;
     directions_[column] = directions_[column] == 1 ? -1 : 1;
     sortColumn_ = column + 1;
-    Sort();
+    if (!regions_.empty()) Sort();
 }
 
 // ---- What users do with them

@@ -133,10 +133,8 @@ void ExplorerToolbar::Update() const {
     const auto set = [this](UINT command, bool isEnabled) {
         SendMessage(window_, TB_SETSTATE, command, isEnabled ? TBSTATE_ENABLED : TBSTATE_INDETERMINATE);
     };
-    if (!explorer_.HasStyle(QVEXPS_BUTTONSB)) {
-        set(EXPCMD_DELETE, deletes);
-        set(EXPCMD_NEWFOLDER, makesFolders);
-    }
+    set(EXPCMD_DELETE, deletes);
+    set(EXPCMD_NEWFOLDER, makesFolders);
     set(EXPCMD_ADDFAVORITE, addsFavorite);
 }
 

@@ -341,11 +341,13 @@ void ExplorerTree::HearKey(WORD key) {
 void ExplorerTree::StartDrag(const NMTREEVIEW& notice, bool isRight) {
     const std::shared_ptr<Folder> folder = FolderOf(notice.itemNew.hItem);
     if (!folder || explorer_.IsFrozen()) return;
+    POINT screen = notice.ptDrag;
+    ClientToScreen(window_, &screen);
     const int half = TreeView_GetItemHeight(window_) / 2;
     explorer_.drag.Start({.items = {PlaceOf(folder)},
                           .from = window_,
                           .isRight = isRight,
-                          .start = notice.ptDrag,
+                          .start = screen,
                           .image = TreeView_CreateDragImage(window_, folder->handle),
                           .hotspot = {half, half}});
 }

@@ -295,7 +295,7 @@ void Explorer::MakeNewFolder(bool isInSelection) {
     if (!own || own->flags & EXPF_NONEWFOLDER || !folder->IsListed()) return;
     std::string itemAddress = AddressOf(PlaceOf(folder));
     const LONG before = folder->Count();
-    if (!folder->Own()) return;
+    if (!folder->Own() || itemAddress.empty()) return;
     _EXPMSG message{.code = EXPMSG_NEWFOLDER,
                     .hwnd = window,
                     .items = folder->Items(),

@@ -233,6 +233,51 @@ TEST_F(ExplorerTest, MovesWhatIsDraggedIntoAFolder) {
     EXPECT_THAT(TakeNotices({QVEXPN_BEGINDRAG, QVEXPN_DROPOUT}), ElementsAre(QVEXPN_BEGINDRAG, QVEXPN_DROPOUT));
 }
 
+TEST_F(ExplorerTest, FoldersAreDraggedInTheTree) {
+    Open(MusicPath, EXPSTATE_TREE | EXPSTATE_LIST);
+    const HTREEITEM music = TreeView_GetSelection(Tree()), winter = TreeView_GetChild(Tree(), music);
+    const auto middle = [&](HTREEITEM item) {
+        RECT place{};
+        TreeView_GetItemRect(Tree(), item, &place, TRUE);
+        POINT point{place.left + 5, (place.top + place.bottom) / 2};
+        ClientToScreen(Tree(), &point);
+        return point;
+    };
+    const POINT from = middle(winter), to = middle(TreeView_GetNextSibling(Tree(), music));
+    POINT told{};
+    answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
+        if (notice.code == QVEXPN_BEGINDRAG) told = {notice.x, notice.y};
+        return 0;
+    };
+    user::MoveTo(from);
+    user::Press();
+    user::MoveTo({from.x + 20, from.y});
+    user::MoveTo(to);
+    user::Release();
+    Settle();
+    EXPECT_EQ(std::pair(told.x, told.y), std::pair(from.x, from.y)) << "on the screen";
+    EXPECT_TRUE(storage->At("Desktop\\My Computer\\C:\\Films\\Winter"));
+    EXPECT_THAT(TakeNotices({QVEXPN_DRAGOUT}), ElementsAre()) << "it never left the window";
+}
+
+TEST_F(ExplorerTest, LooksAgainWhereItsHostHasChangedAFile) {
+    Open("Desktop\\My Computer\\C:\\Films", EXPSTATE_TREE | EXPSTATE_LIST);
+    const auto edit = reinterpret_cast<HWND>(SendMessage(GetDlgItem(window, AddressPane), CBEM_GETEDITCONTROL, 0, 0));
+    const auto go = [&](const char* typed) {
+        SetFocus(edit);
+        SetWindowText(edit, typed);
+        user::Key(VK_RETURN);
+        Settle();
+    };
+    go("C:\\Music");
+    storage->Add("Desktop\\My Computer\\C:\\Films\\sea.avi");
+    SendMessage(window, QVEXPM_REFRESH, 0, reinterpret_cast<LPARAM>("C:\\Films\\sea.avi"));
+    Settle();
+    EXPECT_EQ(Path(), MusicPath) << "the user stays where he is";
+    go("C:\\Films");
+    EXPECT_THAT(Rows(), ElementsAre("sea.avi"));
+}
+
 TEST_F(ExplorerTest, GoesWhereItsAddressSays) {
     Open();
     const std::pair<const char*, const char*> cases[] = {{"Winter\\", "Desktop\\My Computer\\C:\\Music\\Winter"},

@@ -135,6 +135,22 @@ TEST_F(FileStorageTest, CopiesMovesAndDeletes) {
     EXPECT_EQ(std::filesystem::read_symlink(disk.Native("Winter/link")), "nowhere");
 }
 
+/// Else deleting a file could delete the folder that it lies in.
+TEST_F(FileStorageTest, AddressesAreNeverCut) {
+    tQVLIST* const items = ExpList_Create();
+    FsData data{.node = FsNode::File};
+    ExpList_Insert(items, -1, {.data = &data}, "x");
+    std::string path = "Desktop\\My Computer\\C:\\" + std::string(EXPLORER_PATHROOM - 4, 'a');
+    for (const bool fits : {true, false}) {
+        char address[EXPLORER_PATHROOM]{};
+        _EXPMSG message{.code = EXPMSG_GETADDRESS, .items = items, .text1 = path.data(), .text2 = address};
+        EXPECT_EQ(storage->HandleMessage(&message) == 0, fits);
+        EXPECT_EQ(address[0] != 0, fits);
+        path += "\\x";
+    }
+    QvList_Destroy(items);
+}
+
 TEST_F(FileStorageTest, FoldersMayDifferInCaseOnly) {
     for (const std::string name : {"winter", "WINTER"}) {
         std::filesystem::create_directory(disk.Native(name));
