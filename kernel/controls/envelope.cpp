@@ -87,7 +87,9 @@ private:
     void SelectBand(POINT pixel);
     void PressRight(POINT pixel, bool isDouble);
     void Cancel();
+    void ForgetDrag();
     void OnKeyDown(WPARAM key);
+    void DragByKey(WPARAM key) const;
     void MoveByKey(WPARAM key);
     void ExtendByKey(bool isRight);
     void DeleteSelection();
@@ -181,6 +183,7 @@ void Envelope::Select(int start, int end) {
 }
 
 void Envelope::Reset() {
+    ForgetDrag();
     points_ = {{{x_.least, y_.most}}, {{End(), y_.most}}};
     start_ = end_ = None;
 }
@@ -188,6 +191,7 @@ void Envelope::Reset() {
 LRESULT Envelope::SetPoints(int count, const QVENVELOPEPOINT* points) {
     count = std::min(count, capacity_);
     if (count < 2) return 0;
+    ForgetDrag();
     points_.resize(static_cast<std::size_t>(count));
     for (int i = 0; i < count; ++i) static_cast<QVENVELOPEPOINT&>(points_[i]) = points[i];
     points_.front().x = x_.least;
@@ -202,6 +206,7 @@ LRESULT Envelope::SetPoints(int count, const QVENVELOPEPOINT* points) {
 
 /// Points behind the marker go; the last one stands on it, as high as before.
 void Envelope::EndAtMarker() {
+    ForgetDrag();
     const LONG height = points_.back().y;
     while (Count() > 2 && points_[Last()].x > marker_ && points_[Last() - 1].x >= marker_) points_.pop_back();
     points_.back().x = marker_;
@@ -215,6 +220,7 @@ void Envelope::Resize(int count) {
 }
 
 void Envelope::Normalise() {
+    ForgetDrag();
     Resize(Count());
     points_.front().x = x_.least;
     points_.back().x = x_.most;
@@ -237,7 +243,12 @@ int Envelope::Insert(POINT pixel) {
         return None;
     }
     const int index = static_cast<int>(next - points_.begin());
-    points_.insert(next, Point{ValueAt(pixel)});
+    const QVENVELOPEPOINT point = ValueAt(pixel);
+    if (point.x <= (next - 1)->x || point.x >= next->x) {  // more pixels than values
+        MessageBeep(MB_OK);
+        return None;
+    }
+    points_.insert(next, Point{point});
     if (start_ >= index) ++start_;
     if (end_ >= index) ++end_;
     Redraw();
@@ -568,13 +579,20 @@ void Envelope::Release(POINT pixel) {
     Redraw();
 }
 
-void Envelope::Cancel() {
-    const Drag drag = std::exchange(drag_, Drag::None);
-    if (drag == Drag::None) return;
-    if (GetCapture() == window_) ReleaseCapture();
-    if (drag != Drag::Band) points_ = std::exchange(before_, {});
+/// The points that it was about are gone.
+void Envelope::ForgetDrag() {
+    drag_ = Drag::None;
     dragged_ = None;
     isSegment_ = false;
+    before_.clear();
+    if (GetCapture() == window_) ReleaseCapture();
+}
+
+void Envelope::Cancel() {
+    const Drag drag = drag_;
+    if (drag == Drag::None) return;
+    if (drag != Drag::Band) points_ = before_;
+    ForgetDrag();
     if (drag == Drag::Point || drag == Drag::Group) TellSelection(-1);
     Select(None, None);
 }
@@ -603,14 +621,24 @@ bool Envelope::ShowCursor() const {
 
 // ---- Keyboard
 
+/// Upwards is more.
+POINT DirectionOf(WPARAM key) {
+    return {key == VK_LEFT ? -1 : key == VK_RIGHT ? 1 : 0, key == VK_DOWN ? -1 : key == VK_UP ? 1 : 0};
+}
+
+/// The pointer takes along what it holds.
+void Envelope::DragByKey(WPARAM key) const {
+    if (drag_ != Drag::Point) return;
+    const auto [dx, dy] = DirectionOf(key);
+    POINT pointer{};
+    GetCursorPos(&pointer);
+    SetCursorPos(pointer.x + dx, pointer.y - dy);
+}
+
 void Envelope::MoveByKey(WPARAM key) {
-    const LONG dx = key == VK_LEFT ? -1 : key == VK_RIGHT ? 1 : 0, dy = key == VK_DOWN ? -1 : key == VK_UP ? 1 : 0;
+    const auto [dx, dy] = DirectionOf(key);
     if (GetKeyState(VK_CONTROL) < 0) {
         if (MoveSelection(dx, dy)) TellSelection();
-    } else if (drag_ == Drag::Point) {
-        POINT pointer{};
-        GetCursorPos(&pointer);
-        SetCursorPos(pointer.x + dx, pointer.y - dy);
     } else if (dx && GetKeyState(VK_SHIFT) < 0) {
         ExtendByKey(dx > 0);
     }
@@ -648,6 +676,7 @@ void Envelope::OnKeyDown(WPARAM key) {
         return;
     }
     if (Refuses()) return;
+    if (drag_ != Drag::None && key != VK_ESCAPE) return DragByKey(key);
     switch (key) {
         case VK_TAB: {
             const int next = HasSelection() ? start_ + (isShift ? -1 : 1) : isShift ? Last() : 0;

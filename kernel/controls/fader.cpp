@@ -138,11 +138,11 @@ int tQVFADER::HitTest(POINT point) const {
     return isTowardMaximum ? SB_LINEUP : SB_LINEDOWN;
 }
 
-/// The side of a thumb that lies toward the other one.
+/// The side of a thumb that lies toward the other one. It begins a little later on the second.
 bool tQVFADER::IsInInnerHalf(std::size_t thumb, POINT point) const {
     const RECT band = Turned(layout_.bands[thumb], IsVertical());
     const LONG at = IsVertical() ? point.x : point.y, middle = (band.top + band.bottom) / 2;
-    return thumb == 0 ? at >= middle : at < middle;
+    return thumb == 0 ? at >= middle : at < middle - 2;
 }
 
 void tQVFADER::ChooseThumb(POINT point) {

@@ -182,12 +182,9 @@ std::string tQVMETER::PeakText(LONG maximum, LONG width) const {
     if (!isReverse && IsClip(maximum) && CanShowClip()) return QvGetString2(KernelLanguage(), ClipText);
     if (amplitude < scale_.Least()) return QvGetString2(KernelLanguage(), SilenceText);
     const double decibels = 20 * std::log10(amplitude);
-    if (isReverse) {
-        char text[32] = "";
-        QvPrintF(text, "$.1z", static_cast<LONG>(-std::lround(10 * decibels)));
-        return text;
-    }
-    std::string text = Formatted(format_, decibels);
+    char attenuation[32] = "";
+    QvPrintF(attenuation, "$.1z", static_cast<LONG>(-std::lround(10 * decibels)));
+    std::string text = isReverse ? attenuation : Formatted(format_, decibels);
     if (canShorten_ && text.size() > 2 && width < static_cast<LONG>(text.size() - 1) * digit_.cx)
         text.resize(text.size() - 2);
     return text;

@@ -91,6 +91,17 @@ TEST_F(EnvelopeTest, TakesBackADragAndKeepsLocksInStep) {
     EXPECT_FALSE(Send(QVENM_LOCKPOINT, TRUE, 3));
 }
 
+TEST_F(EnvelopeTest, LeavesPointsAloneThatArriveInADrag) {
+    Set({{0, 0}, {30, 50}, {60, 50}, {100, 0}});
+    const Points others{{0, 0}, {10, 10}, {20, 20}, {100, 0}};
+    user::MoveTo(envelope, At(60, 50).x, At(60, 50).y);
+    user::Press();
+    user::Then([&] { Set(others); });
+    user::MoveTo(envelope, At(70, 90).x, At(70, 90).y);
+    user::Release();
+    EXPECT_EQ(Get(), others);
+}
+
 TEST_F(EnvelopeTest, EndsAtItsMarkerAndPutsPointsInOrder) {
     Set({{0, 0}, {50, 1}, {40, 2}, {30, 3}, {100, 4}});
     Send(QVENM_NORMALISE);
