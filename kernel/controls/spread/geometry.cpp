@@ -166,9 +166,9 @@ bool LayOutColumns(const SpreadGeometry& geometry, _spreadcol* first, DWORD coun
 
 void ResizeColumn(_spreadcol& column, LONG pixels, LONG digitWidth) {
     if (column.width < 0) {
-        // A share of 0 would make it a column of fixed width.
-        column.width =
-            pixels > 0 ? std::min<short>(AsWidth(MulDiv(column.width, pixels, column.pixelWidth)), -1) : short{-1};
+        // What had no width before has nothing to compare with, and a share of 0 would make it a column of fixed width.
+        const LONG share = column.pixelWidth > 0 ? MulDiv(column.width, pixels, column.pixelWidth) : -pixels;
+        column.width = AsWidth(std::min(share, -1));
         column.pixelWidth = AsWidth(pixels);
         return;
     }

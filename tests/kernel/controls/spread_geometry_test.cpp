@@ -49,6 +49,8 @@ TEST(GridGeometry, ColumnsShareWhatFixedOnesLeave) {
     EXPECT_EQ(shared.width, -250);
     ResizeColumn(shared, 0, 8);
     EXPECT_EQ(shared.width, -1);  // 0 would be a fixed width
+    ResizeColumn(shared, 60, 8);
+    EXPECT_EQ(shared.width, -60) << "it comes back";
 }
 
 TEST(GridGeometry, EveryPixelBelongsToTheCellThatIsPaintedThere) {
