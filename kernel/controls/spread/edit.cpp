@@ -6,6 +6,7 @@
 #include "kernel/controls/spread/scrolling.h"
 #include "kernel/controls/spread/selection.h"
 #include "kernel/controls/spread/tip.h"
+#include "platform/controls/control.h"
 #include "platform/controls/edit.h"
 
 namespace {
@@ -14,7 +15,7 @@ constexpr int EditId = 98;
 constexpr WPARAM EnterPressed = 1;
 constexpr WPARAM EscapePressed = 2;
 constexpr LPARAM ExtendedKey = 1 << 24;  // of the numeric keypad, for Enter
-constexpr std::size_t TextSize = 1024;
+constexpr WPARAM LongestTyped = 1023;    // texts that were longer before stay whole
 constexpr DWORD ByTheUser = 3;
 
 WNDPROC editProcedure = nullptr;
@@ -32,7 +33,6 @@ void CloseBox(Spread& spread) {
     spread.state = SpreadState::Idle;
     spread.isEditChanged = false;
     ShowWindow(spread.edit, SW_HIDE);  // the focus falls back to the grid
-    RefreshTip(spread);
 }
 
 /// Keys that move through the grid go there; the others edit the text.
@@ -97,7 +97,7 @@ bool CreateEditBox(Spread& spread) {
                                  WS_CHILD | WS_BORDER | ES_AUTOHSCROLL | ES_WANTRETURN, 0, 0, 0, 0, spread.window,
                                  ChildId(EditId), module, nullptr);
     SendMessage(spread.edit, WM_SETFONT, reinterpret_cast<WPARAM>(spread.font), FALSE);
-    SendMessage(spread.edit, EM_LIMITTEXT, TextSize - 1, 0);
+    SendMessage(spread.edit, EM_LIMITTEXT, LongestTyped, 0);
     return spread.edit != nullptr;
 }
 
@@ -129,15 +129,15 @@ void BeginEdit(Spread& spread) {
 
 void EndEdit(Spread& spread) {
     if (spread.state != SpreadState::Editing) return;
-    char text[TextSize] = "";
-    GetWindowText(spread.edit, text, sizeof text);
+    const std::string text = TextOf(spread.edit);
     const bool isChanged = spread.isEditChanged;
     // What the source does with the text may come back here, so the edit is over before.
     CloseBox(spread);
     if (!isChanged || spread.editedRow >= spread.geometry.rowCount ||
         spread.editedColumn >= spread.geometry.columnCount)
         return;
-    if (SetCellText(spread, spread.editedRow, spread.editedColumn, text, ByTheUser)) Notify(spread, QVSPN_CELLEDITED);
+    if (SetCellText(spread, spread.editedRow, spread.editedColumn, text.c_str(), ByTheUser))
+        Notify(spread, QVSPN_CELLEDITED);
 }
 
 void CancelEdit(Spread& spread) {

@@ -240,14 +240,11 @@ void InvalidateCell(Spread& spread, DWORD row, DWORD column, DWORD flags) {
                 if (const auto cell = CellRect(geometry, row, shown.index)) InvalidateRect(spread.window, &*cell, TRUE);
         }
     }
-    const auto cell = CellRect(geometry, row, flags & QVSPREDRAW_ROW ? QVSPREAD_ALL : column);
+    const auto cell = CellRect(geometry, flags & QVSPREDRAW_COLUMN ? QVSPREAD_ALL : row,
+                               flags & QVSPREDRAW_ROW ? QVSPREAD_ALL : column);
     if (!cell) return;
     RECT area = *cell;
     InflateRect(&area, 1, 1);
-    if (flags & QVSPREDRAW_COLUMN) {
-        area.top = geometry.columnHeaderHeight;
-        area.bottom = geometry.client.cy;
-    }
     if (flags & QVSPREDRAW_LEFT) area.left = 0;
     if (flags & QVSPREDRAW_TOP) area.top = 0;
     InvalidateRect(spread.window, &area, TRUE);

@@ -68,7 +68,7 @@ void MoveColumns(Spread& spread, DWORD target, const QVSPREADRANGE* range) {
     if (movesSelection) range = &spread.ranges[static_cast<std::size_t>(index)];
     if (!range || (movesSelection && range->firstRow != QVSPREAD_ALL)) return;
     const auto [first, last] = std::minmax(range->firstColumn, range->secondColumn);
-    const DWORD end = std::min<DWORD>(last == QVSPREAD_ALL ? 0 : last + 1, static_cast<DWORD>(columns.size()));
+    const DWORD end = std::min(last + 1, static_cast<DWORD>(columns.size()));
     if (first >= end || target > columns.size() || (target >= first && target <= end)) return;
 
     EndEdit(spread);
@@ -286,10 +286,11 @@ void GetIdealSize(const Spread& spread, const SIZE& available, SIZE& out) {
 
 LRESULT GetCellText(Spread& spread, std::size_t size, LPSTR out) {
     const QVSPREADRANGE range = CurrentRange(spread);
-    if (!IsCell(spread, range.firstRow, range.firstColumn)) return 0;
-    spread.source.GetRow(&spread.source, range.firstRow);
-    const std::string_view text =
-        TextOf(*spread.source.GetCell(&spread.source, range.firstRow, range.firstColumn, QVSPPURPOSE_PAINT));
+    std::string_view text;
+    if (IsCell(spread, range.firstRow, range.firstColumn)) {
+        spread.source.GetRow(&spread.source, range.firstRow);
+        text = TextOf(*spread.source.GetCell(&spread.source, range.firstRow, range.firstColumn, QVSPPURPOSE_PAINT));
+    }
     if (out && size) {
         const std::size_t length = CutAtCharacter(text, size - 1);
         std::memcpy(out, text.data(), length);
@@ -314,7 +315,7 @@ void QueryCell(Spread& spread, QVSPREADQUERY* query) {
 }
 
 LRESULT TakeSource(Spread& spread, const QVSPREADSOURCE* source) {
-    if (!source) CancelEdit(spread);
+    CancelEdit(spread);  // what was typed belongs to the old source, which may be gone
     SetSource(spread, source);
     if (source) {
         UpdateLayout(spread);

@@ -142,6 +142,9 @@ TEST_F(FileList, FitsItsColumnsAsTheirDividersDo) {
 }
 
 TEST_F(FileList, SelectsRowsByMouseAndKeyboardTogether) {
+    char text[4] = "?";
+    EXPECT_EQ(Send(QVSPM_GETCELLTEXT, sizeof text, text), 0);
+    EXPECT_STREQ(text, "") << "a row has no text of its own";
     Click(At(2, Name));
     ClickHolding(VK_SHIFT, At(5, Status));
     ClickHolding(VK_CONTROL, At(8, Name));
@@ -303,6 +306,15 @@ TEST_F(Sheet, IsEditedFromTheFirstCharacterOn) {
     user::ServeMessages();
     EXPECT_EQ(files[5].name, "y");
     EXPECT_EQ(notices.back().code, QVSPN_CELLEDITED);
+
+    files[5].name.assign(2000, 'a');
+    Click(At(5, Name));
+    user::Key(VK_F2);
+    user::Key(VK_END);
+    user::Key(VK_BACK);
+    user::Key(VK_RETURN);
+    user::ServeMessages();
+    EXPECT_THAT(files[5].name, SizeIs(1999)) << "only what is typed has a limit";
 
     Click(At(5, Status));  // not editable
     user::Type("z");
@@ -482,6 +494,13 @@ TEST_F(Sheet, AnswersItsMessages) {
     Send(QVSPM_SETREDRAWLOCK, FALSE);
     user::ServeMessages();
     EXPECT_FALSE(painted.empty());
+
+    Send(QVSPM_SETTOPROW, 5);
+    user::ServeMessages();
+    painted.clear();
+    Send(QVSPM_REDRAWCELL, 0, static_cast<DWORD>(MAKELONG(Name, QVSPREDRAW_COLUMN)));
+    user::ServeMessages();
+    EXPECT_FALSE(painted.empty()) << "the change was in a row out of view";
 
     EnableWindow(grid, FALSE);
     SavePicture("disabled");
