@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <iterator>
 
 #include "kernel/controls/spread/instance.h"
@@ -140,7 +141,7 @@ LRESULT Send(HWND grid, UINT message, WPARAM wParam, const void* record) {
 /// Each grid writes the widths into its columns.
 QVSPREADLAYOUT KeepColumns(HWND grid, std::initializer_list<_spreadcol> columns, LPCSTR titles) {
     const auto spread = RecordOf<Spread>(grid);
-    spread->ownColumns = columns;
+    std::ranges::copy(columns, spread->ownColumns.begin());
     const auto count = static_cast<DWORD>(columns.size());
     return {count, count, 0, spread->ownColumns.data(), titles};
 }

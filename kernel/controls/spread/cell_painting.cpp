@@ -9,10 +9,11 @@
 
 namespace {
 
-constexpr LONG Margin = 5;      // between a cell's edge and what stands in it
-constexpr LONG PictureGap = 4;  // between a picture and the text
-constexpr LONG TextGap = 3;     // between a text and its slider
-constexpr LONG StripGap = 2;    // between the pictures of a strip
+constexpr LONG Margin = 5;             // between a cell's edge and what stands in it
+constexpr LONG PictureGap = 4;         // between a picture and the text
+constexpr LONG TextGap = 3;            // between a text and its slider
+constexpr LONG StripGap = 2;           // between the pictures of a strip
+constexpr LONG MostStripPictures = 8;  // a cell has as many bits for them
 constexpr WORD FrameControlBits = QVSPCELL_INACTIVE | QVSPCELL_PUSHED | QVSPCELL_CHECKED;
 constexpr int FrameControlShift = 11;
 constexpr char Dots[] = "...";
@@ -97,13 +98,15 @@ void DrawImage(HDC dc, const QVSPREADCELL& cell, const RECT& place, bool isPress
         ImageList_Draw(images, cell.value, dc, place.left, place.top, ILD_TRANSPARENT);
         return;
     }
-    const bool isChecked = (cell.flags & QVSPCELL_CHECKED) != 0;
-    const bool isDown = isPressed || isChecked;
-    const int index = isChecked ? HIWORD(static_cast<DWORD>(cell.value)) : LOWORD(static_cast<DWORD>(cell.value));
+    // One that can be checked has an image for each state. With the same one for both it only shows its edge.
+    const bool hasStates = cell.flags >> FrameControlShift == DFCS_BUTTONCHECK;
+    const auto value = static_cast<DWORD>(cell.value);
+    const bool isDown = isPressed || (hasStates && cell.flags & QVSPCELL_CHECKED);
     RECT edge = place;
     InflateRect(&edge, 1, 1);
-    if (isDown) DrawEdge(dc, &edge, BDR_SUNKENOUTER, BF_RECT);
-    ImageList_Draw(images, index, dc, place.left, place.top, ILD_TRANSPARENT);
+    if (isDown || (hasStates && LOWORD(value) == HIWORD(value))) DrawEdge(dc, &edge, BDR_SUNKENOUTER, BF_RECT);
+    ImageList_Draw(images, hasStates && isDown ? HIWORD(value) : LOWORD(value), dc, place.left, place.top,
+                   ILD_TRANSPARENT);
 }
 
 /// The pictures of a bitmap strip whose bits are set. Its rows are for the three looks.
@@ -121,7 +124,7 @@ void DrawStrip(HDC dc, const QVSPREADCELL& cell, const RECT& area, SIZE size, in
     const HGDIOBJ old = SelectObject(memory, cell.images);
     const int saved = SaveDC(dc);
     IntersectClipRect(dc, area.left, area.top, area.right, area.bottom);
-    for (LONG i = 0; i < count; ++i, x += size.cx + StripGap)
+    for (LONG i = 0; i < std::min(count, MostStripPictures); ++i, x += size.cx + StripGap)
         if (cell.flags >> 8 & 1 << i) BitBlt(dc, x, y, size.cx, size.cy, memory, i * size.cx, row * size.cy, SRCCOPY);
     RestoreDC(dc, saved);
     SelectObject(memory, old);

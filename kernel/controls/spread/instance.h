@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <string_view>
 #include <vector>
 
@@ -64,7 +65,7 @@ struct Spread : SpreadSelection {
     LONG extraRowHeight = 0;
     LPCSTR titles = "";
     DWORD columnCapacity = 0;
-    std::vector<_spreadcol> ownColumns;  ///< until the client gives its own
+    std::array<_spreadcol, 66> ownColumns{};  ///< for clients without a table of their own
     DWORD sortColumn = QVSPREAD_ALL;
     bool sortsDown = true;
     HFONT font = nullptr;

@@ -97,10 +97,17 @@ void PressCellButton(Spread& spread) {
         PressButtonCell(spread);
         return;
     }
-    if (!(spread.geometry.columns[press.column].flags & QVSPCOL_BUTTON)) return;
+    const WORD flags = spread.geometry.columns[press.column].flags;
+    if (!(flags & QVSPCOL_BUTTON)) return;
     spread.press.onButton = spread.press.isOverButton = true;
     InvalidateCell(spread, press.row, press.column, QVSPREDRAW_CELL);
-    Notify(spread, QVSPN_BUTTONDOWN, press.point);
+    QVSPREADNMHDR record{{}, press.row, press.column, press.point.x, press.point.y};
+    const auto cell = CellRect(spread.geometry, press.row, press.column);
+    if (cell && flags & QVSPCOL_IMAGE && !IsList(spread)) {  // a menu comes to lie below the image
+        record.x = cell->left;
+        record.y = cell->bottom;
+    }
+    Notify(spread, &record.header, QVSPN_BUTTONDOWN);
 }
 
 void PressCells(Spread& spread, POINT point, WPARAM keys, bool isLeft) {

@@ -21,7 +21,19 @@ constexpr UINT FirstMessage = 1024, LastMessage = QVSPM_ENABLESCROLLBAR;
 /// The cells begin on the window's left border, unless a sunken edge lies between.
 bool CoversBorder(DWORD style, DWORD exStyle) { return (style & WS_BORDER) && !(exStyle & WS_EX_CLIENTEDGE); }
 
+/// A client may take the grid's own columns, change them and set them. They aren't shown before.
+void OfferOwnColumns(Spread& spread) {
+    static constexpr char NoTitles[8]{};
+    for (WORD i = 0; i < 4; ++i)
+        spread.ownColumns[i] = {
+            .width = 80, .flags = QVSPCOL_EDITABLE | QVSPCOL_LEFT, .title = static_cast<WORD>(2 * i), .value = i};
+    spread.geometry.columns = spread.ownColumns.data();
+    spread.columnCapacity = static_cast<DWORD>(spread.ownColumns.size());
+    spread.titles = NoTitles;
+}
+
 LRESULT OnCreate(Spread& spread, const CREATESTRUCT& create) {
+    OfferOwnColumns(spread);
     spread.notifyWindow = create.hwndParent;
     spread.style = LOWORD(static_cast<DWORD>(create.style));
     spread.geometry.coversBorder = CoversBorder(static_cast<DWORD>(create.style), create.dwExStyle);
