@@ -141,7 +141,7 @@ struct Pool {
     static constexpr std::size_t FirstOffset = 0x10000;
 };
 
-LPCSTR TakeOrdinalOrText(TemplateReader& in, Pool& pool) {
+LPCSTR TakePooledText(TemplateReader& in, Pool& pool) {
     const std::u16string text = in.TakeText();
     if (text.empty()) return nullptr;
     return pool.Add(text);
@@ -154,7 +154,7 @@ LPCSTR TakeOptional(TemplateReader& in, Pool& pool) {
         in = ahead;
         return MAKEINTRESOURCE(in.Take<WORD>());
     }
-    return TakeOrdinalOrText(in, pool);
+    return TakePooledText(in, pool);
 }
 
 template <typename Record>
@@ -177,13 +177,13 @@ QVDLGTEMPLATEHEADEREX TakeHeader(TemplateReader& in, bool isExtended, Pool& pool
     TakePlace(in, header);
     header.menu = TakeOptional(in, pool);
     header.windowClass = TakeOptional(in, pool);
-    header.title = TakeOrdinalOrText(in, pool);
+    header.title = TakePooledText(in, pool);
     if (header.style & DS_SETFONT) {
         header.pointSize = in.Take<WORD>();
         header.weight = isExtended ? in.Take<WORD>() : DefaultWeight;
         header.italic = isExtended ? in.Take<BYTE>() : 0;
         header.charSet = isExtended ? in.Take<BYTE>() : DefaultCharSet;
-        header.face = TakeOrdinalOrText(in, pool);
+        header.face = TakePooledText(in, pool);
     }
     return header;
 }

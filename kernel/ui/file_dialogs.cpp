@@ -139,7 +139,10 @@ HRESULT QvSelectDirectoryDlgEx(HWND owner, LPCSTR title, LPSTR path, unsigned le
                                              .root = "",
                                              .refuse = RefusePath});
     if (folder.empty()) return QV_E_CANCELLED;
-    if (folder.size() + 1 >= len) return QV_E_FILENAME;
+    if (folder.size() + 1 >= len) {
+        RefusePath(owner, folder.c_str());
+        return QV_E_FILENAME;
+    }
     lstrcpyn(path, folder.c_str(), static_cast<int>(len));
     QvAddSlashToPathName(path, static_cast<LONG>(len));
     return S_OK;

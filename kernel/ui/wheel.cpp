@@ -152,10 +152,8 @@ void ScrollHorizontally(QVAUTOSCROLL& scroll, Steps steps) {
 void OnTimer(QVAUTOSCROLL& scroll) {
     const POINT cursor = CursorInClient(scroll.window);
     if (QvWheel_AutoScrollPtInOrigin(&scroll, cursor)) return;
-    if (scroll.horizontal) {
-        const Steps steps = StepsBeyond(cursor.x, scroll.zone.left, scroll.zone.right, scroll.divisor);
-        if (steps.count) ScrollHorizontally(scroll, steps);
-    }
+    if (scroll.horizontal)
+        ScrollHorizontally(scroll, StepsBeyond(cursor.x, scroll.zone.left, scroll.zone.right, scroll.divisor));
     if (!scroll.vertical) return;
     const Steps steps = StepsBeyond(cursor.y, scroll.zone.top, scroll.zone.bottom, scroll.divisor);
     if (scroll.callback)
