@@ -293,7 +293,7 @@ LRESULT GetCellText(Spread& spread, std::size_t size, LPSTR out) {
     }
     if (out && size) {
         const std::size_t length = CutAtCharacter(text, size - 1);
-        std::memcpy(out, text.data(), length);
+        text.copy(out, length);
         out[length] = '\0';
     }
     return static_cast<LRESULT>(text.size());
