@@ -17,9 +17,11 @@ namespace {
 
 constexpr bool Is32Bit(QVPIXELTYPE type) { return type == QVPIXEL_RGB32 || type == QVPIXEL_RGBA32; }
 
-RECT WholeRect(const BITMAPINFOHEADER* dib) { return {0, 0, dib->biWidth, dib->biHeight}; }
-
 LONG ToLong(LONGLONG value) { return static_cast<LONG>(std::clamp<LONGLONG>(value, INT_MIN, INT_MAX)); }
+
+RECT WholeRect(const BITMAPINFOHEADER* dib, LONGLONG unit = 1) {
+    return {0, 0, ToLong(dib->biWidth * unit), ToLong(dib->biHeight * unit)};
+}
 
 LONG Width(const RECT& rectangle) { return ToLong(LONGLONG{rectangle.right} - rectangle.left); }
 LONG Height(const RECT& rectangle) { return ToLong(LONGLONG{rectangle.bottom} - rectangle.top); }
@@ -348,6 +350,15 @@ bool HaveScaler(QVPIXELTYPE a, QVPIXELTYPE b, bool averagesAreas) {
     return (Is32Bit(a) && Is32Bit(b)) || (a == b && (a == QVPIXEL_RGBAFLOAT || (a == QVPIXEL_RGB24 && averagesAreas)));
 }
 
+/// Areas are averaged within one type only, so a source of another one is converted first.
+HRESULT ConvertTo(QVPIXELTYPE type, const BITMAPINFOHEADER* dib, const void* pixels, LONG stride, UniqueDib* out) {
+    BITMAPINFOHEADER* made;
+    const HRESULT hr = QvDibAlloc(&made, type, dib->biWidth, dib->biHeight, nullptr, 0, 0);
+    if (FAILED(hr)) return hr;
+    out->reset(made);
+    return QvDibCopy(made, nullptr, nullptr, 0, dib, pixels, nullptr, stride, QVDIB_QUALITY_SMOOTH);
+}
+
 /// The scalers count in 18.14 fixed point.
 bool FitsFixedPoint(const RECT& rectangle) {
     const auto fits = [](LONG value) { return value >= INT_MIN / FixedOne && value <= INT_MAX / FixedOne; };
@@ -376,7 +387,7 @@ HRESULT QvDibCopy(const BITMAPINFOHEADER* destinationDib, void* destinationPixel
         inFixedPoint && job.IsSmooth() &&
         ((destinationRect && HasFraction(*destinationRect)) || (sourceRect && HasFraction(*sourceRect)));
     const auto take = [&](const RECT* given, const BITMAPINFOHEADER* dib) {
-        if (!given) return WholeRect(dib);
+        if (!given) return WholeRect(dib, subPixel ? FixedOne : 1);
         return inFixedPoint && !subPixel ? ToWholePixels(*given) : *given;
     };
     const RECT to = take(destinationRect, destinationDib), from = take(sourceRect, sourceDib);
@@ -384,7 +395,8 @@ HRESULT QvDibCopy(const BITMAPINFOHEADER* destinationDib, void* destinationPixel
     const bool averagesAreas = flags & QVDIB_AREA && (Width(from) > Width(to) || Height(from) > Height(to));
     const bool fits = FitsFixedPoint(WholeRect(destinationDib)) && FitsFixedPoint(WholeRect(sourceDib)) &&
                       (subPixel || (FitsFixedPoint(to) && FitsFixedPoint(from)));
-    if (job.IsSmooth() && fits && HaveScaler(job.destination.type, job.source.type, averagesAreas)) {
+    const bool mayScale = job.IsSmooth() && fits;
+    if (mayScale && HaveScaler(job.destination.type, job.source.type, averagesAreas)) {
         const bool cubic = flags & QVDIB_BICUBIC;
         const QVDIBSCALE whole = cubic ? QvDibScale_BiCubic : QvDibScale_Bilinear;
         const QVDIBSCALE parts = cubic ? QvDibScale_BiCubicSubPixel : QvDibScale_BilinearSubPixel;
@@ -395,6 +407,14 @@ HRESULT QvDibCopy(const BITMAPINFOHEADER* destinationDib, void* destinationPixel
             destinationRect ? &to : nullptr, job.source.rows[0], &fromSize, static_cast<LONG>(-job.source.rows.stride),
             sourceRect ? &from : nullptr, BitsPerPixel(job.source.type) / 8, averagesAreas,
             (flags & QVDIB_HARDEDGES) != 0);
+    }
+    if (mayScale && averagesAreas && !(flags & QVDIB_FEATHER) &&
+        HaveScaler(job.destination.type, job.destination.type, true)) {
+        UniqueDib alike;
+        const HRESULT hr = ConvertTo(job.destination.type, sourceDib, sourcePixels, sourceStride, &alike);
+        return FAILED(hr) ? hr
+                          : QvDibCopy(destinationDib, destinationPixels, destinationRect, destinationStride,
+                                      alike.get(), nullptr, sourceRect, 0, flags);
     }
     if (!subPixel) {
         CopyWholePixels(job, destinationDib, to, sourceDib, from);

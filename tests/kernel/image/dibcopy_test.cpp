@@ -105,15 +105,26 @@ TEST(DibCopy, AreasAreAveragedAlikeWithAndWithoutOpacity) {
         for (const SIZE& size : {SIZE{17, 12}, {17, 50}, {60, 12}})
             for (const RECT* rect : {static_cast<const RECT*>(nullptr), &inside, &beyond}) {
                 const UniqueDib to24 = MakeDib(QVPIXEL_RGB24, size.cx, size.cy),
-                                back = MakeDib(QVPIXEL_RGB24, size.cx, size.cy);
+                                back = MakeDib(QVPIXEL_RGB24, size.cx, size.cy),
+                                mixed = MakeDib(QVPIXEL_RGB24, size.cx, size.cy);
                 const UniqueDib to32 = MakeDib(QVPIXEL_RGB32, size.cx, size.cy);
                 const DWORD flags = 3 | QVDIB_AREA | QVDIB_HARDEDGES | filter;
                 QvDibCopy(to24.get(), nullptr, nullptr, 0, from24.get(), nullptr, rect, 0, flags);
                 QvDibCopy(to32.get(), nullptr, nullptr, 0, from32.get(), nullptr, rect, 0, flags);
+                QvDibCopy(mixed.get(), nullptr, nullptr, 0, from32.get(), nullptr, rect, 0, flags);
                 QvDibCopy(back.get(), nullptr, nullptr, 0, to32.get(), nullptr, nullptr, 0, 0);
                 if (rect == &beyond) continue;  // where little shows, only the neighbours in memory matter
                 EXPECT_EQ(BytesOf(to24), BytesOf(back)) << size.cx << " x " << size.cy;
+                EXPECT_EQ(BytesOf(to24), BytesOf(mixed)) << size.cx << " x " << size.cy;
             }
+}
+
+TEST(DibCopy, WholePicturesAreAveragedIntoPlacesByPartsOfAPixel) {
+    const UniqueDib stripes = MakeDib(QVPIXEL_RGB32, 40, 40), to = MakeDib(QVPIXEL_RGB32, 8, 8);
+    for (LONG i = 0; i < 40 * 40 * 4; ++i) PixelsOf(stripes)[i] = i / 4 % 2 ? 255 : 0;
+    const RECT place{0x2000, 0, 8 * 0x4000, 8 * 0x4000};
+    QvDibCopy(to.get(), nullptr, &place, 0, stripes.get(), nullptr, nullptr, 0, 3 | QVDIB_FIXEDPOINT | QVDIB_AREA);
+    for (LONG x = 1; x < 8; ++x) EXPECT_NEAR(PixelsOf(to)[x * 4], 127, 20) << x;
 }
 
 /// Top row red and green, bottom row blue and white.
