@@ -303,8 +303,7 @@ INT_PTR Prefs_GeneralPageProc(HWND page, UINT message, WPARAM wParam, LPARAM lPa
         case PSN_KILLACTIVE:
             ReadGeneral(page);
             break;
-        case PSN_APPLY:
-            ReadGeneral(page);
+        case PSN_APPLY:  // what its controls say was read when it let go; the other page may know better by now
             Apply(page);
             ShowGeneral(page);
             break;
@@ -393,9 +392,10 @@ BOOL Prefs_ShowDialog(HWND owner, Preferences* live) {
                                  .pszCaption = ProgramText(TextPreferences),
                                  .nPages = static_cast<UINT>(pages.size()),
                                  .ppsp = pages.data()};
+    const HWND focus = GetFocus();
     const INT_PTR window = PropertySheet(&header);
     if (window <= 0) return FALSE;
-    App_RunModal({.window = reinterpret_cast<HWND>(window), .isSheet = true, .focusAfterwards = GetFocus()});
+    App_RunModal({.window = reinterpret_cast<HWND>(window), .isSheet = true, .focusAfterwards = focus});
     return TRUE;
 }
 

@@ -46,6 +46,10 @@ protected:
         return window;
     }
     static HWND Item(int id) { return GetDlgItem(PropSheet_GetCurrentPageHwnd(Sheet()), id); }
+    static DWORD RowOf(const std::string& label) {
+        const std::vector<_qvviewfield> fields = Prefs_ViewFields();
+        return static_cast<DWORD>(std::ranges::find(fields, label, &_qvviewfield::label) - fields.begin());
+    }
     /// The user's acts in the sheet, which is open meanwhile.
     static void Show() { SendMessage(program.frame, WM_COMMAND, PreferencesCommand, 0); }
 
@@ -83,16 +87,21 @@ TEST_F(PreferencesSheet, WithShiftAllPreferencesCanBeEdited) {
     Serve();
     user::KeyUp(VK_SHIFT);
     user::Key(VK_TAB, {VK_CONTROL});
-    user::Then([] {
-        SetFocus(Item(Grid));
-        SendMessage(Item(Grid), QVSPM_SETCURRENTCELL, 2, 1);  // the time that the splash screen stays
-    });
-    user::Type("1500");
-    user::Then([] { user::SavePicture(Sheet(), "preferences_internal"); });
-    user::Key(VK_RETURN);
+    // The other page shows one of them, too, as it was.
+    for (const auto& [row, value] :
+         {std::pair{RowOf("Min Splash Time (ms)"), "1500"}, {RowOf("Maximum Recent Files in Menu"), "3"}}) {
+        user::Then([row] {
+            SetFocus(Item(Grid));
+            SendMessage(Item(Grid), QVSPM_SETCURRENTCELL, row, 1);
+        });
+        user::Type(value);
+        user::Then([] { user::SavePicture(Sheet(), "preferences_internal"); });
+        user::Key(VK_RETURN);
+    }
     user::Key(VK_RETURN);
     Show();
     EXPECT_EQ(preferences.splashTime, 1500u);
+    EXPECT_EQ(preferences.recentScripts, 3u);
 }
 
 TEST_F(PreferencesSheet, ALanguageIsTakenWhenItCanBeSpoken) {
