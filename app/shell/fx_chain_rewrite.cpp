@@ -2,6 +2,7 @@
 
 #include "app/conversion/script_document.h"
 #include "app/shell/chooser_dialog.h"
+#include "app/shell/fx_guard.h"
 #include "app/shell/fx_presets.h"
 
 namespace {
@@ -43,9 +44,9 @@ HRESULT TakeEntries(IQvAudioGraph& graph, FxChain& chain) {
                                          FxPreset_Find(*effect.Get()).c_str());
         if (hr != S_OK) return FAILED(hr) ? hr : E_FAIL;
     }
-    graph.RemoveAll();
     Script_Lock(chain.document, TRUE);
     chain.entries.swap(taken.entries);
+    chain.missing.clear();
     Script_Unlock(chain.document, TRUE);
     return S_OK;
 }
@@ -54,9 +55,12 @@ HRESULT TakeEntries(IQvAudioGraph& graph, FxChain& chain) {
 
 HRESULT FxChain_EditAll(HWND owner, FxChain& chain, int* selected) {
     ComPtr<IQvAudioGraph> graph;
-    HRESULT hr = MakeGraph(chain, graph);
-    if (FAILED(hr)) return hr;
+    HRESULT hr = guarded(FxGuard, [&] { return MakeGraph(chain, graph); });
     ChooserRequest request{owner, graph.Get(), selected};
-    hr = graph->SaveToMemCallback(PlugInChooser_RunForGraph, &request, 0, 0);
-    return hr == S_OK ? TakeEntries(*graph.Get(), chain) : hr;
+    if (SUCCEEDED(hr)) hr = graph->SaveToMemCallback(PlugInChooser_RunForGraph, &request, 0, 0);
+    if (hr == S_OK) hr = guarded(FxGuard, [&] { return TakeEntries(*graph.Get(), chain); });
+    IQvAudioGraph* const done = graph.Detach();
+    if (done) guarded(FxGuard, [done] { return done->Release(), S_OK; });
+    if (FAILED(hr)) QvErrorHandler_MsgBox(owner, MB_ICONEXCLAMATION, nullptr, hr, nullptr, FALSE);
+    return hr;
 }

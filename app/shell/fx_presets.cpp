@@ -31,12 +31,15 @@ std::vector<BYTE> SettingsOf(IPersistStream& effect) {
 }
 
 std::vector<std::string> NamesOf(IQvFilterWrapper& effect) {
-    int count = 0;
-    if (effect.GetPresetCount(&count) != S_OK) return {};
     std::vector<std::string> names;
-    WCHAR name[NameLength]{};
-    for (int i = 0; i < count && effect.GetPresetName(i, name, NameLength) == S_OK; ++i)
-        names.push_back(FromWide(name));
+    AskEffect([&] {
+        int count = 0;
+        WCHAR name[NameLength]{};
+        HRESULT hr = effect.GetPresetCount(&count);
+        for (int i = 0; hr == S_OK && i < count; ++i)
+            if (hr = effect.GetPresetName(i, name, NameLength); hr == S_OK) names.push_back(FromWide(name));
+        return hr;
+    });
     return names;
 }
 
@@ -44,16 +47,19 @@ std::vector<std::string> NamesOf(IQvFilterWrapper& effect) {
 /// them tells, so the effect gets its own settings back: without these nothing is tried.
 template <typename Predicate>
 int FindShown(IQvFilterWrapper& effect, const std::vector<std::string>& names, int index, Predicate isMeant) {
-    ComPtr<IPersistStream> persistence;
-    if (FAILED(effect.QueryPlugIn(IID_IPersistStream, persistence.OutVoid()))) return -1;
-    const std::vector<BYTE> own = SettingsOf(*persistence.Get());
-    if (own.empty()) return -1;
     int found = -1;
-    for (; found < 0 && index < static_cast<int>(names.size()); ++index)
-        if (isMeant(names[static_cast<std::size_t>(index)]) && effect.SelectPreset(index) == S_OK &&
-            SettingsOf(*persistence.Get()) == own)
-            found = index;
-    LoadFromBytes(*persistence.Get(), own);
+    AskEffect([&] {
+        ComPtr<IPersistStream> persistence;
+        const HRESULT hr = effect.QueryPlugIn(IID_IPersistStream, persistence.OutVoid());
+        if (FAILED(hr)) return hr;
+        const std::vector<BYTE> own = SettingsOf(*persistence.Get());
+        if (own.empty()) return S_FALSE;
+        for (; found < 0 && index < static_cast<int>(names.size()); ++index)
+            if (isMeant(names[static_cast<std::size_t>(index)]) && effect.SelectPreset(index) == S_OK &&
+                SettingsOf(*persistence.Get()) == own)
+                found = index;
+        return LoadFromBytes(*persistence.Get(), own);
+    });
     return found;
 }
 

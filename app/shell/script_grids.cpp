@@ -235,9 +235,7 @@ void ScriptGrids::OnCommand(UINT command) {
 
 void ScriptGrids::EditChain() {
     ScriptDocument& script = *program.script;
-    const HRESULT hr = FxChain_EditAll(program.frame, script.effects);
-    if (FAILED(hr)) QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(0), hr, nullptr, FALSE);
-    if (hr != S_OK) return;
+    if (FxChain_EditAll(program.frame, script.effects) != S_OK) return;
     Script_SetModified(&script);
     FillChainRows(script.effects);
 }

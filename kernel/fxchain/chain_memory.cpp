@@ -2,6 +2,7 @@
 #include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
 #include "kernel/ui/msgbox.h"
+#include "platform/base/fault.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
 #include "platform/com/persist.h"
@@ -30,7 +31,7 @@ HRESULT Describe(const ChainEntry& entry, ChooserChainEntry& item) {
     item.classId = entry.classId;
     lstrcpyn(item.name, FromWide(entry.name).c_str(), sizeof item.name);
     std::vector<BYTE> settings;
-    const HRESULT hr = SaveToBytes(*entry.node->Persistence(), FALSE, &settings);
+    const HRESULT hr = guarded("Copy Fx", [&] { return SaveToBytes(*entry.node->Persistence(), FALSE, &settings); });
     if (FAILED(hr)) return hr;
     item.settingsSize = static_cast<DWORD>(settings.size());
     item.settings = GlobalAlloc(GMEM_MOVEABLE, settings.size());

@@ -15,7 +15,9 @@
 #include "kernel/controls/tab_control.h"
 #include "kernel/fxchain/fx_packages.h"
 #include "kernel/ui/explorer/window.h"
+#include "platform/base/fault.h"
 #include "platform/base/thread.h"
+#include "platform/com/persist.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/list_view.h"
@@ -170,6 +172,24 @@ TEST_F(EffectWindows, AnEffectWhosePageCrashesCostsAMessage) {
     });
     user::Key(VK_ESCAPE);
     EXPECT_FALSE(FxView_EditChainEntry(Chain(), 0, ""));
+}
+
+TEST_F(EffectWindows, AnEffectThatCannotTellItsSettingsCostsAMessage) {
+    RegisterTestEffects();
+    ASSERT_EQ(FxChain_AddPlugin(program.script, &Chain(), CrashingClass, 0), S_OK);
+    const auto persistence = Chain().entries[0].filter.As<IPersistStream>();
+    ASSERT_EQ(LoadFromBytes(*persistence.Get(), {3, 0, 0, 0}), S_OK);
+    const auto closeMessage = [] {
+        user::Then([] { EXPECT_EQ(TextOf(Dialog()), "Quorvane Tarvex"); });
+        user::Key(VK_RETURN);
+    };
+    closeMessage();
+    user::Then([] { EXPECT_EQ(TextOf(Dialog()), "Properties"); });
+    user::Key(VK_ESCAPE);
+    EXPECT_FALSE(FxView_EditChainEntry(Chain(), 0, ""));
+    closeMessage();
+    EXPECT_EQ(FxChain_EditAll(program.frame, Chain()), GuardedFault);
+    EXPECT_EQ(Chain().entries.size(), 1u);
 }
 
 constexpr int Explorer = 212, List = 4, Strip = 205, ChooserOk = 214, SaveAs = 209;
@@ -369,7 +389,9 @@ TEST_F(Chooser, PutsAChainTogetherByKeyboard) {
     user::Key(VK_RETURN);
     user::Then([] { user::SavePicture(Dialog(), "chooser"); });
     Click(ChooserOk);
+    Chain().missing = {{.place = 5}};
     EXPECT_EQ(Run(), S_OK);
+    EXPECT_TRUE(Chain().missing.empty()) << "it has no place in another chain";
     EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize", "Quorvane Bit Depth"));
 
     for (const int way : {0, 1, 2}) {
