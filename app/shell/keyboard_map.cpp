@@ -64,7 +64,7 @@ void ReadStored() {
                                          static_cast<LONG>(stored.size() * sizeof(StoredCommand)));
     stored.resize(static_cast<std::size_t>(std::max<LONG>(bytes, 0)) / sizeof(StoredCommand));
     for (const StoredCommand& record : stored) {
-        if (record.row >= CommandTable().size()) continue;
+        if (record.row >= CommandTable().size() || !CommandTable()[record.row].name) continue;
         for (std::size_t slot = 0; slot < KEY_SLOTS; ++slot)
             CommandTable()[record.row].keys[slot] = {record.keys[slot][0], record.keys[slot][1]};
     }

@@ -153,8 +153,8 @@ void LayOutMetadata(PerScriptControl<RECT>& places, const ScriptMeasures& measur
 
 ScriptPlaces Script_LayOut(const ScriptMeasures& measures, SIZE client) {
     ScriptPlaces places;
-    places.outputWidth = measures.outputWidth ? measures.outputWidth : UsualWidth(measures, client.cx);
-    places.outputHeight = measures.outputHeight ? measures.outputHeight : UsualHeight(measures);
+    places.outputWidth = measures.outputWidth > 0 ? measures.outputWidth : UsualWidth(measures, client.cx);
+    places.outputHeight = measures.outputHeight > 0 ? measures.outputHeight : UsualHeight(measures);
     const int x = places.verticalSplitter =
         std::clamp<int>(places.outputWidth, 0, std::max<int>(client.cx - 2 * SCRIPT_SPLITTER, 0));
     const int y = places.horizontalSplitter =
