@@ -5,6 +5,7 @@
 
 #include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
+#include "kernel/ui/explorer/fs_storage.h"
 #include "kernel/ui/explorer/typed_path.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/text.h"
@@ -13,12 +14,9 @@
 
 namespace {
 
-constexpr UINT DesktopText = 4229, ComputerText = 4228, NetworkText = 4227;
+constexpr UINT DesktopText = 4229;
 
-TypedRoots Roots() {
-    const auto text = [](UINT id) { return std::string(QvGetString2(KernelLanguage(), id)); };
-    return {text(DesktopText), text(ComputerText), text(NetworkText)};
-}
+TypedRoots Roots() { return {QvGetString2(KernelLanguage(), DesktopText), NameOfComputer(), NameOfNetwork()}; }
 
 }  // namespace
 

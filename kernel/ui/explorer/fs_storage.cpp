@@ -139,6 +139,9 @@ int CompareFiles(const _EXPITEM& a, const _EXPITEM& b, LONG_PTR key, int directi
 
 }  // namespace
 
+std::string NameOfComputer() { return ClassName(ComputerClass, 4246); }
+std::string NameOfNetwork() { return ClassName(NetworkClass, 4247); }
+
 const FsData* DataOf(const _EXPITEM* item) { return item ? static_cast<const FsData*>(item->data) : nullptr; }
 
 void SortItems(tQVLIST* items) {
@@ -194,8 +197,8 @@ FileStorage::FileStorage(EXPSTORAGEPROC hook, DWORD_PTR value, const _initexpsto
     names_.systemFolder = TextOr(given.systemFolder, 4233);
     for (std::size_t i = 0; i < columns_.size(); ++i)
         columns_[i] = TextOr(given.columns[i], 4243 + static_cast<UINT>(i));
-    names_.computer = ClassName(ComputerClass, 4246);
-    names_.network = ClassName(NetworkClass, 4247);
+    names_.computer = NameOfComputer();
+    names_.network = NameOfNetwork();
     names_.desktopFolder = DesktopFolder();
     names_.documentsFolder = DocumentsFolder();
     names_.provider = MachineText(ProviderKey, "name");

@@ -29,6 +29,10 @@ IExpStorage* GetCExpStorageFS(EXPSTORAGEPROC hook, DWORD_PTR value, const _inite
 HIMAGELIST QvImageList_Duplicate(HIMAGELIST list);
 }
 
+/// What the system calls the two, which is how tree paths name them.
+std::string NameOfComputer();
+std::string NameOfNetwork();
+
 /// The data of an item.
 struct FsData {
     FsNode node = FsNode::Root;

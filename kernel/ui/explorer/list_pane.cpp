@@ -16,6 +16,7 @@
 namespace {
 
 constexpr char UsualColumns[] = "\rName";
+constexpr POINT BesidePointer{-12, -12};  ///< where a dragged item hides no name of the folder under the pointer
 
 std::vector<std::string> SplitFields(const std::string& text) {
     std::vector<std::string> fields;
@@ -460,15 +461,20 @@ void ExplorerList::StartDrag(const NMLISTVIEW& notice, bool isRight) {
                         window_);
         return;
     }
-    POINT corner{};
-    const HIMAGELIST picture =
-        SelectedCount() > 1 ? OutlineSelection(&corner) : ListView_CreateDragImage(window_, notice.iItem, &corner);
+    POINT corner{}, hotspot = BesidePointer;
+    HIMAGELIST picture = nullptr;
+    if (SelectedCount() == 1) {
+        picture = ListView_CreateDragImage(window_, notice.iItem, &corner);
+    } else {
+        picture = OutlineSelection(&corner);
+        hotspot = {notice.ptAction.x - corner.x, notice.ptAction.y - corner.y};
+    }
     explorer_.drag.Start({.items = Selected(),
                           .from = window_,
                           .isRight = isRight,
                           .start = screen,
                           .image = picture,
-                          .hotspot = {notice.ptAction.x - corner.x, notice.ptAction.y - corner.y}});
+                          .hotspot = hotspot});
 }
 
 // ---- Notifications of the control

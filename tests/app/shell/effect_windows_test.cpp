@@ -327,8 +327,9 @@ TEST_F(Chooser, APackageIsDeletedAfterAQuestion) {
     const auto deletes = [] { user::Key(VK_DELETE); };
     const auto count = [] { return ListView_GetItemCount(InExplorer(List)); };
     Do({[] { user::Type("fx p"); }, [] { user::Key(VK_RETURN); }, [] { user::Type("voice"); }, deletes,
-        [] { user::Key(VK_RETURN); }, [&] { EXPECT_EQ(count(), 1) << "No is the usual answer"; }, deletes,
-        [] { user::Key('Y', {VK_MENU}); }, [&] { EXPECT_EQ(count(), 0); }, [] { Click(ChooserOk); }});
+        [] { user::SavePicture(Dialog(), "package_delete"); }, [] { user::Key(VK_RETURN); },
+        [&] { EXPECT_EQ(count(), 1) << "No is the usual answer"; }, deletes, [] { user::Key('Y', {VK_MENU}); },
+        [&] { EXPECT_EQ(count(), 0); }, [] { Click(ChooserOk); }});
     EXPECT_EQ(Run(), S_FALSE);
     EXPECT_TRUE(Chooser_Installed().packages.empty());
 }
