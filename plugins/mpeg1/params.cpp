@@ -122,7 +122,12 @@ void QvMpeg_LimitParams(QVMPEG_PARAMS& params) {
     }
 
     within(video.nAudioMode, 0, 3);
-    within(video.nAudioBitrateIndex, 0, StereoBitrates.back());
+    // Above the places in the table it is the rate itself.
+    const auto& rates = video.nAudioMode == 0 ? MonoBitrates : StereoBitrates;
+    if (video.nAudioBitrateIndex > 9)
+        video.nAudioBitrateIndex =
+            static_cast<LONG>(std::ranges::lower_bound(rates, video.nAudioBitrateIndex) - rates.begin());
+    within(video.nAudioBitrateIndex, 0, 9);
     oneOf(video.nAudioRate, {44100, 48000});
 }
 

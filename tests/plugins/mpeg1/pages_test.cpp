@@ -234,4 +234,12 @@ TEST_F(MpegPages, WhatWasStoredComesIntoTheirRange) {
     EXPECT_EQ(mended.nLevel, 8);
     EXPECT_EQ(mended.nGopSize, 1);
     EXPECT_EQ(mended.nAudioBitrateIndex, 0);
+
+    renderer->GetSettings(&settings);
+    MpegParamsOf(settings)->video.nAudioBitrateIndex = 192;
+    renderer->SetSettings(settings);
+    renderer->FreeSettings(settings);
+    SaveAndLoad();
+    Open(AudioTab);
+    EXPECT_EQ(Shown(AudioRateBox), "192") << "a rate itself is as good as its place in the list";
 }
