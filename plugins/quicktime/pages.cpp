@@ -22,6 +22,7 @@ constexpr DWORD HighestNumber = 32767;
 constexpr DWORD UsualDataRate = 100;  ///< KB a second
 constexpr UINT UncompressedText = 430;
 
+constexpr UINT ProjectText = 459;
 constexpr DWORD ProjectSize = 0;
 constexpr DWORD CustomSize = 0xFFFFFFFE;
 constexpr DWORD SizeOf(LONG width, LONG height) { return static_cast<DWORD>(height << 16 | width); }
@@ -35,7 +36,8 @@ constexpr LONG UsualWidth = 720, UsualHeight = 480;
 
 constexpr double LowestRate = 0.05, HighestRate = 100, UsualRate = 15;
 constexpr UINT FirstRateText = 470;
-constexpr double Rates[] = {0.25, 12, 12.5, 15000.0 / 1001, 15, 24, 25, 30000.0 / 1001};
+/// The first one is that of each film.
+constexpr double Rates[] = {0, 0.25, 12, 12.5, 15000.0 / 1001, 15, 24, 25, 30000.0 / 1001};
 
 constexpr double Aspects[] = {1.0, 10.0 / 11, 40.0 / 33, 59.0 / 54, 118.0 / 81};
 constexpr double LowestAspect = 0.5, HighestAspect = 2.0;
@@ -128,6 +130,12 @@ DWORD SoundRateCode(DWORD rate) {
     return rate == 22255 ? 0x56EE8BA3 : Fixed16(rate);
 }
 
+/// 0 is the rate of each film; `otherwise` is for texts without a number.
+double RateIn(const std::string& text, double otherwise) {
+    const double rate = QvTextToDoubleTokenEx(text.c_str(), otherwise, 0, HighestRate, nullptr);
+    return rate > 0 ? std::max(rate, LowestRate) : 0;
+}
+
 std::string Decimal(const char* format, double number) {
     char text[64];
     FormatText(text, sizeof text, format, number);
@@ -166,15 +174,16 @@ HRESULT VideoPage::OnActivate() {
     if (const HRESULT hr = CQTSettingsPage::OnActivate(); FAILED(hr)) return hr;
     for (const PictureCompressor& compressor : PictureCompressors())
         AddItem(VideoFormatBox, NameOfPictureCode(compressor.code), compressor.code);
-    AddItem(SizeBox, PlugInText(459), ProjectSize);
+    AddItem(SizeBox, PlugInText(ProjectText), ProjectSize);
     AddItem(SizeBox, PlugInText(458), CustomSize);
     for (const auto& size : Sizes) {
         char text[64];
         FormatText(text, sizeof text, PlugInText(size.text).c_str(), size.width, size.height);
         AddItem(SizeBox, text, SizeOf(size.width, size.height));
     }
-    for (UINT i = 0; i < std::size(Rates); ++i)
-        AddItem(RateBox, Decimal(PlugInText(FirstRateText + i).c_str(), Rates[i]), i);
+    AddItem(RateBox, PlugInText(ProjectText), 0);
+    for (UINT i = 1; i < std::size(Rates); ++i)
+        AddItem(RateBox, Decimal(PlugInText(FirstRateText + i - 1).c_str(), Rates[i]), i);
     for (DWORD i = 0; i < std::size(Aspects); ++i) AddItem(AspectBox, Decimal("%.3f", Aspects[i]), i);
     for (DWORD i = 0; i < FieldOrders; ++i) AddItem(OrderBox, PlugInText(FirstOrderText + i), i);
     SendDlgItemMessage(Window(), QualityBar, QVTBM_SETRANGE, 0, MAKELPARAM(0, HighestQuality));
@@ -223,7 +232,8 @@ void VideoPage::Fill() {
     SetDlgItemInt(Window(), WidthEdit, static_cast<UINT>(params.width), FALSE);
     SetDlgItemInt(Window(), HeightEdit, static_cast<UINT>(params.height), FALSE);
 
-    frameRate_ = extra.frameRate >= LowestRate && extra.frameRate <= HighestRate ? extra.frameRate : ProjectRate();
+    const bool hasRate = extra.frameRate >= LowestRate && extra.frameRate <= HighestRate;
+    frameRate_ = params.keepsRate ? 0 : hasRate ? extra.frameRate : ProjectRate();
     const bool hasAspect = extra.pixelAspect >= LowestAspect && extra.pixelAspect <= HighestAspect;
     SetDlgItemText(Window(), AspectBox, Decimal("%.3f", hasAspect ? extra.pixelAspect : 1.0).c_str());
     ChooseData(OrderBox, static_cast<DWORD>(std::clamp<LONG>(extra.pictureProperty, 0, FieldOrders - 1)));
@@ -257,7 +267,11 @@ SIZE VideoPage::ChosenSize() const {
 }
 
 void VideoPage::ShowSize() const {
-    if (ChosenData(SizeBox) == CustomSize) return;
+    if (ChosenData(SizeBox) == CustomSize) {
+        KeepInRange(WidthEdit, SmallestSide, LargestWidth, UsualWidth);
+        KeepInRange(HeightEdit, SmallestSide, LargestHeight, UsualHeight);
+        return;
+    }
     const SIZE size = ChosenSize();
     const bool isKnown = size.cx > 0;
     SetDlgItemText(Window(), WidthEdit, isKnown ? std::to_string(size.cx).c_str() : "");
@@ -310,6 +324,8 @@ HRESULT VideoPage::Read() {
     const SIZE size = ChosenSize();
     atoms.SetNumber({Video, Height}, 4, Fixed16(static_cast<DWORD>(size.cy)));
     atoms.SetNumber({Video, Width}, 4, Fixed16(static_cast<DWORD>(size.cx)));
+    atoms.SetNumber({Video, KeepsSize}, 1, size.cx == 0);
+    atoms.SetNumber({Video, KeepsRate}, 1, frameRate_ == 0);
 
     if (QVVIDEO_SETTINGS* const video = Settings()->video) {
         const double aspect = QvTextToDoubleToken(TextOf(AspectBox).c_str(), nullptr);
@@ -337,9 +353,7 @@ void VideoPage::OnCommand(WORD id, WORD notice) {
         case RateBox:
             if (notice == CBN_SELCHANGE)
                 frameRate_ = Rates[std::min<std::size_t>(ChosenData(RateBox), std::size(Rates) - 1)];
-            if (notice == CBN_EDITCHANGE)
-                frameRate_ =
-                    QvTextToDoubleTokenEx(TextOf(RateBox).c_str(), frameRate_, LowestRate, HighestRate, nullptr);
+            if (notice == CBN_EDITCHANGE) frameRate_ = RateIn(TextOf(RateBox), frameRate_);
             if (notice == CBN_KILLFOCUS) ShowFrameRate();
             return;
         case WidthEdit:
@@ -378,6 +392,7 @@ HRESULT AudioPage::OnActivate() {
         const std::string name = NameOfSoundCode(compressor.code);
         AddItem(AudioFormatBox, name.empty() ? PlugInText(UncompressedText) : name, compressor.code);
     }
+    AddItem(SoundRateBox, PlugInText(ProjectText), 0);
     for (const DWORD rate : SoundRates) {
         if (rate > PageValue(HighestSoundRate)) continue;
         char text[32];
@@ -394,7 +409,7 @@ void AudioPage::Fill() {
     const DWORD rate = sound.sampleRate ? sound.sampleRate : Settings()->audio->format.nSamplesPerSec;
     const auto nearest =
         std::ranges::min_element(SoundRates, {}, [&](DWORD each) { return std::abs(static_cast<LONG>(each - rate)); });
-    ChooseData(SoundRateBox, *nearest);
+    ChooseData(SoundRateBox, sound.keepsRate ? 0 : *nearest);
     FillForms(sound.bits, sound.channels);
     EnableControls();
 }
@@ -427,7 +442,9 @@ HRESULT AudioPage::Read() {
         atoms.Remove({Sound, Private});
     }
     atoms.SetNumber({HasSound}, 1, IsDlgButtonChecked(Window(), AudioCheck) != 0);
-    atoms.SetNumber({Sound, SoundRate}, 4, SoundRateCode(ChosenData(SoundRateBox)));
+    const DWORD rate = ChosenData(SoundRateBox);
+    atoms.SetNumber({Sound, KeepsRate}, 1, rate == 0);
+    if (rate) atoms.SetNumber({Sound, SoundRate}, 4, SoundRateCode(rate));
     atoms.SetNumber({Sound, SoundBits}, 2, ChosenData(BitsBox));
     atoms.SetNumber({Sound, SoundChannels}, 2, ChosenData(ChannelsBox));
     return S_OK;

@@ -44,8 +44,12 @@ QTVideoParams VideoParamsOf(const SettingsAtoms& atoms) {
     video.depth = atoms.Number({Video, Pictures}, 8, 2, video.depth);
     video.quality = std::min(atoms.Number({Video, Pictures}, 10, 4, video.quality), HighestQuality);
     video.keyFrameRate = std::min<DWORD>(atoms.Number({Video, KeyFrames}, 8, 4, video.keyFrameRate), 32767);
-    video.width = static_cast<LONG>(atoms.Number({Video, Width}, 0, 2, 0));
-    video.height = static_cast<LONG>(atoms.Number({Video, Height}, 0, 2, 0));
+    video.keepsSize = atoms.Number({Video, KeepsSize}, 0, 1, 0) != 0;
+    video.keepsRate = atoms.Number({Video, KeepsRate}, 0, 1, 0) != 0;
+    if (!video.keepsSize) {
+        video.width = static_cast<LONG>(atoms.Number({Video, Width}, 0, 2, 0));
+        video.height = static_cast<LONG>(atoms.Number({Video, Height}, 0, 2, 0));
+    }
     video.dataRate = atoms.Number({Video, DataRate}, 0, 4, 0);
     if (video.dataRate) video.mode = QTRateMode::Basic;
     if (const DWORD mode = atoms.Number({Video, RateControl}, 4, 4, 0); mode >= 1 && mode <= 5) {
@@ -61,7 +65,8 @@ QTSoundParams SoundParamsOf(const SettingsAtoms& atoms) {
     sound.isUsed = atoms.Number({HasSound}, 0, 1, 0) != 0;
     sound.code = atoms.Number({Sound, SoundCode}, 0, 4, sound.code);
     if (sound.code == QDesignMusic) sound.code = MovieCode(".mp3");
-    sound.sampleRate = atoms.Number({Sound, SoundRate}, 0, 4, 0) >> 16;
+    sound.keepsRate = atoms.Number({Sound, KeepsRate}, 0, 1, 0) != 0;
+    if (!sound.keepsRate) sound.sampleRate = atoms.Number({Sound, SoundRate}, 0, 4, 0) >> 16;
     const SoundCompressor* const compressor = FindSoundCompressor(sound.code);
     const bool isSmall = atoms.Number({Sound, SoundBits}, 0, 2, 16) == 8;
     sound.bits = isSmall && (!compressor || compressor->has8Bits) ? 8 : 16;
@@ -134,6 +139,7 @@ HRESULT TakeFormatsIntoAtoms(HostSettings& settings) {
         atoms->Remove({Sound, SoundRate});
     atoms->SetNumber({Sound, SoundBits}, 2, sound.wBitsPerSample);
     atoms->SetNumber({Sound, SoundChannels}, 2, sound.nChannels);
+    atoms->SetNumber({Sound, KeepsRate}, 1, 1);
     if (const QVVIDEO_SETTINGS* const video = settings->video; video && video->format) {
         const QTVideoParams old = VideoParamsOf(*atoms);
         const DWORD depth = QvGetPixelType(video->format) == QVPIXEL_RGB24 ? 24 : 32;
@@ -147,6 +153,7 @@ HRESULT TakeFormatsIntoAtoms(HostSettings& settings) {
                                                .Take());
         atoms->SetNumber({Video, Height}, 4, Fixed16(static_cast<DWORD>(std::abs(video->format->biHeight))));
         atoms->SetNumber({Video, Width}, 4, Fixed16(static_cast<DWORD>(video->format->biWidth)));
+        for (const DWORD kept : {KeepsSize, KeepsRate}) atoms->SetNumber({Video, kept}, 1, 1);
     }
     return StoreAtoms(settings, *atoms);
 }

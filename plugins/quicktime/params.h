@@ -31,6 +31,9 @@ constexpr DWORD SoundChannels = MovieCode("sscc");
 constexpr DWORD Save = MovieCode("save");
 constexpr DWORD IsStreamed = MovieCode("fast");
 constexpr DWORD Style = MovieCode("ssty");
+// Of pictures and of sound. Others don't know these, and take the size and rate that stand beside them.
+constexpr DWORD KeepsSize = MovieCode("ksiz");  ///< each film has its own
+constexpr DWORD KeepsRate = MovieCode("krat");
 }  // namespace QTAtom
 
 /// How the size of pictures is held in bounds.
@@ -46,6 +49,8 @@ struct QTVideoParams {
     DWORD depth = 0;
     DWORD quality = 512;
     DWORD keyFrameRate = 20;
+    bool keepsSize = false;  ///< that of the source; so does a width of 0
+    bool keepsRate = false;
     LONG width = 0;
     LONG height = 0;
     QTRateMode mode = QTRateMode::Unconstrained;
@@ -56,6 +61,7 @@ QTVideoParams VideoParamsOf(const SettingsAtoms& atoms);
 struct QTSoundParams {
     bool isUsed = false;
     DWORD code = MovieCode("sowt");  ///< of a compressor that there is, where there is one
+    bool keepsRate = false;          ///< that of the source, and no more channels than it has
     DWORD sampleRate = 0;            ///< 0 for that of the source
     WORD bits = 16;
     WORD channels = 1;

@@ -1,5 +1,6 @@
 #include "plugins/quicktime/render_class.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "kernel/audio/format_text.h"
@@ -125,7 +126,27 @@ void CQTRenderClass::LeaveOutWhatSourceLacks(HostSettings& settings) {
     if (settings->audio->value && hasSound && !hasPictures) settings->video->value = 0;
 }
 
+/// What the settings leave to each film is that of the present one.
+void CQTRenderClass::TakeWhatSourceKeeps(HostSettings& settings) {
+    const std::optional<SettingsAtoms> atoms = AtomsOf(settings.get());
+    const QVRENDER_SETTINGS* const source = Defaults().get();
+    if (!atoms || !source || !source->audio || !source->video || !settings->video) return;
+    const QTVideoParams video = VideoParamsOf(*atoms);
+    BITMAPINFOHEADER* const picture = settings->video->format;
+    QVVIDEO_FORMAT_EXTRA& extra = settings->video->extra;
+    if (video.keepsSize && picture) picture->biWidth = picture->biHeight = 0;  // filled like all that have none
+    if (video.keepsSize && extra.pictureProperty <= 0) extra.pictureProperty = source->video->extra.pictureProperty;
+    if (video.keepsRate) extra.frameRate = source->video->extra.frameRate;
+    if (!SoundParamsOf(*atoms).keepsRate) return;
+    WAVEFORMATEX& sound = settings->audio->format;
+    sound.nChannels = std::min(sound.nChannels, source->audio->format.nChannels);
+    sound.nSamplesPerSec = source->audio->format.nSamplesPerSec;
+    sound.nBlockAlign = static_cast<WORD>(sound.wBitsPerSample / 8 * sound.nChannels);
+    sound.nAvgBytesPerSec = sound.nSamplesPerSec * sound.nBlockAlign;
+}
+
 HRESULT CQTRenderClass::AfterLoad(HostSettings& settings) {
+    TakeWhatSourceKeeps(settings);
     const HRESULT hr = RenderClassBase::AfterLoad(settings);
     if (SUCCEEDED(hr)) LeaveOutWhatSourceLacks(settings);
     return hr;

@@ -23,6 +23,7 @@ private:
     HRESULT AfterLoad(HostSettings& settings) override;
     IQvRenderFile* NewInstance(HostSettings settings) override;
     HRESULT FollowSource(HostSettings& settings);
+    void TakeWhatSourceKeeps(HostSettings& settings);
     void LeaveOutWhatSourceLacks(HostSettings& settings);
 
     const QuickTimeSession session_;

@@ -113,7 +113,7 @@ HRESULT MovieTracks::Write(HANDLE movie, bool hasHints, const TrackProgress& pro
     for (const SoundSource& source : sounds_) {
         const WAVEFORMATEX& format = *source.Format();
         const SoundCompression compression{sound_.code, sound_.sampleRate ? sound_.sampleRate : format.nSamplesPerSec,
-                                           sound_.channels, sound_.bits, sound_.bitRate};
+                                           std::min(sound_.channels, format.nChannels), sound_.bits, sound_.bitRate};
         if (SUCCEEDED(hr)) hr = writer->AddSound(format, compression, &tracks[next++]);
     }
     for (std::size_t i = 0; i < pictures_.size(); ++i)

@@ -51,6 +51,55 @@ TEST_F(QTPages, TheVideoPageOffersWhatTheCompressorCan) {
     EXPECT_EQ(video.dataRate, 0U);
 }
 
+TEST_F(QTPages, SettingsMadeFromTheDefaultFollowEachFilmInWhatNobodyChose) {
+    const auto propose = [&](LONG width, LONG height, double rate, LONG fields, WORD channels, DWORD soundRate) {
+        const auto block = static_cast<WORD>(2 * channels);
+        QVAUDIO_SETTINGS audio{.format = {WAVE_FORMAT_PCM, channels, soundRate, soundRate * block, block, 16, 0},
+                               .value = 1};
+        BITMAPINFOHEADER picture{};
+        QvVideo_InitBitmapInfo(&picture, QVPIXEL_RGB24, width, height, nullptr, 0, nullptr);
+        QVVIDEO_SETTINGS video{.format = &picture, .value = 1, .secondFormat = &picture, .secondValue = 1};
+        video.extra = video.secondExtra = {
+            .size = sizeof video.extra, .pictureProperty = fields, .frameRate = rate, .pixelAspect = 1};
+        const QVRENDER_SETTINGS source{.size = QVRENDER_SETTINGS_SIZE, .audio = &audio, .video = &video};
+        EXPECT_EQ(renderer->SetDefaultSettings(&source), S_OK);
+    };
+    const struct {
+        LONG index, tab;
+        std::function<void(HWND)> change;
+        const char* converted;
+    } templates[] = {
+        {0, 0, [](HWND dialog) { Press(dialog, VideoFormatBox, VK_END); }, "720x576 25 1, 48000 1"},
+        {0, 2, [](HWND dialog) { Press(dialog, StyleBox, VK_END); }, "720x576 25 1, 48000 1"},
+        {0, 0, [](HWND dialog) { Type(dialog, RateBox, "12"); }, "720x576 12 1, 48000 1"},
+        {0, 0, [](HWND dialog) { Press(dialog, SizeBox, 'V'); }, "352x240 25 0, 48000 1"},
+        {0, 1, [](HWND dialog) { Press(dialog, SoundRateBox, VK_DOWN); }, "720x576 25 1, 8000 2"},
+        {0, 1, [](HWND dialog) { Press(dialog, AudioCheck, VK_SPACE); }, "720x576 25 1, 0 1"},
+        {3, 0, [](HWND dialog) { Press(dialog, VideoFormatBox, VK_END); }, "320x240 15 0, 16000 1"},
+    };
+    for (const auto& [index, tab, change, converted] : templates) {
+        propose(320, 240, 15, 0, 2, 44100);
+        EXPECT_EQ(renderer->SelectTemplate(index), S_OK);
+        change(Open(tab));
+        EXPECT_EQ(page->Apply(), S_OK);
+        ComPtr<IStream> stored;
+        CreateStreamOnHGlobal(nullptr, TRUE, stored.Out());
+        EXPECT_EQ(renderer->SaveSettings(stored.Get(), TRUE), S_OK);
+        stored->Seek(0, STREAM_SEEK_SET, nullptr);
+        propose(720, 576, 25, 1, 1, 48000);
+        EXPECT_EQ(renderer->LoadSettings(stored.Get()), S_OK);
+        QVRENDER_SETTINGS* settings = nullptr;
+        renderer->GetSettings(&settings);
+        char text[100];
+        std::snprintf(
+            text, sizeof text, "%dx%d %g %d, %u %d", settings->video->format->biWidth,
+            settings->video->format->biHeight, settings->video->extra.frameRate, settings->video->extra.pictureProperty,
+            settings->audio->value * settings->audio->format.nSamplesPerSec, settings->audio->format.nChannels);
+        EXPECT_STREQ(text, converted);
+        renderer->FreeSettings(settings);
+    }
+}
+
 TEST_F(QTPages, TheVideoPageKeepsNumbersInTheirRange) {
     const HWND dialog = Open(0);
     Press(dialog, SizeBox, VK_HOME);
