@@ -54,7 +54,7 @@ WAVEFORMATEX AudioRenderSource::FormatLikeSource() const {
     const WAVEFORMATEX& output = OutputFormat();
     const QVSAMPLETYPE type = QvAudio_GetSampleType(&output);
     if (type != QVSAMPLE_FLOAT32) return output;
-    return PlainFormat(QvAudio_GetSampleType(&format_), output.nChannels, output.nSamplesPerSec);
+    return FormatOfSampleType(QvAudio_GetSampleType(&format_), output.nChannels, output.nSamplesPerSec);
 }
 
 HRESULT AudioRenderSource::Read(LONGLONG position, void* buffer, DWORD frames, DWORD* framesRead) {
@@ -75,7 +75,7 @@ HRESULT AudioRenderSource::SetEffects(const std::vector<FxCopy>& effects, const 
     const bool isWorkedOn = std::any_of(effects.begin(), effects.end(), IsActive);
     // Effects take one channel or two.
     const WORD channels = isWorkedOn ? std::min(format_.nChannels, MostEffectChannels) : format_.nChannels;
-    inputFormat_ = PlainFormat(QVSAMPLE_FLOAT32, channels, format_.nSamplesPerSec);
+    inputFormat_ = FormatOfSampleType(QVSAMPLE_FLOAT32, channels, format_.nSamplesPerSec);
     const HRESULT hr = BuildPasses(effects, bufferDuration);
     if (FAILED(hr)) Close();
     return hr;

@@ -98,9 +98,10 @@ HRESULT AudioSourceStream::ReadSourceNumbers(LONGLONG position, DWORD frames, Fr
     const HRESULT hr = ReadSource(position, frames, &got);
     if (FAILED(hr)) return hr;
     const WAVEFORMATEX& format = source_->OutputFormat();
+    const tQVAUDIOCOPYFUNC toNumbers = QvAudio_GetCopyFunction2(QVSAMPLE_FLOAT64, QvAudio_GetSampleType(&format));
+    if (!toNumbers) return E_NOTIMPL;
     out.resize(std::size_t{got} * format.nChannels);
-    QvAudio_GetCopyFunction2(QVSAMPLE_FLOAT64, QvAudio_GetSampleType(&format))(
-        out.data(), sourceBytes_.data(), static_cast<LONG>(out.size()), FullLevel);
+    toNumbers(out.data(), sourceBytes_.data(), static_cast<LONG>(out.size()), FullLevel);
     return S_OK;
 }
 

@@ -147,14 +147,3 @@ HRESULT QvAudio_FillSilence(const WAVEFORMATEX* format, void* buffer, LONG frame
     std::memset(buffer, silence, static_cast<std::size_t>(frames) * format->nBlockAlign);
     return S_OK;
 }
-
-bool IsNativeFormatTag(WORD tag) {
-    return tag == WAVE_FORMAT_PCM || tag == WAVE_FORMAT_IEEE_FLOAT || tag == QVWAVE_FORMAT_UNPACKED ||
-           tag == QVWAVE_FORMAT_SIGNED || tag == QVWAVE_FORMAT_BIGENDIAN;
-}
-
-WAVEFORMATEX FormatOfSampleType(QVSAMPLETYPE type, WORD channels, DWORD rate) {
-    const SampleTypeRow& row = FindRow(type);
-    const WORD align = static_cast<WORD>(channels * row.bytes);
-    return {row.tag, channels, rate, rate * align, align, row.bits, 0};
-}

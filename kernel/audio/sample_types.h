@@ -39,6 +39,20 @@ HRESULT QvAudio_FillSilence(const WAVEFORMATEX* format, void* buffer, LONG frame
 }
 
 /// True for tag 1, tag 3 and the private tags: the formats that need no codec.
-bool IsNativeFormatTag(WORD tag);
+inline bool IsNativeFormatTag(WORD tag) {
+    return tag == WAVE_FORMAT_PCM || tag == WAVE_FORMAT_IEEE_FLOAT || tag == QVWAVE_FORMAT_UNPACKED ||
+           tag == QVWAVE_FORMAT_SIGNED || tag == QVWAVE_FORMAT_BIGENDIAN;
+}
+
+/// Samples that need no codec, in a record that doesn't contradict itself.
+inline bool IsPlainFormat(const WAVEFORMATEX& format) {
+    return IsNativeFormatTag(format.wFormatTag) && format.nBlockAlign != 0 &&
+           format.nBlockAlign == format.nChannels * (format.wBitsPerSample / 8);
+}
+
 /// A plain record for frames of the given layout.
-WAVEFORMATEX FormatOfSampleType(QVSAMPLETYPE type, WORD channels, DWORD rate);
+inline WAVEFORMATEX FormatOfSampleType(QVSAMPLETYPE type, WORD channels, DWORD rate) {
+    const WORD align = static_cast<WORD>(channels * QvAudio_BytesFromSampleType(type));
+    const WORD bits = static_cast<WORD>(QvAudio_BitsFromSampleType(type));
+    return {QvAudio_FormatTagFromSampleType(type), channels, rate, rate * align, align, bits, 0};
+}

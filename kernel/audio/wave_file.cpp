@@ -33,11 +33,6 @@ bool IsWaveFile(HANDLE file, LONGLONG* remaining) {
     return formType == FourCC("WAVE");
 }
 
-bool IsPlainFormat(const WAVEFORMATEX& format) {
-    return IsNativeFormatTag(format.wFormatTag) && format.nBlockAlign != 0 &&
-           format.nBlockAlign == format.nChannels * (format.wBitsPerSample / 8);
-}
-
 FormatRecord ReadFormatChunk(HANDLE file, LONGLONG remaining) {
     DWORD size = 0;
     if (FAILED(riff_FindChunkHeader(file, FourCC("fmt "), &size, &remaining))) return nullptr;
