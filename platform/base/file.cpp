@@ -61,6 +61,7 @@ void KeepWriteTime(const OpenFile& file) {
 }  // namespace
 
 HANDLE CreateFile(LPCSTR path, DWORD access, DWORD share, SECURITY_ATTRIBUTES*, DWORD disposition, DWORD, HANDLE) {
+    if (!path) return NoFile(ERROR_PATH_NOT_FOUND);
     if (IsDeviceName(path)) return NoFile(ERROR_FILE_NOT_FOUND);
     const std::string native = ToNativePath(path, MayCreate(disposition) ? PathUse::ExactName : PathUse::FindExisting);
     if (native.empty()) return INVALID_HANDLE_VALUE;

@@ -244,6 +244,7 @@ TEST(Pictures, ComeFromResourcesOfTheirTypeOrBinary) {
     EXPECT_EQ(QvLoadDiskPngDibEx("C:\\none.png", &dib), QV_E_OPEN);
     EXPECT_EQ(QvLoadDiskPngDibEx(nullptr, &dib), E_INVALIDARG);
     EXPECT_EQ(QvLoadDiskJpegDibEx("C:\\none.jpg", &dib), QV_E_OPEN);
+    EXPECT_EQ(QvLoadDiskJpegDibEx(nullptr, &dib), QV_E_OPEN);
 }
 
 using Loader = HRESULT (*)(LPCSTR path, BITMAPINFOHEADER** dib);
