@@ -203,8 +203,11 @@ void PlugInChooser::Place() {
     move(strip, places.strip);
     move(toolbar, places.toolbar);
     std::size_t place = 0;
-    for (const int id : {CHOOSER_OK, CHOOSER_CANCEL, CHOOSER_ADD, CHOOSER_REMOVE, CHOOSER_SAVEAS})
-        move(Item(id), places.buttons[place++]);
+    for (const int id : {CHOOSER_OK, CHOOSER_CANCEL, CHOOSER_ADD, CHOOSER_REMOVE, CHOOSER_SAVEAS}) {
+        const RECT& button = places.buttons[place++];
+        move(Item(id), button);
+        ShowWindow(Item(id), IsRectEmpty(&button) ? SW_HIDE : SW_SHOWNA);  // else Tab would lead to where nothing is
+    }
     InvalidateRect(window, nullptr, TRUE);
 }
 
