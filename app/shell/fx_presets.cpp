@@ -82,6 +82,7 @@ void FxPresetRow::Create(HWND parent) {
     SendMessage(combo_, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_UI)), FALSE);
     SendMessage(combo_, CB_LIMITTEXT, TypedLength, 0);
     toolbar_ = Toolbar_Create(parent, ToolbarId, Buttons);
+    SetWindowLong(toolbar_, GWL_STYLE, GetWindowLong(toolbar_, GWL_STYLE) | WS_TABSTOP);  // no menu has its commands
 }
 
 void FxPresetRow::Fill(IQvFilterWrapper* effect, const std::string& name) {

@@ -1,6 +1,7 @@
 #include "plugins/effects/page_controls.h"
 
 #include <cmath>
+#include <cstring>
 
 #include "kernel/controls/spinner.h"
 #include "kernel/runtime/numtext.h"
@@ -86,9 +87,11 @@ void NumberField::SetUp(HWND page) {
 
 void NumberField::Show(HWND page) const {
     const LONG value = value_.get();
-    char text[64];
+    char text[64], shown[64];
     QvDoubleToText(text, value / std::pow(10, setup_.decimals), setup_.decimals, TRUE);
-    SetDlgItemText(page, setup_.edit, text);
+    GetDlgItemText(page, setup_.edit, shown, sizeof shown);
+    // The same text anew would lose its selection: what is typed next would join the number, not take its place.
+    if (std::strcmp(text, shown) != 0) SetDlgItemText(page, setup_.edit, text);
     SendDlgItemMessage(page, setup_.spinner, QVSPINM_SETPOSITION, TRUE, value);
 }
 

@@ -144,6 +144,24 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
     EXPECT_EQ(name, "Default all parameters") << "another one with the same settings";
 }
 
+TEST_F(EffectWindows, TheKeyboardReachesPresetsAndNumbers) {
+    AddEffect("Quorvane Resample");
+    user::Type("Studio");
+    user::Key(VK_TAB);
+    user::Key(VK_SPACE);  // saves it
+    user::Key(VK_TAB);
+    user::Type("48000");
+    user::Then([] { EXPECT_EQ(TextOf(GetFocus()), "48000") << "in place of the number that was there"; });
+    user::Key(VK_ESCAPE);
+    FxView_EditChainEntry(Chain(), 0, "");
+    user::Then([] {
+        EXPECT_GE(SendDlgItemMessage(Dialog(), PresetCombo, CB_FINDSTRINGEXACT, -1, reinterpret_cast<LPARAM>("Studio")),
+                  0);
+    });
+    user::Key(VK_ESCAPE);
+    FxView_EditChainEntry(Chain(), 0, "");
+}
+
 TEST_F(EffectWindows, AnEffectWhosePageCrashesCostsAMessage) {
     RegisterTestEffects();
     ASSERT_EQ(FxChain_AddPlugin(program.script, &Chain(), BrokenPageClass, 0), S_OK);
