@@ -15,7 +15,7 @@
 namespace {
 
 constexpr ULONGLONG TenthOfMegabyte = 102'400;
-constexpr std::size_t LongestLabel = 26, ValueColumn = 29;
+constexpr std::size_t ValueColumn = 30;  // behind the longest label
 
 template <typename... Values>
 std::string Formatted(const char* format, Values... values) {
@@ -28,7 +28,7 @@ class Lines {
 public:
     void Section(const char* title) { text_ += (text_.empty() ? "" : "\r\n") + std::string(title) + "\r\n"; }
     void Line(const char* label, const std::string& value) {
-        std::string line = (std::string(4, ' ') + label).substr(0, LongestLabel) + ':';
+        std::string line = std::string(4, ' ') + label + ':';
         line.resize(std::max(line.size(), ValueColumn), ' ');
         text_ += line + value + "\r\n";
     }
