@@ -71,6 +71,7 @@ RECT ScrollingArea(const SpreadGeometry& geometry) {
 }
 
 LONG RowTop(const SpreadGeometry& geometry, DWORD row) {
+    row = std::min(row, QVSPREAD_MAXINDEX);  // clients may name any number
     return geometry.columnHeaderHeight + static_cast<LONG>(row - geometry.down.position) * geometry.rowHeight;
 }
 

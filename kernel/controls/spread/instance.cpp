@@ -91,13 +91,24 @@ DWORD SelectionKind(const Spread& spread) {
     return spread.style & (QVSPS_CELLSELECT | QVSPS_ROWSELECT | QVSPS_COLUMNSELECT);
 }
 
-/// Lays the cells out in a client area of this size. True when nothing has to be scrolled.
-bool FitInto(SpreadGeometry& geometry, SIZE client, DWORD first, DWORD top) {
+/// Lays the cells out in a client area of this size.
+void FitInto(SpreadGeometry& geometry, SIZE client, DWORD first, DWORD top) {
     geometry.client = client;
     LayOutColumns(geometry, geometry.columns, geometry.columnCount);
     geometry.across = ScrollAcross(geometry, first);
     geometry.down = ScrollDown(geometry, top);
-    return geometry.across.range == geometry.across.minimum && geometry.down.range == 0;
+}
+
+/// Lays the cells out in what the scroll bars will leave of the whole area. That depends on nothing but its size, or
+/// bars that make room for each other would come and go for ever.
+void FitWithBars(SpreadGeometry& geometry, SIZE whole, DWORD first, DWORD top) {
+    SIZE room = whole;
+    FitInto(geometry, room, first, top);
+    for (int bar = 0; bar < 2; ++bar) {  // the first may bring the second
+        if (geometry.down.range > 0) room.cx = whole.cx - GetSystemMetrics(SM_CXVSCROLL);
+        if (geometry.across.range > geometry.across.minimum) room.cy = whole.cy - GetSystemMetrics(SM_CYHSCROLL);
+        FitInto(geometry, room, first, top);
+    }
 }
 
 }  // namespace
@@ -188,11 +199,12 @@ void LayOutCells(Spread& spread) {
     const auto shownBefore = ShownColumns(geometry);
     const DWORD first = geometry.across.position, top = geometry.down.position;
     const SIZE client = ClientSize(spread.window);
-    // A scroll bar must not stay only because the other one takes its room.
     const auto style = static_cast<DWORD>(GetWindowLong(spread.window, GWL_STYLE));
-    const SIZE withoutBars{client.cx + (style & WS_VSCROLL ? GetSystemMetrics(SM_CXVSCROLL) : 0),
-                           client.cy + (style & WS_HSCROLL ? GetSystemMetrics(SM_CYHSCROLL) : 0)};
-    if (!FitInto(geometry, withoutBars, first, top)) FitInto(geometry, client, first, top);
+    FitWithBars(geometry,
+                {client.cx + (style & WS_VSCROLL ? GetSystemMetrics(SM_CXVSCROLL) : 0),
+                 client.cy + (style & WS_HSCROLL ? GetSystemMetrics(SM_CYHSCROLL) : 0)},
+                first, top);
+    geometry.client = client;
     if (geometry.down.position != top || ShownColumns(geometry) != shownBefore) InvalidateAll(spread);
     ShowScrollBars(spread);
 }

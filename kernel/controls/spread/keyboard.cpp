@@ -106,9 +106,11 @@ Cell StepToShown(const Spread& spread, WPARAM key, Cell from) {
     const SpreadGeometry& geometry = spread.geometry;
     Cell to = Step(spread, key, from);
     const bool isSideways = key == VK_LEFT || key == VK_RIGHT || key == VK_TAB;
+    // In the last row Tab goes round, so that without any column in sight it would never end.
+    DWORD hidden = 0;
     while (isSideways && to.column < geometry.columnCount && geometry.columns[to.column].pixelWidth == 0) {
         const Cell next = Step(spread, key, to);
-        if (next == to) return from;
+        if (next == to || ++hidden == geometry.columnCount) return from;
         to = next;
     }
     return to;

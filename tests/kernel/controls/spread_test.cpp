@@ -457,6 +457,28 @@ TEST_F(Sheet, StepsOverHiddenColumns) {
     user::ServeMessages();
     EXPECT_EQ(CurrentRow(), 39u);
     EXPECT_EQ(CurrentColumn(), Mark);
+
+    for (_spreadcol& column : columns) column.width = 0;
+    Send(QVSPM_SETSTYLE, SheetStyle & ~QVSPS_FILLLASTCOLUMN);
+    Send(QVSPM_SETCOLUMNS, 0, &layout);
+    user::Key(VK_TAB);
+    user::ServeMessages();
+    EXPECT_EQ(CurrentColumn(), Mark) << "there is no column to go to";
+}
+
+TEST_F(Sheet, FindsItsScrollBarsAtEverySize) {
+    // Shares that a user has dragged a little too wide: beside a vertical bar they fit, without one they don't.
+    columns = {{.width = -550}, {.width = -500}};
+    const QVSPREADLAYOUT layout{2, 2, 0, columns.data(), Titles};
+    Send(QVSPM_SETSTYLE, SheetStyle & ~QVSPS_FILLLASTCOLUMN);
+    Send(QVSPM_SETCOLUMNS, 0, &layout);
+    files.resize(5);
+    Send(QVSPM_REQUERYROWS);
+    const int rowsEnd = 6 * rowHeight;
+    for (int width = 10; width < 80; ++width)
+        for (int height = rowsEnd - 5; height < rowsEnd + 25; ++height)
+            SetWindowPos(grid, nullptr, 0, 0, width, height, SWP_NOMOVE);
+    EXPECT_TRUE(IsWindow(grid));
 }
 
 TEST_F(Sheet, AnswersItsMessages) {
