@@ -144,7 +144,7 @@ TEST_F(Dialogs, TheAboutBoxNamesProgramAndComputer) {
         user::Key(VK_TAB, {VK_CONTROL});
         user::Then([&] {
             const std::string text = TextOf(page(), 1013);
-            EXPECT_THAT(text, HasSubstr("    Platform:                " + SystemName()));
+            EXPECT_THAT(text, HasSubstr("    Platform:                 " + SystemName()));
             EXPECT_THAT(text, HasSubstr("Physical memory"));
             EXPECT_THAT(text, HasSubstr("\r\nPlug-ins: 3"));
             user::SavePicture(Front(), "about_computer");
