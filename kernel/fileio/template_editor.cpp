@@ -364,10 +364,12 @@ void TemplateEditor::MakeTabs() {
     }
     SendMessage(tabs, QVTCM_SETTABS, 0, reinterpret_cast<LPARAM>(list));
 
-    const HWND toolbar = QvCreateToolbarEmpty(
-        KernelLanguage(), dialog_,
-        WS_CHILD | WS_VISIBLE | TBSTYLE_FLAT | TBSTYLE_TOOLTIPS | CCS_NODIVIDER | CCS_NOPARENTALIGN | CCS_NORESIZE,
-        Buttons);
+    const HWND toolbar = QvCreateToolbarEmpty(KernelLanguage(), dialog_,
+                                              WS_CHILD | WS_VISIBLE | WS_TABSTOP | TBSTYLE_FLAT | TBSTYLE_TOOLTIPS |
+                                                  CCS_NODIVIDER | CCS_NOPARENTALIGN | CCS_NORESIZE,
+                                              Buttons);
+    // Tab comes here from the name that is saved or deleted.
+    SetWindowPos(toolbar, GetDlgItem(dialog_, TemplateBox), 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     const TBADDBITMAP pictures{HINST_COMMCTRL, IDB_STD_SMALL_COLOR};
     SendMessage(toolbar, TB_ADDBITMAP, 0, reinterpret_cast<LPARAM>(&pictures));
     const auto button = [](int picture, int command, UINT text) {
