@@ -74,6 +74,7 @@ bool DescribePlugIn(HKEY plugIn, const Feature& feature, const ProductInfo& prod
 
 UINT AddFiles(HKEY files, MSIHANDLE session, const std::vector<std::string>& components, DWORD bit, bool wasThere) {
     for (const std::string& component : components) {
+        if (FileNameOfComponent(session, component).empty()) continue;  // it holds keys or links alone
         const std::string path = FilePathOfComponent(session, component);
         if (path.empty() || !files ||
             !AddFileReference(files, path, bit, RegistersItself(session, component), wasThere))
@@ -229,12 +230,8 @@ UINT AddPlugInFeature(const ProductInfo& product, MSIHANDLE session, const std::
     Feature feature;
     if (!ReadFeature(session, name, &feature)) return ERROR_INSTALL_FAILURE;
     const UniqueKey plugIn = CreateKey(HKEY_LOCAL_MACHINE, std::string(PlugInsKey) + '\\' + feature.title);
-    if (!plugIn) return ERROR_INSTALL_FAILURE;
-    if (!DescribePlugIn(plugIn.get(), feature, product)) {
-        bool isGone = false;
-        ReleasePlugIn(session, name, &isGone);
-        return ERROR_INSTALL_FAILURE;
-    }
+    // Nothing is counted yet, and what an earlier installation has counted stays: a repair that fails removes nothing.
+    if (!plugIn || !DescribePlugIn(plugIn.get(), feature, product)) return ERROR_INSTALL_FAILURE;
 
     std::vector<std::string> components;
     if (const UINT error = ComponentsOfFeature(session, name, &components)) return error;

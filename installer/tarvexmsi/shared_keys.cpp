@@ -5,7 +5,6 @@
 
 namespace {
 
-constexpr char PoolParentKey[] = "Software\\Quorvane\\Shared Information";
 constexpr char Previous[] = "QvPrevious";
 
 std::string UninstallKey(const std::string& productCode) {
@@ -77,7 +76,7 @@ UINT AddProductToPool(const ProductInfo& product, MSIHANDLE session, const std::
     if (!IsInstalled(QvMsiLib_GetFeatureAction(session, item))) return ERROR_SUCCESS;
     const std::string title = ItemProperty(session, item, "title");
     if (title.empty() || ItemProperty(session, item, "desc").empty()) return ERROR_INSTALL_FAILURE;
-    const UniqueKey pool = CreateKey(HKEY_LOCAL_MACHINE, std::string(PoolParentKey) + "\\QVPool");
+    const UniqueKey pool = CreateKey(HKEY_LOCAL_MACHINE, std::string(SharedKey) + "\\QVPool");
     const std::string name = std::to_string(static_cast<DWORD>(product.appId));
     return pool && StoreText(pool.get(), name.c_str(), title) == ERROR_SUCCESS ? ERROR_SUCCESS : ERROR_INSTALL_FAILURE;
 }
@@ -85,7 +84,7 @@ UINT AddProductToPool(const ProductInfo& product, MSIHANDLE session, const std::
 UINT RemoveProductFromPool(const ProductInfo& product, MSIHANDLE session, const std::string& item) {
     if (QvMsiLib_GetFeatureAction(session, item) != FeatureAction::Remove) return ERROR_SUCCESS;
     const UniqueKey products = OpenKey(HKEY_LOCAL_MACHINE, ProductsKey);
-    const UniqueKey shared = OpenKey(HKEY_LOCAL_MACHINE, PoolParentKey);
+    const UniqueKey shared = OpenKey(HKEY_LOCAL_MACHINE, SharedKey);
     const UniqueKey pool = shared ? OpenKey(shared.get(), "QVPool") : nullptr;
     const std::string name = std::to_string(static_cast<DWORD>(product.appId));
     if (!pool || RegDeleteValue(pool.get(), name.c_str()) != ERROR_SUCCESS) return ERROR_INSTALL_FAILURE;

@@ -2,6 +2,7 @@
 
 #include "platform/base/file.h"
 #include "tests/installer/package.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/test_folder.h"
 
 namespace {
@@ -64,6 +65,7 @@ protected:
         package.AddRow("Component", {"it's_a_dll", "{1}", "MPEGDIR"});
         package.AddRow("Component", {"notes", "{2}", "MPEGDIR"});
         package.AddRow("Component", {"common_dat", "{3}", "COMMONDIR"});
+        package.AddRow("FeatureComponents", {"mpeg", "keys without a file"});
         package.AddRow("FeatureComponents", {"mpeg", "it's_a_dll"});
         package.AddRow("FeatureComponents", {"mpeg", "notes"});
         EXPECT_EQ(package.Call(requested == INSTALLSTATE_ABSENT ? "RemovePluginKeys" : "PopulatePluginKeys"), 0u);
@@ -130,6 +132,16 @@ TEST_F(SharedPlugIns, StayWhileTheyAreInUse) {
     EXPECT_TRUE(HasFiles());
     EXPECT_EQ(Contents(HKEY_LOCAL_MACHINE, "Software\\Quorvane"), before);
     FreeLibrary(module);
+}
+
+TEST_F(SharedPlugIns, StayWhenARepairFindsTheDiskFull) {
+    Install(TarvexProduct);
+    Store(HKEY_LOCAL_MACHINE, Key, "", "What an older version says");
+    {
+        const FullDisk disk(0);
+        Repair(TarvexProduct);
+    }
+    EXPECT_TRUE(HasFiles());
 }
 
 TEST_F(SharedPlugIns, StayWhenTheyRefuseToBeUnregisteredAndGoLater) {
