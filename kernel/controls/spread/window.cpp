@@ -45,8 +45,11 @@ LRESULT OnCreate(Spread& spread, const CREATESTRUCT& create) {
 void OnSize(Spread& spread, LPARAM size) {
     if (LOWORD(size) == 0 || HIWORD(size) == 0) return;
     if (!spread.isLayoutDue) LayOutCells(spread);
-    // Its frame ends with the window.
-    if (SelectsWholeRows(spread)) InvalidateCell(spread, spread.currentRow, 0, QVSPREDRAW_ROW);
+    // Their frames end with the window.
+    if (spread.geometry.rowCount == 0)
+        InvalidateAll(spread);
+    else if (SelectsWholeRows(spread))
+        InvalidateCell(spread, spread.currentRow, 0, QVSPREDRAW_ROW);
     PlaceEditBox(spread);
 }
 

@@ -84,6 +84,18 @@ TEST_F(FileList, IsSortedByAClickOnATitle) {
     EXPECT_EQ(CountOf(QVSPN_SELCHANGE), 0);
 }
 
+TEST_F(GridTest, WithoutRowsHasItsFocusFrameOnlyWhereItEnds) {
+    CreateGrid(ListStyle, ListOptions);
+    MoveWindow(grid, 8, 8, 624, 200, TRUE);
+    SetFocus(grid);
+    user::ServeMessages();
+    constexpr int End = 200 - 3;
+    ASSERT_NE(user::PixelAt(grid, 100, End), 0xFFFFFFu);
+    MoveWindow(grid, 8, 8, 624, 300, TRUE);
+    user::ServeMessages();
+    EXPECT_EQ(user::PixelAt(grid, 100, End), 0xFFFFFFu);
+}
+
 TEST_F(FileList, HasColumnsThatAreSizedMovedHiddenAndMeasured) {
     const POINT divider = DividerAt(Name);
     const short before = columns[Name].pixelWidth;
