@@ -720,7 +720,7 @@ void Envelope::DrawGrid(HDC dc) const {
     const RECT client = Client();
     const HBRUSH brush = CreateSolidBrush(gridColour_);
     const auto draw = [&](int divisions, LONG length, auto&& line) {
-        const int count = divisions > 0 ? divisions : kind == QVENS_CENTRELINES ? 2 : 4;
+        const int count = divisions > 0 ? std::min(divisions, length) : kind == QVENS_CENTRELINES ? 2 : 4;
         const int first = divisions > 0 ? 0 : 1;
         for (int i = first; i <= count - first; ++i) {
             const RECT place = line(std::min(static_cast<LONG>(std::lround(double(length) * i / count)), length - 1));

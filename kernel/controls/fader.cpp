@@ -116,11 +116,6 @@ std::optional<LRESULT> tQVFADER::Handle(UINT message, WPARAM wParam, LPARAM lPar
     return Slider::Handle(message, wParam, lParam);
 }
 
-RECT tQVFADER::GripOf(std::size_t thumb) const {
-    // Its owner may have set a value outside of the range.
-    return layout_.ThumbAt(thumb, Line().PixelOf(scale_, scale_.range.Clamp(values_[thumb])));
-}
-
 std::optional<std::size_t> tQVFADER::ThumbUnder(POINT point) const {
     for (std::size_t thumb = 0; thumb < Count(); ++thumb) {
         const RECT place = GripOf(thumb);
@@ -324,7 +319,7 @@ void tQVFADER::DrawTrack(HDC dc) const {
     if (isDisabled_) return;
     for (std::size_t thumb = 0; thumb < Count(); ++thumb) {
         RECT part = track, done;
-        (IsVertical() ? part.top : part.right) = Line().PixelOf(scale_, scale_.range.Clamp(values_[thumb]));
+        (IsVertical() ? part.top : part.right) = Line().PixelOf(scale_, values_[thumb]);
         if (IntersectRect(&done, &part, &layout_.bands[thumb])) FillRect(dc, &done, QvGetUIBrush(COLOR_HIGHLIGHT));
     }
 }
@@ -340,7 +335,7 @@ bool tQVFADER::DrawThumbs(HDC dc) const {
         }
         DrawFrameControl(dc, &place, DFC_BUTTON, DFCS_BUTTONPUSH);
         if (!hasBitmapLook_ || (style_ & ThumbMask) == QVFDS_SMALLTHUMB) continue;
-        const LONG middle = Line().PixelOf(scale_, scale_.range.Clamp(values_[thumb]));
+        const LONG middle = Line().PixelOf(scale_, values_[thumb]);
         for (const LONG at : {middle - GripLineGap, middle, middle + GripLineGap}) {
             const RECT grip = IsVertical() ? RECT{place.left + 3, at, place.right - 3, at + 1}
                                            : RECT{at, place.top + 3, at + 1, place.bottom - 3};

@@ -31,7 +31,9 @@ struct tQVFADER final : Slider {
 private:
     void LayOut() override { layout_ = LayOutFader(area_, style_, hasBitmapLook_ ? &thumb_ : nullptr); }
     int HitTest(POINT point) const override;
-    RECT GripOf(std::size_t thumb) const override;
+    RECT GripOf(std::size_t thumb) const override {
+        return layout_.ThumbAt(thumb, Line().PixelOf(scale_, values_[thumb]));
+    }
     SliderLine Line() const override { return layout_.line; }
     SliderStepping Stepping() const override { return SliderStepping::UpwardWithZero; }
     int CodeOfArrow(WPARAM key) const override;

@@ -33,6 +33,12 @@ std::string Formatted(const std::string& format, double value) {
     return text;
 }
 
+std::string Attenuation(double decibels) {
+    char text[32] = "";
+    QvPrintF(text, "$.1z", static_cast<LONG>(std::lround(std::clamp(-10 * decibels, -9999.0, 9999.0))));
+    return text;
+}
+
 /// Formats come from outside: they may hold one number and nothing else that reads an argument.
 bool IsNumberFormat(std::string_view format) {
     const std::size_t percent = format.find('%');
@@ -180,11 +186,9 @@ std::string tQVMETER::PeakText(LONG maximum, LONG width) const {
     const double amplitude = AmplitudeOf(maximum);
     const bool isReverse = (style_ & QVMES_REVERSE) != 0;
     if (!isReverse && IsClip(maximum) && CanShowClip()) return QvGetString2(KernelLanguage(), ClipText);
-    if (amplitude < scale_.Least()) return QvGetString2(KernelLanguage(), SilenceText);
+    if (!(amplitude >= scale_.Least())) return QvGetString2(KernelLanguage(), SilenceText);
     const double decibels = 20 * std::log10(amplitude);
-    char attenuation[32] = "";
-    QvPrintF(attenuation, "$.1z", static_cast<LONG>(-std::lround(10 * decibels)));
-    std::string text = isReverse ? attenuation : Formatted(format_, decibels);
+    std::string text = isReverse ? Attenuation(decibels) : Formatted(format_, decibels);
     if (canShorten_ && text.size() > 2 && width < static_cast<LONG>(text.size() - 1) * digit_.cx)
         text.resize(text.size() - 2);
     return text;

@@ -111,9 +111,10 @@ LONG SliderScale::ValueAt(LONG place) const {
     return static_cast<LONG>(Follow(PointsOf(curve_), at, &CurvePoint::place, &CurvePoint::value));
 }
 
+/// Owners of a Fader may give it values outside of its range; they lie at its ends.
 LONG SliderLine::PixelOf(const SliderScale& scale, LONG value) const {
     const std::int64_t span = scale.range.Span();
-    const std::int64_t from = std::int64_t{scale.PlaceOf(value)} - scale.range.minimum;
+    const std::int64_t from = std::int64_t{scale.PlaceOf(scale.range.Clamp(value))} - scale.range.minimum;
     const LONG pixels = span ? static_cast<LONG>(from * length / span) : 0;
     return isVertical ? begin - pixels : begin + pixels;
 }
