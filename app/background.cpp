@@ -25,6 +25,7 @@ struct BgQueue {
     LONG overlays = 0;
     std::atomic<bool> cancelsAll = false;
     bool hasFailed = false;
+    bool isEnding = false;
     LONG failurePosition = 0;
     BgOp* running = nullptr;
     DWORD group = 0;
@@ -59,8 +60,9 @@ void CountResult(HRESULT result) {
     queue.lastRunTime = queue.runTime;
 }
 
-/// A failure holds back what was queued behind it, until the main thread has dealt with it.
+/// A failure holds back what was queued behind it, until the main thread has dealt with it. At the end nobody does.
 void HoldPending() {
+    if (queue.isEnding) return;
     queue.hasFailed = true;
     queue.failurePosition = queue.done + 1;
     while (BgOp* operation = TakeFirst(queue.pending)) QvQueueInsert(&queue.held, operation);
@@ -154,13 +156,18 @@ BOOL BgOp_Init() {
 bool BgOp_Shutdown() {
     if (!queue.worker) return true;
     BgOp_CancelAll();
-    QvQueueInsert(&queue.pending, new QuitOperation);
+    {
+        const QueueLock lock;
+        queue.isEnding = true;
+        QvQueueInsert(&queue.pending, new QuitOperation);
+    }
     if (WaitServingMessages(queue.worker.get(), LongestEnd) != WAIT_OBJECT_0) return false;
     queue.worker.reset();
     for (tQVQHEAD* head : {&queue.held, &queue.pending}) {
         while (BgOp* operation = TakeFirst(*head)) delete operation;
         QvQueueDelete(head);
     }
+    queue.isEnding = false;
     return true;
 }
 

@@ -6,6 +6,7 @@
 #include "app/shell/command_line.h"
 #include "kernel/runtime/results.h"
 #include "kernel/ui/msgbox.h"
+#include "platform/base/clock.h"
 #include "platform/window/dialog.h"
 #include "tests/app/shell/language.h"
 #include "tests/platform/window/window_test.h"
@@ -104,4 +105,19 @@ TEST_F(Background, CancellingEndsWhatWaitsAndNothingThatComesLater) {
     BgOp_WaitAll();
     EXPECT_TRUE(hasRun);
     EXPECT_EQ(BgOp_ExitCode(), 0);
+}
+
+TEST_F(Background, TheEndDoesNotWaitForWhatIsCancelled) {
+    std::atomic<bool> isRunning = false;
+    auto* const failing = new Operation(nullptr);
+    failing->work = [&, failing](int phase) {
+        if (phase == 1) return;
+        isRunning = true;
+        while (!failing->IsCancelled()) Sleep(1);
+        Sleep(50);  // by now the end is queued
+        failing->result = QV_E_CANCELLED;
+    };
+    BgOp_Enqueue(failing);
+    while (!isRunning) Sleep(1);
+    EXPECT_TRUE(BgOp_Shutdown());
 }
