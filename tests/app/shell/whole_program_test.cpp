@@ -79,6 +79,10 @@ TEST(WholeProgram, RandomActsLeaveNothingBehind) {
         BgOp_Enqueue(new Endless);
         user::Key(VK_ESCAPE);
         Serve();
+        for (int i = 0; BgOp_IsBusy() && i < 1000; ++i) {  // its thread may be slow to hear of it
+            Sleep(5);
+            Serve();
+        }
         EXPECT_FALSE(BgOp_IsBusy()) << id;
     }
     const int windows = CountBelow(GetDesktopWindow());
