@@ -76,16 +76,18 @@ public:
           geometry_(job.geometry),
           columns_(geometry_.clippedDestination.left, geometry_.clippedDestination.right),
           rows_(geometry_.clippedDestination.top, geometry_.clippedDestination.bottom),
-          cubic_(filter == ScaleFilter::Cubic) {}
+          cubic_(filter == ScaleFilter::Cubic && !(ColumnsShrink() && RowsShrink())) {}
 
     void Draw() {
-        const bool columnsShrink = geometry_.scaleX > FixedOne, rowsShrink = geometry_.scaleY > FixedOne;
-        if (columnsShrink && rowsShrink) return AverageBoth();
-        if (rowsShrink) return AverageRows();
+        if (ColumnsShrink() && RowsShrink()) return AverageBoth();
+        if (RowsShrink()) return AverageRows();
         AverageColumns();
     }
 
 private:
+    bool ColumnsShrink() const { return geometry_.scaleX > FixedOne; }
+    bool RowsShrink() const { return geometry_.scaleY > FixedOne; }
+
     /// The source pixels that an interpolated position mixes, each with its weight.
     struct Taps {
         LONG count;
@@ -229,7 +231,7 @@ private:
     const ScaleJob& job_;
     const QVSCALEPARAM& geometry_;
     const CoveredPixels columns_, rows_;
-    const bool cubic_;
+    const bool cubic_;  ///< along the axis that doesn't shrink
 };
 
 }  // namespace

@@ -155,6 +155,15 @@ TEST(ScaleArea, AveragesWhatEachPixelCovers) {
     }
 }
 
+TEST(ScaleArea, FloatsBeyondTheRangeStayWithEitherFilter) {
+    const Image<float> bright(40, 40, 1.5f);
+    for (const QVDIBSCALE scale : {QvDibScale_Bilinear, QvDibScale_BiCubic}) {
+        Image<float> to(8, 8);
+        Scale(scale, to, nullptr, bright, nullptr, true);
+        EXPECT_FLOAT_EQ(to.At(4, 4), 1.5f);
+    }
+}
+
 TEST(ScaleArea, PartlyCoveredPixelsAreMixedOrScaledDown) {
     const Image<BYTE> grey(40, 40, 200);
     const RECT place{Half, One, 5 * One + Half, 5 * One};
