@@ -27,12 +27,6 @@ constexpr LONG BorderWidth = 3;
 constexpr LONG TipDistance = 16;
 constexpr std::size_t TextRoom = 80;
 
-struct Creep {
-    LONG reach;
-    DWORD pause;
-};
-constexpr Creep BeginsFine{6, 30}, StaysFine{8, 10};
-
 struct Speaker {
     int x, y;
     bool IsCorner() const { return x && y; }
@@ -619,9 +613,8 @@ POINT tQVPAN::MoveFinely(POINT pointer) {
 
 void tQVPAN::Drag(POINT pointer, WPARAM keys) {
     const auto now = static_cast<DWORD>(GetMessageTime());
-    const Creep creep = isFine_ ? StaysFine : BeginsFine;
-    const RECT near{last_.x - creep.reach, last_.y - creep.reach, last_.x + creep.reach, last_.y + creep.reach};
-    const bool isSlow = !layout_.isLarge && PtInRect(&near, pointer) && now - lastTime_ > creep.pause;
+    const SliderCreep creep = isFine_ ? SliderCreep::Stays() : SliderCreep::Begins();
+    const bool isSlow = !layout_.isLarge && creep.Reaches(last_, pointer) && now - lastTime_ > creep.pause;
     const POINT puck{pointer.x + grab_.x, pointer.y + grab_.y};
     isFine_ = (keys & (MK_CONTROL | MK_RBUTTON) || isSlow) && layout_.ZoneAt(puck) == place_.zone;
 

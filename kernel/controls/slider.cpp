@@ -13,13 +13,6 @@ namespace {
 constexpr UINT RepeatMilliseconds = 250;
 constexpr LONG CaretInset = 2;
 
-/// A pointer that moves less than this after a pause wants to be precise. It stays so more easily than it begins.
-struct Creep {
-    LONG reach;
-    DWORD pause;
-};
-constexpr Creep BeginsFine{6, 30}, StaysFine{8, 10};
-
 struct CurvePoint {
     LONG value, place;
 };
@@ -47,11 +40,6 @@ std::int64_t Follow(std::span<const CurvePoint> curve, std::int64_t at, LONG Cur
 }
 
 LONG Halfway(const SliderRange& range) { return static_cast<LONG>((std::int64_t{range.minimum} + range.maximum) / 2); }
-
-bool IsWithin(POINT from, POINT to, LONG reach) {
-    const RECT area{from.x - reach, from.y - reach, from.x + reach, from.y + reach};
-    return PtInRect(&area, to);
-}
 
 }  // namespace
 
@@ -490,10 +478,9 @@ bool Slider::IsSlow(POINT pointer, DWORD elapsed, DWORD pause) const {
 
 void Slider::Drag(POINT pointer, WPARAM keys) {
     const auto now = static_cast<DWORD>(GetMessageTime());
-    const Creep creep = press_.isFine ? StaysFine : BeginsFine;
-    press_.isFine =
-        keys & (MK_CONTROL | MK_RBUTTON) || (!IsValuePerPixel() && IsWithin(press_.last, pointer, creep.reach) &&
-                                             IsSlow(pointer, now - press_.lastTime, creep.pause));
+    const SliderCreep creep = press_.isFine ? SliderCreep::Stays() : SliderCreep::Begins();
+    press_.isFine = keys & (MK_CONTROL | MK_RBUTTON) || (!IsValuePerPixel() && creep.Reaches(press_.last, pointer) &&
+                                                         IsSlow(pointer, now - press_.lastTime, creep.pause));
     const LONG moved = Along(pointer) - Along(press_.last);
     press_.last = pointer;
     press_.lastTime = now;

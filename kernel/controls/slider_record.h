@@ -95,6 +95,19 @@ struct SliderThumb {
     void Draw(HDC dc, const RECT& place, POINT from = {}) const;
 };
 
+/// A pointer that moves less than this after a pause wants to be precise. It stays so more easily than it begins.
+struct SliderCreep {
+    LONG reach;
+    DWORD pause;
+
+    static constexpr SliderCreep Begins() { return {6, 30}; }
+    static constexpr SliderCreep Stays() { return {8, 10}; }
+    bool Reaches(POINT from, POINT to) const {
+        const RECT area{from.x - reach, from.y - reach, from.x + reach, from.y + reach};
+        return PtInRect(&area, to) != FALSE;
+    }
+};
+
 class Slider {
 public:
     virtual ~Slider() = default;
