@@ -53,8 +53,7 @@ std::shared_ptr<Folder> ExplorerTree::CommandTarget() const {
 std::shared_ptr<Folder> ExplorerTree::FolderAt(POINT screen) const {
     TVHITTESTINFO hit{.pt = screen};
     ScreenToClient(window_, &hit.pt);
-    TreeView_HitTest(window_, &hit);
-    return hit.flags & TVHT_ONITEM ? FolderOf(hit.hItem) : nullptr;
+    return FolderOf(TreeView_HitTest(window_, &hit));
 }
 
 // ---- FolderListing

@@ -50,6 +50,7 @@ public:
     std::shared_ptr<Folder> Selected() const;
     /// The folder that a command is about: that of an open context menu, else the selected one.
     std::shared_ptr<Folder> CommandTarget() const;
+    /// Also beside its name: the whole row is marked.
     std::shared_ptr<Folder> FolderAt(POINT screen) const;
 
     /// Looks into a folder, if that hasn't happened yet.

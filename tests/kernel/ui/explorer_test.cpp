@@ -260,6 +260,26 @@ TEST_F(ExplorerTest, FoldersAreDraggedInTheTree) {
     EXPECT_THAT(TakeNotices({QVEXPN_DRAGOUT}), ElementsAre()) << "it never left the window";
 }
 
+/// The row under the pointer is marked, also beside its name. Another folder must not be the one that is deleted.
+TEST_F(ExplorerTest, TheMenuOfTheTreeIsAboutTheMarkedFolder) {
+    Open(MusicPath, EXPSTATE_TREE | EXPSTATE_LIST);
+    std::string path;
+    answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
+        if (notice.code != QVEXPN_TREECONTEXTMENU) return 0;
+        const UniqueRecords records;
+        SendMessage(window, QVEXPM_GETCURRENTITEM, 0, reinterpret_cast<LPARAM>(records.list));
+        path = QvList_Item<_EXPSELITEM>(records.list, 0)->path;
+        return 0;
+    };
+    RECT row{};
+    TreeView_GetItemRect(Tree(), TreeView_GetNextSibling(Tree(), TreeView_GetSelection(Tree())), &row, FALSE);
+    user::MoveTo(Tree(), row.right - 5, row.top + 5);
+    user::Press(VK_RBUTTON);
+    user::Release(VK_RBUTTON);
+    Settle();
+    EXPECT_EQ(path, "Desktop\\My Computer\\C:\\Films");
+}
+
 TEST_F(ExplorerTest, LooksAgainWhereItsHostHasChangedAFile) {
     Open("Desktop\\My Computer\\C:\\Films", EXPSTATE_TREE | EXPSTATE_LIST);
     const auto edit = reinterpret_cast<HWND>(SendMessage(GetDlgItem(window, AddressPane), CBEM_GETEDITCONTROL, 0, 0));
