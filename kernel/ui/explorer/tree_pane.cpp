@@ -243,7 +243,7 @@ void ExplorerTree::RefreshFolder(const std::shared_ptr<Folder>& folder) {
         const RedrawOff redraw(window_);
         Rebuild(folder);
         for (const std::string& path : expanded) GoTo(path, false, true);
-        if (!selectedPath.empty() && !Selected()) {
+        if (!Selected()) {
             GoTo(selectedPath, true, isOpen);
             if (!Selected() && !root_->Folders().empty()) Select(root_->Folders().front());
         }
