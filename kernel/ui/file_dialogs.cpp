@@ -171,14 +171,13 @@ BOOL QvCalcPathEllipsis(HDC dc, LPSTR path, int width) {
     std::string shortened = whole;
     for (std::size_t end = NextSeparator(whole, ShortestRoot); end != std::string::npos && measured > width;
          end = NextSeparator(whole, end + 1)) {
-        for (const char* start = whole.c_str() + end - ShortestRoot; measured > width;
-             start = CharPrev(whole.c_str(), start)) {
-            while ((*start & 0xC0) == 0x80) --start;  // whole characters only
-            shortened = std::string(whole.c_str(), start) + "..." + whole.substr(end);
+        std::size_t kept = end - ShortestRoot;
+        do {
+            kept = CutAtCharacter(whole, kept);
+            shortened = whole.substr(0, kept) + "..." + whole.substr(end);
             measured = WidthOf(dc, shortened);
             if (measured < 0) return FALSE;
-            if (start == whole.c_str()) break;
-        }
+        } while (measured > width && kept-- > 0);
     }
     // Three characters went for the dots, so it is never longer than it was.
     std::memcpy(path, shortened.c_str(), shortened.size() + 1);

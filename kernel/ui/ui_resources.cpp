@@ -309,7 +309,7 @@ SIZE* QvGetUIFontSizeEx(int id) {
 COLORREF QvGetUIColorAbsolute(int id) {
     if (id > -QVCOLOR_FIRST && id < QVCOLOR_FIRST) return GetSysColor(id < 0 ? -id : id);
     if (IsUiColour(id)) return Resolve(colours[static_cast<std::size_t>(id - QVCOLOR_FIRST)]);
-    if (IsUiColour(-id)) return Resolve(DefaultColours[-id - QVCOLOR_FIRST]);
+    if (id >= -QVCOLOR_LAST && id <= -QVCOLOR_FIRST) return Resolve(DefaultColours[-id - QVCOLOR_FIRST]);
     return CLR_INVALID;
 }
 
