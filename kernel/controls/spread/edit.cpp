@@ -114,6 +114,9 @@ void BeginEdit(Spread& spread) {
     if (!CanEdit(spread, row, column)) return;
     ScrollIntoView(spread, row, column);
     if (!CellRect(spread.geometry, row, column) || Notify(spread, QVSPN_BEGINEDIT) == -1) return;
+    // Who was told may have locked the grid, or taken the cell away.
+    if (spread.state != SpreadState::Idle || row >= spread.geometry.rowCount || column >= spread.geometry.columnCount)
+        return;
 
     spread.editedRow = row;
     spread.editedColumn = column;
