@@ -47,7 +47,6 @@ struct FilesPane : Pane {
     ~FilesPane() override;
     void SaveSettings() const override;
 
-    HWND parent = nullptr;  ///< of all that follows; fills the pane's window
     PoolViewEvents events;
     PoolGridView grid{events};
     HWND list = nullptr;
@@ -140,7 +139,7 @@ void ShowMenuByKey(POINT screen) {
 
 void EndDrag() {
     pane->dragged.reset();
-    if (GetCapture() == pane->parent) ReleaseCapture();
+    if (GetCapture() == pane->content) ReleaseCapture();
 }
 
 bool BeginDrag(bool leftButton) {
@@ -150,7 +149,7 @@ bool BeginDrag(bool leftButton) {
     if (!DragDrop_Begin(program.frameState, *files, PANE_FILES)) return false;
     pane->dragged = std::move(files);
     pane->isLeftDrag = leftButton;
-    SetCapture(pane->parent);
+    SetCapture(pane->content);
     return true;
 }
 
@@ -194,7 +193,7 @@ void Refresh(DWORD changes) {
 }
 
 void OnCreate(HWND parent) {
-    pane->parent = parent;
+    pane->content = parent;
     // First: what the views tell repaints it.
     pane->strip = CreateWindowEx(WS_EX_NOPARENTNOTIFY, StripClass, "", WS_CHILD | WS_VISIBLE, 0, 0, 0, 0, parent,
                                  ChildId(StripId), program.instance, nullptr);
@@ -295,14 +294,6 @@ void FilesPane::SaveSettings() const {
 
 LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
-        case WM_CREATE:
-            CreateWindowEx(WS_EX_CONTROLPARENT | WS_EX_ACCEPTFILES, ParentClass, "",
-                           WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 0, 0, pane->window, nullptr, program.instance,
-                           nullptr);
-            return pane->parent ? 0 : -1;
-        case WM_SIZE:
-            MoveWindow(pane->parent, 0, 0, LOWORD(lParam), HIWORD(lParam), TRUE);
-            return 0;
         case WM_SETFOCUS:
             SetFocus(View());
             return 0;
@@ -336,8 +327,7 @@ LRESULT OnDrop(Pane&, OpenList* files, POINT screen, int mode) {
     return !isOwn && WindowFromPoint(screen) == View() ? ListCursor : IDC_NO;
 }
 
-constexpr PaneDescriptor Descriptor{
-    .message = OnPaneMessage, .attach = [](Pane&, HWND window) { SetParent(pane->parent, window); }, .drop = OnDrop};
+constexpr PaneDescriptor Descriptor{.message = OnPaneMessage, .contentClass = ParentClass, .drop = OnDrop};
 
 FilesPane::FilesPane() : Pane(Descriptor, PANE_FILES) {
     pane = this;

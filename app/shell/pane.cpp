@@ -117,9 +117,16 @@ HWND ReplaceWindow(Pane& pane, DWORD mode) {
     SetWindowLong(old, GWL_USERDATA, 0);
     Bind(pane, window);
     Pane_RenewSystemMenu(pane);
-    if (pane.descriptor.attach) pane.descriptor.attach(pane, window);
+    while (const HWND lowest = GetWindow(GetTopWindow(old), GW_HWNDLAST))
+        SetParent(lowest, window);  // keeps their order
     if (pane.frame->activePane == &pane) App_SetDialogWindow(window);
     return old;
+}
+
+bool CreateContent(const Pane& pane) {
+    return CreateWindowEx(WS_EX_CONTROLPARENT | WS_EX_ACCEPTFILES, pane.descriptor.contentClass, "",
+                          WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 0, 0, pane.window, nullptr, program.instance,
+                          nullptr) != nullptr;
 }
 
 /// The focus stays where it was in the pane, while that gets another window.
@@ -152,6 +159,9 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
                         PaneCaption_OnMessage(*pane, message, wParam, lParam, result))
         return result;
     switch (message) {
+        case WM_CREATE:
+            if (pane->descriptor.contentClass && !CreateContent(*pane)) return -1;
+            break;
         case WM_MENUSELECT:
         case WM_ENTERIDLE:
             return SendMessage(frame->window, message, wParam, lParam);
@@ -191,7 +201,8 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             break;
         case WM_SIZE:
             if (pane->mode == PANE_FLOATING && !pane->isPreviewed) pane->floatingSize = SizeOfWindow(pane->window);
-            if (pane->overlay) MoveWindow(pane->overlay, 0, 0, LOWORD(lParam), HIWORD(lParam), TRUE);
+            for (const HWND filling : {pane->content, pane->overlay})
+                if (filling) MoveWindow(filling, 0, 0, LOWORD(lParam), HIWORD(lParam), TRUE);
             break;
         case WM_DESTROY:
             NoteLayout(*pane);

@@ -15,8 +15,8 @@ struct Pane;
 struct PaneDescriptor {
     /// Everything that the pane's window hears, in all modes alike. The rest goes on to Pane_Default.
     LRESULT (*message)(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam);
-    /// The pane gets another window: its children move there.
-    void (*attach)(Pane& pane, HWND window) = nullptr;
+    /// The class of a window that fills the pane's and holds all controls.
+    LPCSTR contentClass = nullptr;
     /// In hover mode it answers the cursor's id, else whether it took the files.
     LRESULT (*drop)(Pane& pane, OpenList* files, POINT screen, int mode) = nullptr;
     /// Before and after Pane_TearOff. After the pane has been closed by that there is none.
@@ -66,6 +66,7 @@ struct Pane {
     const UINT id;
     FrameState* frame = nullptr;
     HWND window = nullptr;
+    HWND content = nullptr;    ///< notes itself here when it is created
     HWND lastFocus = nullptr;  ///< of what lies in the window
     DWORD mode = PANE_CHILD;
     WNDPROC defaultProcedure = DefWindowProc;  ///< that of a dialog while the pane runs as one

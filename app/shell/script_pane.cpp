@@ -80,7 +80,6 @@ struct ScriptPane : Pane {
     ScriptPane();
     ~ScriptPane() override;
 
-    HWND parent = nullptr;  ///< of all that follows; fills the pane's window
     ScriptWindows windows{};
     ScriptGrids grids;
     ScriptPlaces places;
@@ -126,7 +125,7 @@ ScriptMeasures Measure() {
 /// All windows in one step: nobody sees some of them moved.
 void LayOut() {
     RECT client;
-    GetClientRect(pane->parent, &client);
+    GetClientRect(pane->content, &client);
     pane->places = Script_LayOut(Measure(), {client.right, client.bottom});
     constexpr UINT Flags = SWP_NOACTIVATE | SWP_NOZORDER;
     HDWP moves = BeginDeferWindowPos(SCRIPTCONTROL_COUNT);
@@ -142,7 +141,7 @@ void LayOut() {
                                    place.bottom - place.top, Flags | SWP_SHOWWINDOW);
     }
     EndDeferWindowPos(moves);
-    InvalidateRect(pane->parent, nullptr, TRUE);
+    InvalidateRect(pane->content, nullptr, TRUE);
 }
 
 // ---- What can be used now
@@ -162,7 +161,7 @@ void UpdateControls() {
 
 void GiveFocus() {
     const bool isUsable = pane->lastFocus && IsWindowEnabled(pane->lastFocus) && IsWindowVisible(pane->lastFocus);
-    const HWND next = isUsable ? pane->lastFocus : GetNextDlgTabItem(pane->parent, nullptr, FALSE);
+    const HWND next = isUsable ? pane->lastFocus : GetNextDlgTabItem(pane->content, nullptr, FALSE);
     if (next) SetFocus(next);
 }
 
@@ -187,14 +186,14 @@ void PressSplitter(POINT point) {
     pane->splitter = SplitterAt(point);
     if (pane->splitter == Splitter::None) return;
     RECT client;
-    GetClientRect(pane->parent, &client);
+    GetClientRect(pane->content, &client);
     pane->isDragging = false;
     pane->press = point;
     pane->outputWidth = pane->places.verticalSplitter;
     pane->outputHeight = client.bottom - SCRIPT_SPLITTER - pane->places.horizontalSplitter;
     pane->widthBefore = preferences.scriptPaneWidth;
     pane->heightBefore = preferences.scriptPaneHeight;
-    SetCapture(pane->parent);
+    SetCapture(pane->content);
 }
 
 void DragSplitter(POINT point) {
@@ -205,7 +204,7 @@ void DragSplitter(POINT point) {
         return;
     pane->isDragging = true;
     RECT client;
-    GetClientRect(pane->parent, &client);
+    GetClientRect(pane->content, &client);
     const auto limit = [](int size, LONG greatest) {
         return std::clamp<LONG>(size, LeastSection, std::max<LONG>(greatest, LeastSection));
     };
@@ -214,7 +213,7 @@ void DragSplitter(POINT point) {
     else
         preferences.scriptPaneHeight = limit(pane->outputHeight - dy, client.bottom - SCRIPT_SPLITTER);
     LayOut();
-    RedrawWindow(pane->parent, nullptr, nullptr, RDW_UPDATENOW | RDW_ALLCHILDREN);
+    RedrawWindow(pane->content, nullptr, nullptr, RDW_UPDATENOW | RDW_ALLCHILDREN);
 }
 
 void EndSplitter(bool isCancelled) {
@@ -224,13 +223,13 @@ void EndSplitter(bool isCancelled) {
         preferences.scriptPaneHeight = pane->heightBefore;
         LayOut();
     }
-    if (GetCapture() == pane->parent) ReleaseCapture();
+    if (GetCapture() == pane->content) ReleaseCapture();
 }
 
 bool ShowSplitterCursor() {
     POINT point;
     GetCursorPos(&point);
-    ScreenToClient(pane->parent, &point);
+    ScreenToClient(pane->content, &point);
     const Splitter splitter = SplitterAt(point);
     if (splitter == Splitter::None) return false;
     SetCursor(QvGetUICursor(splitter == Splitter::Vertical ? VerticalCursor : HorizontalCursor));
@@ -239,23 +238,23 @@ bool ShowSplitterCursor() {
 
 void Paint() {
     PAINTSTRUCT paint;
-    const HDC dc = BeginPaint(pane->parent, &paint);
+    const HDC dc = BeginPaint(pane->content, &paint);
     RECT client;
-    GetClientRect(pane->parent, &client);
+    GetClientRect(pane->content, &client);
     const int x = pane->places.verticalSplitter, y = pane->places.horizontalSplitter;
     RECT across{0, y, client.right, y + SCRIPT_SPLITTER};
     RECT down{x, across.bottom, x + SCRIPT_SPLITTER, client.bottom};
     Skin_DrawEdge(dc, &across, BDR_RAISEDINNER, BF_TOP | BF_BOTTOM | BF_MIDDLE);
     Skin_DrawEdge(dc, &down, BDR_RAISEDINNER, BF_LEFT | BF_RIGHT | BF_MIDDLE);
-    EndPaint(pane->parent, &paint);
+    EndPaint(pane->content, &paint);
 }
 
 // ---- Controls
 
 void CreateControl(const ControlKind& kind) {
     const HWND window = CreateWindowEx(kind.windowClass == "Edit" ? WS_EX_CLIENTEDGE : 0, kind.windowClass.data(),
-                                       ProgramText(kind.text), WS_CHILD | kind.style, 0, 0, 0, ListHeight, pane->parent,
-                                       nullptr, program.instance, nullptr);
+                                       ProgramText(kind.text), WS_CHILD | kind.style, 0, 0, 0, ListHeight,
+                                       pane->content, nullptr, program.instance, nullptr);
     const HFONT font = QvGetUIFont(kind.style == Caption ? QVFONT_HEADING : QVFONT_UI);
     SendMessage(window, WM_SETFONT, reinterpret_cast<WPARAM>(font), FALSE);
     pane->windows[kind.control] = window;
@@ -263,7 +262,7 @@ void CreateControl(const ControlKind& kind) {
 
 /// In the order in which Tab walks through them.
 void OnCreate(HWND parent) {
-    pane->parent = parent;
+    pane->content = parent;
     CreateControl({ChainCaption, "Static", Caption, 1432});
     pane->grids.Create(parent);
     pane->windows[ChainToolbar] = pane->grids.Toolbar();
@@ -297,7 +296,7 @@ LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_DESTROY:
             ScriptWnd_StoreOutputSettings();
             ScriptOutput_Empty(pane->windows);
-            pane->parent = nullptr;
+            pane->content = nullptr;
             return 0;
         case WM_SIZE:
             LayOut();
@@ -350,14 +349,6 @@ void OnChanged(DWORD wordA, DWORD wordB) {
 
 LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
-        case WM_CREATE:
-            CreateWindowEx(WS_EX_CONTROLPARENT | WS_EX_ACCEPTFILES, ParentClass, "",
-                           WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 0, 0, pane->window, nullptr, program.instance,
-                           nullptr);
-            return pane->parent ? 0 : -1;
-        case WM_SIZE:
-            MoveWindow(pane->parent, 0, 0, LOWORD(lParam), HIWORD(lParam), TRUE);
-            return 0;
         case WM_SETFOCUS:
             if (!pane->isLocked) GiveFocus();
             return 0;
@@ -369,8 +360,7 @@ LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
     }
 }
 
-constexpr PaneDescriptor Descriptor{.message = OnPaneMessage,
-                                    .attach = [](Pane&, HWND window) { SetParent(pane->parent, window); }};
+constexpr PaneDescriptor Descriptor{.message = OnPaneMessage, .contentClass = ParentClass};
 
 ScriptPane::ScriptPane() : Pane(Descriptor, PANE_SCRIPT) { pane = this; }
 ScriptPane::~ScriptPane() { pane = nullptr; }
@@ -401,7 +391,7 @@ HRESULT ScriptPane_Toggle(FrameState* frame, bool closes) {
 
 void ScriptWnd_LoadFromScript() {
     ScriptDocument* const script = program.script;
-    if (!pane || !pane->parent || !script) return;
+    if (!pane || !pane->content || !script) return;
     const HCURSOR cursor = SetCursor(QvGetUICursor(IDC_WAIT));
     pane->grids.FillChainRows(script->effects);
     ScriptOutput_Load(pane->windows, *script);
@@ -414,16 +404,16 @@ void ScriptWnd_LoadFromScript() {
 }
 
 void ScriptWnd_StoreOutputSettings() {
-    if (!pane || !pane->parent || !program.script) return;
+    if (!pane || !pane->content || !program.script) return;
     pane->grids.EndEdit();
     ScriptOutput_Store(pane->windows, *program.script);
 }
 
 bool ScriptWnd_IsTyping() {
-    return pane && pane->parent && program.script &&
+    return pane && pane->content && program.script &&
            (pane->grids.IsEditing() || ScriptOutput_IsTyping(pane->windows, *program.script));
 }
 
 void ScriptWnd_ResetMetadataGrid() {
-    if (pane && pane->parent && program.script) pane->grids.ShowMetadata(program.script->metadata);
+    if (pane && pane->content && program.script) pane->grids.ShowMetadata(program.script->metadata);
 }

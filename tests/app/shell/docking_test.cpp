@@ -37,11 +37,7 @@ struct Notes : Pane {
                 return Pane_Default(pane, message, wParam, lParam);
         }
     }
-    static void OnAttach(Pane& pane, HWND window) {
-        SetParent(static_cast<Notes&>(pane).field, window);
-        SetParent(static_cast<Notes&>(pane).list, window);
-    }
-    static constexpr PaneDescriptor Kind{.message = OnMessage, .attach = OnAttach};
+    static constexpr PaneDescriptor Kind{.message = OnMessage};
     HWND field = nullptr, list = nullptr;
 };
 

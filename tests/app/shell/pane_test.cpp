@@ -95,16 +95,12 @@ struct Notes : Pane {
         extra = CreateWindowEx(0, "Edit", "", WS_POPUP, 0, 0, 50, 50, window, nullptr, nullptr, nullptr);
         answer = App_RunModal({.window = extra});
     }
-    static void OnAttach(Pane& pane, HWND window) {
-        SetParent(static_cast<Notes&>(pane).field, window);
-        SetParent(static_cast<Notes&>(pane).button, window);
-    }
     static LRESULT OnDrop(Pane& pane, OpenList* files, POINT, int mode) {
         if (mode == DROP_HOVER) return IDC_ARROW;
         if (mode == DROP_LEFTBUTTON) static_cast<Notes&>(pane).dropped += files->size();
         return TRUE;
     }
-    static constexpr PaneDescriptor Kind{.message = OnMessage, .attach = OnAttach, .drop = OnDrop};
+    static constexpr PaneDescriptor Kind{.message = OnMessage, .drop = OnDrop};
 
     static constexpr RECT Place{100, 100, 400, 300};
     static constexpr int ToolbarHeight = 70;
