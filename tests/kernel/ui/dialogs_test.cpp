@@ -70,6 +70,14 @@ TEST_F(Dialogs, AFolderIsChosenFromWhereItWas) {
     EXPECT_EQ(choose(), QV_E_CANCELLED);
     EXPECT_EQ(path, disk.Path("Winter"));
     EXPECT_EQ(QvSelectDirectoryDlg(nullptr, "", path, 100), E_INVALIDARG);
+
+    const std::string deep = std::string(120, 'a') + '/' + std::string(120, 'b');
+    std::filesystem::create_directories(disk.Native("Winter/" + deep));
+    user::Then([&] { type(deep.c_str()); });
+    user::Key(VK_RETURN);
+    user::Then([] { EXPECT_TRUE(GetDlgItem(Front(), IDOK)) << "the box that names it"; });
+    user::Key(VK_RETURN);
+    EXPECT_EQ(choose(), QV_E_FILENAME);
 }
 
 TEST_F(Dialogs, AFileIsChosenFromWhereItWas) {
