@@ -7,7 +7,7 @@ set(share "$ENV{DESTDIR}${CMAKE_INSTALL_PREFIX}/share")
 if(DEFINED ENV{DESTDIR})
   set(TARVEX_COMMAND tarvex)
 else()
-  set(TARVEX_COMMAND "${CMAKE_INSTALL_PREFIX}/bin/tarvex")
+  get_filename_component(TARVEX_COMMAND "${CMAKE_INSTALL_PREFIX}/bin/tarvex" ABSOLUTE)
   string(REPLACE "%" "%%" TARVEX_COMMAND "${TARVEX_COMMAND}")
   # Once for the quotes, and once for the file.
   string(REGEX REPLACE "([\"`$\\\\])" "\\\\\\1" TARVEX_COMMAND "${TARVEX_COMMAND}")
