@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <span>
 
+#include "platform/media/ffmpeg/slice_crew.h"
+
 namespace {
 
 constexpr int Mpeg1BufferBits = 20 * 16384;  ///< what every MPEG-1 player has
@@ -107,7 +109,7 @@ int SoundRate(const GOMOTION_VIDEO_BLOCK& settings) {
 class PictureCoder final : public CodecCoder {
 public:
     PictureCoder(CodecPtr codec, LONG aspectCode, const StreamLimits& limits)
-        : CodecCoder(std::move(codec)), aspectCode_(aspectCode), limits_(limits) {}
+        : CodecCoder(std::move(codec)), crew_(*codec_), aspectCode_(aspectCode), limits_(limits) {}
 
     void Describe(AVStream& stream) const override {
         CodecCoder::Describe(stream);
@@ -132,6 +134,7 @@ private:
         picture[7] = static_cast<BYTE>(aspectCode_ << 4 | (picture[7] & 0x0F));
     }
 
+    SliceCrew crew_;
     const LONG aspectCode_;
     const StreamLimits limits_;
 };
@@ -149,7 +152,7 @@ std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& setting
     codec->pix_fmt = AV_PIX_FMT_YUV420P;
     codec->time_base = av_inv_q(rate);
     codec->framerate = rate;
-    codec->thread_count = 0;
+    SliceCrew::Prepare(*codec);
     codec->gop_size = std::max<int>(settings.nGopSize, 1);
     const bool isSimpleProfile = IsMpeg2(settings) && settings.nProfile == FF_PROFILE_MPEG2_SIMPLE;
     codec->max_b_frames = isSimpleProfile ? 0 : std::clamp<int>(settings.nAnchorDistance - 1, 0, codec->gop_size - 1);
