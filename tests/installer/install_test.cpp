@@ -34,8 +34,10 @@ TEST(Installation, RunsFromAnyFolderAndIsRenewedWhileItConverts) {
     const std::string begun = documents + ".1.TMP/a.mpg", done = documents + "a.mpg";
     std::error_code none;
     ASSERT_TRUE(Await([&] { return std::filesystem::file_size(begun, none) + 1 > 1; }));
+    program.Signal(SIGSTOP);  // or the film might be done before the update
+    EXPECT_FALSE(std::filesystem::exists(done));
     EXPECT_TRUE(Install(prefix));
-    EXPECT_FALSE(std::filesystem::exists(done)) << "the film was done before the update";
+    program.Signal(SIGCONT);
 
     EXPECT_TRUE(Await([&] { return std::filesystem::exists(done); }));
     std::this_thread::sleep_for(1s);
