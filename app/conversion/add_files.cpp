@@ -170,11 +170,12 @@ public:
         flags = BGOP_COUNTED;
         path = known_.path = record.path;
         known_.lastWrite = record.lastWrite;
+        known_.isOffline = record.isOffline;
     }
 
     HRESULT Run(int phase) override {
         if (phase == 0) {
-            if (MediaFile_CheckFileTime(known_) == 1) return S_OK;
+            if (MediaFile_CheckFileTime(known_) == 1 && !known_.isOffline) return S_OK;
             MediaFile_Create(path, 0, 0, &record_);
             record_->details = Item_Describe(*record_);  // also of a file that is gone
             return S_OK;

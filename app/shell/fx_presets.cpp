@@ -8,6 +8,8 @@
 #include "app/shell/fx_guard.h"
 #include "app/shell/toolbars.h"
 #include "kernel/runtime/lang_windows.h"
+#include "kernel/runtime/results.h"
+#include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/text.h"
@@ -47,19 +49,23 @@ std::vector<std::string> NamesOf(IQvFilterWrapper& effect) {
 /// them tells, so the effect gets its own settings back: without these nothing is tried.
 template <typename Predicate>
 int FindShown(IQvFilterWrapper& effect, const std::vector<std::string>& names, int index, Predicate isMeant) {
+    ComPtr<IPersistStream> persistence;
+    std::vector<BYTE> own;
+    AskEffect([&] {
+        const HRESULT hr = effect.QueryPlugIn(IID_IPersistStream, persistence.OutVoid());
+        if (SUCCEEDED(hr)) own = SettingsOf(*persistence.Get());
+        return hr;
+    });
+    if (own.empty()) return -1;
     int found = -1;
     AskEffect([&] {
-        ComPtr<IPersistStream> persistence;
-        const HRESULT hr = effect.QueryPlugIn(IID_IPersistStream, persistence.OutVoid());
-        if (FAILED(hr)) return hr;
-        const std::vector<BYTE> own = SettingsOf(*persistence.Get());
-        if (own.empty()) return S_FALSE;
         for (; found < 0 && index < static_cast<int>(names.size()); ++index)
             if (isMeant(names[static_cast<std::size_t>(index)]) && effect.SelectPreset(index) == S_OK &&
                 SettingsOf(*persistence.Get()) == own)
                 found = index;
-        return LoadFromBytes(*persistence.Get(), own);
+        return S_OK;
     });
+    AskEffect([&] { return LoadFromBytes(*persistence.Get(), own); });  // also when trying them failed hard
     return found;
 }
 
@@ -124,6 +130,9 @@ void FxPresetRow::Save() {
     const HRESULT hr = AskEffect([&] { return effect_->SavePreset(ToWide(name).c_str()); });
     if (hr == E_ACCESSDENIED)
         QvMsgBoxId(program.language, GetParent(combo_), MB_ICONEXCLAMATION, TEXT_CANTSAVEPRESET, name.c_str());
+    else if (hr != S_OK && hr != GuardedFault && !name.empty())
+        QvErrorHandler_MsgBox(GetParent(combo_), MB_ICONEXCLAMATION, nullptr, FAILED(hr) ? hr : QV_E_WRITE,
+                              name.c_str(), FALSE);
     if (hr == S_OK) Fill(effect_, name);
 }
 
