@@ -206,6 +206,7 @@ TEST_F(WMFilm, PlaysFromTheNetwork) {
         while (WaitForSingleObject(callback->ended.get(), 10) == WAIT_TIMEOUT && ++tenths < 1000) user::PassTime(100);
         EXPECT_GE(tenths, 15);
         EXPECT_LT(tenths, 1000);
+        EXPECT_NEAR(static_cast<double>(sink->total) / 48000, 2, 0.1);
         file->Start(0, 0, 0, nullptr);
         file.Reset();
         callback->AddRef();
@@ -216,7 +217,6 @@ TEST_F(WMFilm, PlaysFromTheNetwork) {
     EXPECT_EQ(readers->CreateInstance(none.Out(), ToWide(local).c_str(), nullptr), QV_E_OPEN);
     OutputOf("kill " + server);
     ASSERT_EQ(hr, S_OK);
-    EXPECT_NEAR(static_cast<double>(sink->total) / 48000, 2, 0.1);
     EXPECT_EQ(readers->CreateInstance(file.Out(), u"", nullptr), E_INVALIDARG);
     EXPECT_EQ(readers->CreateInstance(file.Out(), u"mmsu://127.0.0.1/film.wmv", nullptr), QV_E_OPEN);
 }
