@@ -2,37 +2,24 @@
 
 #include <gtest/gtest.h>
 
-#include "kernel/fileio/file_io_manager.h"
 #include "kernel/image/pixeltype.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
-#include "platform/controls/edit.h"
-#include "platform/window/headless.h"
 #include "plugins/mpeg1/render_class.h"
+#include "tests/plugins/framework/settings_pages.h"
 
 namespace {
 
 enum PageNumber : LONG { MpegTab, SequenceTab, AudioTab, BitrateTab };
 
-/// The pages in a window, and the settings that come of them.
-class MpegPages : public testing::Test {
+class MpegPages : public SettingsPages {
 protected:
+    MpegPages() : SettingsPages(new CMpegRenderClass, 0, {420, 320}) {}
+
     void SetUp() override {
-        ASSERT_EQ(QvFileIOManager_CreateDefault(nullptr, InterfaceId<IQvFileIOManager>, host.OutVoid(), 0, 0), S_OK);
-        user::StartHeadless();
-        renderer = ComPtr<CMpegRenderClass>::Adopt(new CMpegRenderClass);
-        renderer->SetSite(host.Get());
+        SettingsPages::SetUp();
         Propose(720, 576, 25);
         renderer->SelectTemplate(0);
-        frame = CreateWindowEx(WS_EX_CONTROLPARENT, "Static", "", WS_POPUP | WS_VISIBLE, 0, 0, 420, 320, nullptr,
-                               nullptr, nullptr, nullptr);
-    }
-    void TearDown() override {
-        Leave();
-        DestroyWindow(frame);
-        renderer->SetSite(nullptr);
-        renderer.Reset();
-        host->Uninitialize();
     }
 
     /// The film that is to be converted.
@@ -46,20 +33,7 @@ protected:
         QVRENDER_SETTINGS source{.size = QVRENDER_SETTINGS_SIZE, .audio = &audio, .video = &video};
         EXPECT_EQ(renderer->SetDefaultSettings(&source), S_OK);
     }
-    void Open(LONG index) {
-        Leave();
-        EXPECT_EQ(renderer->CreatePage(index, page.Out()), S_OK);
-        IUnknown* object = static_cast<IQvRenderFileClass*>(renderer.Get());
-        EXPECT_EQ(page->SetObjects(1, &object), S_OK);
-        const RECT area{0, 0, 420, 320};
-        EXPECT_EQ(page->Activate(frame, &area, FALSE), S_OK);
-        dialog = GetWindow(frame, GW_CHILD);
-        user::ServeMessages();
-    }
-    void Leave() {
-        if (page) page->SetObjects(0, nullptr);
-        page.Reset();
-    }
+    void Open(LONG index) { dialog = SettingsPages::Open(index); }
     /// As if the user had chosen that item.
     void Choose(int box, const char* text) const {
         const HWND list = GetDlgItem(dialog, box);
@@ -75,24 +49,17 @@ protected:
         user::Type(text);
         user::ServeMessages();
     }
-    void Press(int control, int key = VK_SPACE) const {
-        SetFocus(GetDlgItem(dialog, control));
-        user::Key(key);
-        user::ServeMessages();
-    }
+    void Press(int control, int key = VK_SPACE) const { SettingsPages::Press(dialog, control, key); }
     std::string Shown(int control) const {
         char text[64]{};
         GetDlgItemText(dialog, control, text, sizeof text);
         return text;
     }
     QVMPEG_PARAMS Stored(SIZE* size = nullptr) {
-        EXPECT_EQ(page->Apply(), S_OK);
-        QVRENDER_SETTINGS* settings = nullptr;
-        renderer->GetSettings(&settings);
-        const QVMPEG_PARAMS params = *MpegParamsOf(settings);
-        if (size) *size = {settings->video->format->biWidth, settings->video->secondFormat->biHeight};
-        renderer->FreeSettings(settings);
-        return params;
+        return Applied([size](const QVRENDER_SETTINGS* settings) {
+            if (size) *size = {settings->video->format->biWidth, settings->video->secondFormat->biHeight};
+            return *MpegParamsOf(settings);
+        });
     }
     /// What a job of the present film gets of a template that was saved as the settings are now.
     void SaveAndLoad() {
@@ -104,10 +71,7 @@ protected:
         EXPECT_EQ(renderer->LoadSettings(stream.Get()), S_OK);
     }
 
-    ComPtr<IQvFileIOManager> host;
-    ComPtr<CMpegRenderClass> renderer;
-    ComPtr<IPropertyPage> page;
-    HWND frame = nullptr, dialog = nullptr;
+    HWND dialog = nullptr;
 };
 
 }  // namespace
