@@ -90,7 +90,7 @@ HRESULT PrepareFolder(const ConvertJobRequest& job, IQvRenderFileClass* renderer
                                                      : Render_AppendWriterExtension(job.destination, extension);
     if (path.size() >= MAX_PATH) return QV_E_FILENAME;
     QvCreateDirectory(path.substr(0, NameStart(path)).c_str(), nullptr);
-    return folder.Create(path, job.source, output.usesSourceFolder && output.keepsName && job.destination.empty());
+    return folder.Create(path, job.source);
 }
 
 /// Tells the renderer class what it will get. Where the source has nothing, it hears of usual formats and a count of 0.

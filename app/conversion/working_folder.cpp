@@ -86,13 +86,12 @@ void NoteOutput(const std::string& path, const std::string& source) {
     outputs.made.push_back(std::move(output));
 }
 
-bool IsOfAnotherSource(const Stamp& file, const std::string& path, const std::string& source) {
+bool IsFilmOf(const std::string& source, const Stamp& file, const std::string& path) {
     const ULONGLONG created = CreationTime(path);
     Outputs& outputs = AllOutputs();
     std::lock_guard guard(outputs.lock);
     return std::any_of(outputs.made.begin(), outputs.made.end(), [&](const Output& output) {
-        const bool isSame = output.identity == file.identity && output.created == created;
-        return (output.path == path || isSame) && output.source != source;
+        return output.identity == file.identity && output.created == created && output.source == source;
     });
 }
 
@@ -119,8 +118,7 @@ struct WorkingFolder::Job {
     std::string stem;         ///< that it is to have
     std::string extension;
     std::vector<Stamp> before;  ///< files of the film's name that lay there when the job began
-    bool replacesSource = false;
-    bool isMade = false;  ///< the folder is ours
+    bool isMade = false;        ///< the folder is ours
     bool isComplete = false;
 
     std::string notePath;
@@ -144,7 +142,7 @@ struct WorkingFolder::Job {
 
     bool WriteAll() {
         bool isWritten = Write('s', source) && Write('d', destination) && Write('w', wantedStem) &&
-                         Write('n', writtenStem) && Write('x', extension) && (!replacesSource || Write('r', ""));
+                         Write('n', writtenStem) && Write('x', extension);
         for (const Stamp& file : before) {
             isWritten =
                 isWritten &&
@@ -179,9 +177,6 @@ struct WorkingFolder::Job {
                 break;
             case 'f':
                 folder = std::move(text);
-                break;
-            case 'r':
-                replacesSource = true;
                 break;
             case 'm':
                 isMade = true;
@@ -222,8 +217,8 @@ struct WorkingFolder::Job {
         const auto file = std::find_if(now.begin(), now.end(), [&](const Stamp& stamp) { return stamp.name == name; });
         if (file == now.end() || std::find(before.begin(), before.end(), *file) == before.end()) return false;
         FileIdentity own;
-        if (GetFileIdentity(source.c_str(), &own) && own == file->identity) return replacesSource && IsWritable(path);
-        return !MediaCache_HoldsFile(path) && !IsOfAnotherSource(*file, path, source) && IsWritable(path);
+        if (GetFileIdentity(source.c_str(), &own) && own == file->identity) return false;
+        return !MediaCache_HoldsFile(path) && IsFilmOf(source, *file, path) && IsWritable(path);
     }
 
     /// The film's stem, or the first numbered one that is free for each of the names.
@@ -310,7 +305,7 @@ struct WorkingFolder::Job {
 WorkingFolder::WorkingFolder() = default;
 WorkingFolder::~WorkingFolder() { Discard(); }
 
-HRESULT WorkingFolder::Create(const std::string& destination, const std::string& source, bool replacesSource) {
+HRESULT WorkingFolder::Create(const std::string& destination, const std::string& source) {
     Discard();
     const std::size_t nameStart =
         static_cast<std::size_t>(QvGetFileNamePtrA(destination.c_str()) - destination.c_str());
@@ -318,7 +313,6 @@ HRESULT WorkingFolder::Create(const std::string& destination, const std::string&
 
     auto job = std::make_unique<Job>();
     job->source = source;
-    job->replacesSource = replacesSource;
     job->destination = destination.substr(0, nameStart);
     job->wantedStem = job->stem = destination.substr(nameStart, stemEnd - nameStart);
     job->extension = destination.substr(stemEnd);

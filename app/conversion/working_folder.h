@@ -8,8 +8,8 @@
 /// Where a job writes: an empty folder beside its destination, out of which the finished files are moved. A note in
 /// the program's data folder says what is there, so that even a killed program leaves nothing half done.
 ///
-/// A job replaces nothing but an old file of its name that has lain there unchanged since the job began, and none of
-/// the list. Where anything else has the name, the new film takes the next free number.
+/// A job replaces nothing but a film that this run of the program made from the same source, unchanged since the job
+/// began and not in the list. Where anything else has the name, the new film takes the next free number.
 class WorkingFolder {
 public:
     WorkingFolder();
@@ -17,9 +17,8 @@ public:
     WorkingFolder(const WorkingFolder&) = delete;
     WorkingFolder& operator=(const WorkingFolder&) = delete;
 
-    /// Settles the film's name and makes the folder. Only with `replacesSource` may the film take the place of the
-    /// job's own source.
-    HRESULT Create(const std::string& destination, const std::string& source, bool replacesSource);
+    /// Settles the film's name and makes the folder.
+    HRESULT Create(const std::string& destination, const std::string& source);
     /// What the writer gets: the film's name inside the folder.
     std::string WritePath() const;
     std::string Path() const;  ///< with a backslash; what is in it when the film is delivered goes along

@@ -116,7 +116,7 @@ TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
     std::ofstream(ConvertedName(film)) << "old";
     const auto isConverting = [&] {
         std::error_code none;
-        return std::filesystem::file_size(Destination(".1.TMP/long.mpg"), none) + 1 > 1;
+        return std::filesystem::file_size(Destination(".1.TMP/long (2).mpg"), none) + 1 > 1;
     };
 
     auto desktop = std::make_unique<Desktop>();

@@ -28,11 +28,10 @@ void WriteText(const std::string& path, const std::string& text) {
 }
 
 /// Converts `source` to `destination` in as many words as it takes.
-std::string Convert(const std::string& source, const std::string& destination, const std::string& text,
-                    bool replacesSource = false) {
+std::string Convert(const std::string& source, const std::string& destination, const std::string& text) {
     WorkingFolder folder;
     std::string output;
-    EXPECT_EQ(folder.Create(destination, source, replacesSource), S_OK);
+    EXPECT_EQ(folder.Create(destination, source), S_OK);
     WriteText(folder.WritePath(), text);
     EXPECT_EQ(folder.Deliver(&output), S_OK);
     return output;
@@ -60,7 +59,7 @@ TEST(WorkingFolder, DeliversOverItsOwnOlderFilmOnly) {
     // A file that appears while the job runs.
     WorkingFolder job;
     std::string output;
-    ASSERT_EQ(job.Create(folder.Path("c.mpg"), folder.Path("a.avi"), false), S_OK);
+    ASSERT_EQ(job.Create(folder.Path("c.mpg"), folder.Path("a.avi")), S_OK);
     WriteText(job.WritePath(), "film");
     folder.Write("c.mpg", "the user's");
     ASSERT_EQ(job.Deliver(&output), S_OK);
@@ -82,17 +81,15 @@ TEST(WorkingFolder, ADeletedFilmLeavesNothingToTheFileThatGetsItsNumber) {
     for (int i = 0; i < 1000 && (name.empty() || numberOf(name) != number); ++i)
         folder.Write(name = std::to_string(i), "older");
     if (numberOf(name) != number) GTEST_SKIP() << "this disk gives no number again";
-    std::filesystem::rename(folder.Native(name), folder.Native("a.mpg"));
-    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a.mpg"));
+    std::filesystem::rename(folder.Native(name), folder.Native("b.mpg"));
+    EXPECT_EQ(Convert(folder.Path("b.avi"), folder.Path("b.mpg"), "film"), folder.Path("b (2).mpg"));
 }
 
-TEST(WorkingFolder, TheSourceStaysUnlessTheJobMayReplaceIt) {
+TEST(WorkingFolder, TheSourceStays) {
     const TestFolder folder;
     folder.Write("a.mpg", "source");
     EXPECT_EQ(Convert(folder.Path("a.mpg"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
     EXPECT_EQ(folder.Read("a.mpg"), "source");
-    EXPECT_EQ(Convert(folder.Path("a.mpg"), folder.Path("a.mpg"), "film", true), folder.Path("a.mpg"));
-    EXPECT_EQ(folder.Read("a.mpg"), "film");
 }
 
 TEST(WorkingFolder, AProtectedFileStays) {
@@ -105,7 +102,7 @@ TEST(WorkingFolder, AProtectedFileStays) {
 
 TEST(WorkingFolder, AFileOfTheListStays) {
     const TestFolder folder;
-    folder.Write("a.mpg", "waits");
+    ASSERT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "waits"), folder.Path("a.mpg"));
     auto record = std::make_unique<MediaFileRecord>();
     record->path = folder.Path("A.mpg");
     MediaFileRecord* added = nullptr;
@@ -120,19 +117,19 @@ TEST(WorkingFolder, WhatIsGivenUpLeavesNothing) {
     folder.Write("a.mpg", "old");
     {
         WorkingFolder job;
-        ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
+        ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
         WriteText(job.WritePath(), "half a fi");
     }
     UniqueFile crashed;
     {
         WorkingFolder job;
-        ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
+        ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
         crashed.reset(CreateFile(job.WritePath().c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
         ASSERT_TRUE(crashed);
     }
     WorkingFolder empty;
     std::string output;
-    ASSERT_EQ(empty.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
+    ASSERT_EQ(empty.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
     EXPECT_TRUE(FAILED(empty.Deliver(&output))) << "a writer that wrote nothing";
     EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
     EXPECT_EQ(folder.Read("a.mpg"), "old");
@@ -163,7 +160,7 @@ TEST(WorkingFolder, AFilmThatCantBeMovedComesOutAtTheNextStart) {
     const TestFolder folder;
     std::string output;
     WorkingFolder job;
-    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi"), false), S_OK);
+    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
     WriteText(job.WritePath(), "film");
     folder.Write("a.mpg", "the user's");
     {
@@ -186,7 +183,7 @@ static const ChildRole converter("converter", [](const std::vector<std::string>&
     for (char letter = 'b';; letter = letter == 'z' ? 'b' : static_cast<char>(letter + 1)) {
         WorkingFolder job;
         std::string output;
-        if (FAILED(job.Create(destination, source, false))) return 1;
+        if (FAILED(job.Create(destination, source))) return 1;
         std::ofstream file(ToNativePath(job.WritePath(), PathUse::ExactName), std::ios::binary);
         for (int part = 0; part < 10; ++part) file << std::string(FilmSize / 10, letter) << std::flush;
         file.close();
@@ -238,7 +235,7 @@ static const ChildRole overtaken("overtaken", [](const std::vector<std::string>&
         const std::string destination = arguments[0] + '\\' + std::to_string(number) + ".mpg";
         WorkingFolder job;
         std::string output;
-        if (FAILED(job.Create(destination, arguments[0] + "\\a.avi", false))) return 1;
+        if (FAILED(job.Create(destination, arguments[0] + "\\a.avi"))) return 1;
         WriteText(job.WritePath(), "film");
         for (std::size_t i = 0; i < SideFiles; ++i) WriteText(job.WritePath() + '.' + std::to_string(i), "film");
         WriteText(destination, "the user's");
