@@ -1,4 +1,5 @@
 #include <cstdlib>
+#include <mutex>
 
 #include "platform/base/text.h"
 #include "platform/window/core.h"
@@ -45,6 +46,13 @@ std::vector<RegisteredClass>& Classes() {
     return classes;
 }
 
+/// Modules register while they are loaded, on any thread: whoever loads one holds the loader, for which the window
+/// thread may wait.
+Lock& ClassLock() {
+    static Lock& lock = *new Lock;
+    return lock;
+}
+
 /// Changes the value and gives back the old one.
 template <typename T>
 LONG_PTR Exchange(T& value, LONG_PTR newValue) {
@@ -57,6 +65,7 @@ LONG_PTR Exchange(T& value, LONG_PTR newValue) {
 
 std::shared_ptr<WindowClass> FindWindowClass(LPCSTR name, HINSTANCE module) {
     if (!name) return nullptr;
+    const std::lock_guard guard(ClassLock());
     const std::string foldedName = FoldedName(name);
     std::shared_ptr<WindowClass> global;
     for (const RegisteredClass& entry : Classes()) {
@@ -68,45 +77,41 @@ std::shared_ptr<WindowClass> FindWindowClass(LPCSTR name, HINSTANCE module) {
 }
 
 ATOM RegisterClass(const WNDCLASS* description) {
-    return OnWindowThread([&]() -> ATOM {
-        if (!description->lpfnWndProc || IS_INTRESOURCE(description->lpszClassName)) {
-            SetLastError(ERROR_INVALID_PARAMETER);
+    if (!description->lpfnWndProc || IS_INTRESOURCE(description->lpszClassName)) {
+        SetLastError(ERROR_INVALID_PARAMETER);
+        return 0;
+    }
+    const std::lock_guard guard(ClassLock());
+    const RegisteredClass entry = NewClass(*description);
+    for (const RegisteredClass& other : Classes()) {
+        const bool isOwn = other.type->description.hInstance == description->hInstance;
+        if (other.foldedName == entry.foldedName && (isOwn || (entry.IsGlobal() && other.IsGlobal()))) {
+            SetLastError(ERROR_CLASS_ALREADY_EXISTS);
             return 0;
         }
-        const RegisteredClass entry = NewClass(*description);
-        for (const RegisteredClass& other : Classes()) {
-            const bool isOwn = other.type->description.hInstance == description->hInstance;
-            if (other.foldedName == entry.foldedName && (isOwn || (entry.IsGlobal() && other.IsGlobal()))) {
-                SetLastError(ERROR_CLASS_ALREADY_EXISTS);
-                return 0;
-            }
-        }
-        Classes().push_back(entry);
-        return entry.atom;
-    });
+    }
+    Classes().push_back(entry);
+    return entry.atom;
 }
 
 BOOL UnregisterClass(LPCSTR name, HINSTANCE module) {
-    return OnWindowThread([&]() -> BOOL {
-        const std::string foldedName = FoldedName(name);
-        const auto removed = std::erase_if(Classes(), [&](const RegisteredClass& entry) {
-            return IsNamed(entry, name, foldedName) && entry.type->description.hInstance == module;
-        });
-        if (!removed) SetLastError(ERROR_CANNOT_FIND_WND_CLASS);
-        return removed != 0;
+    const std::lock_guard guard(ClassLock());
+    const std::string foldedName = FoldedName(name);
+    const auto removed = std::erase_if(Classes(), [&](const RegisteredClass& entry) {
+        return IsNamed(entry, name, foldedName) && entry.type->description.hInstance == module;
     });
+    if (!removed) SetLastError(ERROR_CANNOT_FIND_WND_CLASS);
+    return removed != 0;
 }
 
 BOOL GetClassInfo(HINSTANCE module, LPCSTR name, WNDCLASS* description) {
-    return OnWindowThread([&]() -> BOOL {
-        const std::shared_ptr<WindowClass> type = FindWindowClass(name, module);
-        if (!type) {
-            SetLastError(ERROR_CANNOT_FIND_WND_CLASS);
-            return FALSE;
-        }
-        *description = type->description;
-        return TRUE;
-    });
+    const std::shared_ptr<WindowClass> type = FindWindowClass(name, module);
+    if (!type) {
+        SetLastError(ERROR_CANNOT_FIND_WND_CLASS);
+        return FALSE;
+    }
+    *description = type->description;
+    return TRUE;
 }
 
 int GetClassName(HWND window, LPSTR out, int size) {
