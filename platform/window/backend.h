@@ -67,6 +67,7 @@ struct DesktopEvent {
     int key = 0;
     bool extendedKey = false;
     bool repeated = false;
+    bool isAltGraph = false;         ///< Alt only chose what the KeyDown types
     std::string text;                ///< whole characters: what a KeyDown types, or a Text that no key typed
     std::vector<std::string> files;  ///< native paths
 };

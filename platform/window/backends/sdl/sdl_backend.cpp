@@ -38,6 +38,9 @@ constexpr Uint32 FocusAnswerMilliseconds = 500;
 /// Some desktops don't give a window the size that it asks for.
 constexpr Uint32 SizeAnswerMilliseconds = 200;
 
+/// For characters that no key of the basic ones types.
+constexpr int KeyOfText = 0xE7;
+
 using Kind = DesktopEvent::Kind;
 
 /// Ends after everything that was made within it.
@@ -128,6 +131,7 @@ private:
     int descriptor_ = -1;
     x11::Display display_ = nullptr;
     CursorSet cursors_;
+    SDL_Keycode keySymbol_ = 0;
     bool isClipboardOurs_ = false;
     bool isPointerGrabbed_ = false;
     bool hasLostFocus_ = false;
@@ -492,11 +496,13 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
             TakeKey(event.key, events);
             break;
         case SDL_TEXTINPUT:
-            // The keyboard's layout tells right after the key what it types. Without a key an input method has it.
-            if (!events.empty() && events.back().kind == Kind::KeyDown && events.back().text.empty())
-                events.back().text = event.text.text;
-            else
-                events.push_back({.kind = Kind::Text, .text = event.text.text});
+            // The keyboard's layout tells right after the key what it types. Input methods, and letters outside the
+            // basic ones, have no key of their own.
+            if (events.empty() || events.back().kind != Kind::KeyDown || !events.back().text.empty())
+                events.push_back({.kind = Kind::KeyDown, .key = KeyOfText});
+            events.back().text = event.text.text;
+            events.back().isAltGraph = (SDL_GetModState() & KMOD_RALT) &&
+                                       SDL_tolower(static_cast<unsigned char>(*event.text.text)) != keySymbol_;
             break;
         case SDL_DROPFILE:
         case SDL_DROPCOMPLETE:
@@ -549,6 +555,7 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
 }
 
 void SdlBackend::TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events) {
+    keySymbol_ = event.keysym.sym;
     const TranslatedKey key = TranslateKey(event.keysym);
     if (!key.key) return;
     const Kind release = hadKeyboardTaken_ ? Kind::KeyLost : Kind::KeyUp;
