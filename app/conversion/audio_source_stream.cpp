@@ -105,42 +105,6 @@ HRESULT AudioSourceStream::ReadSourceNumbers(LONGLONG position, DWORD frames, Fr
     return S_OK;
 }
 
-/// Each frame is the average of those that it stands for.
-HRESULT AudioSourceStream::ReadAveraged(LONGLONG position, DWORD frames) {
-    Frames source;
-    const HRESULT hr = ReadSourceNumbers(position * upper_, static_cast<DWORD>(frames * upper_), source);
-    if (FAILED(hr)) return hr;
-    const std::size_t channels = source_->OutputFormat().nChannels;
-    const std::size_t run = static_cast<std::size_t>(upper_) * channels;
-    frames_.clear();
-    for (std::size_t begin = 0; begin < source.size(); begin += run) {
-        const std::size_t end = std::min(begin + run, source.size());
-        for (std::size_t channel = 0; channel < channels; ++channel) {
-            double sum = 0;
-            for (std::size_t i = begin + channel; i < end; i += channels) sum += source[i];
-            frames_.push_back(sum * static_cast<double>(channels) / static_cast<double>(end - begin));
-        }
-    }
-    return S_OK;
-}
-
-HRESULT AudioSourceStream::ReadRepeated(LONGLONG position, DWORD frames) {
-    const LONGLONG first = position / lower_;
-    const LONGLONG last = (position + frames - 1) / lower_;
-    Frames source;
-    const HRESULT hr = ReadSourceNumbers(first, static_cast<DWORD>(last - first + 1), source);
-    if (FAILED(hr)) return hr;
-    const std::size_t channels = source_->OutputFormat().nChannels;
-    frames_.clear();
-    for (LONGLONG frame = position; frame < position + frames; ++frame) {
-        const std::size_t from = static_cast<std::size_t>(frame / lower_ - first) * channels;
-        if (from >= source.size()) break;
-        frames_.insert(frames_.end(), source.begin() + static_cast<std::ptrdiff_t>(from),
-                       source.begin() + static_cast<std::ptrdiff_t>(from + channels));
-    }
-    return S_OK;
-}
-
 /// Begins where a frame of the source and one of ours fall together.
 HRESULT AudioSourceStream::SeekInterpolated(LONGLONG position) {
     const LONG channels = source_->OutputFormat().nChannels;
@@ -226,10 +190,8 @@ HRESULT AudioSourceStream::ReadSamples(LONGLONG position, void* buffer, DWORD fr
         return got ? S_OK : S_FALSE;
     }
 
-    const HRESULT hr = upper_ == lower_ ? ReadSourceNumbers(position, frames, frames_)
-                       : lower_ == 1    ? ReadAveraged(position, frames)
-                       : upper_ == 1    ? ReadRepeated(position, frames)
-                                        : ReadInterpolated(position, frames);
+    const HRESULT hr =
+        upper_ == lower_ ? ReadSourceNumbers(position, frames, frames_) : ReadInterpolated(position, frames);
     if (FAILED(hr)) return hr;
     const std::size_t got = frames_.size() / from.nChannels;
     if (got == 0) return S_FALSE;

@@ -45,8 +45,6 @@ private:
     LONGLONG FramesInRange() const;
     HRESULT ReadSource(LONGLONG position, DWORD frames, DWORD* framesRead);
     HRESULT ReadSourceNumbers(LONGLONG position, DWORD frames, Frames& out);
-    HRESULT ReadAveraged(LONGLONG position, DWORD frames);
-    HRESULT ReadRepeated(LONGLONG position, DWORD frames);
     HRESULT ReadInterpolated(LONGLONG position, DWORD frames);
     HRESULT SeekInterpolated(LONGLONG position);
     HRESULT InterpolateNextBlock();

@@ -13,7 +13,8 @@ struct StereoShare {
 };
 
 constexpr double Half = 1 / std::numbers::sqrt2;
-constexpr StereoShare Left{1, 0}, Right{0, 1}, Middle{Half, Half}, LeftSide{Half, 0}, RightSide{0, Half}, Bass{0, 0};
+constexpr StereoShare Left{1, 0}, Right{0, 1}, Middle{Half, Half}, LeftSide{Half, 0}, RightSide{0, Half},
+    Back{0.5, 0.5}, Bass{0, 0};
 
 /// How loud each channel is heard left and right, by the usual order of so many channels.
 std::vector<StereoShare> StereoShares(LONG channels) {
@@ -23,7 +24,7 @@ std::vector<StereoShare> StereoShares(LONG channels) {
             shares = {Left, Right, Middle};
             break;
         case 4:
-            shares = {Left, Right, LeftSide, RightSide};
+            shares = {Left, Right, Middle, Back};
             break;
         case 5:
             shares = {Left, Right, Middle, LeftSide, RightSide};

@@ -66,6 +66,9 @@ void NormalizeCore::Measure(const std::vector<double>& sound) {
 }
 
 NormalizeCore::Measurement NormalizeCore::Finish() const {
+    // All of it is a pause: it is better kept as it is than made quieter still.
+    const bool isAllQuiet = IsByLoudness() && powerCount_ == 0 && power_ > 0;
+    if (isAllQuiet) return static_cast<float>(std::pow(10, params_.level / 1000.0) * Headroom * Headroom);
     const double level = IsByLoudness() ? powerSum_ / static_cast<double>(std::max<LONGLONG>(powerCount_, 1)) : peak_;
     return level > 0 ? static_cast<float>(level) : 1.0f;
 }
