@@ -148,8 +148,9 @@ HRESULT CWMVideoStream::Open(const std::string& path, LONG number, LONG numberIn
     averageTime_ = opened.output.averageTime;
     const double rate = UnitsPerSecond / static_cast<double>(averageTime_);
     facts_ = {.number = number, .numberInKind = numberInKind, .byteRate = opened.bitrate / 8, .codec = opened.codec};
-    SetFormat(picture, rate, opened.output.pixelAspect, -1,
-              static_cast<LONGLONG>(static_cast<double>(opened.duration) * 1e-7 * rate + 0.00001));
+    // A single picture can be shorter than the rate says.
+    const auto count = static_cast<LONGLONG>(static_cast<double>(opened.duration) * 1e-7 * rate + 0.00001);
+    SetFormat(picture, rate, opened.output.pixelAspect, -1, std::max<LONGLONG>(count, opened.duration > 0));
     facts_.duration = opened.duration;
 
     const WM_STREAM_CONFIG& stream = opened.stream;

@@ -59,8 +59,10 @@ bool TrackReader::MayHaveKey(std::int64_t after, std::int64_t until) const {
 }
 
 void TrackReader::SeekTo(std::int64_t time) {
-    const std::int64_t wanted = begin_ + time, first = begin_ + Start();
-    // Some readers refuse what lies before the first picture.
+    const std::int64_t first = begin_ + Start();
+    // Some readers refuse what lies before the first picture, and others lose their way there.
+    const bool isFilm = codec_->codec_type == AVMEDIA_TYPE_VIDEO;
+    const std::int64_t wanted = std::max(begin_ + time, isFilm ? std::min<std::int64_t>(first, 0) : INT64_MIN);
     if (avformat_seek_file(container_.get(), stream_, INT64_MIN, wanted, wanted, 0) < 0)
         CheckMedia(avformat_seek_file(container_.get(), stream_, INT64_MIN, first, INT64_MAX, 0));
     avcodec_flush_buffers(codec_.get());

@@ -150,7 +150,8 @@ void SoundReader::Decoder::Decode(const Unit& unit) {
 void SoundReader::Decoder::Append(const AVFrame& frame) {
     std::vector<std::int16_t> samples(static_cast<std::size_t>(frame.nb_samples) * channels_);
     CopySamples(frame, 0, frame.nb_samples, {channels_, 16}, samples.data());
-    if (frame.sample_rate != rate_) return Convert(samples, frame.sample_rate);
+    // What stands in for a damaged frame can be without a rate.
+    if (frame.sample_rate > 0 && frame.sample_rate != rate_) return Convert(samples, frame.sample_rate);
     converter_.reset();
     samples_.insert(samples_.end(), samples.begin(), samples.end());
 }
@@ -159,11 +160,12 @@ void SoundReader::Decoder::Convert(const std::vector<std::int16_t>& samples, int
     if (!converter_ || converterRate_ != rate) {
         AVChannelLayout layout;
         av_channel_layout_default(&layout, channels_);
-        SwrContext* converter = nullptr;
-        CheckMedia(swr_alloc_set_opts2(&converter, &layout, AV_SAMPLE_FMT_S16, static_cast<int>(rate_), &layout,
+        SwrContext* context = nullptr;
+        CheckMedia(swr_alloc_set_opts2(&context, &layout, AV_SAMPLE_FMT_S16, static_cast<int>(rate_), &layout,
                                        AV_SAMPLE_FMT_S16, rate, 0, nullptr));
-        converter_.reset(converter);
-        CheckMedia(swr_init(converter));
+        ResamplerPtr converter(context);
+        CheckMedia(swr_init(context));
+        converter_ = std::move(converter);
         converterRate_ = rate;
         converted_.assign(ConverterDelay * channels_, 0);
     }

@@ -50,7 +50,8 @@ AVRational RateOf(AVFormatContext& container, AVStream& stream) {
     if (times.size() < 2) {
         const bool isStill = times.size() == 1 && stream.nb_frames <= 1;
         const AVRational stated = stream.avg_frame_rate.num > 0 ? stream.avg_frame_rate : stream.r_frame_rate;
-        return isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate ? Still : stated;
+        const bool isOdd = isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate;
+        return isOdd ? Still : av_d2q(av_q2d(stated), 1'000'000);
     }
     std::vector<std::int64_t> gaps(times.size());
     std::adjacent_difference(times.begin(), times.end(), gaps.begin());
@@ -91,8 +92,9 @@ LONG FieldOrderOf(const AVCodecParameters& codec) {
     // DV leaves it to its pictures. Cameras take the lower field first.
     const bool isCamera = codec.codec_id == AV_CODEC_ID_DVVIDEO && codec.height <= standardLines;
     if (order == AV_FIELD_UNKNOWN && isCamera) return 2;
-    if (order == AV_FIELD_TT || order == AV_FIELD_BT) return 1;
-    return order == AV_FIELD_BB || order == AV_FIELD_TB ? 2 : -1;
+    // The second letter tells only how the lines are stored.
+    if (order == AV_FIELD_TT || order == AV_FIELD_TB) return 1;
+    return order == AV_FIELD_BB || order == AV_FIELD_BT ? 2 : -1;
 }
 
 DWORD CodeOf(const AVCodecParameters& codec) {
@@ -310,8 +312,10 @@ HRESULT OpenMovie(const std::string& path, Movie* movie) try {
         movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin));
     for (MovieTrack& track : movie->tracks) track.isElsewhere = container.HasOtherFiles();
     if (container->duration > 0) {
-        const LONGLONG end = std::max<LONGLONG>(container->start_time, 0) + container->duration;
-        movie->duration = std::max<LONGLONG>(end - movie->begin, 0) * 10;
+        constexpr LONGLONG longest = 100'000'000'000'000;  // microseconds: damaged files have any number
+        const LONGLONG end =
+            std::clamp<LONGLONG>(container->start_time, 0, longest) + std::min<LONGLONG>(container->duration, longest);
+        movie->duration = std::max<LONGLONG>(end - std::min(movie->begin, longest), 0) * 10;
     }
     const bool hasAny = std::ranges::any_of(movie->tracks, [](const MovieTrack& track) {
         return track.kind == MovieTrackKind::Sound || track.kind == MovieTrackKind::Pictures;

@@ -128,15 +128,15 @@ void FindTracks(AsfFilm& film) {
             begin = av_rescale_q(stream.start_time, stream.time_base, Units);
     }
     film.begin = begin.value_or(0);
-    // Everybody else asks for the time that is left. The header of a film that was cut off still tells the whole one.
+    // Everybody else asks for the time that is left. The header of a film that was cut off still tells the whole one,
+    // and that of a recording that was never finished nothing.
     const auto preroll = static_cast<LONGLONG>(film.header.properties.preroll) * 10000;
     LONGLONG duration = film.header.Duration();
     const bool isCut = avio_size(container->pb) + film.header.properties.largestPacket <
                        static_cast<LONGLONG>(film.header.properties.fileSize);
-    if (isCut)
-        duration = EndOf(container);
-    else if (duration == 0 && container->duration != AV_NOPTS_VALUE)
+    if (duration == 0 && container->duration != AV_NOPTS_VALUE)
         duration = av_rescale_q(container->duration, AV_TIME_BASE_Q, Units);
+    if (isCut || duration == 0) duration = EndOf(container);
     duration = std::max<LONGLONG>(duration - film.begin, 0);
     film.header.properties.playDuration = static_cast<ULONGLONG>(duration + preroll);
 }

@@ -24,6 +24,17 @@ constexpr std::size_t Padding = 4096;
 constexpr std::size_t StreamRoom = 512;  ///< what each stream adds to the muxer's header
 constexpr DWORD SeekableFlag = 2;
 
+/// The muxer never splits sound: packets that whole blocks don't fill are mostly padding.
+std::string PacketsFor(std::span<AVStream* const> streams) {
+    constexpr int Usual = 3200, PacketStart = 15, BlockStart = 17;
+    int size = Usual;
+    if (streams.size() == 1 && streams[0]->codecpar->codec_type == AVMEDIA_TYPE_AUDIO) {
+        const int block = streams[0]->codecpar->block_align + BlockStart;
+        size = std::max((Usual - PacketStart) / block, 1) * block + PacketStart;
+    }
+    return "packet_size=" + std::to_string(size);
+}
+
 /// Pictures at the source's own rate, unless the stream wants fewer.
 class PictureStream {
 public:
@@ -301,7 +312,7 @@ void Writer::OpenStreams() {
             ++streams;
         }
     }
-    output_->WriteHeader();
+    output_->WriteHeader(PacketsFor({(*output_)->streams, (*output_)->nb_streams}).c_str());
     packets_ = avio_seek((*output_)->pb,
                          static_cast<std::int64_t>(header_.Bytes().size() + Padding + streams * StreamRoom), SEEK_CUR);
     CheckMedia(static_cast<int>(std::min<LONGLONG>(packets_, 0)));
