@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 #include "kernel/controls/trackbar.h"
 #include "kernel/image/pixeltype.h"
@@ -207,6 +208,11 @@ HRESULT MpegPage::Read() {
     GOMOTION_VIDEO_BLOCK& video = params.video;
     QVVIDEO_SETTINGS* const pictures = Settings()->video;
     if (!pictures || !pictures->format || !pictures->secondFormat) return E_INVALIDARG;
+    const auto shown = [&] {
+        return std::tuple(video.nStreamType, video.nAspectCode, video.nFrameRateCode, pictures->format->biWidth,
+                          pictures->format->biHeight);
+    };
+    const auto before = shown();
     if (IsChecked(Mpeg1Button)) video.nStreamType = 1;
     if (IsChecked(Mpeg2Button)) video.nStreamType = 0;
     params.bSeparateStreams = IsChecked(SeparateCheck);
@@ -232,13 +238,9 @@ HRESULT MpegPage::Read() {
     video.nFrameRateCode = static_cast<LONG>(ChosenData(FrameRateBox));
     pictures->extra.frameRate = pictures->secondExtra.frameRate = FrameRateOfCode(video.nFrameRateCode).Value();
     video.nMotionQuality = static_cast<LONG>(SendDlgItemMessage(Window(), QualityBar, QVTBM_GETPOSITION, 0, 0));
+    // Films have the size, rate and shape that stand here only where somebody has changed them.
+    if (shown() != before) video.reserved1 = 0;
     return S_OK;
-}
-
-/// From now on films have the size and rate that stand here.
-HRESULT MpegPage::OnApply() {
-    Params().video.reserved1 = 0;
-    return CMpegSettingsPage::OnApply();
 }
 
 void MpegPage::OnCommand(WORD id, WORD notice) {

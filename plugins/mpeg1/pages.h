@@ -28,7 +28,6 @@ public:
 private:
     void Fill() override;
     HRESULT Read() override;
-    HRESULT OnApply() override;
     void OnCommand(WORD id, WORD notice) override;
     BOOL OnMessage(UINT message, WPARAM wParam, LPARAM lParam) override;
     void FillLevels(DWORD level);
