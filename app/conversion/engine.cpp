@@ -129,7 +129,7 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
         return S_OK;
     });
     // The film of a recording that still goes on looks whole, and would take the place of a better one.
-    if (SUCCEEDED(hr) && FileState::Of(source.get()) != before) hr = CONVERT_E_SOURCECHANGED;
+    if (hr != QV_E_CANCELLED && FileState::Of(source.get()) != before) hr = CONVERT_E_SOURCECHANGED;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();
     ReturnFreeMemory();  // the next job may be hours away, or need far less

@@ -85,6 +85,10 @@ void OpenList_FilterByKind(OpenList& list, bool allowScripts, DWORD* kinds, bool
     });
 }
 
+bool OpenList_HasMore(const OpenList& list) {
+    return std::ranges::any_of(list, [](const OpenEntry& entry) { return entry.kind != PathKind::Script; });
+}
+
 HRESULT OpenList_OpenAll(const OpenList& list) {
     if (list.empty()) return S_FALSE;
     const bool hasMore = !std::ranges::all_of(list, IsCompanion, &OpenEntry::kind);

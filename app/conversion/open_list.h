@@ -42,6 +42,8 @@ PathKind OpenList_ClassifyPath(const std::string& path);
 /// Drops what nobody opens. `kinds` gets a bit for each kind that was met; files that nobody has opened yet may be
 /// media.
 void OpenList_FilterByKind(OpenList& list, bool allowScripts, DWORD* kinds, bool allowUnknown);
+/// Than a script.
+bool OpenList_HasMore(const OpenList& list);
 /// A script is offered. All else goes to the background worker, which names what can't be opened. S_FALSE for an empty
 /// list.
 HRESULT OpenList_OpenAll(const OpenList& list);

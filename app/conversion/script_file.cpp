@@ -382,6 +382,6 @@ HRESULT Script_WriteFile(ScriptDocument* script, const std::string& path) {
 
 HRESULT Script_ReadFile(ScriptDocument* script, const std::string& path) {
     const auto stream = ComPtr<FileStream>::Adopt(FileStream_Create());
-    const HRESULT hr = stream->Open(path, true);
-    return FAILED(hr) ? hr : guarded("Open script", [&] { return Script_Read(script, stream.Get(), TRUE); });
+    if (FAILED(stream->Open(path, true))) return QV_E_OPEN;
+    return guarded("Open script", [&] { return Script_Read(script, stream.Get(), TRUE); });
 }

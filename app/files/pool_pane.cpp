@@ -359,10 +359,10 @@ BOOL MediaPool_UnregisterClasses(HINSTANCE instance) {
     return QvUnregisterClass(ParentClass, instance) && QvUnregisterClass(StripClass, instance);
 }
 
-HRESULT MediaPool_ShowPane(FrameState* frame) {
+HRESULT MediaPool_ShowPane(FrameState* frame, bool isByKey) {
     if (pane)
         Pane_BringToFront(*pane);
-    else if (!Pane_Create(frame, std::make_unique<FilesPane>(), ProgramText(TEXT_FILESTOCONVERT)))
+    else if (!Pane_Create(frame, std::make_unique<FilesPane>(), ProgramText(TEXT_FILESTOCONVERT), isByKey))
         return E_OUTOFMEMORY;
     return S_OK;
 }

@@ -8,4 +8,4 @@
 BOOL MediaPool_RegisterClasses(HINSTANCE instance);
 BOOL MediaPool_UnregisterClasses(HINSTANCE instance);
 /// Opens the pane, or brings it forward.
-HRESULT MediaPool_ShowPane(FrameState* frame);
+HRESULT MediaPool_ShowPane(FrameState* frame, bool isByKey = false);

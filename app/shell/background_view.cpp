@@ -94,7 +94,7 @@ void BgOp_RefreshProgress() {
 }
 
 bool BgOp_ConfirmQuit() {
-    if (!BgOp_IsBusy()) return true;
+    if (!BgOp_IsBusy() && !Batch_IsRunning()) return true;
     if (!GivesUpWork()) return false;
     BgOp_CancelAll();
     BgOp_WaitAll();
@@ -103,6 +103,8 @@ bool BgOp_ConfirmQuit() {
 
 void BgOp_FinishForLogOut() {
     if (!BgOp_IsBusy()) return;
+    // Work that shows a box ends only behind it, and we are called from within.
+    if (!IsWindowEnabled(program.frame)) return BgOp_CancelAll();
     if (GivesUpWork()) BgOp_CancelAll();
     BgOp_WaitAll();
 }

@@ -122,7 +122,8 @@ HRESULT Run(std::span<const std::string> tokens) {
             ApplyDisplaySwitch(item.action);
         }
     }
-    if (program.frameState && !files.empty()) Pane_ShowWhenHidden(Frame_FindPaneById(program.frameState, PANE_FILES));
+    if (program.frameState && OpenList_HasMore(files))
+        Pane_ShowWhenHidden(Frame_FindPaneById(program.frameState, PANE_FILES));
     OpenList_OpenAll(files);
     return FAILED(failure) ? failure : hr;
 }

@@ -20,7 +20,7 @@ constexpr DWORD RoomForNames = 0x400000;  // some ten thousand
 }  // namespace
 
 HRESULT Cmd_AddMedia(const CommandCall& call) {
-    if (const HRESULT hr = MediaPool_ShowPane(call.frame); FAILED(hr)) return hr;
+    if (const HRESULT hr = MediaPool_ShowPane(call.frame, call.code == 1); FAILED(hr)) return hr;
     std::string paths(RoomForNames, '\0');
     QVFILE_DLG_PARAMS parameters{.title = ProgramText(TEXT_ADDMEDIA), .flags = QVFILEDLG_SEVERAL, .room = RoomForNames};
     if (Project_FileOpenDlg(call.frame->window, paths.data(), &parameters, nullptr) != 0) return S_FALSE;

@@ -128,7 +128,7 @@ void DragDrop_Drop(FrameState* frame, OpenList& files, POINT screen, bool rightB
     // The pane is looked up again: it may have closed under the question.
     if (files.empty() || Hand(Frame_PaneFromWindow(frame, target), &files, screen, mode)) return;
     // What no pane takes joins the list, wherever it was dropped.
-    Pane_ShowWhenHidden(Frame_FindPaneById(frame, PANE_FILES));
+    if (OpenList_HasMore(files)) Pane_ShowWhenHidden(Frame_FindPaneById(frame, PANE_FILES));
     OpenList_OpenAll(files);
 }
 

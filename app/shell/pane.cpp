@@ -266,9 +266,9 @@ BOOL Pane_RegisterClass(HINSTANCE instance) {
 
 BOOL Pane_UnregisterClass(HINSTANCE instance) { return QvUnregisterClass(PaneClass, instance); }
 
-Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title) {
+Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title, bool isByKey) {
     Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
-    const bool isUsual = pane->id >= PANE_SLOTS || GetAsyncKeyState(VK_CONTROL) < 0;
+    const bool isUsual = pane->id >= PANE_SLOTS || (!isByKey && GetAsyncKeyState(VK_CONTROL) < 0);
     PaneLayout layout = isUsual ? PaneLayout_Usual(pane->id) : frame->layouts[pane->id];
     pane->frame = frame;
     pane->mode = layout.isDocked ? PANE_DOCKED : PANE_FLOATING;

@@ -91,7 +91,7 @@ BOOL Pane_UnregisterClass(HINSTANCE instance);
 
 /// The record lives as long as its window. NULL when there is no window. The pane stands where it stood last, or in its
 /// usual place while Ctrl is held.
-Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title);
+Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title, bool isByKey = false);
 /// A floating pane with the border that its record names.
 Pane* Pane_CreatePopup(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title, const RECT& place);
 /// For the dock bar, which lies in the frame.

@@ -197,8 +197,8 @@ void InitGeneral(HWND page) {
                                   static_cast<LONG>(sheet.choices.size()));
     });
     const HWND spinner = GetDlgItem(page, RecentSpinner);
-    SendMessage(spinner, QVSPINM_SETBUDDY, reinterpret_cast<WPARAM>(GetDlgItem(page, RecentEdit)), 1);
-    SendMessage(spinner, QVSPINM_SETRANGE, 1, LongestRecentList);
+    SendMessage(spinner, QVSPINM_SETBUDDY, reinterpret_cast<WPARAM>(GetDlgItem(page, RecentEdit)), 2);
+    SendMessage(spinner, QVSPINM_SETRANGE, FALSE, MAKELONG(1, LongestRecentList));
     ShowGeneral(page);
 }
 

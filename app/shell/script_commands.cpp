@@ -56,6 +56,7 @@ HRESULT ChoosePath(BOOL (*ask)(OPENFILENAME*), LPCSTR title, DWORD flags, std::s
     char file[MAX_PATH]{};
     const std::string filter = ScriptFilter();
     OPENFILENAME request{.lStructSize = sizeof request,
+                         .hwndOwner = program.frame,
                          .lpstrFilter = filter.c_str(),
                          .nFilterIndex = 1,
                          .lpstrFile = file,

@@ -299,6 +299,7 @@ LRESULT ScriptGrids::OnNotify(const NMHDR* header) {
     const auto& hit = *reinterpret_cast<const QVSPREADNMHDR*>(header);
     if (header->code == QVSPN_BUTTONCLICK) OnCheckBox(header->hwndFrom, hit.row);
     if (header->code == QVSPN_BEGINEDIT) NoteChange(CHANGE_COMMANDS);  // there will be something to save
+    if (header->hwndFrom == metadata_ && header->code == QVSPN_DBLCLK) SendMessage(metadata_, QVSPM_BEGINEDIT, 0, 0);
     if (header->hwndFrom != chain_) return 0;
     switch (header->code) {
         case QVSPN_CURRENTCELL:

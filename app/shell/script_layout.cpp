@@ -23,7 +23,7 @@ int DescriptionHeight(const ScriptMeasures& measures, int lines) { return lines 
 
 /// What shows every row of the output settings.
 int UsualHeight(const ScriptMeasures& measures) {
-    return Margin + CaptionHeight + LabelRows * (LabelHeight + RowGap) + FieldRows * (ButtonHeight + RowGap) +
+    return Margin + CaptionHeight + RowGap + LabelRows * (LabelHeight + RowGap) + FieldRows * (ButtonHeight + RowGap) +
            DescriptionHeight(measures, DescriptionLines) + Margin;
 }
 

@@ -147,6 +147,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         Script_MakeCurrent(Script_CreateUsual());
         QvFixWindowPlacement(&placement);
         if (!Frame_Create(instance)) return nullptr;
+        Frame_UpdateTitle();
         AnswerBoxesWithoutDesktop();
         if (program.IsWithoutWindow())
             PlaceCompactFrame(placement);
@@ -164,7 +165,6 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         Splash_Close();
         QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(StartOperation), hr, nullptr, FALSE);
     }
-    Frame_UpdateTitle();
     return program.frame;
 }
 

@@ -5,6 +5,7 @@
 
 #include "kernel/controls/register_control.h"
 #include "platform/controls/control.h"
+#include "platform/screen/painter.h"
 
 namespace {
 
@@ -40,14 +41,14 @@ void DoneBar::Paint() {
     const HGDIOBJ font = SelectObject(dc, font_);
     const int x = std::max<int>((rest.right - TextWidth(dc, caption)) / 2, 3);
     const int y = (rest.bottom - TextHeight(dc)) / 2;
-    const auto draw = [&](const RECT& part, int text, int background) {
-        SetTextColor(dc, GetSysColor(text));
-        SetBkColor(dc, GetSysColor(background));
+    SetTextColor(dc, GetSysColor(COLOR_WINDOWTEXT));
+    const auto draw = [&](const RECT& part, COLORREF background) {
+        SetBkColor(dc, background);
         ExtTextOut(dc, x, y, ETO_CLIPPED | ETO_OPAQUE, &part, caption.c_str(), static_cast<UINT>(caption.size()),
                    nullptr);
     };
-    draw(done, COLOR_HIGHLIGHTTEXT, COLOR_HIGHLIGHT);
-    draw(rest, COLOR_WINDOWTEXT, COLOR_WINDOW);
+    draw(done, look::Done);
+    draw(rest, GetSysColor(COLOR_WINDOW));
     SelectObject(dc, font);
     EndPaint(window_, &paint);
 }

@@ -1,5 +1,7 @@
 #include "platform/base/command_line.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 
 #include "platform/base/file.h"
@@ -24,6 +26,9 @@ std::string Quoted(const std::string& argument) {
     for (const char c : argument) quoted.append(c == '"' ? 2 : 1, c);
     return quoted + '"';
 }
+
+/// Relative names, too: a shell puts them in for "*".
+bool IsPresent(std::string_view name) { return !name.empty() && access(std::string(name).c_str(), F_OK) == 0; }
 
 }  // namespace
 
@@ -54,12 +59,11 @@ std::vector<std::string> SplitCommandLine(std::string_view text) {
 }
 
 std::string TranslateArgument(std::string_view argument) {
-    if (IsPresentNativePath(argument)) return FromNativePath(argument);
-    if (argument.starts_with('@') && IsPresentNativePath(argument.substr(1)))
-        return '@' + FromNativePath(argument.substr(1));
+    if (IsPresent(argument)) return FromNativePath(argument);
+    if (argument.starts_with('@') && IsPresent(argument.substr(1))) return '@' + FromNativePath(argument.substr(1));
     const std::size_t colon = argument.find(':');
     const bool isSwitch = argument.starts_with('/') || argument.starts_with('-');
-    if (isSwitch && colon != std::string_view::npos && IsPresentNativePath(argument.substr(colon + 1)))
+    if (isSwitch && colon != std::string_view::npos && IsPresent(argument.substr(colon + 1)))
         return std::string(argument.substr(0, colon + 1)) + FromNativePath(argument.substr(colon + 1));
     return TextFromOutside(argument);
 }

@@ -16,6 +16,7 @@ void ScrollBand(Window& window) {
 
 void EditAfterClick(Window& window) {
     StopLayerTimer(window, EditAfterClick);
+    if (GetFocus() != window.handle) return;  // the user is somewhere else by now
     ListView_EditLabel(window.handle, ListView_GetNextItem(window.handle, -1, LVNI_FOCUSED | LVNI_SELECTED));
 }
 

@@ -10,6 +10,7 @@ namespace {
 
 void EditAfterClick(Window& window) {
     StopLayerTimer(window, EditAfterClick);
+    if (GetFocus() != window.handle) return;
     TreeView_EditLabel(window.handle, TreeView_GetSelection(window.handle));
 }
 

@@ -112,6 +112,8 @@ bool CopyTask::Move(const std::string& from, const std::string& folder) {
     if (fs::is_directory(fs::symlink_status(from)) && IsWithin(folder, from)) return false;
     const std::string to = FreeName(folder, fs::path(from).filename().string());
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+    // Some file systems can't look and rename in one step.
+    if (errno == EINVAL && !IsThere(to) && rename(from.c_str(), to.c_str()) == 0) return true;
     if (errno != EXDEV || !CopyEntry(from, to)) return false;
     std::error_code error;
     fs::remove_all(from, error);

@@ -29,8 +29,10 @@ void Tell(HWND owner, SystemText text, const std::string& path) {
 }
 
 bool Ask(HWND owner, SystemText text, const std::string& name) {
-    return MessageBox(owner, TextOf(text, name).c_str(), WithoutMnemonic(TextOf(SystemText::Delete)).c_str(),
-                      MB_YESNO | MB_ICONQUESTION | MB_DEFBUTTON2) == IDYES;
+    std::string title = WithoutMnemonic(TextOf(SystemText::Delete));
+    title.resize(std::min(title.find('\b'), title.size()));
+    return MessageBox(owner, TextOf(text, name).c_str(), title.c_str(), MB_YESNO | MB_ICONQUESTION | MB_DEFBUTTON2) ==
+           IDYES;
 }
 
 /// Work on a thread of its own, whose window comes only when it takes long.
@@ -138,7 +140,8 @@ bool DeleteFiles(HWND owner, const std::vector<std::string>& paths, bool isUnask
         const std::string native = ToNativePath(path, PathUse::ExactName);
         if (native.empty()) continue;
         bool isGone = MoveToTrash(native);
-        if (!isGone && AskDeleteForGood(owner, NameOf(path))) {
+        if (!isGone) {
+            if (!AskDeleteForGood(owner, NameOf(path))) break;  // else there would be a question for each of them
             std::error_code error;
             std::filesystem::remove_all(native, error);
             isGone = !error;

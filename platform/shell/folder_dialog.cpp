@@ -71,6 +71,14 @@ void FolderDialog::ShowPath(const std::string& path) const {
 
 void FolderDialog::Accept() {
     const std::string typed = TypedText(), path = view_.FullPath(typed);
+    const bool canBeMade = GetFileAttributes(path.c_str()) == INVALID_FILE_ATTRIBUTES &&
+                           IsFolder(path.substr(0, NameStart(path))) && IsInFolder(path, request_.root);
+    if (canBeMade) {
+        if (MessageBox(window_, TextOf(SystemText::MakeFolder, WithoutBackslash(path)).c_str(),
+                       TextOf(SystemText::ChooseFolder), MB_YESNO | MB_ICONQUESTION) != IDYES)
+            return;
+        CreateDirectory(path.c_str(), nullptr);
+    }
     if (IsFolder(path) && IsInFolder(path, request_.root)) {
         chosen_ = WithoutBackslash(path);
         EndDialog(window_, IDOK);

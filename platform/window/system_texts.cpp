@@ -60,6 +60,10 @@ constexpr std::array<Translations, static_cast<std::size_t>(SystemText::Count)> 
      "No se encuentra el archivo '%s'.", "Il file '%s' non è stato trovato.", "ファイル '%s' が見つかりません。"},
     {"The folder '%s' wasn't found.", "Der Ordner '%s' wurde nicht gefunden.", "Le dossier '%s' est introuvable.",
      "No se encuentra la carpeta '%s'.", "La cartella '%s' non è stata trovata.", "フォルダー '%s' が見つかりません。"},
+    {"The folder '%s' does not exist.\n\nWould you like to create it?",
+     "Der Ordner '%s' ist nicht vorhanden.\n\nMöchten Sie ihn erstellen?",
+     "Le dossier '%s' n'existe pas.\n\nVoulez-vous le créer ?", "La carpeta '%s' no existe.\n\n¿Desea crearla?",
+     "La cartella '%s' non esiste.\n\nCrearla?", "フォルダー '%s' は存在しません。\n\n作成しますか?"},
     {"Choose Folder", "Ordner wählen", "Choisir un dossier", "Elegir carpeta", "Scegli cartella", "フォルダーの選択"},
     {"&Help", "Hi&lfe", "&Aide", "A&yuda", "&Guida", "ヘルプ(&H)"},
 

@@ -47,6 +47,7 @@ enum class SystemText {
     ReplaceFile,  ///< "%s": its name
     NoSuchFile,
     NoSuchFolder,
+    MakeFolder,  ///< "%s": its path
     ChooseFolder,
     Help,
 

@@ -10,7 +10,7 @@ strings {
     413, "Save As QuickTime"
     414, "QuickTime"
     415, "Open QuickTime"
-    416, "*.mov;*.qt;*.dv;*.gif"
+    416, "*.mov;*.qt;*.dv;*.gif;*.mp4;*.m4a;*.mp3"
     417, ""
     418, "Default Template"
     419, "Version 1.2 (Build 202)"

@@ -214,7 +214,7 @@ void DrawHeaderCell(Spread& spread, HDC dc, DWORD row, const RECT& area) {
     const bool hasText = row <= static_cast<DWORD>(spread.numberLimit);
     const QVSPREADCELL& cell =
         hasText ? *spread.source.GetHeaderCell(&spread.source, row, QVSPREAD_ALL, QVSPPURPOSE_PAINT) : Empty;
-    DrawCellText(spread, dc, area, area.left + Margin, area.right - Margin, QVSPCOL_RIGHT, TextOf(cell));
+    DrawCellText(spread, dc, area, area.left, area.right - Margin, QVSPCOL_RIGHT, TextOf(cell));
     if (cell.images && cell.flags >> 8) DrawStrip(dc, cell, area, PictureSize({}, cell), QVSPCOL_LEFT, CellLook::Plain);
 }
 

@@ -427,6 +427,15 @@ bool FileStorage::ListFolder(tQVLIST* items, const std::string& folder) {
 
 void FileStorage::ListDesktop(tQVLIST* items) {
     ListFolder(items, names_.desktopFolder);
+    // A tree path with one of these names leads to that place, not to the user's own folder.
+    for (LONG i = items->count; i-- > 0;) {
+        const _EXPITEM& item = *QvList_Item<_EXPITEM>(items, i);
+        const std::string name = item.Component();
+        const std::string* const taken[] = {&names_.computer, &names_.documents, &names_.network, &names_.extraName};
+        if (std::ranges::none_of(taken, [&](const std::string* place) { return EqualNoCase(name, *place); })) continue;
+        delete DataOf(&item);
+        QvList_DeleteList(items, i, 1, FALSE);
+    }
     LONG place = 0;
     const auto add = [&](FsNode node, DWORD flags, int image, int openImage, const std::string& name) {
         Add(items, place++, node, flags, image, openImage, name + "\t\t" + names_.systemFolder);

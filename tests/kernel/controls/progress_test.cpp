@@ -52,14 +52,14 @@ TEST_F(Progress, TheDoneBarFillsItsPartAndCorrectsWhatIsBeyond) {
     const HWND bar = Child(QVDONEBAR_CLASS, "");
     SendMessage(bar, QVDBM_SETRANGE, FALSE, 400);
     EXPECT_EQ(SendMessage(bar, QVDBM_SETPOSITION, TRUE, 100), 100);
-    EXPECT_EQ(user::PixelAt(bar, 49, 2), SystemPixel(COLOR_HIGHLIGHT));
+    EXPECT_EQ(user::PixelAt(bar, 49, 2), 0x9FC0F2u);
     EXPECT_EQ(user::PixelAt(bar, 50, 2), SystemPixel(COLOR_WINDOW));
 
     SendMessage(bar, QVDBM_SETPOSITION, FALSE, 0x7FFFFFFF);
     EXPECT_EQ(user::PixelAt(bar, 199, 2), SystemPixel(COLOR_WINDOW));
     SetWindowText(bar, "");
     UpdateWindow(bar);
-    EXPECT_EQ(user::PixelAt(bar, 199, 2), SystemPixel(COLOR_HIGHLIGHT));
+    EXPECT_EQ(user::PixelAt(bar, 199, 2), 0x9FC0F2u);
     EXPECT_EQ(SendMessage(bar, QVDBM_GETPOSITION, 0, 0), 400);
     EXPECT_EQ(SendMessage(bar, QVDBM_SETPOSITION, FALSE, -5), 0);
 }

@@ -56,7 +56,7 @@ TEST_F(Dialogs, AFolderIsChosenFromWhereItWas) {
     user::Then([&] {
         EXPECT_EQ(TextOf(Front(), FolderField), disk.Path("Winter"));
         user::SavePicture(Front(), "folder_dialog");
-        type("no such folder");
+        type("no\\such folder");
     });
     user::Key(VK_RETURN);
     user::Then([] { user::SavePicture(Front(), "folder_refused"); });

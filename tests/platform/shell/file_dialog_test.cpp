@@ -171,11 +171,11 @@ TEST_F(FileDialogTest, FoldersAreChosenWithinTheirRoot) {
 
     user::Then([] {
         const HWND path = GetWindow(GetDlgItem(Dialog(), IDOK), GW_HWNDPREV);
-        SetWindowText(path, "nowhere");
+        SetWindowText(path, "no\\where");
         SetFocus(path);
     });
     user::Key(VK_RETURN);
     user::Key(VK_ESCAPE);
     EXPECT_EQ(ChooseFolder(request), "");
-    EXPECT_EQ(refused, "nowhere");
+    EXPECT_EQ(refused, "no\\where");
 }
