@@ -29,9 +29,9 @@ HWND CreateGrid() {
     for (_spreadcol& column : columns) column = {.width = 96, .flags = QVSPCOL_LEFT};
     const QVSPREADLAYOUT layout{Columns, Columns, 0, columns, "Name"};
     SendMessage(grid, QVSPM_SETOPTIONS, QVSPO_LIST | QVSPO_MULTIRANGE, 0);
-    SendMessage(grid, QVSPM_SETCOLUMNS, 0, reinterpret_cast<LPARAM>(&layout));
+    SendMessage(grid, QVSPM_SETCOLUMNS, 0, &layout);
     const QVSPREADSOURCE source{.GetRowCount = [](QVSPREADSOURCE*) { return Rows; }, .GetCell = GetCell};
-    SendMessage(grid, QVSPM_SETSOURCE, 0, reinterpret_cast<LPARAM>(&source));
+    SendMessage(grid, QVSPM_SETSOURCE, 0, &source);
     UpdateWindow(grid);
     return grid;
 }
@@ -65,7 +65,7 @@ void RepaintManyRanges(benchmark::State& state) {
     const HWND grid = CreateGrid();
     std::vector<QVSPREADRANGE> ranges;
     for (DWORD row = 0; row < Rows; row += 2) ranges.push_back({row, QVSPREAD_ALL, row, QVSPREAD_ALL});
-    SendMessage(grid, QVSPM_SETRANGES, ranges.size(), reinterpret_cast<LPARAM>(ranges.data()));
+    SendMessage(grid, QVSPM_SETRANGES, ranges.size(), ranges.data());
     for (auto _ : state) {
         InvalidateRect(grid, nullptr, FALSE);
         UpdateWindow(grid);

@@ -39,13 +39,13 @@ std::string BuildFilter() {
 
 std::string CurrentFolder(HWND dialog) {
     char folder[MAX_PATH]{};
-    return SendMessage(dialog, CDM_GETFOLDERPATH, sizeof folder, reinterpret_cast<LPARAM>(folder)) > 0 ? folder : "";
+    return SendMessage(dialog, CDM_GETFOLDERPATH, sizeof folder, folder) > 0 ? folder : "";
 }
 
 void FillRecentFolders(HWND list) {
     SendMessage(list, CB_RESETCONTENT, 0, 0);
     for (const std::string& folder : RecentNames_Get(RECENT_FOLDERS))
-        SendMessage(list, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(folder.c_str()));
+        SendMessage(list, CB_ADDSTRING, 0, folder.c_str());
 }
 
 /// The panel of one dialog at a time.
@@ -54,8 +54,7 @@ std::string keptName;  ///< what stood in the name field before a jump to a rece
 void OnFolderChange(HWND panel) {
     const HWND list = GetDlgItem(panel, RecentFolders);
     const std::string folder = CurrentFolder(GetParent(panel));
-    const LRESULT place =
-        SendMessage(list, CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1), reinterpret_cast<LPARAM>(folder.c_str()));
+    const LRESULT place = SendMessage(list, CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1), folder.c_str());
     SendMessage(list, CB_SETCURSEL, static_cast<WPARAM>(place), 0);
     if (!keptName.empty()) SetDlgItemText(GetParent(panel), FILEDIALOG_NAMEFIELD, keptName.c_str());
     keptName.clear();
@@ -67,7 +66,7 @@ void GoToRecentFolder(HWND panel) {
     const LRESULT length = SendMessage(list, CB_GETLBTEXTLEN, static_cast<WPARAM>(place), 0);
     if (place < 0 || length <= 0) return;
     std::string folder(static_cast<std::size_t>(length) + 1, '\0');
-    SendMessage(list, CB_GETLBTEXT, static_cast<WPARAM>(place), reinterpret_cast<LPARAM>(folder.data()));
+    SendMessage(list, CB_GETLBTEXT, static_cast<WPARAM>(place), folder.data());
     if (!IsFolder(folder)) return;
 
     const HWND name = GetDlgItem(GetParent(panel), FILEDIALOG_NAMEFIELD);
@@ -88,7 +87,7 @@ void OnRest(HWND panel) {
     KillTimer(panel, RestTimer);
     const HWND dialog = GetParent(panel);
     std::string names(static_cast<std::size_t>(-SendMessage(dialog, CDM_GETSPEC, 0, 0)), '\0');
-    SendMessage(dialog, CDM_GETSPEC, names.size(), reinterpret_cast<LPARAM>(names.data()));
+    SendMessage(dialog, CDM_GETSPEC, names.size(), names.data());
     OpenInfo_Show(panel, CurrentFolder(dialog), names.c_str());
 }
 

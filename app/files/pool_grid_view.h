@@ -37,7 +37,7 @@ private:
     QVSPREADCELL* Cell(QVSPREADSOURCE* source, DWORD row, DWORD place);
 
     LRESULT Send(UINT message, WPARAM wParam = 0, const void* lParam = nullptr) const {
-        return SendMessage(grid_, message, wParam, reinterpret_cast<LPARAM>(lParam));
+        return SendMessage(grid_, message, wParam, lParam);
     }
     ConversionItem* ItemAt(DWORD row) const;
     DWORD CurrentRow() const;

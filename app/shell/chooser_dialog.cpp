@@ -170,7 +170,7 @@ void PlugInChooser::Destroy() {
     QvSetMetricBinary(program.plugInSettings, SizeValue, size, sizeof size);
     if (const ChooserNode* const folder = CurrentFolder()) {
         _initexpwindow state{};
-        SendMessage(explorer, QVEXPM_GETSTATE, 0, reinterpret_cast<LPARAM>(&state));
+        SendMessage(explorer, QVEXPM_GETSTATE, 0, &state);
         std::vector<BYTE> view = ExplorerState_Pack(state);
         const auto* const id = reinterpret_cast<const BYTE*>(&folder->id);
         view.insert(view.end(), id, id + sizeof folder->id);

@@ -32,7 +32,7 @@ void PlugInChooser::ShowChain(int select) {
         lstrcpyn(tabs.items[i].text, TabText(chain.effects[i].name).c_str(), sizeof tabs.items[i].text);
         tabs.items[i].data = static_cast<int>(i);
     }
-    SendMessage(strip, QVTCM_SETTABS, 0, reinterpret_cast<LPARAM>(&tabs));
+    SendMessage(strip, QVTCM_SETTABS, 0, &tabs);
     SendMessage(strip, QVTCM_SETCURRENT, static_cast<WPARAM>(selected), 0);
     ShowWindow(strip, chain.Count() ? SW_SHOWNA : SW_HIDE);
     InvalidateRect(window, &places.box, TRUE);

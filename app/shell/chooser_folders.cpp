@@ -43,7 +43,7 @@ std::vector<ChooserNode*> PlugInChooser::NodesOf(const tQVLIST* records) const {
 
 std::vector<ChooserNode*> PlugInChooser::Selection() const {
     const UniqueRecords records(ExpList_Create());
-    SendMessage(explorer, QVEXPM_GETSELECTION, 0, reinterpret_cast<LPARAM>(records.get()));
+    SendMessage(explorer, QVEXPM_GETSELECTION, 0, records.get());
     return NodesOf(records.get());
 }
 
@@ -139,7 +139,7 @@ void PlugInChooser::ShowMenu(UINT menu, const _EXPNOTIFY& notice) {
     const HMENU popup = Menu_LoadPopup(menu, 0);
     if (!popup) return;
     _initexpwindow state{};
-    SendMessage(explorer, QVEXPM_GETSTATE, 0, reinterpret_cast<LPARAM>(&state));
+    SendMessage(explorer, QVEXPM_GETSTATE, 0, &state);
     const std::vector<ChooserNode*> nodes = menu == FolderMenu ? std::vector{CurrentFolder()} : Selection();
     const auto enable = [popup](UINT command, bool isPossible) {
         EnableMenuItem(popup, command, MF_BYCOMMAND | (isPossible ? MF_ENABLED : MF_GRAYED));

@@ -49,7 +49,7 @@ void Ask(HWND dialog, NameQuestion& question) {
     const HWND combo = GetDlgItem(dialog, NameCombo);
     SendMessage(combo, CB_LIMITTEXT, sizeof tQVFXPACKAGEINFO::name - 1, 0);
     for (const auto& child : question.folder.children)
-        if (child->IsPackage()) SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(child->name.c_str()));
+        if (child->IsPackage()) SendMessage(combo, CB_ADDSTRING, 0, child->name.c_str());
     SetWindowText(combo, question.name.c_str());
     Answer(dialog, question.name);
     QvWndCenter(dialog, nullptr, nullptr, QVCENTER_PARENT);
@@ -67,8 +67,7 @@ INT_PTR NameProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
             return TRUE;
         case NameCombo:
             if (HIWORD(wParam) == CBN_SELCHANGE)
-                SendMessage(combo, CB_GETLBTEXT, static_cast<WPARAM>(SendMessage(combo, CB_GETCURSEL, 0, 0)),
-                            reinterpret_cast<LPARAM>(text));
+                SendMessage(combo, CB_GETLBTEXT, static_cast<WPARAM>(SendMessage(combo, CB_GETCURSEL, 0, 0)), text);
             else if (HIWORD(wParam) == CBN_EDITCHANGE)
                 GetWindowText(combo, text, sizeof text);
             else

@@ -99,8 +99,7 @@ HRESULT Cmd_SendToPane(const CommandCall& call) {
 
 HRESULT Cmd_SendToFiles(const CommandCall& call) {
     if (const Pane* const pane = Frame_FindPaneById(call.frame, PANE_FILES))
-        SendMessage(pane->window, WM_COMMAND, MAKEWPARAM(call.command, call.code),
-                    reinterpret_cast<LPARAM>(call.control));
+        SendMessage(pane->window, WM_COMMAND, MAKEWPARAM(call.command, call.code), call.control);
     return S_FALSE;
 }
 

@@ -70,7 +70,7 @@ void RenewTabs(DockBar& bar) {
             tabs = CreateWindowEx(WS_EX_NOPARENTNOTIFY, QVTABCONTROL_CLASS, "", WS_CHILD | QVTCS_BUFFERED, 0, 0, 0, 0,
                                   bar.window, ChildId(TabsId), program.instance, &record);
         else if (!ShowsTheseTabs(tabs, column))
-            SendMessage(tabs, QVTCM_SETTABS, 0, reinterpret_cast<LPARAM>(&record));
+            SendMessage(tabs, QVTCM_SETTABS, 0, &record);
         const auto current = std::ranges::find(column.panes, column.front) - column.panes.begin();
         if (SendMessage(tabs, QVTCM_GETCURRENT, 0, 0) != current)
             SendMessage(tabs, QVTCM_SETCURRENT, static_cast<WPARAM>(current), 0);

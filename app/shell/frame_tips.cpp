@@ -11,7 +11,7 @@ void Send(const FrameState& frame, UINT message, HWND window, UINT_PTR id, UINT 
                         .rect = area,
                         .hinst = program.instance,
                         .lpszText = LPSTR_TEXTCALLBACK};
-    SendMessage(frame.tips, message, 0, reinterpret_cast<LPARAM>(&tool));
+    SendMessage(frame.tips, message, 0, &tool);
 }
 
 }  // namespace
@@ -29,5 +29,5 @@ void Tooltip_SetToolRect(const FrameState* frame, HWND window, UINT_PTR id, cons
 }
 
 void Tooltip_Relay(const FrameState& frame, const MSG& message) {
-    if (frame.tips) SendMessage(frame.tips, TTM_RELAYEVENT, 0, reinterpret_cast<LPARAM>(&message));
+    if (frame.tips) SendMessage(frame.tips, TTM_RELAYEVENT, 0, &message);
 }

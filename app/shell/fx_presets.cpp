@@ -110,7 +110,7 @@ void FxPresetRow::Fill(IQvFilterWrapper* effect, const std::string& name) {
     std::size_t selected = 0;
     for (std::size_t place = 0; place < order.size(); ++place) {
         const std::string& each = names[order[place]];
-        SendMessage(combo_, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(each.c_str()));
+        SendMessage(combo_, CB_ADDSTRING, 0, each.c_str());
         SendMessage(combo_, CB_SETITEMDATA, place, static_cast<LPARAM>(order[place]));
         if (each == name) selected = place;
     }

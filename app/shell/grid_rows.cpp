@@ -7,7 +7,7 @@
 std::vector<DWORD> Grid_SelectedRows(HWND grid) {
     const auto count = static_cast<DWORD>(SendMessage(grid, QVSPM_GETROWCOUNT, 0, 0));
     std::vector<QVSPREADRANGE> ranges(static_cast<std::size_t>(SendMessage(grid, QVSPM_GETRANGECOUNT, 0, 0)));
-    SendMessage(grid, QVSPM_GETRANGES, ranges.size(), reinterpret_cast<LPARAM>(ranges.data()));
+    SendMessage(grid, QVSPM_GETRANGES, ranges.size(), ranges.data());
     std::vector<DWORD> rows;
     for (const QVSPREADRANGE& range : ranges) {
         const bool isAll = range.firstRow == QVSPREAD_ALL || range.secondRow == QVSPREAD_ALL;

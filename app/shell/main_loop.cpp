@@ -133,9 +133,8 @@ PopupAnswer AskPopup(const AppModal& modal, const MSG& message, bool* clickedIns
 void ProcessModal(const AppModal& modal, MSG& message) {
     WatchPointer(message);
     const bool isTaken =
-        message.hwnd != loop.excluded &&
-        (modal.isSheet ? SendMessage(modal.window, IsSheetMessage, 0, reinterpret_cast<LPARAM>(&message)) != 0
-                       : IsDialogMessage(modal.window, &message) != FALSE);
+        message.hwnd != loop.excluded && (modal.isSheet ? SendMessage(modal.window, IsSheetMessage, 0, &message) != 0
+                                                        : IsDialogMessage(modal.window, &message) != FALSE);
     if (isTaken) return;
     TranslateMessage(&message);
     DispatchMessage(&message);

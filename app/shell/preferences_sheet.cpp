@@ -152,8 +152,7 @@ bool ChangeLanguage(LONG index) {
 void ShowLanguages(HWND page) {
     const HWND list = GetDlgItem(page, LanguageList);
     SendMessage(list, CB_RESETCONTENT, 0, 0);
-    for (const Language& language : Languages)
-        SendMessage(list, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(ProgramText(language.name)));
+    for (const Language& language : Languages) SendMessage(list, CB_ADDSTRING, 0, ProgramText(language.name));
     SendMessage(list, CB_SETCURSEL, static_cast<WPARAM>(FindLanguage(SheetOf(page).working.languageTag)), 0);
 }
 

@@ -58,7 +58,7 @@ HRESULT Rebar_Create(FrameState* frame) {
     if (!frame->rebar) return E_OUTOFMEMORY;
     frame->toolbar = CreateMainToolbar(frame->rebar);
     const REBARBANDINFO band = BandOf(frame->toolbar);
-    SendMessage(frame->rebar, RB_INSERTBAND, static_cast<WPARAM>(-1), reinterpret_cast<LPARAM>(&band));
+    SendMessage(frame->rebar, RB_INSERTBAND, static_cast<WPARAM>(-1), &band);
     if (!preferences.showsMainToolbar) Rebar_ShowBand(frame, 0, false);
     if (!preferences.showsSecondToolbar) Rebar_ShowBand(frame, 1, false);
     ShowWindow(frame->rebar, SW_SHOW);
@@ -75,7 +75,7 @@ void Toolbar_RebuildMain(FrameState* frame) {
     const HWND old = std::exchange(frame->toolbar, CreateMainToolbar(frame->rebar));
     REBARBANDINFO band = BandOf(frame->toolbar);
     band.fMask &= ~RBBIM_STYLE;  // it may be hidden
-    SendMessage(frame->rebar, RB_SETBANDINFO, 0, reinterpret_cast<LPARAM>(&band));
+    SendMessage(frame->rebar, RB_SETBANDINFO, 0, &band);
     DestroyWindow(old);
     Toolbar_UpdateMain(frame);
     SendMessage(frame->rebar, WM_SETREDRAW, TRUE, 0);

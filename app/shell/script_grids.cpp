@@ -39,9 +39,7 @@ constexpr char MetadataTitles[] = "Field\0Value\0Force";
 constexpr short CheckWidth = 64;
 constexpr _spreadcol CheckColumn{.width = CheckWidth, .flags = QVSPCOL_BUTTON | QVSPCOL_CENTER};
 
-void Send(HWND grid, UINT message, WPARAM wParam, const void* record) {
-    SendMessage(grid, message, wParam, reinterpret_cast<LPARAM>(record));
-}
+void Send(HWND grid, UINT message, WPARAM wParam, const void* record) { SendMessage(grid, message, wParam, record); }
 
 HWND CreateGrid(HWND parent, int id, DWORD style, std::vector<_spreadcol>& columns, LPCSTR titles,
                 const QVSPREADSOURCE& source) {

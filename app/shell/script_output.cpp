@@ -65,10 +65,8 @@ Data* DataOf(HWND list, int place) {
 /// The entry owns its data from then on.
 template <typename Data>
 int AddEntry(HWND list, const std::string& text, Data data) {
-    const auto place = static_cast<int>(SendMessage(list, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str())));
-    if (place >= 0)
-        SendMessage(list, CB_SETITEMDATA, static_cast<WPARAM>(place),
-                    reinterpret_cast<LPARAM>(new Data(std::move(data))));
+    const auto place = static_cast<int>(SendMessage(list, CB_ADDSTRING, 0, text.c_str()));
+    if (place >= 0) SendMessage(list, CB_SETITEMDATA, static_cast<WPARAM>(place), new Data(std::move(data)));
     return place;
 }
 

@@ -12,7 +12,7 @@ constexpr POINT SmallestPane{16, 26};
 SIZE SizeFor(const Pane& pane, SIZE room) {
     MINMAXINFO limits{.ptMinTrackSize = SmallestPane,
                       .ptMaxTrackSize = {std::max(room.cx, SmallestPane.x), std::max(room.cy, SmallestPane.y)}};
-    SendMessage(pane.window, WM_GETMINMAXINFO, 0, reinterpret_cast<LPARAM>(&limits));
+    SendMessage(pane.window, WM_GETMINMAXINFO, 0, &limits);
     const auto within = [](LONG size, LONG least, LONG greatest) { return std::max(std::min(size, greatest), least); };
     return {within(pane.floatingSize.cx, limits.ptMinTrackSize.x, limits.ptMaxTrackSize.x),
             within(pane.floatingSize.cy, limits.ptMinTrackSize.y, limits.ptMaxTrackSize.y)};

@@ -22,7 +22,7 @@ void Add(HWND toolbar, const ToolbarButton& button) {
                     .iString = -1};
     if (button.showsLabel) record.fsStyle |= BTNS_SHOWTEXT;
     if (button.label) record.iString = reinterpret_cast<INT_PTR>(ProgramText(button.label));
-    SendMessage(toolbar, TB_ADDBUTTONS, 1, reinterpret_cast<LPARAM>(&record));
+    SendMessage(toolbar, TB_ADDBUTTONS, 1, &record);
 }
 
 }  // namespace
@@ -32,9 +32,9 @@ HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons)
     if (!toolbar) return nullptr;
     SendMessage(toolbar, TB_SETEXTENDEDSTYLE, 0, TBSTYLE_EX_DRAWDDARROWS | TBSTYLE_EX_MIXEDBUTTONS);
     const GlyphStrip& images = Skin_Current().mainButtons;
-    SendMessage(toolbar, TB_SETDISABLEDIMAGELIST, 0, reinterpret_cast<LPARAM>(images.disabled));
-    SendMessage(toolbar, TB_SETHOTIMAGELIST, 0, reinterpret_cast<LPARAM>(images.hot));
-    SendMessage(toolbar, TB_SETIMAGELIST, 0, reinterpret_cast<LPARAM>(images.normal));
+    SendMessage(toolbar, TB_SETDISABLEDIMAGELIST, 0, images.disabled);
+    SendMessage(toolbar, TB_SETHOTIMAGELIST, 0, images.hot);
+    SendMessage(toolbar, TB_SETIMAGELIST, 0, images.normal);
     for (const ToolbarButton& button : buttons) Add(toolbar, button);
     return toolbar;
 }
@@ -55,14 +55,14 @@ bool Toolbar_Recreate(HWND& toolbar, HWND parent) {
     const auto count = SendMessage(toolbar, TB_BUTTONCOUNT, 0, 0);
     for (LRESULT i = 0; i < count; ++i) {
         TBBUTTON button{};
-        SendMessage(toolbar, TB_GETBUTTON, static_cast<WPARAM>(i), reinterpret_cast<LPARAM>(&button));
+        SendMessage(toolbar, TB_GETBUTTON, static_cast<WPARAM>(i), &button);
         const auto command = static_cast<WPARAM>(button.idCommand);
         std::string label(std::max<LRESULT>(SendMessage(toolbar, TB_GETBUTTONTEXT, command, 0), 0), '\0');
         if (!label.empty()) {
-            SendMessage(toolbar, TB_GETBUTTONTEXT, command, reinterpret_cast<LPARAM>(label.data()));
+            SendMessage(toolbar, TB_GETBUTTONTEXT, command, label.data());
             button.iString = reinterpret_cast<INT_PTR>(label.c_str());
         }
-        SendMessage(anew, TB_ADDBUTTONS, 1, reinterpret_cast<LPARAM>(&button));
+        SendMessage(anew, TB_ADDBUTTONS, 1, &button);
     }
     SetWindowPos(anew, nullptr, place.left, place.top, place.right - place.left, place.bottom - place.top,
                  SWP_NOZORDER | SWP_NOACTIVATE);
@@ -75,7 +75,7 @@ SIZE Toolbar_GetSize(HWND toolbar) {
     const auto count = SendMessage(toolbar, TB_BUTTONCOUNT, 0, 0);
     for (LRESULT i = 0; i < count; ++i) {
         RECT place{};
-        SendMessage(toolbar, TB_GETITEMRECT, static_cast<WPARAM>(i), reinterpret_cast<LPARAM>(&place));
+        SendMessage(toolbar, TB_GETITEMRECT, static_cast<WPARAM>(i), &place);
         size = {place.right, place.bottom};
     }
     return size;

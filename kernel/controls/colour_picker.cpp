@@ -156,7 +156,7 @@ LRESULT ColourPicker::Create(const CREATESTRUCT& create) {
     TOOLINFO tool{.cbSize = sizeof tool, .hwnd = window_, .uId = 1, .rect = {0, 0, create.cx, create.cy}};
     std::string none;
     tool.lpszText = none.data();
-    SendMessage(tip_, TTM_ADDTOOL, 0, reinterpret_cast<LPARAM>(&tool));
+    SendMessage(tip_, TTM_ADDTOOL, 0, &tool);
     SendMessage(tip_, TTM_SETDELAYTIME, TTDT_INITIAL, 500);
     SendMessage(tip_, TTM_SETDELAYTIME, TTDT_AUTOPOP, 5000);
     SendMessage(tip_, TTM_SETDELAYTIME, TTDT_RESHOW, 0);
@@ -559,7 +559,7 @@ void ColourPicker::ShowTip(POINT point) {
     if (part != PickerNone) {
         std::string text = TipOf(part);
         TOOLINFO tool{.cbSize = sizeof tool, .hwnd = window_, .uId = 1, .rect = Client(), .lpszText = text.data()};
-        SendMessage(tip_, TTM_UPDATETIPTEXT, 0, reinterpret_cast<LPARAM>(&tool));
+        SendMessage(tip_, TTM_UPDATETIPTEXT, 0, &tool);
     }
     SendMessage(tip_, TTM_ACTIVATE, part != PickerNone, 0);
 }
@@ -569,7 +569,7 @@ LRESULT ColourPicker::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     if (tip_ && message >= WM_MOUSEFIRST && message <= WM_MOUSELAST) {
         if (message == WM_MOUSEMOVE) ShowTip(point);
         const MSG relayed{window_, message, wParam, lParam, 0, {}};
-        SendMessage(tip_, TTM_RELAYEVENT, 0, reinterpret_cast<LPARAM>(&relayed));
+        SendMessage(tip_, TTM_RELAYEVENT, 0, &relayed);
     }
     switch (message) {
         case WM_CREATE:

@@ -204,7 +204,7 @@ std::string tQVMETER::WidestText() const {
 
 LRESULT tQVMETER::TellOwner(NMHDR* record, int code) const {
     *record = {window_, static_cast<UINT_PTR>(id_), static_cast<UINT>(code)};
-    return SendMessage(Target(), WM_NOTIFY, static_cast<WPARAM>(id_), reinterpret_cast<LPARAM>(record));
+    return SendMessage(Target(), WM_NOTIFY, static_cast<WPARAM>(id_), record);
 }
 
 void tQVMETER::ShowMenu(LPARAM lParam) {

@@ -414,7 +414,7 @@ LRESULT tQVPAN::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
 
 LRESULT tQVPAN::TellOwner(NMHDR* record, int code) const {
     *record = {window_, static_cast<UINT_PTR>(id_), static_cast<UINT>(code)};
-    return SendMessage(Target(), WM_NOTIFY, static_cast<WPARAM>(id_), reinterpret_cast<LPARAM>(record));
+    return SendMessage(Target(), WM_NOTIFY, static_cast<WPARAM>(id_), record);
 }
 
 /// False when that has ended the window.

@@ -309,7 +309,7 @@ void Slider::Redraw() const {
 }
 
 void Slider::DrawWithGround(HDC dc) const {
-    const auto ask = [&](auto* procedure) {
+    const auto ask = [&](WNDPROC procedure) {
         return reinterpret_cast<HBRUSH>(
             procedure(Target(), WM_CTLCOLORDLG, reinterpret_cast<WPARAM>(dc), reinterpret_cast<LPARAM>(window_)));
     };
@@ -327,17 +327,16 @@ bool Slider::Tell(int code) {
 }
 
 void Slider::TellOwner(WORD code) const {
-    if (style_ & notices_) SendMessage(Target(), WM_COMMAND, MAKEWPARAM(id_, code), reinterpret_cast<LPARAM>(window_));
+    if (style_ & notices_) SendMessage(Target(), WM_COMMAND, MAKEWPARAM(id_, code), window_);
 }
 
 LRESULT Slider::TellOwner(NMHDR* record, int code) const {
     *record = {window_, static_cast<UINT_PTR>(id_), static_cast<UINT>(code)};
-    return SendMessage(Target(), WM_NOTIFY, static_cast<WPARAM>(id_), reinterpret_cast<LPARAM>(record));
+    return SendMessage(Target(), WM_NOTIFY, static_cast<WPARAM>(id_), record);
 }
 
 LRESULT Slider::SendScroll(int code, LONG value) const {
-    return SendMessage(Target(), IsVertical() ? WM_VSCROLL : WM_HSCROLL, MAKEWPARAM(code, value),
-                       reinterpret_cast<LPARAM>(window_));
+    return SendMessage(Target(), IsVertical() ? WM_VSCROLL : WM_HSCROLL, MAKEWPARAM(code, value), window_);
 }
 
 // ---- Focus

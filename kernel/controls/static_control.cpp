@@ -139,7 +139,7 @@ LRESULT Static::SetDib(BITMAPINFOHEADER* header) {
 void Static::Click() const {
     const int id = GetDlgCtrlID(window_);
     NMHDR record{window_, static_cast<UINT_PTR>(id), static_cast<UINT>(QVSTN_CLICK)};
-    SendMessage(GetParent(window_), WM_NOTIFY, static_cast<WPARAM>(id), reinterpret_cast<LPARAM>(&record));
+    SendMessage(GetParent(window_), WM_NOTIFY, static_cast<WPARAM>(id), &record);
 }
 
 // ---- Painting

@@ -278,14 +278,13 @@ void TabBar::OnKeyDown(WPARAM key) {
 
 void TabBar::TellSelected() const {
     const WORD data = current_ == None ? 0xFFFF : LOWORD(tabs_[current_].data);
-    SendMessage(GetParent(window_), WM_COMMAND, MAKEWPARAM(GetDlgCtrlID(window_), data),
-                reinterpret_cast<LPARAM>(window_));
+    SendMessage(GetParent(window_), WM_COMMAND, MAKEWPARAM(GetDlgCtrlID(window_), data), window_);
 }
 
 void TabBar::Tell(int code, std::size_t index, int value) const {
     const int id = GetDlgCtrlID(window_);
     QVTABNOTIFY record{{window_, static_cast<UINT_PTR>(id), static_cast<UINT>(code)}, static_cast<int>(index), value};
-    SendMessage(GetParent(window_), WM_NOTIFY, static_cast<WPARAM>(id), reinterpret_cast<LPARAM>(&record));
+    SendMessage(GetParent(window_), WM_NOTIFY, static_cast<WPARAM>(id), &record);
 }
 
 void TabBar::ShowTip(const MSG& message) {
@@ -300,7 +299,7 @@ void TabBar::ShowTip(const MSG& message) {
     }
     SendMessage(tip_, TTM_NEWTOOLRECT, 0, record);
     SendMessage(tip_, TTM_ACTIVATE, hasTips_ && strip_.canScrollRight, 0);
-    SendMessage(tip_, TTM_RELAYEVENT, 0, reinterpret_cast<LPARAM>(&message));
+    SendMessage(tip_, TTM_RELAYEVENT, 0, &message);
 }
 
 void TabBar::ScrollBy(int tabs) {

@@ -290,8 +290,7 @@ bool TabBar::OfferGround(HDC dc, const RECT& area) const {
     POINT origin{};
     GetViewportOrgEx(dc, &origin);
     SetViewportOrgEx(dc, origin.x - corner.x, origin.y - corner.y, nullptr);
-    const LRESULT answer =
-        SendMessage(GetParent(window_), WM_NOTIFY, static_cast<WPARAM>(id), reinterpret_cast<LPARAM>(&record));
+    const LRESULT answer = SendMessage(GetParent(window_), WM_NOTIFY, static_cast<WPARAM>(id), &record);
     SetViewportOrgEx(dc, origin.x, origin.y, nullptr);
     return answer != 0;
 }

@@ -135,7 +135,7 @@ BOOL FilterCheckKey(QVSPREADSOURCE* source, const QVSPREADRANGE* range, UINT, WP
 // ---- Setting up
 
 LRESULT Send(HWND grid, UINT message, WPARAM wParam, const void* record) {
-    return SendMessage(grid, message, wParam, reinterpret_cast<LPARAM>(record));
+    return SendMessage(grid, message, wParam, record);
 }
 
 /// Each grid writes the widths into its columns.

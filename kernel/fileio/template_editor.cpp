@@ -362,7 +362,7 @@ void TemplateEditor::MakeTabs() {
         lstrcpyn(list->items[i].text, shown.c_str(), sizeof list->items[i].text);
         list->items[i].data = static_cast<int>(i);
     }
-    SendMessage(tabs, QVTCM_SETTABS, 0, reinterpret_cast<LPARAM>(list));
+    SendMessage(tabs, QVTCM_SETTABS, 0, list);
 
     const HWND toolbar = QvCreateToolbarEmpty(KernelLanguage(), dialog_,
                                               WS_CHILD | WS_VISIBLE | WS_TABSTOP | TBSTYLE_FLAT | TBSTYLE_TOOLTIPS |
@@ -371,14 +371,14 @@ void TemplateEditor::MakeTabs() {
     // Tab comes here from the name that is saved or deleted.
     SetWindowPos(toolbar, GetDlgItem(dialog_, TemplateBox), 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
     const TBADDBITMAP pictures{HINST_COMMCTRL, IDB_STD_SMALL_COLOR};
-    SendMessage(toolbar, TB_ADDBITMAP, 0, reinterpret_cast<LPARAM>(&pictures));
+    SendMessage(toolbar, TB_ADDBITMAP, 0, &pictures);
     const auto button = [](int picture, int command, UINT text) {
         return TBBUTTON{picture,     command, TBSTATE_ENABLED,
                         BTNS_BUTTON, 0,       reinterpret_cast<INT_PTR>(KernelString(text))};
     };
     const TBBUTTON buttons[] = {button(STD_FILESAVE, SaveCommand, TextSave),
                                 button(STD_DELETE, DeleteCommand, TextDelete)};
-    SendMessage(toolbar, TB_ADDBUTTONS, std::size(buttons), reinterpret_cast<LPARAM>(buttons));
+    SendMessage(toolbar, TB_ADDBUTTONS, std::size(buttons), buttons);
 }
 
 /// The dialog grows with its largest page. The tabs hang below the page.
@@ -485,7 +485,7 @@ void TemplateEditor::FillTemplates() {
     for (LONG i = 0; i < count; ++i) {
         if (pageValues_[4] && manager_.GetTemplateValue(index_, i, 8, nullptr, 0) >= 2) continue;
         const std::string name = NameOf(i);
-        const LRESULT item = SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(name.c_str()));
+        const LRESULT item = SendMessage(box, CB_ADDSTRING, 0, name.c_str());
         SendMessage(box, CB_SETITEMDATA, static_cast<WPARAM>(item), i);
         if (EqualNoCase(name, current_)) SendMessage(box, CB_SETCURSEL, static_cast<WPARAM>(item), 0);
     }

@@ -90,7 +90,7 @@ void ShowChosen(HWND dialog) {
 void InitChooser(HWND dialog) {
     ChooserRecord& record = RecordOf(dialog);
     const HWND combo = GetDlgItem(dialog, AvailableList);
-    const auto add = [&](LPCSTR name) { SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(name)); };
+    const auto add = [&](LPCSTR name) { SendMessage(combo, CB_ADDSTRING, 0, name); };
     add(QvGetString2(KernelLanguage(), NoNameText));
     for (const tQVPLUGIN_LIST_NODE* node : record.installed) add(node->name);
     ShowChosen(dialog);
@@ -162,8 +162,7 @@ void ShowChain(HWND dialog, int selected) {
     const HWND list = GetDlgItem(dialog, ChainList);
     const auto effects = EffectsOf(RecordOf(dialog).graph);
     SendMessage(list, LB_RESETCONTENT, 0, 0);
-    for (const auto& effect : effects)
-        SendMessage(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(NameOf(*effect.Get()).c_str()));
+    for (const auto& effect : effects) SendMessage(list, LB_ADDSTRING, 0, NameOf(*effect.Get()).c_str());
     selected = std::min(selected, static_cast<int>(effects.size()) - 1);
     SendMessage(list, LB_SETCURSEL, static_cast<WPARAM>(selected), 0);
     FillPresets(GetDlgItem(dialog, PresetCombo), SelectedEffect(dialog).Get());
@@ -173,8 +172,7 @@ void ShowChain(HWND dialog, int selected) {
 
 void InitOrganizer(HWND dialog) {
     const HWND list = GetDlgItem(dialog, AvailableList);
-    for (const tQVPLUGIN_LIST_NODE* node : RecordOf(dialog).installed)
-        SendMessage(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(node->name));
+    for (const tQVPLUGIN_LIST_NODE* node : RecordOf(dialog).installed) SendMessage(list, LB_ADDSTRING, 0, node->name);
     SendMessage(list, LB_SETCURSEL, 0, 0);
     ShowChain(dialog, 0);
 }
@@ -243,7 +241,7 @@ void FillPresets(HWND combo, IQvFilterWrapper* effect) {
     for (int i = 0; i < count; ++i) {
         WCHAR name[NameLength] = u"";
         effect->GetPresetName(i, name, NameLength);
-        SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(FromWide(name).c_str()));
+        SendMessage(combo, CB_ADDSTRING, 0, FromWide(name).c_str());
     }
     if (effect) effect->GetCurrentPreset(&current);
     if (count > 0) SendMessage(combo, CB_SETCURSEL, static_cast<WPARAM>(std::max(current, 0)), 0);

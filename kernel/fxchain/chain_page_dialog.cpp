@@ -201,7 +201,7 @@ void FillChainPresets(HWND combo, ChainGraph& graph) {
     for (int i = 0; i < count; ++i) {
         WCHAR name[NameLength] = u"";
         graph.GetPresetName(i, name, NameLength);
-        SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(FromWide(name).c_str()));
+        SendMessage(combo, CB_ADDSTRING, 0, FromWide(name).c_str());
     }
     SendMessage(combo, CB_SETCURSEL, static_cast<WPARAM>(current), 0);
     EnableWindow(combo, count > 0);
@@ -210,7 +210,7 @@ void FillChainPresets(HWND combo, ChainGraph& graph) {
 INT_PTR PresetsProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_INITDIALOG) {
         const HWND combo = GetDlgItem(dialog, PresetLabel);
-        SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(""));
+        SendMessage(combo, CB_ADDSTRING, 0, "");
         FillChainPresets(combo, *reinterpret_cast<ChainGraph*>(lParam));
         SendMessage(combo, CB_SETCURSEL, 0, 0);
         return TRUE;

@@ -118,10 +118,10 @@ BOOL QvHelp_HitTestToolbar(HWND toolbar, HELPINFO* help) {
     const auto count = static_cast<WPARAM>(SendMessage(toolbar, TB_BUTTONCOUNT, 0, 0));
     for (WPARAM index = 0; index < count; ++index) {
         RECT place{};
-        SendMessage(toolbar, TB_GETITEMRECT, index, reinterpret_cast<LPARAM>(&place));
+        SendMessage(toolbar, TB_GETITEMRECT, index, &place);
         if (!PtInRect(&place, point)) continue;
         TBBUTTON button{};
-        SendMessage(toolbar, TB_GETBUTTON, index, reinterpret_cast<LPARAM>(&button));
+        SendMessage(toolbar, TB_GETBUTTON, index, &button);
         if (!button.idCommand) return FALSE;
         help->iCtrlId = button.idCommand;
         return TRUE;

@@ -182,7 +182,7 @@ LONG QvMEditPrintF(HWND edit, LPCSTR format, ...) {
     va_end(arguments);
     const auto append = [edit](LPCSTR added) {
         SendMessage(edit, EM_SETSEL, static_cast<WPARAM>(-1), -1);
-        SendMessage(edit, EM_REPLACESEL, FALSE, reinterpret_cast<LPARAM>(added));
+        SendMessage(edit, EM_REPLACESEL, FALSE, added);
     };
     append(text);
     if (marks == 0) append("\r\n");

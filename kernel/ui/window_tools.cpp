@@ -183,8 +183,8 @@ void QvGetToolbarSize(HWND toolbar, SIZE* size) {
     for (int i = 0; i < count; ++i) {
         TBBUTTON button{};
         RECT place{};
-        if (!SendMessage(toolbar, TB_GETBUTTON, static_cast<WPARAM>(i), reinterpret_cast<LPARAM>(&button)) ||
-            !SendMessage(toolbar, TB_GETRECT, static_cast<WPARAM>(button.idCommand), reinterpret_cast<LPARAM>(&place)))
+        if (!SendMessage(toolbar, TB_GETBUTTON, static_cast<WPARAM>(i), &button) ||
+            !SendMessage(toolbar, TB_GETRECT, static_cast<WPARAM>(button.idCommand), &place))
             continue;
         size->cx += place.right - place.left;
         size->cy = std::max(size->cy, place.bottom - place.top);

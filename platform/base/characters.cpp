@@ -28,16 +28,6 @@ std::size_t StartOfCharacter(std::string_view text, std::size_t position) {
 
 }  // namespace
 
-BOOL IsDBCSLeadByte(BYTE) { return FALSE; }
-
-char* CharNext(const char* text) {
-    if (!*text) return const_cast<char*>(text);
-    if (IsAscii(static_cast<BYTE>(*text))) return const_cast<char*>(text + 1);
-    std::size_t length = 0;
-    NextCharacter(StartOf(text), length);
-    return const_cast<char*>(text + length);
-}
-
 char* CharPrev(const char* start, const char* current) {
     if (current <= start) return const_cast<char*>(start);
     const std::string_view before(start, static_cast<std::size_t>(current - start));

@@ -59,7 +59,6 @@ std::int64_t LocalToUtc(std::int64_t local) {
 std::int64_t MonotonicNanoseconds() { return frozen.isFrozen ? frozen.monotonic.load() : RealMonotonic(); }
 
 DWORD GetTickCount() { return static_cast<DWORD>(MonotonicNanoseconds() / 1'000'000); }
-DWORD timeGetTime() { return GetTickCount(); }
 
 BOOL QueryPerformanceCounter(LARGE_INTEGER* counter) {
     counter->QuadPart = MonotonicNanoseconds();
@@ -79,12 +78,6 @@ void GetSystemTimeAsFileTime(FILETIME* time) {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
     *time = FileTimeFromTimespec(now);
-}
-
-void GetSystemTime(SYSTEMTIME* time) {
-    FILETIME now;
-    GetSystemTimeAsFileTime(&now);
-    FileTimeToSystemTime(&now, time);
 }
 
 void GetLocalTime(SYSTEMTIME* time) {

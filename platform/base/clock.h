@@ -7,7 +7,6 @@
 // Every clock of the program is read here, and tests can set them all.
 
 DWORD GetTickCount();  ///< milliseconds, wraps at 32 bits
-DWORD timeGetTime();
 /// The count that the others derive from: nanoseconds that setting the system's time doesn't move.
 std::int64_t MonotonicNanoseconds();
 
@@ -22,7 +21,6 @@ BOOL QueryPerformanceCounter(LARGE_INTEGER* counter);
 BOOL QueryPerformanceFrequency(LARGE_INTEGER* frequency);  ///< a whole number of MHz below 2^32
 
 void GetLocalTime(SYSTEMTIME* time);
-void GetSystemTime(SYSTEMTIME* time);
 void GetSystemTimeAsFileTime(FILETIME* time);
 
 // UTC becomes local time by the rules of that date, not of today.

@@ -12,8 +12,6 @@ namespace {
 
 constexpr UINT WesternCodePage = 1252;
 
-bool IsUtf8(UINT codePage) { return codePage == CP_ACP || codePage == CP_UTF8; }
-
 /// The name that iconv knows; NULL for a page that no text of ours has.
 const char* PageName(UINT codePage) {
     switch (codePage == CP_OEMCP ? UserLocale().oemCodePage : codePage) {
@@ -73,48 +71,6 @@ std::string Decode(const char* pageName, std::string_view bytes) {
     return text;
 }
 
-std::string Encode(const char* pageName, std::string_view text, LPCSTR replacement, bool* replaced) {
-    const Converter converter(pageName, "UTF-8");
-    std::string bytes;
-    while (!text.empty()) {
-        converter.Append(bytes, text);
-        if (text.empty()) break;
-        bytes += replacement;
-        *replaced = true;
-        std::size_t length = 0;
-        NextCharacter(text, length);
-        text.remove_prefix(length);
-    }
-    return bytes;
-}
-
-/// -1 stands for the whole of a terminated text, its terminator included.
-template <typename Character>
-std::basic_string_view<Character> View(const Character* text, int length) {
-    if (!text || length == 0 || length < -1) return {};
-    return {text, length == -1 ? std::char_traits<Character>::length(text) + 1 : static_cast<std::size_t>(length)};
-}
-
-using ::CutAtCharacter;
-std::size_t CutAtCharacter(std::u16string_view text, std::size_t limit) {
-    if (text.size() <= limit) return text.size();
-    return limit > 0 && U16_IS_LEAD(text[limit - 1]) && U16_IS_TRAIL(text[limit]) ? limit - 1 : limit;
-}
-
-template <typename Character>
-int Deliver(const std::basic_string<Character>& text, bool terminated, Character* out, int size) {
-    if (size <= 0) return static_cast<int>(text.size());
-    const auto room = static_cast<std::size_t>(size);
-    if (text.size() <= room) {
-        text.copy(out, room);
-        return static_cast<int>(text.size());
-    }
-    const std::size_t length = CutAtCharacter(text, terminated ? room - 1 : room);
-    text.copy(out, length);
-    if (terminated) out[length] = 0;
-    return static_cast<int>(length + terminated);
-}
-
 }  // namespace
 
 std::u16string ToWide(std::string_view text) {
@@ -136,25 +92,6 @@ std::string FromWide(std::u16string_view wide) {
                        static_cast<int32_t>(wide.size()), ReplacementCharacter, nullptr, &status);
     text.resize(U_FAILURE(status) ? 0 : static_cast<std::size_t>(length));
     return text;
-}
-
-int MultiByteToWideChar(UINT codePage, DWORD, LPCSTR text, int length, LPWSTR out, int size) {
-    const std::string_view bytes = View(text, length);
-    const char* pageName = PageName(codePage);
-    if (bytes.empty() || (!pageName && !IsUtf8(codePage))) return Fail(ERROR_INVALID_PARAMETER);
-    return Deliver(ToWide(pageName ? Decode(pageName, bytes) : std::string(bytes)), length == -1, out, size);
-}
-
-int WideCharToMultiByte(UINT codePage, DWORD, LPCWSTR text, int length, LPSTR out, int size, LPCSTR defaultCharacter,
-                        BOOL* usedDefault) {
-    const std::u16string_view wide = View(text, length);
-    const char* pageName = PageName(codePage);
-    if (wide.empty() || (!pageName && !IsUtf8(codePage))) return Fail(ERROR_INVALID_PARAMETER);
-    bool replaced = false;
-    std::string bytes = FromWide(wide);
-    if (pageName) bytes = Encode(pageName, bytes, defaultCharacter ? defaultCharacter : "?", &replaced);
-    if (usedDefault) *usedDefault = replaced;
-    return Deliver(bytes, length == -1, out, size);
 }
 
 std::string TextFromOutside(std::string_view bytes) {

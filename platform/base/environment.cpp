@@ -48,10 +48,3 @@ DWORD ExpandEnvironmentStrings(LPCSTR text, LPSTR out, DWORD size) {
     HandOutText(expanded, out, size);
     return static_cast<DWORD>(expanded.size() + 1);
 }
-
-DWORD GetEnvironmentVariable(LPCSTR name, LPSTR out, DWORD size) {
-    const std::optional<std::string> value = FindVariable(name);
-    if (value) return HandOutText(*value, out, size);
-    SetLastError(ERROR_ENVVAR_NOT_FOUND);
-    return 0;
-}

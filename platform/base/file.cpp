@@ -114,23 +114,6 @@ LONGLONG SeekFile(HANDLE handle, LONGLONG distance, DWORD method) {
     return position < 0 ? NoNumber(ErrorFromErrno(errno)) : position;
 }
 
-DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD method) {
-    const LONGLONG before = distanceHigh ? 0 : SeekFile(file, 0, FILE_CURRENT);
-    const LONGLONG whole = distanceHigh ? LONGLONG{*distanceHigh} << 32 | static_cast<DWORD>(distance) : distance;
-    const LONGLONG position = SeekFile(file, whole, method);
-    if (position < 0) return INVALID_SET_FILE_POINTER;
-    if (distanceHigh) {
-        *distanceHigh = static_cast<LONG>(position >> 32);
-    } else if (position > 0xFFFFFFFF) {
-        SeekFile(file, before, FILE_BEGIN);
-        Fail(ERROR_INVALID_PARAMETER);
-        return INVALID_SET_FILE_POINTER;
-    }
-    // The low half of a good position can look like the failure value; the last error tells them apart.
-    if (static_cast<DWORD>(position) == INVALID_SET_FILE_POINTER) SetLastError(ERROR_SUCCESS);
-    return static_cast<DWORD>(position);
-}
-
 LONGLONG GetFileSize64(HANDLE handle) {
     const auto file = ObjectFromHandle<OpenFile>(handle);
     if (!file) return NoNumber(ERROR_INVALID_HANDLE);

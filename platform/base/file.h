@@ -48,7 +48,6 @@ HANDLE CreateFile(LPCSTR path, DWORD access, DWORD share, SECURITY_ATTRIBUTES* s
 BOOL ReadFile(HANDLE file, void* buffer, DWORD bytes, DWORD* read, void* overlapped);
 /// A write that doesn't fit whole fails.
 BOOL WriteFile(HANDLE file, const void* buffer, DWORD bytes, DWORD* written, void* overlapped);
-DWORD SetFilePointer(HANDLE file, LONG distance, LONG* distanceHigh, DWORD method);
 /// The new position, or -1.
 LONGLONG SeekFile(HANDLE file, LONGLONG distance, DWORD method);
 LONGLONG GetFileSize64(HANDLE file);  ///< -1 on failure
@@ -111,7 +110,6 @@ DWORD GetTempPath(DWORD size, LPSTR out);       ///< ends with a backslash
 UINT GetSystemDirectory(LPSTR out, UINT size);  ///< the program's own folder, where its helpers lie
 UINT GetTempFileName(LPCSTR folder, LPCSTR prefix, UINT number, LPSTR out);
 DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart);
-DWORD GetShortPathName(LPCSTR path, LPSTR out, DWORD size);
 
 constexpr UINT DRIVE_NO_ROOT_DIR = 1;
 constexpr UINT DRIVE_REMOVABLE = 2;
@@ -123,13 +121,10 @@ UINT GetDriveType(LPCSTR root);
 DWORD GetLogicalDrives();
 BOOL GetVolumeInformation(LPCSTR root, LPSTR name, DWORD nameSize, DWORD* serial, DWORD* longestComponent, DWORD* flags,
                           LPSTR fileSystem, DWORD fileSystemSize);
-BOOL GetDiskFreeSpace(LPCSTR path, DWORD* sectorsPerCluster, DWORD* bytesPerSector, DWORD* freeClusters,
-                      DWORD* totalClusters);
 BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total, ULONGLONG* free);
 
 /// %NAME% from the environment: by its exact name, then without case; an unknown name stays.
 DWORD ExpandEnvironmentStrings(LPCSTR text, LPSTR out, DWORD size);
-DWORD GetEnvironmentVariable(LPCSTR name, LPSTR out, DWORD size);
 
 /// Which file a path is asked for: one that is there, or one that is made, replaced, renamed or deleted.
 enum class PathUse { FindExisting, ExactName };

@@ -154,8 +154,4 @@ HGLOBAL GlobalHandle(const void* address) {
     return liveBlocks.Contains(address) ? const_cast<void*>(address) : nullptr;
 }
 
-HLOCAL LocalAlloc(UINT flags, std::size_t bytes) { return GlobalAlloc(flags, bytes); }
-
-HLOCAL LocalFree(HLOCAL block) { return GlobalFree(block); }
-
 void ReturnFreeMemory() { malloc_trim(0); }

@@ -37,9 +37,6 @@ struct GlobalDeleter {
 template <typename T = void>
 using UniqueGlobal = std::unique_ptr<T, GlobalDeleter>;
 
-HLOCAL LocalAlloc(UINT flags, std::size_t bytes);
-HLOCAL LocalFree(HLOCAL block);
-
 // Private heaps: growable, unserialised, destroyed as a whole.
 constexpr DWORD HEAP_NO_SERIALIZE = 0x0001;
 constexpr DWORD HEAP_ZERO_MEMORY = 0x0008;

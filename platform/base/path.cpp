@@ -182,8 +182,6 @@ DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart) {
     return length;
 }
 
-DWORD GetShortPathName(LPCSTR path, LPSTR out, DWORD size) { return HandOutText(path, out, size); }
-
 DWORD GetCurrentDirectory(DWORD size, LPSTR out) {
     const std::optional<std::string> current = CurrentFolder();
     const std::string folder = current ? FromNativePath(OrRoot(*current)) : std::string();

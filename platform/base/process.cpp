@@ -126,8 +126,6 @@ BOOL CreateProcess(LPCSTR application, LPSTR commandLine, SECURITY_ATTRIBUTES*, 
     return TRUE;
 }
 
-DWORD GetCurrentProcessId() { return static_cast<DWORD>(getpid()); }
-
 BOOL GetExitCodeProcess(HANDLE handle, DWORD* code) {
     const auto process = ObjectFromHandle<Process>(handle);
     if (!process) return Fail(ERROR_INVALID_HANDLE);

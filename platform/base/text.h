@@ -14,13 +14,10 @@ constexpr UINT CP_UTF8 = 65001;
 constexpr DWORD MB_PRECOMPOSED = 1;
 constexpr DWORD WC_COMPOSITECHECK = 0x200;
 
-/// FALSE for every byte: characters may have more than two bytes, and a rule of pairs would tear them.
-BOOL IsDBCSLeadByte(BYTE value);
 /// 1252 for every locale but the East Asian ones. It says nothing about how texts are encoded.
 UINT GetACP();
 
 // Stepping. CharNext stays on the terminator, CharPrev on the start.
-char* CharNext(const char* text);
 char* CharPrev(const char* start, const char* current);
 /// The character at the start of a text and its length in bytes; an invalid byte counts as one character, U+FFFD.
 char32_t DecodeCharacter(const char* text, int* length = nullptr);
@@ -49,11 +46,6 @@ bool EqualNoCase(std::string_view a, std::string_view b);
 /// The form under which EqualNoCase texts are identical.
 std::string FoldCase(std::string_view text);
 
-/// Both cut at whole characters, terminate when length is -1 and answer how much they wrote. A size of 0 asks for the
-/// room needed. Code pages: UTF-8, the OEM one, 437, 850, 932 and 1252.
-int MultiByteToWideChar(UINT codePage, DWORD flags, LPCSTR text, int length, LPWSTR out, int size);
-int WideCharToMultiByte(UINT codePage, DWORD flags, LPCWSTR text, int length, LPSTR out, int size,
-                        LPCSTR defaultCharacter = nullptr, BOOL* usedDefault = nullptr);
 std::u16string ToWide(std::string_view text);
 std::string FromWide(std::u16string_view text);
 

@@ -19,7 +19,6 @@ constexpr int THREAD_PRIORITY_HIGHEST = 2;
 HANDLE CreateThread(struct SECURITY_ATTRIBUTES* security, std::size_t stackSize, THREAD_START_ROUTINE start,
                     void* parameter, DWORD flags, DWORD* threadId);
 DWORD GetCurrentThreadId();
-DWORD GetCurrentProcessId();
 HANDLE GetCurrentThread();
 BOOL GetExitCodeThread(HANDLE thread, DWORD* code);
 BOOL SetThreadPriority(HANDLE thread, int priority);

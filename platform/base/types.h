@@ -60,7 +60,6 @@ using HBRUSH = struct BrushHandle*;
 using HPEN = struct PenHandle*;
 using HFONT = struct FontHandle*;
 using HRGN = struct RegionHandle*;
-using HPALETTE = struct PaletteHandle*;
 using HCURSOR = struct CursorHandle*;
 using HICON = HCURSOR;
 using HIMAGELIST = struct ImageListHandle*;

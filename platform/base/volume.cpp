@@ -44,21 +44,6 @@ BOOL GetVolumeInformation(LPCSTR root, LPSTR name, DWORD nameSize, DWORD* serial
     return TRUE;
 }
 
-BOOL GetDiskFreeSpace(LPCSTR path, DWORD* sectorsPerCluster, DWORD* bytesPerSector, DWORD* freeClusters,
-                      DWORD* totalClusters) {
-    struct statvfs volume;
-    if (!GetVolume(path, &volume)) return FALSE;
-    // Clusters grow until their count fits 32 bits.
-    int shift = 0;
-    while (volume.f_blocks >> shift > 0xFFFFFFFF) ++shift;
-    constexpr DWORD SectorSize = 512;
-    if (sectorsPerCluster) *sectorsPerCluster = static_cast<DWORD>((volume.f_frsize << shift) / SectorSize);
-    if (bytesPerSector) *bytesPerSector = SectorSize;
-    if (freeClusters) *freeClusters = static_cast<DWORD>(volume.f_bavail >> shift);
-    if (totalClusters) *totalClusters = static_cast<DWORD>(volume.f_blocks >> shift);
-    return TRUE;
-}
-
 BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total, ULONGLONG* free) {
     struct statvfs volume;
     if (!GetVolume(path, &volume)) return FALSE;

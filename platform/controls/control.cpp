@@ -20,7 +20,7 @@ int TextHeight(HDC dc) {
 
 LRESULT NotifyParent(HWND control, UINT code, NMHDR& header) {
     header = {control, static_cast<UINT_PTR>(GetWindowLong(control, GWL_ID)), code};
-    return SendMessage(GetParent(control), WM_NOTIFY, header.idFrom, reinterpret_cast<LPARAM>(&header));
+    return SendMessage(GetParent(control), WM_NOTIFY, header.idFrom, &header);
 }
 
 LRESULT NotifyParent(HWND control, UINT code) {
@@ -83,11 +83,11 @@ LRESULT Control::HandleByDefault(UINT message, WPARAM wParam, LPARAM lParam) {
 
 void Control::TellParent(UINT code) const {
     const DWORD id = static_cast<DWORD>(GetWindowLong(window_, GWL_ID));
-    SendMessage(GetParent(window_), WM_COMMAND, MAKEWPARAM(id, code), reinterpret_cast<LPARAM>(window_));
+    SendMessage(GetParent(window_), WM_COMMAND, MAKEWPARAM(id, code), window_);
 }
 
 HBRUSH Control::AskColours(UINT message, HDC dc) const {
-    const auto ask = [&](auto* procedure) {
+    const auto ask = [&](WNDPROC procedure) {
         return reinterpret_cast<HBRUSH>(
             procedure(GetParent(window_), message, reinterpret_cast<WPARAM>(dc), reinterpret_cast<LPARAM>(window_)));
     };

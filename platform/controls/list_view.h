@@ -138,7 +138,7 @@ constexpr UINT LVM_GETCOLUMNORDERARRAY = LVM_FIRST + 59;
 
 template <typename Parameter>
 LRESULT SendToListView(HWND list, UINT message, WPARAM wParam, const Parameter* parameter) {
-    return SendMessage(list, message, wParam, reinterpret_cast<LPARAM>(parameter));
+    return SendMessage(list, message, wParam, parameter);
 }
 
 inline HIMAGELIST ListView_SetImageList(HWND list, HIMAGELIST images, int kind) {
@@ -231,7 +231,7 @@ inline void ListView_SetItemCount(HWND list, int count) {
     SendMessage(list, LVM_SETITEMCOUNT, static_cast<WPARAM>(count), 0);
 }
 inline BOOL ListView_SortItems(HWND list, PFNLVCOMPARE compare, LPARAM sort) {
-    return SendMessage(list, LVM_SORTITEMS, static_cast<WPARAM>(sort), reinterpret_cast<LPARAM>(compare)) != 0;
+    return SendMessage(list, LVM_SORTITEMS, static_cast<WPARAM>(sort), compare) != 0;
 }
 inline UINT ListView_GetSelectedCount(HWND list) {
     return static_cast<UINT>(SendMessage(list, LVM_GETSELECTEDCOUNT, 0, 0));

@@ -127,7 +127,7 @@ void ListView::LetOwnerDraw(HDC dc, int index) {
                                  .rcItem = Layout().CellOf(index),
                                  .itemData = static_cast<DWORD_PTR>(item->value)};
     const int saved = SaveDC(dc);
-    SendMessage(GetParent(window_), WM_DRAWITEM, id, reinterpret_cast<LPARAM>(&request));
+    SendMessage(GetParent(window_), WM_DRAWITEM, id, &request);
     RestoreDC(dc, saved);
 }
 

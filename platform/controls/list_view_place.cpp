@@ -53,7 +53,7 @@ int ListView::RowHeight() {
     if (!ownRowHeight_) {
         const auto id = static_cast<UINT>(GetWindowLong(window_, GWL_ID));
         MEASUREITEMSTRUCT question{.CtlType = ODT_LISTVIEW, .CtlID = id, .itemHeight = static_cast<UINT>(needed)};
-        SendMessage(GetParent(window_), WM_MEASUREITEM, id, reinterpret_cast<LPARAM>(&question));
+        SendMessage(GetParent(window_), WM_MEASUREITEM, id, &question);
         ownRowHeight_ = std::max(static_cast<int>(question.itemHeight), 1);
     }
     return ownRowHeight_;

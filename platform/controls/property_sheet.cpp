@@ -177,7 +177,7 @@ void Sheet::LayOut() {
 LRESULT Sheet::Tell(int page, UINT code, LPARAM parameter) {
     if (!At(page).window) return 0;
     PSHNOTIFY notice{.hdr = {window_, 0, code}, .lParam = parameter};
-    return SendMessage(At(page).window, WM_NOTIFY, 0, reinterpret_cast<LPARAM>(&notice));
+    return SendMessage(At(page).window, WM_NOTIFY, 0, &notice);
 }
 
 HWND Sheet::Make(int page) {

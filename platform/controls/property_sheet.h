@@ -66,7 +66,7 @@ inline HWND PropSheet_GetCurrentPageHwnd(HWND sheet) {
     return reinterpret_cast<HWND>(SendMessage(sheet, PSM_GETCURRENTPAGEHWND, 0, 0));
 }
 inline BOOL PropSheet_IsDialogMessage(HWND sheet, MSG* message) {
-    return SendMessage(sheet, PSM_ISDIALOGMESSAGE, 0, reinterpret_cast<LPARAM>(message)) != 0;
+    return SendMessage(sheet, PSM_ISDIALOGMESSAGE, 0, message) != 0;
 }
 
 // ---- What the pages are told, from the sheet's window

@@ -42,8 +42,7 @@ constexpr UINT TCM_ADJUSTRECT = TCM_FIRST + 40;  ///< from the control's place t
 inline int TabCtrl_GetItemCount(HWND tabs) { return static_cast<int>(SendMessage(tabs, TCM_GETITEMCOUNT, 0, 0)); }
 /// The place that it got, or -1.
 inline int TabCtrl_InsertItem(HWND tabs, int index, const TCITEM* item) {
-    return static_cast<int>(
-        SendMessage(tabs, TCM_INSERTITEM, static_cast<WPARAM>(index), reinterpret_cast<LPARAM>(item)));
+    return static_cast<int>(SendMessage(tabs, TCM_INSERTITEM, static_cast<WPARAM>(index), item));
 }
 inline BOOL TabCtrl_DeleteAllItems(HWND tabs) { return SendMessage(tabs, TCM_DELETEALLITEMS, 0, 0) != 0; }
 inline int TabCtrl_GetCurSel(HWND tabs) { return static_cast<int>(SendMessage(tabs, TCM_GETCURSEL, 0, 0)); }
@@ -51,7 +50,7 @@ inline int TabCtrl_SetCurSel(HWND tabs, int index) {
     return static_cast<int>(SendMessage(tabs, TCM_SETCURSEL, static_cast<WPARAM>(index), 0));
 }
 inline void TabCtrl_AdjustRect(HWND tabs, BOOL larger, RECT* rectangle) {
-    SendMessage(tabs, TCM_ADJUSTRECT, static_cast<WPARAM>(larger), reinterpret_cast<LPARAM>(rectangle));
+    SendMessage(tabs, TCM_ADJUSTRECT, static_cast<WPARAM>(larger), rectangle);
 }
 
 constexpr UINT TCN_SELCHANGE = static_cast<UINT>(-551);

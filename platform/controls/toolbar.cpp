@@ -199,7 +199,7 @@ TOOLINFO ToolOf(HWND toolbar, int command) {
 void Toolbar::ForgetTips() {
     for (const int command : std::exchange(tipped_, {})) {
         const TOOLINFO tool = ToolOf(window_, command);
-        if (IsWindow(tips_)) SendMessage(tips_, TTM_DELTOOL, 0, reinterpret_cast<LPARAM>(&tool));
+        if (IsWindow(tips_)) SendMessage(tips_, TTM_DELTOOL, 0, &tool);
     }
 }
 
@@ -210,7 +210,7 @@ void Toolbar::RenewTips() {
         if (button.IsSeparator()) continue;
         TOOLINFO tool = ToolOf(window_, button.given.idCommand);
         tool.rect = button.place;
-        SendMessage(tips_, TTM_ADDTOOL, 0, reinterpret_cast<LPARAM>(&tool));
+        SendMessage(tips_, TTM_ADDTOOL, 0, &tool);
         tipped_.push_back(button.given.idCommand);
     }
 }
@@ -221,7 +221,7 @@ LRESULT Toolbar::HearTip(NMHDR& header) {
         auto& request = reinterpret_cast<NMTTDISPINFO&>(header);
         lstrcpyn(request.szText, At(button).text.c_str(), sizeof request.szText);
     }
-    return SendMessage(GetParent(window_), WM_NOTIFY, header.idFrom, reinterpret_cast<LPARAM>(&header));
+    return SendMessage(GetParent(window_), WM_NOTIFY, header.idFrom, &header);
 }
 
 // ---- Mouse and keyboard
@@ -256,7 +256,7 @@ void Toolbar::Click(int button) {
     if (!Has(button) || !At(button).IsUsable()) return;
     if (At(button).given.fsStyle & BTNS_CHECK) SetFlag(button, TBSTATE_CHECKED, !At(button).IsChecked());
     const auto command = static_cast<WORD>(At(button).given.idCommand);
-    SendMessage(GetParent(window_), WM_COMMAND, command, reinterpret_cast<LPARAM>(window_));
+    SendMessage(GetParent(window_), WM_COMMAND, command, window_);
 }
 
 /// The button stays pressed while its menu is open.
@@ -383,7 +383,7 @@ LRESULT Toolbar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     const int number = static_cast<int>(wParam);
     if (message >= WM_MOUSEFIRST && message <= WM_MOUSELAST && tips_) {
         const MSG relayed{.hwnd = window_, .message = message, .wParam = wParam, .lParam = lParam};
-        SendMessage(tips_, TTM_RELAYEVENT, 0, reinterpret_cast<LPARAM>(&relayed));
+        SendMessage(tips_, TTM_RELAYEVENT, 0, &relayed);
     }
     switch (message) {
         case WM_CREATE:
@@ -569,11 +569,10 @@ HWND CreateToolbarEx(HWND parent, DWORD style, UINT id, int bitmaps, HINSTANCE m
                                       ChildId(static_cast<int>(id)), module, nullptr);
     if (!toolbar) return nullptr;
     const TBADDBITMAP images{module, bitmap};
-    if (bitmaps > 0)
-        SendMessage(toolbar, TB_ADDBITMAP, static_cast<WPARAM>(bitmaps), reinterpret_cast<LPARAM>(&images));
+    if (bitmaps > 0) SendMessage(toolbar, TB_ADDBITMAP, static_cast<WPARAM>(bitmaps), &images);
     if (buttonWidth > 0 && buttonHeight > 0)
         SendMessage(toolbar, TB_SETBUTTONSIZE, 0, MAKELONG(buttonWidth, buttonHeight));
-    if (buttons) SendMessage(toolbar, TB_ADDBUTTONS, static_cast<WPARAM>(count), reinterpret_cast<LPARAM>(buttons));
+    if (buttons) SendMessage(toolbar, TB_ADDBUTTONS, static_cast<WPARAM>(count), buttons);
     SendMessage(toolbar, TB_AUTOSIZE, 0, 0);
     return toolbar;
 }

@@ -96,7 +96,7 @@ std::string Tip::TextFor(const Tool& tool) const {
     if (!tool.asksForText) return tool.text.empty() ? TextFromResource(tool.module, tool.textId) : tool.text;
     NMTTDISPINFO request{.hdr = {window_, tool.id, TTN_NEEDTEXT}, .uFlags = tool.flags};
     request.lpszText = request.szText;
-    SendMessage(tool.window, WM_NOTIFY, tool.id, reinterpret_cast<LPARAM>(&request));
+    SendMessage(tool.window, WM_NOTIFY, tool.id, &request);
     if (IS_INTRESOURCE(request.lpszText))
         return TextFromResource(request.hinst, static_cast<UINT>(reinterpret_cast<UINT_PTR>(request.lpszText)));
     return request.lpszText;
@@ -163,7 +163,7 @@ void Tip::Show(const Tool& tool, POINT corner) {
 
     RoundCorners(window_, size);
     NMHDR notice{window_, tool.id, TTN_SHOW};
-    SendMessage(tool.window, WM_NOTIFY, tool.id, reinterpret_cast<LPARAM>(&notice));
+    SendMessage(tool.window, WM_NOTIFY, tool.id, &notice);
     SetWindowPos(window_, HWND_TOPMOST, corner.x, corner.y, size.cx, size.cy, SWP_NOACTIVATE | SWP_SHOWWINDOW);
     InvalidateRect(window_, nullptr, FALSE);
 }
@@ -186,7 +186,7 @@ void Tip::Hide() {
     ShowWindow(window_, SW_HIDE);
     if (!hot_) return;
     NMHDR notice{window_, hot_->id, TTN_POP};
-    SendMessage(hot_->window, WM_NOTIFY, hot_->id, reinterpret_cast<LPARAM>(&notice));
+    SendMessage(hot_->window, WM_NOTIFY, hot_->id, &notice);
 }
 
 void Tip::Track(bool shows, const TOOLINFO* tool) {

@@ -98,7 +98,7 @@ constexpr UINT TVM_GETITEMSTATE = TVM_FIRST + 39;
 
 template <typename Parameter>
 LRESULT SendToTreeView(HWND tree, UINT message, WPARAM wParam, const Parameter* parameter) {
-    return SendMessage(tree, message, wParam, reinterpret_cast<LPARAM>(parameter));
+    return SendMessage(tree, message, wParam, parameter);
 }
 
 /// Null when there is no such parent.

@@ -38,11 +38,6 @@ DibFormat FormatOfBitmapData(int width, int height, UINT bits) {
     return format;
 }
 
-HPALETTE PaletteOf(HDC handle) {
-    const auto dc = FindDeviceContext(handle);
-    return dc ? static_cast<HPALETTE>(dc->state.palette.handle) : nullptr;
-}
-
 /// The rows `start` to `start + lines` of a picture, counted in the order in which they are stored, with a format
 /// for only these.
 struct StoredLines {
@@ -58,20 +53,6 @@ std::optional<StoredLines> LinesOf(const DibFormat& whole, UINT start, UINT line
 }
 
 }  // namespace
-
-void BitmapObject::TakeUpSection() {
-    if (!section) return;
-    const auto* bits = reinterpret_cast<const BYTE*>(section->bits.data());
-    for (int y = 0; y < section->format.height; ++y)
-        section->format.ReadRow(bits + section->format.RowOffset(y), surface->Row(y));
-}
-
-void BitmapObject::WriteToSection(const RECT& area) {
-    if (!section) return;
-    auto* bits = reinterpret_cast<BYTE*>(section->bits.data());
-    for (int y = area.top; y < area.bottom; ++y)
-        section->format.WriteRow(bits + section->format.RowOffset(y), surface->Row(y), area.left, area.right);
-}
 
 HBITMAP CreateBitmap(int width, int height, UINT planes, UINT bits, const void* data) {
     if (width == 0 || height == 0) width = height = 1;
@@ -104,19 +85,7 @@ HBITMAP CreateDIBitmap(HDC dc, const BITMAPINFOHEADER* header, DWORD flags, cons
     return nullptr;
 }
 
-HBITMAP CreateDIBSection(HDC dc, const BITMAPINFO* info, UINT usage, void** bits, HANDLE, DWORD) {
-    if (bits) *bits = nullptr;
-    const std::optional<DibFormat> format = FormatOfDib(info, usage, PaletteOf(dc));
-    if (!format || format->compression == BI_RLE4 || format->compression == BI_RLE8) return nullptr;
-    const auto bitmap = std::make_shared<BitmapObject>();
-    bitmap->surface = std::make_shared<Surface>(format->width, format->height);
-    bitmap->section = std::make_unique<DibSection>(DibSection{*format, {}});
-    bitmap->section->bits.resize(format->Size() / sizeof(std::uint32_t));
-    if (bits) *bits = bitmap->section->bits.data();
-    return NewObjectHandle<HBITMAP>(bitmap);
-}
-
-int GetDIBits(HDC dc, HBITMAP handle, UINT start, UINT lines, void* bits, BITMAPINFO* info, UINT usage) {
+int GetDIBits(HDC, HBITMAP handle, UINT start, UINT lines, void* bits, BITMAPINFO* info, UINT) {
     const auto bitmap = FindObject<BitmapObject>(handle);
     if (!bitmap || !info) return 0;
     const Surface& surface = *bitmap->surface;
@@ -134,10 +103,9 @@ int GetDIBits(HDC dc, HBITMAP handle, UINT start, UINT lines, void* bits, BITMAP
         info->bmiColors[0] = {};
         (&info->bmiColors[0])[1] = {0xFF, 0xFF, 0xFF, 0};
     }
-    const std::optional<DibFormat> format = FormatOfDib(info, usage, PaletteOf(dc));
+    const std::optional<DibFormat> format = FormatOfDib(info);
     const std::optional<StoredLines> part = format ? LinesOf(*format, start, lines) : std::nullopt;
     if (!part) return 0;
-    bitmap->TakeUpSection();
     std::vector<std::uint32_t> row(part->format.width);
     for (int y = 0; y < part->format.height; ++y) {
         if (part->top + y >= surface.Height()) break;
@@ -148,21 +116,19 @@ int GetDIBits(HDC dc, HBITMAP handle, UINT start, UINT lines, void* bits, BITMAP
     return part->format.height;
 }
 
-int SetDIBits(HDC dc, HBITMAP handle, UINT start, UINT lines, const void* bits, const BITMAPINFO* info, UINT usage) {
+int SetDIBits(HDC, HBITMAP handle, UINT start, UINT lines, const void* bits, const BITMAPINFO* info, UINT) {
     const auto bitmap = FindObject<BitmapObject>(handle);
-    const std::optional<DibFormat> format = FormatOfDib(info, usage, PaletteOf(dc));
+    const std::optional<DibFormat> format = FormatOfDib(info);
     const std::optional<StoredLines> part = format ? LinesOf(*format, start, lines) : std::nullopt;
     if (!bitmap || !part) return 0;
     const std::shared_ptr<Surface> source = SurfaceFromDib(part->format, bits);
     if (bitmap->isOneBit) MakeOneBit(*source);
 
-    bitmap->TakeUpSection();
     Surface& surface = *bitmap->surface;
     const int scale = surface.Scale();
     const RECT area = Common({0, part->top, part->format.width, part->top + part->format.height},
                              {0, 0, surface.Width(), surface.Height()});
     for (int y = area.top * scale; y < area.bottom * scale; ++y)
         for (int x = 0; x < area.right * scale; ++x) surface.Row(y)[x] = source->Row(y / scale - part->top)[x / scale];
-    if (!IsEmpty(area)) bitmap->WriteToSection(area);
     return part->format.height;
 }

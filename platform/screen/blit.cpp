@@ -167,11 +167,10 @@ BOOL PatBlt(HDC handle, int x, int y, int width, int height, DWORD operation) {
 }
 
 int StretchDIBits(HDC handle, int x, int y, int width, int height, int sourceX, int sourceY, int sourceWidth,
-                  int sourceHeight, const void* bits, const BITMAPINFO* info, UINT usage, DWORD operation) {
+                  int sourceHeight, const void* bits, const BITMAPINFO* info, UINT, DWORD operation) {
     Drawing drawing(handle);
     if (!drawing || !bits) return 0;
-    const std::optional<DibFormat> format =
-        FormatOfDib(info, usage, static_cast<HPALETTE>(drawing->state.palette.handle));
+    const std::optional<DibFormat> format = FormatOfDib(info);
     if (!format) return 0;
     std::shared_ptr<Surface> source = ScaledTwinOf(info, drawing->Scale());
     if (!source) source = SurfaceFromDib(*format, bits);

@@ -109,8 +109,3 @@ BOOL RectVisible(HDC handle, const RECT* rectangle) {
     const auto dc = FindDeviceContext(handle);
     return dc && dc->Clip().Intersects(dc->ToSurface(*rectangle));
 }
-
-BOOL PtVisible(HDC handle, int x, int y) {
-    const auto dc = FindDeviceContext(handle);
-    return dc && dc->Clip().Contains(dc->ToSurface(x, y));
-}

@@ -19,7 +19,6 @@ DrawingState FreshState() {
     state.pen = StockSelection<PenObject>(BLACK_PEN);
     state.brush = StockSelection<BrushObject>(WHITE_BRUSH);
     state.font = StockSelection<FontObject>(SYSTEM_FONT);
-    state.palette = StockSelection<PaletteObject>(DEFAULT_PALETTE);
     return state;
 }
 
@@ -153,9 +152,7 @@ int GetDeviceCaps(HDC, int index) {
 }
 
 int SetBkMode(HDC dc, int mode) { return Change(dc, &DrawingState::backMode, mode); }
-int GetBkMode(HDC dc) { return Read(dc, &DrawingState::backMode); }
 int SetROP2(HDC dc, int operation) { return Change(dc, &DrawingState::penOperation, operation); }
-int GetROP2(HDC dc) { return Read(dc, &DrawingState::penOperation); }
 int SetStretchBltMode(HDC dc, int mode) { return Change(dc, &DrawingState::stretchMode, mode); }
 UINT SetTextAlign(HDC dc, UINT align) { return Change(dc, &DrawingState::textAlign, align, CLR_INVALID); }
 COLORREF SetTextColor(HDC dc, COLORREF colour) {

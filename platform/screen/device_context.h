@@ -22,7 +22,6 @@ struct DrawingState {
     Selection<PenObject> pen;
     Selection<BrushObject> brush;
     Selection<FontObject> font;
-    Selection<PaletteObject> palette;
     COLORREF textColour = RGB(0, 0, 0);
     COLORREF backColour = RGB(255, 255, 255);
     int backMode = OPAQUE;
@@ -81,8 +80,7 @@ struct Ink {
     std::uint32_t At(int x, int y) const;
 };
 
-/// One drawing call on a device context. It takes up what the program wrote into a DIB section before, and passes
-/// on what has been drawn afterwards.
+/// One drawing call on a device context, which passes on what has been drawn.
 class Drawing {
 public:
     explicit Drawing(HDC dc);

@@ -31,22 +31,14 @@ std::uint32_t Narrowed(std::uint32_t channel, std::uint32_t mask) {
     return static_cast<std::uint32_t>((channel * largest + 127) / 255) << std::countr_zero(mask);
 }
 
-void ReadColours(DibFormat& format, const BYTE* table, int entrySize, UINT usage, HPALETTE palette) {
-    const auto entries = usage == DIB_PAL_COLORS ? FindObject<PaletteObject>(palette) : nullptr;
+void ReadColours(DibFormat& format, const BYTE* table, int entrySize) {
     for (int i = 0; i < format.colourCount; ++i) {
-        if (usage == DIB_PAL_COLORS) {
-            const WORD index = ReadAt<WORD>(table + 2 * i);
-            if (!entries || index >= entries->entries.size()) continue;
-            const PALETTEENTRY& entry = entries->entries[index];
-            format.colours[i] = entry.peRed << 16 | entry.peGreen << 8 | entry.peBlue;
-        } else {
-            const BYTE* entry = table + entrySize * i;
-            format.colours[i] = entry[2] << 16 | entry[1] << 8 | entry[0];
-        }
+        const BYTE* entry = table + entrySize * i;
+        format.colours[i] = entry[2] << 16 | entry[1] << 8 | entry[0];
     }
 }
 
-std::optional<DibFormat> FormatOfCoreDib(const BITMAPCOREHEADER& header, UINT usage, HPALETTE palette) {
+std::optional<DibFormat> FormatOfCoreDib(const BITMAPCOREHEADER& header) {
     DibFormat format;
     format.width = header.bcWidth;
     format.height = header.bcHeight;
@@ -54,7 +46,7 @@ std::optional<DibFormat> FormatOfCoreDib(const BITMAPCOREHEADER& header, UINT us
     if (format.width == 0 || format.height == 0) return std::nullopt;
     if (format.bits != 1 && format.bits != 4 && format.bits != 8 && format.bits != 24) return std::nullopt;
     format.colourCount = format.bits <= 8 ? 1 << format.bits : 0;
-    ReadColours(format, reinterpret_cast<const BYTE*>(&header + 1), sizeof(RGBTRIPLE), usage, palette);
+    ReadColours(format, reinterpret_cast<const BYTE*>(&header + 1), sizeof(RGBTRIPLE));
     return format;
 }
 
@@ -131,10 +123,10 @@ std::optional<std::size_t> StartOfBits(std::span<const BYTE> bytes) {
     return header.biSize + colours * sizeof(RGBQUAD) + (hasMasks ? MaskBytes : 0);
 }
 
-std::optional<DibFormat> FormatOfDib(const BITMAPINFO* info, UINT usage, HPALETTE palette) {
+std::optional<DibFormat> FormatOfDib(const BITMAPINFO* info) {
     if (!info) return std::nullopt;
     if (info->bmiHeader.biSize == sizeof(BITMAPCOREHEADER))
-        return FormatOfCoreDib(*reinterpret_cast<const BITMAPCOREHEADER*>(info), usage, palette);
+        return FormatOfCoreDib(*reinterpret_cast<const BITMAPCOREHEADER*>(info));
     const BITMAPINFOHEADER& header = info->bmiHeader;
     if (header.biSize < sizeof(BITMAPINFOHEADER)) return std::nullopt;
     if (header.biWidth <= 0 || header.biWidth > MaximumSide) return std::nullopt;
@@ -157,7 +149,7 @@ std::optional<DibFormat> FormatOfDib(const BITMAPINFO* info, UINT usage, HPALETT
             if (header.biCompression != BI_RGB && !isPacked) return std::nullopt;
             const int all = 1 << format.bits;
             format.colourCount = header.biClrUsed == 0 ? all : static_cast<int>(std::min<DWORD>(header.biClrUsed, all));
-            ReadColours(format, table, sizeof(RGBQUAD), usage, palette);
+            ReadColours(format, table, sizeof(RGBQUAD));
             return format;
         }
         case 16:

@@ -33,9 +33,8 @@ struct DibFormat {
     void WriteRow(BYTE* row, const std::uint32_t* pixels, int left, int right) const;
 };
 
-/// None for headers that describe no picture that we know. Where the colour table holds numbers of a palette's
-/// entries, `palette` gives the colours.
-std::optional<DibFormat> FormatOfDib(const BITMAPINFO* info, UINT usage, HPALETTE palette);
+/// None for headers that describe no picture that we know.
+std::optional<DibFormat> FormatOfDib(const BITMAPINFO* info);
 
 /// How far the bits of a picture in one piece lie behind the start of its header: there are colours or masks in
 /// between. None when the header isn't whole.

@@ -18,16 +18,10 @@ BOOL DrawDibClose(HDRAWDIB drawDib) {
     return TRUE;
 }
 
-BOOL DrawDibBegin(HDRAWDIB drawDib, HDC, int, int, BITMAPINFOHEADER* header, int, int, UINT) {
-    return IsOpen(drawDib) && FormatOfDib(reinterpret_cast<const BITMAPINFO*>(header), DIB_RGB_COLORS, nullptr);
-}
-
-BOOL DrawDibEnd(HDRAWDIB drawDib) { return IsOpen(drawDib); }
-
 BOOL DrawDibDraw(HDRAWDIB drawDib, HDC dc, int x, int y, int width, int height, BITMAPINFOHEADER* header, void* bits,
                  int sourceX, int sourceY, int sourceWidth, int sourceHeight, UINT) {
     const auto* info = reinterpret_cast<const BITMAPINFO*>(header);
-    const auto format = FormatOfDib(info, DIB_RGB_COLORS, nullptr);
+    const auto format = FormatOfDib(info);
     if (!IsOpen(drawDib) || !format) return FALSE;
     auto* const start = reinterpret_cast<BYTE*>(header);
     if (!bits) bits = start + *StartOfBits({start, sizeof *header});
@@ -40,7 +34,3 @@ BOOL DrawDibDraw(HDRAWDIB drawDib, HDC dc, int x, int y, int width, int height, 
     return StretchDIBits(dc, x, y, width, height, sourceX, storedY, sourceWidth, sourceHeight, bits, info,
                          DIB_RGB_COLORS, SRCCOPY) != 0;
 }
-
-UINT DrawDibRealize(HDRAWDIB, HDC, BOOL) { return 0; }
-
-BOOL DrawDibSetPalette(HDRAWDIB drawDib, HPALETTE) { return IsOpen(drawDib); }

@@ -13,10 +13,5 @@ constexpr UINT DDF_HALFTONE = 0x1000;
 
 HDRAWDIB DrawDibOpen();
 BOOL DrawDibClose(HDRAWDIB drawDib);
-BOOL DrawDibBegin(HDRAWDIB drawDib, HDC dc, int width, int height, BITMAPINFOHEADER* header, int sourceWidth,
-                  int sourceHeight, UINT flags);
-BOOL DrawDibEnd(HDRAWDIB drawDib);
 BOOL DrawDibDraw(HDRAWDIB drawDib, HDC dc, int x, int y, int width, int height, BITMAPINFOHEADER* header, void* bits,
                  int sourceX, int sourceY, int sourceWidth, int sourceHeight, UINT flags);
-UINT DrawDibRealize(HDRAWDIB drawDib, HDC dc, BOOL background);
-BOOL DrawDibSetPalette(HDRAWDIB drawDib, HPALETTE palette);

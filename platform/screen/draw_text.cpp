@@ -214,18 +214,3 @@ int DrawText(HDC handle, LPCSTR text, int length, RECT* rectangle, UINT format) 
     }
     return top - rectangle->top + textHeight;
 }
-
-BOOL GrayString(HDC handle, HBRUSH, void* outputProcedure, LPARAM data, int length, int x, int y, int, int) {
-    const auto* text = reinterpret_cast<LPCSTR>(data);
-    if (outputProcedure || !text) return FALSE;
-    Drawing drawing(handle);
-    if (!drawing) return FALSE;
-    const std::string_view whole(text, length == 0 ? std::strlen(text) : static_cast<std::size_t>(length));
-    DrawingState& state = drawing->state;
-    const COLORREF colour = std::exchange(state.textColour, GetSysColor(COLOR_GRAYTEXT));
-    const int backMode = std::exchange(state.backMode, TRANSPARENT);
-    DrawTextLine(drawing, drawing->ToSurface(x, y), Everywhere, whole);
-    state.textColour = colour;
-    state.backMode = backMode;
-    return TRUE;
-}

@@ -11,16 +11,10 @@ std::uint32_t Ink::At(int x, int y) const {
 
 Drawing::Drawing(HDC dc) : Drawing(FindDeviceContext(dc)) {}
 
-Drawing::Drawing(std::shared_ptr<DeviceContext> dc) : dc_(std::move(dc)) {
-    if (dc_ && dc_->bitmap.object) dc_->bitmap.object->TakeUpSection();
-}
+Drawing::Drawing(std::shared_ptr<DeviceContext> dc) : dc_(std::move(dc)) {}
 
 Drawing::~Drawing() {
-    if (IsEmpty(drawn_)) return;
-    if (dc_->bitmap.object)
-        dc_->bitmap.object->WriteToSection(drawn_);
-    else
-        dc_->surface->AddDamage(drawn_);
+    if (!IsEmpty(drawn_) && !dc_->bitmap.object) dc_->surface->AddDamage(drawn_);
 }
 
 Ink Drawing::InkOf(const BrushObject* brush) const {

@@ -7,7 +7,7 @@
 #include "platform/screen/dib_format.h"
 #include "platform/screen/surface.h"
 
-// Internal to the drawing side: what the handles of pens, brushes, bitmaps, fonts, palettes and regions stand for.
+// Internal to the drawing side: what the handles of pens, brushes, bitmaps, fonts and regions stand for.
 
 struct DrawingObject : KernelObject {
     bool permanent = false;  ///< stock and system objects, which deleting leaves alone
@@ -26,23 +26,9 @@ struct BrushObject : DrawingObject {
     bool isOneBitPattern = false;
 };
 
-/// The memory of a DIB section: the program reads and writes it at any time, so every drawing begins and ends here.
-struct DibSection {
-    DibFormat format;
-    std::vector<std::uint32_t> bits;
-};
-
 struct BitmapObject : DrawingObject {
     std::shared_ptr<Surface> surface;  ///< a one-bit picture holds black and white pixels
     bool isOneBit = false;
-    std::unique_ptr<DibSection> section;
-
-    void TakeUpSection();
-    void WriteToSection(const RECT& area);
-};
-
-struct PaletteObject : DrawingObject {
-    std::vector<PALETTEENTRY> entries;
 };
 
 struct RegionObject : DrawingObject {

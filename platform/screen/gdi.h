@@ -41,9 +41,7 @@ constexpr int WHITEONBLACK = 2;
 constexpr int COLORONCOLOR = 3;
 constexpr int HALFTONE = 4;
 int SetBkMode(HDC dc, int mode);
-int GetBkMode(HDC dc);
 int SetROP2(HDC dc, int operation);
-int GetROP2(HDC dc);
 int SetStretchBltMode(HDC dc, int mode);
 COLORREF SetTextColor(HDC dc, COLORREF colour);
 COLORREF GetTextColor(HDC dc);
@@ -57,13 +55,11 @@ BOOL GetDCOrgEx(HDC dc, POINT* origin);  ///< where the client area begins on th
 
 constexpr int OBJ_PEN = 1;
 constexpr int OBJ_BRUSH = 2;
-constexpr int OBJ_PAL = 5;
 constexpr int OBJ_FONT = 6;
 constexpr int OBJ_BITMAP = 7;
 constexpr int OBJ_REGION = 8;
 
 HGDIOBJ SelectObject(HDC dc, HGDIOBJ object);
-HGDIOBJ GetCurrentObject(HDC dc, UINT type);
 BOOL DeleteObject(HGDIOBJ object);
 int GetObject(HGDIOBJ object, int size, void* description);
 
@@ -82,7 +78,6 @@ constexpr int ANSI_FIXED_FONT = 11;
 constexpr int ANSI_VAR_FONT = 12;
 constexpr int SYSTEM_FONT = 13;
 constexpr int DEVICE_DEFAULT_FONT = 14;
-constexpr int DEFAULT_PALETTE = 15;
 constexpr int SYSTEM_FIXED_FONT = 16;
 constexpr int DEFAULT_GUI_FONT = 17;
 HGDIOBJ GetStockObject(int index);
@@ -161,13 +156,11 @@ HBITMAP CreateBitmap(int width, int height, UINT planes, UINT bits, const void* 
 HBITMAP CreateCompatibleBitmap(HDC dc, int width, int height);
 
 constexpr UINT DIB_RGB_COLORS = 0;
-constexpr UINT DIB_PAL_COLORS = 1;
 constexpr DWORD CBM_INIT = 4;
 HBITMAP CreateDIBitmap(HDC dc, const BITMAPINFOHEADER* header, DWORD flags, const void* bits, const BITMAPINFO* info,
                        UINT usage);
 /// From a picture in one piece: header, colours or masks, bits. NULL when not all of it lies inside `size` bytes.
 HBITMAP BitmapFromPackedDib(const void* dib, std::size_t size);
-HBITMAP CreateDIBSection(HDC dc, const BITMAPINFO* info, UINT usage, void** bits, HANDLE section, DWORD offset);
 int GetDIBits(HDC dc, HBITMAP bitmap, UINT start, UINT lines, void* bits, BITMAPINFO* info, UINT usage);
 int SetDIBits(HDC dc, HBITMAP bitmap, UINT start, UINT lines, const void* bits, const BITMAPINFO* info, UINT usage);
 int StretchDIBits(HDC dc, int x, int y, int width, int height, int sourceX, int sourceY, int sourceWidth,
@@ -176,16 +169,6 @@ int StretchDIBits(HDC dc, int x, int y, int width, int height, int sourceX, int 
 struct PALETTEENTRY {
     BYTE peRed, peGreen, peBlue, peFlags;
 };
-struct LOGPALETTE {
-    WORD palVersion;
-    WORD palNumEntries;
-    PALETTEENTRY palPalEntry[1];
-};
-HPALETTE CreatePalette(const LOGPALETTE* description);
-HPALETTE CreateHalftonePalette(HDC dc);  ///< 256 colours spread over the whole range
-HPALETTE SelectPalette(HDC dc, HPALETTE palette, BOOL background);
-UINT RealizePalette(HDC dc);  ///< a true-colour display changes 0 entries
-UINT GetPaletteEntries(HPALETTE palette, UINT start, UINT count, PALETTEENTRY* entries);
 
 // ---- Regions and clips
 
@@ -210,7 +193,6 @@ int IntersectClipRect(HDC dc, int left, int top, int right, int bottom);
 int ExcludeClipRect(HDC dc, int left, int top, int right, int bottom);
 int GetClipBox(HDC dc, RECT* box);
 BOOL RectVisible(HDC dc, const RECT* rectangle);
-BOOL PtVisible(HDC dc, int x, int y);
 
 // ---- Text. A text is as wide as the sum of its characters' whole-pixel advances.
 
@@ -313,8 +295,6 @@ constexpr UINT DT_PATH_ELLIPSIS = 0x4000;
 constexpr UINT DT_END_ELLIPSIS = 0x8000;
 constexpr UINT DT_HIDEPREFIX = 0x00100000;  ///< mnemonics aren't underlined
 int DrawText(HDC dc, LPCSTR text, int length, RECT* rectangle, UINT format);
-BOOL GrayString(HDC dc, HBRUSH brush, void* outputProcedure, LPARAM text, int length, int x, int y, int width,
-                int height);
 
 // ---- System colours and ready-made parts
 
@@ -443,5 +423,4 @@ BOOL InflateRect(RECT* rectangle, int x, int y);
 BOOL OffsetRect(RECT* rectangle, int x, int y);
 BOOL IntersectRect(RECT* out, const RECT* a, const RECT* b);
 BOOL UnionRect(RECT* out, const RECT* a, const RECT* b);
-BOOL SubtractRect(RECT* out, const RECT* a, const RECT* b);
 BOOL PtInRect(const RECT* rectangle, POINT point);

@@ -131,8 +131,6 @@ HICON CreateIconIndirect(const ICONINFO* information) {
     const auto mask = FindObject<BitmapObject>(information->hbmMask);
     const auto colour = FindObject<BitmapObject>(information->hbmColor);
     if (!mask) return nullptr;
-    mask->TakeUpSection();
-    if (colour) colour->TakeUpSection();
     const auto icon = std::make_shared<IconObject>();
     icon->images.push_back(ImageFromBitmaps(colour.get(), *mask));
     icon->size = icon->images[0].size;

@@ -129,8 +129,6 @@ int ImageList_Add(HIMAGELIST handle, HBITMAP image, HBITMAP maskHandle) {
     const auto list = FindList(handle);
     const auto bitmap = FindObject<BitmapObject>(image), mask = FindObject<BitmapObject>(maskHandle);
     if (!list || !bitmap) return -1;
-    bitmap->TakeUpSection();
-    if (mask) mask->TakeUpSection();
     std::lock_guard guard(list->lock);
     const bool isMasked = mask && list->flags & ILC_MASK;
     return AddStrip(*list, *bitmap->surface, [&](int x, int y, std::uint32_t) {
@@ -143,7 +141,6 @@ int ImageList_AddMasked(HIMAGELIST handle, HBITMAP image, COLORREF clear) {
     const auto list = FindList(handle);
     const auto bitmap = FindObject<BitmapObject>(image);
     if (!list || !bitmap) return -1;
-    bitmap->TakeUpSection();
     std::lock_guard guard(list->lock);
     const std::uint32_t clearPixel = clear == CLR_DEFAULT ? bitmap->surface->PixelAt(0, 0) : PixelOf(clear);
     const bool isMasked = clear != CLR_NONE && list->flags & ILC_MASK;
@@ -232,14 +229,5 @@ BOOL ImageList_GetIconSize(HIMAGELIST handle, int* width, int* height) {
     std::lock_guard guard(list->lock);
     *width = list->size.cx;
     *height = list->size.cy;
-    return TRUE;
-}
-
-BOOL ImageList_SetIconSize(HIMAGELIST handle, int width, int height) {
-    const auto list = FindList(handle);
-    if (!list || width <= 0 || height <= 0) return FALSE;
-    std::lock_guard guard(list->lock);
-    list->size = {width, height};
-    list->images.clear();
     return TRUE;
 }

@@ -37,7 +37,6 @@ BOOL ImageList_Draw(HIMAGELIST list, int index, HDC dc, int x, int y, UINT style
 BOOL ImageList_DrawEx(HIMAGELIST list, int index, HDC dc, int x, int y, int width, int height, COLORREF background,
                       COLORREF foreground, UINT style);
 BOOL ImageList_GetIconSize(HIMAGELIST list, int* width, int* height);
-BOOL ImageList_SetIconSize(HIMAGELIST list, int width, int height);  ///< empties the list
 
 // The drag image lies over a window and is hidden while that repaints. Points are counted from the corner of the
 // window.

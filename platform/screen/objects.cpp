@@ -37,8 +37,6 @@ HGDIOBJ StockFont(BYTE pitchAndFamily) {
 }
 
 std::array<HGDIOBJ, 18> MakeStockObjects() {
-    const auto palette = std::make_shared<PaletteObject>();
-    palette->entries.resize(20);
     constexpr BYTE Fixed = FIXED_PITCH | FF_MODERN, Variable = VARIABLE_PITCH | FF_SWISS;
     std::array<HGDIOBJ, 18> objects{};
     objects[WHITE_BRUSH] = StockBrush(BS_SOLID, RGB(255, 255, 255));
@@ -53,7 +51,6 @@ std::array<HGDIOBJ, 18> MakeStockObjects() {
     for (const int index : {OEM_FIXED_FONT, ANSI_FIXED_FONT, SYSTEM_FIXED_FONT}) objects[index] = StockFont(Fixed);
     for (const int index : {ANSI_VAR_FONT, SYSTEM_FONT, DEVICE_DEFAULT_FONT, DEFAULT_GUI_FONT})
         objects[index] = StockFont(Variable);
-    objects[DEFAULT_PALETTE] = Permanent(palette);
     return objects;
 }
 
@@ -85,12 +82,6 @@ BITMAP DescriptionOf(const BitmapObject& bitmap) {
     description.bmWidth = bitmap.surface->Width();
     description.bmHeight = bitmap.surface->Height();
     description.bmPlanes = 1;
-    if (bitmap.section) {
-        description.bmBitsPixel = static_cast<WORD>(bitmap.section->format.bits);
-        description.bmWidthBytes = static_cast<LONG>(bitmap.section->format.Stride());
-        description.bmBits = bitmap.section->bits.data();
-        return description;
-    }
     description.bmBitsPixel = bitmap.isOneBit ? 1 : 32;
     description.bmWidthBytes = (description.bmWidth * description.bmBitsPixel + 15) / 16 * 2;
     return description;
@@ -120,7 +111,6 @@ HBRUSH CreateSolidBrush(COLORREF colour) {
 HBRUSH CreatePatternBrush(HBITMAP pattern) {
     const auto bitmap = FindObject<BitmapObject>(pattern);
     if (!bitmap) return nullptr;
-    bitmap->TakeUpSection();
     const auto brush = std::make_shared<BrushObject>();
     brush->style = BS_PATTERN;
     brush->pattern = std::make_shared<Surface>(*bitmap->surface);
@@ -149,25 +139,6 @@ HGDIOBJ SelectObject(HDC handle, HGDIOBJ object) {
     return nullptr;
 }
 
-HGDIOBJ GetCurrentObject(HDC handle, UINT type) {
-    const auto dc = FindDeviceContext(handle);
-    if (!dc) return nullptr;
-    switch (type) {
-        case OBJ_PEN:
-            return dc->state.pen.handle;
-        case OBJ_BRUSH:
-            return dc->state.brush.handle;
-        case OBJ_PAL:
-            return dc->state.palette.handle;
-        case OBJ_FONT:
-            return dc->state.font.handle;
-        case OBJ_BITMAP:
-            return dc->bitmap.handle;
-        default:
-            return nullptr;
-    }
-}
-
 BOOL DeleteObject(HGDIOBJ handle) {
     const auto object = FindObject<DrawingObject>(handle);
     if (!object || std::dynamic_pointer_cast<DeviceContext>(object)) return FALSE;
@@ -185,7 +156,5 @@ int GetObject(HGDIOBJ handle, int size, void* description) {
         return Describe(LOGPEN{static_cast<UINT>(pen->style), {pen->width, 0}, pen->colour}, size, description);
     if (const auto brush = std::dynamic_pointer_cast<BrushObject>(any))
         return Describe(LOGBRUSH{brush->style, brush->colour, 0}, size, description);
-    if (const auto palette = std::dynamic_pointer_cast<PaletteObject>(any))
-        return Describe(static_cast<WORD>(palette->entries.size()), size, description);
     return 0;
 }

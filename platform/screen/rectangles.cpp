@@ -32,25 +32,6 @@ BOOL UnionRect(RECT* out, const RECT* a, const RECT* b) {
 }
 
 // Only a part over the whole width or height can be taken away: what remains is a rectangle.
-BOOL SubtractRect(RECT* out, const RECT* a, const RECT* b) {
-    const RECT whole = *a, part = Common(*a, *b);
-    *out = whole;
-    if (!IsEmpty(part)) {
-        if (part.top == whole.top && part.bottom == whole.bottom) {
-            if (part.left == whole.left)
-                out->left = part.right;
-            else if (part.right == whole.right)
-                out->right = part.left;
-        } else if (part.left == whole.left && part.right == whole.right) {
-            if (part.top == whole.top)
-                out->top = part.bottom;
-            else if (part.bottom == whole.bottom)
-                out->bottom = part.top;
-        }
-    }
-    if (IsEmpty(*out)) *out = {};
-    return !IsEmpty(*out);
-}
 
 BOOL PtInRect(const RECT* r, POINT point) {
     return point.x >= r->left && point.x < r->right && point.y >= r->top && point.y < r->bottom;

@@ -39,7 +39,7 @@ struct StoredPicture {
 std::optional<StoredPicture> PictureIn(std::span<const BYTE> bytes) {
     const auto start = StartOfBits(bytes);
     if (!start || *start > bytes.size()) return std::nullopt;
-    const auto format = FormatOfDib(reinterpret_cast<const BITMAPINFO*>(bytes.data()), DIB_RGB_COLORS, nullptr);
+    const auto format = FormatOfDib(reinterpret_cast<const BITMAPINFO*>(bytes.data()));
     return format ? std::optional<StoredPicture>({*format, bytes.subspan(*start)}) : std::nullopt;
 }
 

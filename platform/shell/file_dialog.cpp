@@ -193,7 +193,7 @@ void FileDialog::MakePanel() {
 bool FileDialog::TellPanel(UINT code) const {
     if (!panel_) return false;
     OFNOTIFY notice{{window_, 0, code}, &request_, nullptr};
-    return SendMessage(panel_, WM_NOTIFY, 0, reinterpret_cast<LPARAM>(&notice)) != 0;
+    return SendMessage(panel_, WM_NOTIFY, 0, &notice) != 0;
 }
 
 LRESULT FileDialog::AnswerPanel(UINT message, LPSTR out, int size) const {
@@ -297,8 +297,7 @@ void FileDialog::Begin() {
     types_ = ReadFilter(request_.lpstrFilter);
     type_ = request_.nFilterIndex >= 1 && request_.nFilterIndex <= types_.size() ? request_.nFilterIndex - 1 : 0;
     if (types_.empty()) types_.push_back({"*.*", {"*.*"}});
-    for (const FileType& type : types_)
-        SendMessage(Item(TypeList), CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(type.name.c_str()));
+    for (const FileType& type : types_) SendMessage(Item(TypeList), CB_ADDSTRING, 0, type.name.c_str());
     SendMessage(Item(TypeList), CB_SETCURSEL, type_, 0);
     view_.SetPatterns(types_[type_].patterns);
     MakePanel();

@@ -127,8 +127,7 @@ void FolderView::ShowPlaces() {
 
     const HWND list = Item(Places);
     SendMessage(list, CB_RESETCONTENT, 0, 0);
-    for (const std::string& place : places_)
-        SendMessage(list, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(place.c_str()));
+    for (const std::string& place : places_) SendMessage(list, CB_ADDSTRING, 0, place.c_str());
     SendMessage(list, CB_SETCURSEL, 0, 0);
     EnableWindow(Item(UpButton), folder_.size() > 3 && folder_ != root_);
 }

@@ -96,9 +96,9 @@ bool ShowText(HWND window, const std::string& text) {
     tool.lpszText = const_cast<LPSTR>(text.c_str());
     const POINT place = PlaceFor(window);
     SendMessage(tip, TTM_SETMAXTIPWIDTH, 0, WidestText);
-    SendMessage(tip, TTM_ADDTOOL, 0, reinterpret_cast<LPARAM>(&tool));
+    SendMessage(tip, TTM_ADDTOOL, 0, &tool);
     SendMessage(tip, TTM_TRACKPOSITION, 0, MAKELPARAM(place.x, place.y));
-    SendMessage(tip, TTM_TRACKACTIVATE, TRUE, reinterpret_cast<LPARAM>(&tool));
+    SendMessage(tip, TTM_TRACKACTIVATE, TRUE, &tool);
     RunUntilNextAct(tip);
     if (shownText == tip) CloseText();
     return true;

@@ -363,14 +363,6 @@ INT_PTR DialogBoxIndirectParam(HINSTANCE module, const DLGTEMPLATE* dialog, HWND
     });
 }
 
-BOOL MapDialogRect(HWND window, RECT* rectangle) {
-    return WithWindow(window, [&](Window& dialog) -> BOOL {
-        if (!dialog.dialog) return FALSE;
-        *rectangle = ToPixels(*rectangle, dialog.dialog->units);
-        return TRUE;
-    });
-}
-
 // ---- Controls by their ids
 
 HWND GetDlgItem(HWND window, int id) {
@@ -426,4 +418,12 @@ UINT IsDlgButtonChecked(HWND dialog, int id) {
 BOOL CheckRadioButton(HWND dialog, int first, int last, int checked) {
     for (int id = first; id <= last; ++id) CheckDlgButton(dialog, id, id == checked ? BST_CHECKED : BST_UNCHECKED);
     return TRUE;
+}
+
+BOOL MapDialogRect(HWND window, RECT* rectangle) {
+    return WithWindow(window, [&](Window& dialog) -> BOOL {
+        if (!dialog.dialog) return FALSE;
+        *rectangle = ToPixels(*rectangle, dialog.dialog->units);
+        return TRUE;
+    });
 }

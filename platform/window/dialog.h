@@ -39,11 +39,15 @@ INT_PTR DialogBoxIndirectParam(HINSTANCE module, const DLGTEMPLATE* dialog, HWND
 BOOL EndDialog(HWND dialog, INT_PTR result);
 LRESULT DefDlgProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam);
 BOOL IsDialogMessage(HWND dialog, MSG* message);  ///< works on plain windows too
-BOOL MapDialogRect(HWND dialog, RECT* rectangle);
 
 HWND GetDlgItem(HWND dialog, int id);
 int GetDlgCtrlID(HWND window);
+BOOL MapDialogRect(HWND dialog, RECT* rectangle);
 LRESULT SendDlgItemMessage(HWND dialog, int id, UINT message, WPARAM wParam, LPARAM lParam);
+template <typename T>
+LRESULT SendDlgItemMessage(HWND dialog, int id, UINT message, WPARAM wParam, T* object) {
+    return SendDlgItemMessage(dialog, id, message, wParam, reinterpret_cast<LPARAM>(object));
+}
 UINT GetDlgItemText(HWND dialog, int id, LPSTR out, int size);
 BOOL SetDlgItemText(HWND dialog, int id, LPCSTR text);
 UINT GetDlgItemInt(HWND dialog, int id, BOOL* translated, BOOL isSigned);

@@ -159,7 +159,7 @@ bool HandleMessage(Window& dialog, const MSG& message) {
     if (!isKey && !isCharacter && !isWithAlt) return false;
     if (isWithAlt) return HandleMnemonic(dialog, message.hwnd, static_cast<char32_t>(message.wParam));
     // Asked once for each message: some controls act on the question.
-    const LRESULT code = SendMessage(message.hwnd, WM_GETDLGCODE, message.wParam, reinterpret_cast<LPARAM>(&message));
+    const LRESULT code = SendMessage(message.hwnd, WM_GETDLGCODE, message.wParam, &message);
     if (code & DLGC_WANTMESSAGE) return false;
     if (isKey) return HandleKey(dialog, message, code);
     if (code & DLGC_WANTCHARS || message.wParam <= VK_SPACE) return false;

@@ -126,7 +126,7 @@ DWORD WaitServingMessages(HANDLE handle, DWORD milliseconds) {
 
 bool GetModalMessage(MSG* message, HWND idleOwner, WPARAM idleKind, HWND idleWindow) {
     if (idleOwner && !PeekMessage(message, nullptr, 0, 0, PM_NOREMOVE))
-        SendMessage(idleOwner, WM_ENTERIDLE, idleKind, reinterpret_cast<LPARAM>(idleWindow));
+        SendMessage(idleOwner, WM_ENTERIDLE, idleKind, idleWindow);
     if (GetMessage(message, nullptr, 0, 0) > 0) return true;
     PostQuitMessage(static_cast<int>(message->wParam));
     return false;

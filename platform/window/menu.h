@@ -27,7 +27,6 @@ HMENU LoadMenuIndirect(const void* menu);
 HMENU CreateMenu();
 HMENU CreatePopupMenu();
 BOOL DestroyMenu(HMENU menu);
-BOOL IsMenu(HMENU menu);
 HMENU GetMenu(HWND window);
 BOOL SetMenu(HWND window, HMENU menu);
 BOOL DrawMenuBar(HWND window);

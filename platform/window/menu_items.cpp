@@ -149,8 +149,6 @@ BOOL DestroyMenu(HMENU menu) {
     return TRUE;
 }
 
-BOOL IsMenu(HMENU menu) { return MenuRecord(menu) != nullptr; }
-
 HMENU GetSubMenu(HMENU menu, int position) {
     return WithItem(menu, static_cast<UINT>(position), MF_BYPOSITION, nullptr,
                     [](const MenuPlace& place) { return place.Item().popup; });

@@ -106,8 +106,7 @@ private:
 
     void Notify(int code, int position) {
         SendMessage(bar_.target, bar_.isVertical ? WM_VSCROLL : WM_HSCROLL,
-                    MAKEWPARAM(static_cast<DWORD>(code), static_cast<DWORD>(position)),
-                    reinterpret_cast<LPARAM>(bar_.control));
+                    MAKEWPARAM(static_cast<DWORD>(code), static_cast<DWORD>(position)), bar_.control);
         if (bar_.window.isDestroyed || IsEmpty(Area())) return;
         const HDC dc = OpenContext(bar_.window, WindowPart::Frame);
         DrawScrollBar(dc, Area(), bar_.isVertical, bar_.state);
@@ -310,18 +309,6 @@ BOOL GetScrollRange(HWND window, int bar, int* minimum, int* maximum) {
     *minimum = information.nMin;
     *maximum = information.nMax;
     return found;
-}
-
-BOOL ShowScrollBar(HWND window, int bar, BOOL show) {
-    return WithWindow(window, [&](Window& record) {
-        if (bar == SB_CTL) {
-            ShowWindow(window, show ? SW_SHOW : SW_HIDE);
-            return TRUE;
-        }
-        if (bar != SB_VERT) ShowBar(record, SB_HORZ, show);
-        if (bar != SB_HORZ) ShowBar(record, SB_VERT, show);
-        return TRUE;
-    });
 }
 
 BOOL EnableScrollBar(HWND window, UINT bar, UINT arrows) {

@@ -251,11 +251,9 @@ HANDLE RemoveProp(HWND window, LPCSTR name) {
 int GetWindowText(HWND window, LPSTR out, int size) {
     if (size <= 0) return 0;
     out[0] = 0;
-    return static_cast<int>(SendMessage(window, WM_GETTEXT, static_cast<WPARAM>(size), reinterpret_cast<LPARAM>(out)));
+    return static_cast<int>(SendMessage(window, WM_GETTEXT, static_cast<WPARAM>(size), out));
 }
 
 int GetWindowTextLength(HWND window) { return static_cast<int>(SendMessage(window, WM_GETTEXTLENGTH, 0, 0)); }
 
-BOOL SetWindowText(HWND window, LPCSTR text) {
-    return SendMessage(window, WM_SETTEXT, 0, reinterpret_cast<LPARAM>(text)) != 0;
-}
+BOOL SetWindowText(HWND window, LPCSTR text) { return SendMessage(window, WM_SETTEXT, 0, text) != 0; }

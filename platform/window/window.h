@@ -260,6 +260,11 @@ LRESULT DispatchMessage(const MSG* message);
 BOOL WaitMessage();
 void PostQuitMessage(int exitCode);
 LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
+/// With a record, a text or a handle.
+template <typename T>
+LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, T* object) {
+    return SendMessage(window, message, wParam, reinterpret_cast<LPARAM>(object));
+}
 BOOL PostMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 inline const HWND HWND_BROADCAST = reinterpret_cast<HWND>(INT_PTR{0xFFFF});
 LRESULT CallWindowProc(WNDPROC procedure, HWND window, UINT message, WPARAM wParam, LPARAM lParam);
@@ -303,8 +308,8 @@ int ReleaseDC(HWND window, HDC dc);
 
 BOOL InvalidateRect(HWND window, const RECT* rectangle, BOOL erase);  ///< never paints
 BOOL ValidateRect(HWND window, const RECT* rectangle);
-BOOL UpdateWindow(HWND window);  ///< paints at once, when there is something to paint
 BOOL GetUpdateRect(HWND window, RECT* rectangle, BOOL erase);
+BOOL UpdateWindow(HWND window);  ///< paints at once, when there is something to paint
 constexpr UINT RDW_INVALIDATE = 0x0001;
 constexpr UINT RDW_ERASE = 0x0004;
 constexpr UINT RDW_VALIDATE = 0x0008;
@@ -360,7 +365,6 @@ BOOL GetScrollInfo(HWND window, int bar, SCROLLINFO* information);
 int SetScrollPos(HWND window, int bar, int position, BOOL redraw);
 int GetScrollPos(HWND window, int bar);
 BOOL GetScrollRange(HWND window, int bar, int* minimum, int* maximum);
-BOOL ShowScrollBar(HWND window, int bar, BOOL show);
 constexpr UINT ESB_ENABLE_BOTH = 0;
 constexpr UINT ESB_DISABLE_BOTH = 3;
 BOOL EnableScrollBar(HWND window, UINT bar, UINT arrows);

@@ -114,8 +114,8 @@ INT_PTR EffectPage::OnMessage(HWND page, UINT message, WPARAM wParam, LPARAM lPa
 void EffectPage::SetUp(HWND page) {
     const HWND logo = GetDlgItem(page, LogoControl);
     SendMessage(logo, QVLOGOM_CLEARBUTTONS, 0, 0);
-    SendMessage(logo, QVLOGOM_ADDBUTTON, AboutCommand, reinterpret_cast<LPARAM>("About"));
-    SendMessage(logo, QVLOGOM_ADDBUTTON, HelpCommand, reinterpret_cast<LPARAM>("?"));
+    SendMessage(logo, QVLOGOM_ADDBUTTON, AboutCommand, "About");
+    SendMessage(logo, QVLOGOM_ADDBUTTON, HelpCommand, "?");
     SetWindowText(logo, ShortName(effectId_).c_str());
     for (const auto& control : controls_) control->SetUp(page);
     if (!IsConnected()) return;

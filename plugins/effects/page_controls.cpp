@@ -56,8 +56,7 @@ bool CheckButton::OnCommand(HWND page, int id, WORD notice) {
 
 void ChoiceList::SetUp(HWND page) {
     for (const Item& item : items_) {
-        const LRESULT index =
-            SendDlgItemMessage(page, id_, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(PackText(item.text)));
+        const LRESULT index = SendDlgItemMessage(page, id_, CB_ADDSTRING, 0, PackText(item.text));
         SendDlgItemMessage(page, id_, CB_SETITEMDATA, static_cast<WPARAM>(index), item.value);
     }
 }

@@ -207,7 +207,7 @@ DWORD SettingsPageBase::NumberOf(int edit, DWORD lowest, DWORD highest) const {
 void SettingsPageBase::EmptyBox(int box) const { SendDlgItemMessage(window_, box, CB_RESETCONTENT, 0, 0); }
 
 void SettingsPageBase::AddItem(int box, const std::string& text, DWORD data) const {
-    const LRESULT item = SendDlgItemMessage(window_, box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str()));
+    const LRESULT item = SendDlgItemMessage(window_, box, CB_ADDSTRING, 0, text.c_str());
     SendDlgItemMessage(window_, box, CB_SETITEMDATA, static_cast<WPARAM>(item), static_cast<LPARAM>(data));
 }
 

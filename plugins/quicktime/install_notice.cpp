@@ -40,7 +40,7 @@ INT_PTR CQTInstallNotice::DialogProcedure(HWND dialog, UINT message, WPARAM wPar
         case WM_INITDIALOG: {
             SetWindowLong(dialog, DWL_USER, lParam);
             SendDlgItemMessage(dialog, NoticePicture, QVSTM_LOADBITMAP, reinterpret_cast<WPARAM>(PlugInModule()),
-                               reinterpret_cast<LPARAM>(MAKEINTRESOURCE(MoviePicture)));
+                               MAKEINTRESOURCE(MoviePicture));
             QvWndCenter(dialog, nullptr, nullptr, OneThirdDown);
             if (!reinterpret_cast<CQTInstallNotice*>(lParam)->offersCheckBox_)
                 ShowWindow(GetDlgItem(dialog, NoticeCheck), SW_HIDE);

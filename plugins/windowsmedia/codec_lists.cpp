@@ -10,7 +10,7 @@ void WmCodec_FillCodecCombo(HWND combo, WMCodecKind kind) {
     for (DWORD i = 0; SUCCEEDED(codecs->GetCodecName(kind, i, &name)); ++i) {
         WM_STREAM_CONFIG stream;
         codecs->GetCodecFormat(kind, i, 0, &stream, nullptr);
-        const LRESULT item = SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(FromWide(name).c_str()));
+        const LRESULT item = SendMessage(combo, CB_ADDSTRING, 0, FromWide(name).c_str());
         const DWORD data = stream.isSound ? stream.sound.wFormatTag : stream.compression;
         SendMessage(combo, CB_SETITEMDATA, static_cast<WPARAM>(item), static_cast<LPARAM>(data));
     }
@@ -26,7 +26,7 @@ std::vector<WAVEFORMATEX> WmCodec_FillAudioFormatCombo(HWND combo, WORD tag) {
         for (DWORD i = 0; SUCCEEDED(codecs->GetCodecFormat(WMCodecKind::Sound, codec, i, &stream, &text)); ++i) {
             if (stream.sound.wFormatTag != tag) continue;
             formats.push_back(stream.sound);
-            SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(FromWide(text).c_str()));
+            SendMessage(combo, CB_ADDSTRING, 0, FromWide(text).c_str());
         }
     return formats;
 }

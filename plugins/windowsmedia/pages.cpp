@@ -127,7 +127,7 @@ HRESULT VideoPage::OnActivate() {
     WmCodec_FillCodecCombo(GetDlgItem(Window(), FormatBox), WMCodecKind::Video);
     for (DWORD i = 0; i <= WMSizeCustom; ++i) {
         const std::string text = PlugInText(FirstSizeText + i);
-        SendDlgItemMessage(Window(), SizeBox, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text.c_str()));
+        SendDlgItemMessage(Window(), SizeBox, CB_ADDSTRING, 0, text.c_str());
         SendDlgItemMessage(Window(), SizeBox, CB_SETITEMDATA, i, static_cast<LPARAM>(i));
     }
     SendDlgItemMessage(Window(), QualityBar, QVTBM_SETRANGE, 0, MAKELPARAM(0, 100));

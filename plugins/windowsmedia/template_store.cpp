@@ -341,8 +341,8 @@ HRESULT QvWMF_FillTemplatesCombo(HWND combo, BOOL withSystem, BOOL withCustom, B
             if (name.empty() || (isCustom && editableOnly && isLocked)) return true;
             auto* const item = new ComboItem{id, {}};
             lstrcpyn(item->name, name.c_str(), static_cast<int>(sizeof item->name));
-            const LRESULT index = SendMessage(combo, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(item->name));
-            SendMessage(combo, CB_SETITEMDATA, static_cast<WPARAM>(index), reinterpret_cast<LPARAM>(item));
+            const LRESULT index = SendMessage(combo, CB_ADDSTRING, 0, item->name);
+            SendMessage(combo, CB_SETITEMDATA, static_cast<WPARAM>(index), item);
             return true;
         });
     }

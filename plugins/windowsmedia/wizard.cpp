@@ -43,8 +43,7 @@ std::string TextOf(HWND window) {
 
 void ChooseRate(const Page& page) {
     const HWND box = page.Item(ResampleBox);
-    for (const DWORD rate : Rates)
-        SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(std::to_string(rate).c_str()));
+    for (const DWORD rate : Rates) SendMessage(box, CB_ADDSTRING, 0, std::to_string(rate).c_str());
     WPARAM chosen = std::size(Rates) - 1;
     for (WPARAM i = 0; i < std::size(Rates); ++i)
         if (Rates[i] == page.wizard.resampleRate) chosen = i;

@@ -110,7 +110,7 @@ DWORD AvailableCommands(Spread& spread) {
     DWORD commands = 0;
     if (spread.state == SpreadState::Editing) {
         DWORD start = 0, end = 0;
-        SendMessage(spread.edit, EM_GETSEL, reinterpret_cast<WPARAM>(&start), reinterpret_cast<LPARAM>(&end));
+        SendMessage(spread.edit, EM_GETSEL, reinterpret_cast<WPARAM>(&start), &end);
         if (SendMessage(spread.edit, EM_CANUNDO, 0, 0)) commands |= QVSPCOMMAND_UNDO;
         if (start != end) commands |= QVSPCOMMAND_COPY | QVSPCOMMAND_CLEAR;
         if (IsClipboardFormatAvailable(CF_TEXT)) commands |= QVSPCOMMAND_PASTE;

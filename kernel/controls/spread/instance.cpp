@@ -165,7 +165,7 @@ std::string_view TextOf(const QVSPREADCELL& cell) {
 
 LRESULT Notify(Spread& spread, NMHDR* header, UINT code) {
     *header = {spread.window, static_cast<UINT_PTR>(GetWindowLong(spread.window, GWL_ID)), code};
-    return SendMessage(spread.notifyWindow, WM_NOTIFY, header->idFrom, reinterpret_cast<LPARAM>(header));
+    return SendMessage(spread.notifyWindow, WM_NOTIFY, header->idFrom, header);
 }
 
 LRESULT Notify(Spread& spread, UINT code) {

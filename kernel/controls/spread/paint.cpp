@@ -282,8 +282,7 @@ void PaintGrid(Spread& spread) {
     const HGDIOBJ font = SelectObject(dc, spread.font);
     SetTextColor(dc, spread.textColour);
     SetBkColor(dc, spread.windowColour);
-    SendMessage(GetParent(spread.window), QVSPREAD_CTLCOLOR, reinterpret_cast<WPARAM>(dc),
-                reinterpret_cast<LPARAM>(spread.window));
+    SendMessage(GetParent(spread.window), QVSPREAD_CTLCOLOR, reinterpret_cast<WPARAM>(dc), spread.window);
     spread.textColour = GetTextColor(dc);
     spread.windowColour = GetBkColor(dc);
 
@@ -302,8 +301,7 @@ void PaintGrid(Spread& spread) {
 
 void EraseGround(Spread& spread, HDC dc) {
     if (!spread.isLayoutDue && spread.state != SpreadState::Locked && spread.state != SpreadState::NoSource) return;
-    SendMessage(GetParent(spread.window), WM_CTLCOLOREDIT, reinterpret_cast<WPARAM>(dc),
-                reinterpret_cast<LPARAM>(spread.window));
+    SendMessage(GetParent(spread.window), WM_CTLCOLOREDIT, reinterpret_cast<WPARAM>(dc), spread.window);
     RECT client{};
     GetClientRect(spread.window, &client);
     ExtTextOut(dc, 0, 0, ETO_OPAQUE, &client, "", 0, nullptr);

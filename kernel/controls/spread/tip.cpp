@@ -52,7 +52,7 @@ void Show(Spread& spread, ClippedCell& clipped) {
     SendMessage(spread.tip, WM_SETFONT, reinterpret_cast<WPARAM>(clipped.font), FALSE);
     RECT place = clipped.place;
     MapWindowPoints(spread.window, nullptr, reinterpret_cast<POINT*>(&place), 2);
-    SendMessage(spread.tip, TTM_ADJUSTRECT, TRUE, reinterpret_cast<LPARAM>(&place));
+    SendMessage(spread.tip, TTM_ADJUSTRECT, TRUE, &place);
     SendMessage(spread.tip, TTM_TRACKPOSITION, 0, MAKELPARAM(place.left, place.top));
     SendMessage(spread.tip, TTM_TRACKACTIVATE, TRUE, record);
 }

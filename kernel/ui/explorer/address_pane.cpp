@@ -24,7 +24,7 @@ void ExplorerAddress::Create() {
 }
 
 void ExplorerAddress::Show() const {
-    SendMessage(window_, CBEM_SETIMAGELIST, 0, reinterpret_cast<LPARAM>(explorer_.smallImages));
+    SendMessage(window_, CBEM_SETIMAGELIST, 0, explorer_.smallImages);
     ShowWindow(window_, explorer_.hasTopBand ? SW_SHOW : SW_HIDE);
 }
 
@@ -38,7 +38,7 @@ void ExplorerAddress::Insert(const _EXPITEM& item, int depth, std::string treePa
                                .iImage = item.image,
                                .iSelectedImage = item.openImage,
                                .iIndent = depth};
-    SendMessage(window_, CBEM_INSERTITEM, 0, reinterpret_cast<LPARAM>(&entry));
+    SendMessage(window_, CBEM_INSERTITEM, 0, &entry);
     paths_.push_back(std::move(treePath));
 }
 
@@ -76,7 +76,7 @@ void ExplorerAddress::ShowEntry(int entry) {
         std::string text = shown_->Own()->Name() + '\\';
         for (LONG i = 0; i < patterns->count; ++i) text += (i ? ";" : "") + std::string(QvList_Item<char>(patterns, i));
         const COMBOBOXEXITEM item{.mask = CBEIF_TEXT, .iItem = entry, .pszText = text.data()};
-        SendMessage(window_, CBEM_SETITEM, 0, reinterpret_cast<LPARAM>(&item));
+        SendMessage(window_, CBEM_SETITEM, 0, &item);
     }
     SendMessage(window_, CB_SETCURSEL, static_cast<WPARAM>(entry), 0);
 }

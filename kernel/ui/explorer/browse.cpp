@@ -22,8 +22,7 @@ DWORD ExplorerBrowse::Run(void* context) {
     const std::unique_ptr<Errand> errand(static_cast<Errand*>(context));
     const bool isReady = SUCCEEDED(CoInitialize(nullptr));
     FolderListing listing;
-    while (SendMessage(errand->window, EXPLORER_BROWSESTEP, 0, reinterpret_cast<LPARAM>(&listing)))
-        listing.Run(errand->storage.Get());
+    while (SendMessage(errand->window, EXPLORER_BROWSESTEP, 0, &listing)) listing.Run(errand->storage.Get());
     if (isReady) CoUninitialize();
     return 0;
 }

@@ -86,7 +86,7 @@ LRESULT Explorer::Tell(_EXPNOTIFY& notice, HWND from) {
     notice.hwndFrom = from ? from : window;
     if (!notice.idFrom) notice.idFrom = static_cast<UINT_PTR>(id_);
     notice.storage = kept.Get();
-    return SendMessage(host, WM_NOTIFY, static_cast<WPARAM>(id_), reinterpret_cast<LPARAM>(&notice));
+    return SendMessage(host, WM_NOTIFY, static_cast<WPARAM>(id_), &notice);
 }
 
 bool Explorer::Offer(UINT code, UniqueList& items, _EXPNOTIFY notice, HWND from) {

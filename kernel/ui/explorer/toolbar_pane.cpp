@@ -54,14 +54,11 @@ void ExplorerToolbar::MakeWindow() {
 }
 
 void ExplorerToolbar::Fill(const TBBUTTON* buttons, int count) {
-    const auto setImages = [this](UINT message, HIMAGELIST images) {
-        SendMessage(window_, message, 0, reinterpret_cast<LPARAM>(images));
-    };
+    const auto setImages = [this](UINT message, HIMAGELIST images) { SendMessage(window_, message, 0, images); };
     setImages(TB_SETIMAGELIST, normal_);
     setImages(TB_SETHOTIMAGELIST, hot_);
     setImages(TB_SETDISABLEDIMAGELIST, disabled_);
-    if (buttons && count > 0)
-        SendMessage(window_, TB_ADDBUTTONS, static_cast<WPARAM>(count), reinterpret_cast<LPARAM>(buttons));
+    if (buttons && count > 0) SendMessage(window_, TB_ADDBUTTONS, static_cast<WPARAM>(count), buttons);
     SendMessage(window_, TB_AUTOSIZE, 0, 0);
     QvGetToolbarSize(window_, &size_);
 }
@@ -92,8 +89,7 @@ void ExplorerToolbar::Detach() const {
 
 void ExplorerToolbar::MakeAnew() {
     std::vector<TBBUTTON> buttons(static_cast<std::size_t>(SendMessage(window_, TB_BUTTONCOUNT, 0, 0)));
-    for (std::size_t i = 0; i < buttons.size(); ++i)
-        SendMessage(window_, TB_GETBUTTON, i, reinterpret_cast<LPARAM>(&buttons[i]));
+    for (std::size_t i = 0; i < buttons.size(); ++i) SendMessage(window_, TB_GETBUTTON, i, &buttons[i]);
     Detach();
     DestroyWindow(window_);
     MakeWindow();

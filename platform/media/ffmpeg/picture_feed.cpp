@@ -32,7 +32,7 @@ PictureForm FormFor(const AVCodecContext& encoder, DWORD fieldOrder) {
 }
 
 PictureFeed::PictureFeed(const BITMAPINFOHEADER& header, const PictureForm& form) : form_(form) {
-    const auto format = FormatOfDib(reinterpret_cast<const BITMAPINFO*>(&header), DIB_RGB_COLORS, nullptr);
+    const auto format = FormatOfDib(reinterpret_cast<const BITMAPINFO*>(&header));
     if (!format || format->compression == BI_RLE4 || format->compression == BI_RLE8)
         throw MediaFailure{AVERROR(EINVAL)};
     bitmaps_ = *format;

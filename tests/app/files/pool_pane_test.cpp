@@ -97,7 +97,7 @@ struct PoolPane : testing::Test {
     static HWND Grid() { return Child(GridId); }
     static std::vector<std::string> Selected() {
         std::vector<QVSPREADRANGE> ranges(static_cast<std::size_t>(SendMessage(Grid(), QVSPM_GETRANGECOUNT, 0, 0)));
-        SendMessage(Grid(), QVSPM_GETRANGES, ranges.size(), reinterpret_cast<LPARAM>(ranges.data()));
+        SendMessage(Grid(), QVSPM_GETRANGES, ranges.size(), ranges.data());
         std::vector<std::string> names;
         for (const QVSPREADRANGE& range : ranges)
             for (DWORD row = std::min(range.firstRow, range.secondRow);
@@ -107,9 +107,9 @@ struct PoolPane : testing::Test {
     }
     static POINT At(DWORD row, int column) {
         QVSPREADHEADER header{};
-        SendMessage(Grid(), QVSPM_GETHEADERMETRICS, 0, reinterpret_cast<LPARAM>(&header));
+        SendMessage(Grid(), QVSPM_GETHEADERMETRICS, 0, &header);
         QVSPREADLAYOUT layout{};
-        SendMessage(Grid(), QVSPM_GETCOLUMNS, 0, reinterpret_cast<LPARAM>(&layout));
+        SendMessage(Grid(), QVSPM_GETCOLUMNS, 0, &layout);
         LONG x = header.rowHeaderWidth;
         const _spreadcol* shown = layout.columns;
         while (shown->value != column) x += shown++->pixelWidth;

@@ -28,7 +28,7 @@ struct Notes : Pane {
                                              pane.window, nullptr, nullptr, nullptr);
                 notes.list = CreateWindowEx(0, "ListBox", "", WS_CHILD | WS_VISIBLE | WS_VSCROLL, 10, 40, 100, 60,
                                             pane.window, nullptr, nullptr, nullptr);
-                for (int i = 0; i < 50; ++i) SendMessage(notes.list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>("row"));
+                for (int i = 0; i < 50; ++i) SendMessage(notes.list, LB_ADDSTRING, 0, "row");
                 return 0;
             case WM_SETFOCUS:
                 SetFocus(notes.field);

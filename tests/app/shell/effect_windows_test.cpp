@@ -135,10 +135,7 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
 
     type("Whisper");
     Click(DeletePreset);
-    user::Then([] {
-        EXPECT_LT(
-            SendDlgItemMessage(Dialog(), PresetCombo, CB_FINDSTRINGEXACT, -1, reinterpret_cast<LPARAM>("Whisper")), 0);
-    });
+    user::Then([] { EXPECT_LT(SendDlgItemMessage(Dialog(), PresetCombo, CB_FINDSTRINGEXACT, -1, "Whisper"), 0); });
     Click(CancelButton);
     EXPECT_TRUE(FxView_EditChainEntry(chain, 0, name));
     EXPECT_EQ(name, "Default all parameters") << "another one with the same settings";
@@ -154,10 +151,7 @@ TEST_F(EffectWindows, TheKeyboardReachesPresetsAndNumbers) {
     user::Then([] { EXPECT_EQ(TextOf(GetFocus()), "48000") << "in place of the number that was there"; });
     user::Key(VK_ESCAPE);
     FxView_EditChainEntry(Chain(), 0, "");
-    user::Then([] {
-        EXPECT_GE(SendDlgItemMessage(Dialog(), PresetCombo, CB_FINDSTRINGEXACT, -1, reinterpret_cast<LPARAM>("Studio")),
-                  0);
-    });
+    user::Then([] { EXPECT_GE(SendDlgItemMessage(Dialog(), PresetCombo, CB_FINDSTRINGEXACT, -1, "Studio"), 0); });
     user::Key(VK_ESCAPE);
     FxView_EditChainEntry(Chain(), 0, "");
 }

@@ -272,7 +272,7 @@ TEST_F(Panes, TheMainToolbarShowsWhatIsPossible) {
     const auto canRemove = [&] { return SendMessage(frame->toolbar, TB_ISBUTTONENABLED, COMMAND_REMOVE, 0) != 0; };
     const auto widthOfRemove = [&] {
         RECT place{};
-        SendMessage(frame->toolbar, TB_GETRECT, COMMAND_REMOVE, reinterpret_cast<LPARAM>(&place));
+        SendMessage(frame->toolbar, TB_GETRECT, COMMAND_REMOVE, &place);
         return place.right - place.left;
     };
     EXPECT_TRUE(canRemove());

@@ -113,7 +113,7 @@ protected:
     }
     static std::string CellText(HWND grid, WORD row, WORD column) {
         QVSPREADQUERY query{.row = row, .column = column};
-        SendMessage(grid, QVSPM_QUERYCELL, 0, reinterpret_cast<LPARAM>(&query));
+        SendMessage(grid, QVSPM_QUERYCELL, 0, &query);
         return {query.text, static_cast<std::size_t>(query.length)};
     }
 
@@ -233,8 +233,7 @@ TEST_F(ScriptPanes, EffectsGoWhereTheyAreSentAndOnlyTheChosenOnes) {
     const CLSID a = AddOneClass, b = BytesOnlyClass, c = HalfRateClass, d = MonoClass;
     AddEffects({a, b, c, d});
     const auto press = [](UINT command) {
-        SendMessage(GetTopWindow(ScriptPane()->window), WM_COMMAND, command,
-                    reinterpret_cast<LPARAM>(OfClass("ToolbarWindow32")));
+        SendMessage(GetTopWindow(ScriptPane()->window), WM_COMMAND, command, OfClass("ToolbarWindow32"));
         Serve();
     };
     constexpr UINT Remove = 40215, Up = 40217, Down = 40218;

@@ -33,7 +33,7 @@ protected:
     std::string Colour() const {
         user::ServeMessages();
         QVDIBPIXEL colour{};
-        SendMessage(picker, QVCPM_GETCOLOR, 0, reinterpret_cast<LPARAM>(&colour));
+        SendMessage(picker, QVCPM_GETCOLOR, 0, &colour);
         char text[32];
         std::snprintf(text, sizeof text, "%.0f %.0f %.0f", colour.red * 255, colour.green * 255, colour.blue * 255);
         return text;
@@ -76,13 +76,13 @@ TEST_F(ColourPickerTest, TakesNumbersKeysAndPresses) {
     user::SavePicture(picker, "colour_picker");
 
     const QVHSL grey{0.5, 0, 0.5, 1};
-    SendMessage(picker, QVCPM_SETHSL, 0, reinterpret_cast<LPARAM>(&grey));
+    SendMessage(picker, QVCPM_SETHSL, 0, &grey);
     QVHSL hsl{};
-    SendMessage(picker, QVCPM_GETHSL, 0, reinterpret_cast<LPARAM>(&hsl));
+    SendMessage(picker, QVCPM_GETHSL, 0, &hsl);
     EXPECT_EQ(hsl.hue, 0.5) << "greys keep the hue that was chosen";
 
     const QVDIBPIXEL red{.red = 1, .alpha = 1};
-    SendMessage(picker, QVCPM_SETCOLOR, 0, reinterpret_cast<LPARAM>(&red));
+    SendMessage(picker, QVCPM_SETCOLOR, 0, &red);
     user::MoveTo(picker, 350, 20);
     user::Press();
     user::MoveTo(picker, 0, 20);

@@ -139,7 +139,7 @@ TEST_F(Looks, OfTextsAndPictures) {
     int x = 240;
     for (const DWORD style : {DWORD{0}, QVSTS_STRETCH, QVSTS_OWNCOLOURS, WS_DISABLED}) {
         const HWND picture = Make(QVSTATIC_CLASS, "", style, {x, 12, x + 60, 72});
-        SendMessage(picture, QVSTM_SETBITMAP, 0, reinterpret_cast<LPARAM>(SmallPicture()));
+        SendMessage(picture, QVSTM_SETBITMAP, 0, SmallPicture());
         x += 70;
     }
     ExpectPictures();

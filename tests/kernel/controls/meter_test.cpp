@@ -32,7 +32,7 @@ protected:
             CreateWindow(QVMETER_CLASS, "", WS_CHILD | WS_VISIBLE | style, place.left, place.top,
                          place.right - place.left, place.bottom - place.top, parent, ChildId(1), nullptr, nullptr);
         SendMessage(meter, QVMEM_SETCHANNELS, 0, static_cast<LPARAM>(levels.size()));
-        SendMessage(meter, QVMEM_SETLEVELS, MAKEWPARAM(0, levels.size()), reinterpret_cast<LPARAM>(levels.data()));
+        SendMessage(meter, QVMEM_SETLEVELS, MAKEWPARAM(0, levels.size()), levels.data());
         return meter;
     }
 
@@ -101,8 +101,8 @@ TEST_F(Meter, ChangesItsRangeByMenu) {
     user::ServeMessages();
     EXPECT_EQ(SendMessage(meter, QVMEM_GETSHOWNRANGE, 0, 0), 16);
     EXPECT_EQ(ranges, 1);
-    SendMessage(meter, QVMEM_SETFORMAT, 0, reinterpret_cast<LPARAM>("%s%n"));
+    SendMessage(meter, QVMEM_SETFORMAT, 0, "%s%n");
     char format[16] = "";
-    SendMessage(meter, QVMEM_GETFORMAT, sizeof format, reinterpret_cast<LPARAM>(format));
+    SendMessage(meter, QVMEM_GETFORMAT, sizeof format, format);
     EXPECT_STREQ(format, "%.1f");
 }

@@ -35,21 +35,21 @@ protected:
     }
     std::vector<LONG> Levels() const {
         std::vector<LONG> levels(8, -1);
-        SendMessage(pan, QVPANM_GETLEVELS, 0, reinterpret_cast<LPARAM>(levels.data()));
+        SendMessage(pan, QVPANM_GETLEVELS, 0, levels.data());
         return levels;
     }
     QVPANPOSITION Position() const {
         QVPANPOSITION position{};
-        SendMessage(pan, QVPANM_GETPOSITION, 0, reinterpret_cast<LPARAM>(&position));
+        SendMessage(pan, QVPANM_GETPOSITION, 0, &position);
         return position;
     }
     void Place(double x, double y, LONG zone) const {
         const QVPANPOSITION position{x, y, zone, 0xFF};
-        SendMessage(pan, QVPANM_SETPOSITION, 0, reinterpret_cast<LPARAM>(&position));
+        SendMessage(pan, QVPANM_SETPOSITION, 0, &position);
     }
     std::string Text() const {
         char text[80];
-        SendMessage(pan, QVPANM_GETTEXT, sizeof text, reinterpret_cast<LPARAM>(text));
+        SendMessage(pan, QVPANM_GETTEXT, sizeof text, text);
         return text;
     }
 
@@ -73,7 +73,7 @@ TEST_F(Pan, GivesEachSpeakerItsLevel) {
     EXPECT_THAT(Levels(), testing::ElementsAre(50, 55, 50, 55, 50, 55, 50, 55));
     EXPECT_EQ(Text(), "Center, Center");
     const QVPANSTATE corner{-1, -1, 9, 0, 0xFF, 0};
-    SendMessage(pan, QVPANM_SETSTATE, FALSE, reinterpret_cast<LPARAM>(&corner));
+    SendMessage(pan, QVPANM_SETSTATE, FALSE, &corner);
     EXPECT_THAT(Levels(), testing::ElementsAre(100, 0, 0, 0, 0, 0, 0, 0));
     EXPECT_EQ(Text(), "Left: 100 %, Front: 100 %");
     SendMessage(pan, QVPANM_SETSPEAKERS, 0, 0x05);

@@ -92,7 +92,7 @@ protected:
     }
 
     LRESULT Send(UINT message, WPARAM wParam = 0, const void* lParam = nullptr) const {
-        return SendMessage(grid, message, wParam, reinterpret_cast<LPARAM>(lParam));
+        return SendMessage(grid, message, wParam, lParam);
     }
     LRESULT Send(UINT message, WPARAM wParam, DWORD lParam) const {
         return SendMessage(grid, message, wParam, static_cast<LPARAM>(lParam));

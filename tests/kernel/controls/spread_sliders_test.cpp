@@ -26,8 +26,8 @@ protected:
                             200, nullptr, nullptr, nullptr, nullptr);
         const QVSPREADLAYOUT layout{4, 4, 0, columns, "Name\0Gain\0Depth\0Pan"};
         QVSPREADHEADER header{.flags = QVSPHEADER_NOAPPENDROW, .numberLimit = QVSPREAD_MAXINDEX, .extraRowHeight = 2};
-        SendMessage(grid, QVSPM_SETCOLUMNS, 0, reinterpret_cast<LPARAM>(&layout));
-        SendMessage(grid, QVSPM_SETHEADEROPTIONS, 0, reinterpret_cast<LPARAM>(&header));
+        SendMessage(grid, QVSPM_SETCOLUMNS, 0, &layout);
+        SendMessage(grid, QVSPM_SETHEADEROPTIONS, 0, &header);
         headerHeight = header.columnHeaderHeight;
         const QVSPREADSOURCE source{
             .client = {this},
@@ -35,7 +35,7 @@ protected:
             .GetCell = [](QVSPREADSOURCE* s, DWORD row, DWORD column, DWORD) { return Test(s).Cell(s, row, column); },
             .SetText = [](QVSPREADSOURCE* s, DWORD row, DWORD column, DWORD,
                           LPCSTR text) { return Test(s).Take(row, column, text); }};
-        SendMessage(grid, QVSPM_SETSOURCE, 0, reinterpret_cast<LPARAM>(&source));
+        SendMessage(grid, QVSPM_SETSOURCE, 0, &source);
         SetFocus(grid);
         user::ServeMessages();
     }

@@ -86,7 +86,7 @@ TEST_F(StaticControl, PlacesPictures) {
         SCOPED_TRACE(testing::Message() << row.width << " " << row.style);
         const HWND control = Make(row.style);
         std::vector<DWORD> picture = BluePicture(row.width, row.height, row.bits);
-        EXPECT_TRUE(SendMessage(control, QVSTM_SETDIB, 0, reinterpret_cast<LPARAM>(picture.data())));
+        EXPECT_TRUE(SendMessage(control, QVSTM_SETDIB, 0, picture.data()));
         const RECT drawn = Drawn(control);
         EXPECT_TRUE(EqualRect(&drawn, &row.place))
             << drawn.left << " " << drawn.top << " " << drawn.right << " " << drawn.bottom;
@@ -102,7 +102,7 @@ TEST_F(StaticControl, RefusesHeadersThatDescribeNothing) {
         auto* const header = reinterpret_cast<BITMAPINFOHEADER*>(picture.data());
         header->biWidth = width;
         header->biHeight = height;
-        EXPECT_FALSE(SendMessage(control, QVSTM_SETDIB, 0, reinterpret_cast<LPARAM>(header))) << width << " " << height;
+        EXPECT_FALSE(SendMessage(control, QVSTM_SETDIB, 0, header)) << width << " " << height;
     }
 }
 

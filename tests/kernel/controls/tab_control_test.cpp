@@ -53,7 +53,7 @@ protected:
     static std::string Order(HWND tabs) {
         std::string order;
         char text[32];
-        for (WPARAM i = 0; SendMessage(tabs, QVTCM_GETTEXT, i, reinterpret_cast<LPARAM>(text)) >= 0; ++i) order += text;
+        for (WPARAM i = 0; SendMessage(tabs, QVTCM_GETTEXT, i, text) >= 0; ++i) order += text;
         return order;
     }
     /// The middle of a tab, as the hit test sees it.
@@ -138,7 +138,7 @@ TEST_F(Tabs, ScrollWhenTheyDoNotFit) {
         user::ServeMessages();
         EXPECT_GT(XOf(tabs, 0), 0);
         for (int i = 0; i < 2 * last; ++i) user::Click(tabs, 150 - 6, 10);
-        SendMessage(tabs, QVTCM_SETTEXT, 0, reinterpret_cast<LPARAM>("Other"));
+        SendMessage(tabs, QVTCM_SETTEXT, 0, "Other");
         user::ServeMessages();
         EXPECT_GT(XOf(tabs, last), 0);
         DestroyWindow(tabs);
@@ -164,17 +164,16 @@ TEST_F(Tabs, KeepToWhatTheyHave) {
     const HWND tabs = Make(Named({"A", "B", "C"}));
     Select(tabs, 2);
     Record two = Named({"A", "B"});
-    EXPECT_EQ(SendMessage(tabs, QVTCM_SETTABS, 0, reinterpret_cast<LPARAM>(&two)), 2);
+    EXPECT_EQ(SendMessage(tabs, QVTCM_SETTABS, 0, &two), 2);
     EXPECT_EQ(Current(tabs), -1);
     const std::string longText = std::string(30, 'x') + "äöü";
-    EXPECT_EQ(SendMessage(tabs, QVTCM_SETTEXT, 0, reinterpret_cast<LPARAM>(longText.c_str())), 30)
-        << "whole characters";
+    EXPECT_EQ(SendMessage(tabs, QVTCM_SETTEXT, 0, longText.c_str()), 30) << "whole characters";
     for (const WPARAM bad : {WPARAM{2}, WPARAM(-1)}) {
         EXPECT_EQ(SendMessage(tabs, QVTCM_GETDATA, bad, 0), -1);
-        EXPECT_EQ(SendMessage(tabs, QVTCM_SETTEXT, bad, reinterpret_cast<LPARAM>("")), -1);
+        EXPECT_EQ(SendMessage(tabs, QVTCM_SETTEXT, bad, ""), -1);
         SendMessage(tabs, QVTCM_SHOWGAP, bad, 0);
     }
     two.size = 51;
-    EXPECT_EQ(SendMessage(tabs, QVTCM_GETTABS, 0, reinterpret_cast<LPARAM>(&two)), -1);
+    EXPECT_EQ(SendMessage(tabs, QVTCM_GETTABS, 0, &two), -1);
     EXPECT_EQ(SendMessage(tabs, QVTCM_GETTABS, 0, 0), 2);
 }

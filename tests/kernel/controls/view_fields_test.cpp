@@ -163,13 +163,13 @@ TEST(ViewFields, FillListsAndCheckLists) {
     const RECT upper{10, 10, 390, 120}, lower{10, 130, 390, 280};
     const HWND grid = QvListView_Create(parent, &upper, 1, list, Fields, columns, "Name\0Rate", 2);
     QVSPREADQUERY query{.row = 1, .column = 1, .text = "8000"};
-    SendMessage(grid, QVSPM_SETCELLTEXTEX, 0, reinterpret_cast<LPARAM>(&query));
+    SendMessage(grid, QVSPM_SETCELLTEXTEX, 0, &query);
     EXPECT_EQ(records[1].rate, 8000u);
     EXPECT_EQ(SendMessage(grid, QVSPM_GETROWCOUNT, 0, 0), 3);
 
     const HWND checks = QvCheckList_Create(parent, &lower, 2, records.data(), Fields + 3, 5);
     query = {.row = 3, .column = 0, .text = "0"};
-    SendMessage(checks, QVSPM_SETCELLTEXTEX, 0, reinterpret_cast<LPARAM>(&query));
+    SendMessage(checks, QVSPM_SETCELLTEXTEX, 0, &query);
     EXPECT_EQ(records[0].isOn, 0);
     user::ServeMessages();
     user::SavePicture(parent, "field_lists");

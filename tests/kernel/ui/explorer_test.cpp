@@ -84,7 +84,7 @@ protected:
     }
     std::string Path() const {
         _initexpwindow state{};
-        SendMessage(window, QVEXPM_GETSTATE, 0, reinterpret_cast<LPARAM>(&state));
+        SendMessage(window, QVEXPM_GETSTATE, 0, &state);
         return state.path;
     }
     void ClickRow(int row) const {
@@ -144,7 +144,7 @@ TEST_F(ExplorerTest, TellsItsHostWhatIsSelected) {
         last = {notice.data, notice.value};
         selected.clear();
         const UniqueRecords records;
-        SendMessage(window, QVEXPM_GETSELECTION, TRUE, reinterpret_cast<LPARAM>(records.list));
+        SendMessage(window, QVEXPM_GETSELECTION, TRUE, records.list);
         for (LONG i = 0; i < records.list->count; ++i)
             selected.emplace_back(QvList_Item<_EXPSELITEM>(records.list, i)->path);
         return 0;
@@ -267,7 +267,7 @@ TEST_F(ExplorerTest, TheMenuOfTheTreeIsAboutTheMarkedFolder) {
     answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
         if (notice.code != QVEXPN_TREECONTEXTMENU) return 0;
         const UniqueRecords records;
-        SendMessage(window, QVEXPM_GETCURRENTITEM, 0, reinterpret_cast<LPARAM>(records.list));
+        SendMessage(window, QVEXPM_GETCURRENTITEM, 0, records.list);
         path = QvList_Item<_EXPSELITEM>(records.list, 0)->path;
         return 0;
     };
@@ -291,7 +291,7 @@ TEST_F(ExplorerTest, LooksAgainWhereItsHostHasChangedAFile) {
     };
     go("C:\\Music");
     storage->Add("Desktop\\My Computer\\C:\\Films\\sea.avi");
-    SendMessage(window, QVEXPM_REFRESH, 0, reinterpret_cast<LPARAM>("C:\\Films\\sea.avi"));
+    SendMessage(window, QVEXPM_REFRESH, 0, "C:\\Films\\sea.avi");
     Settle();
     EXPECT_EQ(Path(), MusicPath) << "the user stays where he is";
     go("C:\\Films");
@@ -429,7 +429,7 @@ TEST_F(ExplorerTest, AnyStoredStateGivesAUsableWindow) {
         ASSERT_TRUE(window);
         Settle();
         EXPECT_GT(ListView_GetItemCount(List()), 0);
-        SendMessage(window, QVEXPM_GETSTATE, 0, reinterpret_cast<LPARAM>(&state));
+        SendMessage(window, QVEXPM_GETSTATE, 0, &state);
         const std::vector<BYTE> stored = ExplorerState_Pack(state);
         _initexpwindow again{.storage = storage.Get()};
         ASSERT_TRUE(ExplorerState_Read(stored.data(), stored.size(), &again));
@@ -461,7 +461,7 @@ TEST_F(ExplorerTest, NothingIsLeftDangling) {
     storage->fails = [&](DWORD code) { return code != EXPMSG_FREEDATA && pick(20) == 0; };
     answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
         const UniqueRecords records;
-        SendMessage(window, QVEXPM_GETSELECTION, TRUE, reinterpret_cast<LPARAM>(records.list));
+        SendMessage(window, QVEXPM_GETSELECTION, TRUE, records.list);
         return notice.code == QVEXPN_BEGINDRAG ? 15 : 0;
     };
     constexpr int Keys[] = {VK_UP,   VK_DOWN,   VK_LEFT,  VK_RIGHT, VK_F2,   VK_F5,  VK_TAB,      VK_RETURN, VK_ESCAPE,
@@ -495,12 +495,12 @@ TEST_F(ExplorerTest, NothingIsLeftDangling) {
                 break;
             case 6:
                 SendMessage(window, pick(2) ? QVEXPM_REFRESHPATH : QVEXPM_REFRESH, 0,
-                            reinterpret_cast<LPARAM>(place.substr(0, place.size() - 1).c_str()));
+                            place.substr(0, place.size() - 1).c_str());
                 break;
             case 7: {
                 _initexpwindow state{};
-                SendMessage(window, QVEXPM_GETSTATE, 0, reinterpret_cast<LPARAM>(&state));
-                if (pick(3) == 0) SendMessage(window, QVEXPM_SETSTATE, 0, reinterpret_cast<LPARAM>(&state));
+                SendMessage(window, QVEXPM_GETSTATE, 0, &state);
+                if (pick(3) == 0) SendMessage(window, QVEXPM_SETSTATE, 0, &state);
                 break;
             }
             default:

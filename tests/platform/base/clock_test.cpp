@@ -83,13 +83,11 @@ TEST(Clock, AFrozenClockMovesOnlyWhenItIsTold) {
     Sleep(5);
     EXPECT_EQ(GetTickCount(), tick);
     AdvanceClock(61'500);
-    EXPECT_EQ(timeGetTime() - tick, 61'500u);
+    EXPECT_EQ(GetTickCount() - tick, 61'500u);
     SYSTEMTIME now;
     GetLocalTime(&now);
     EXPECT_EQ(now.wHour * 10000 + now.wMinute * 100 + now.wSecond, 120101);
     EXPECT_EQ(now.wMilliseconds, 500);
-    GetSystemTime(&now);
-    EXPECT_EQ(now.wHour, 10);
     ReleaseClock();
     GetLocalTime(&now);
     EXPECT_GT(now.wYear, 2001);

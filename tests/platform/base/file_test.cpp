@@ -125,14 +125,9 @@ TEST(File, ShareModesHoldBetweenProcesses) {
 TEST(File, PositionsBeyondFourGigabytes) {
     const TestFolder folder;
     const UniqueFile file(Open(folder.Path("large"), GENERIC_READ | GENERIC_WRITE, 0, CREATE_NEW));
-    LONG high = 1;
-    EXPECT_EQ(SetFilePointer(file.get(), -1, &high, FILE_BEGIN), 0xFFFFFFFF) << "a position that looks like a failure";
-    EXPECT_EQ(GetLastError(), ERROR_SUCCESS);
-    EXPECT_EQ(high, 1);
+    EXPECT_EQ(SeekFile(file.get(), 0x1FFFFFFFF, FILE_BEGIN), 0x1FFFFFFFF);
     WriteText(file.get(), "end");
     EXPECT_EQ(GetFileSize64(file.get()), 0x200000002);
-    EXPECT_EQ(SetFilePointer(file.get(), 0, nullptr, FILE_END), INVALID_SET_FILE_POINTER);
-    EXPECT_EQ(GetLastError(), ERROR_INVALID_PARAMETER);
     EXPECT_EQ(SeekFile(file.get(), -3, FILE_END), 0x1FFFFFFFF);
     EXPECT_EQ(SeekFile(file.get(), -1, FILE_BEGIN), -1);
     char text[8];

@@ -192,11 +192,8 @@ TEST(Volume, DriveCIsTheOnlyOne) {
     EXPECT_EQ(GetDriveType("D:\\"), DRIVE_NO_ROOT_DIR);
     char label[70];
     EXPECT_TRUE(GetVolumeInformation("C:\\", label, sizeof label, nullptr, nullptr, nullptr, nullptr, 0));
-    DWORD sectors, bytes, free, total;
     ULONGLONG freeForCaller, size;
-    ASSERT_TRUE(GetDiskFreeSpace("C:\\", &sectors, &bytes, &free, &total));
     ASSERT_TRUE(GetDiskFreeSpaceEx("C:\\", &freeForCaller, &size, nullptr));
-    EXPECT_LE(size - ULONGLONG{sectors} * bytes * total, ULONGLONG{sectors} * bytes);
     EXPECT_FALSE(GetDiskFreeSpaceEx("C:\\no such folder", &freeForCaller, &size, nullptr));
     EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
 }

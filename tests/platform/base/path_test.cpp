@@ -129,7 +129,6 @@ TEST(Path, EnvironmentTextsKeepUnknownNamesAndShowPaths) {
     EXPECT_EQ(ExpandEnvironmentStrings("at %TARVEX_TEST%\\x %TARVEX_TEST_TEXT% %unknown% 5%", out, sizeof out),
               expected.size() + 1);
     EXPECT_EQ(out, expected);
-    EXPECT_EQ(GetEnvironmentVariable("no such variable", out, sizeof out), 0u);
 }
 
 }  // namespace

@@ -32,11 +32,9 @@ TEST(Characters, StepsAgreeInBothDirections) {
         int decoded;
         DecodeCharacter(stops.back(), &decoded);
         EXPECT_EQ(decoded, length);
-        EXPECT_EQ(CharNext(stops.back()), stops.back() + length);
         stops.push_back(stops.back() + length);
     }
     EXPECT_EQ(stops.back(), text.c_str() + text.size());
-    EXPECT_EQ(CharNext(stops.back()), stops.back());
     for (std::size_t i = stops.size() - 1; i > 0; --i) EXPECT_EQ(CharPrev(stops[0], stops[i]), stops[i - 1]) << i;
     EXPECT_EQ(CharPrev(stops[0], stops[0]), stops[0]);
 }
@@ -115,18 +113,7 @@ TEST(Order, ReadsNothingBehindTheLastPage) {
     munmap(pages, 2 * PageSize);
 }
 
-TEST(Conversion, CutsAtCharactersAndTerminates) {
-    WCHAR wide[8];
-    char text[8];
-    EXPECT_EQ(MultiByteToWideChar(CP_ACP, 0, "ab€\U0001F600", -1, nullptr, 0), 6);
-    EXPECT_EQ(MultiByteToWideChar(CP_ACP, 0, "ab€\U0001F600", -1, wide, 5), 4);
-    EXPECT_EQ(std::u16string(wide), u"ab€");
-    EXPECT_EQ(MultiByteToWideChar(CP_ACP, 0, "abc", 2, wide, 2), 2);
-    EXPECT_EQ(WideCharToMultiByte(CP_ACP, 0, u"a€€€", -1, nullptr, 0, nullptr, nullptr), 11);
-    EXPECT_EQ(WideCharToMultiByte(CP_ACP, 0, u"a€€€", -1, text, 7, nullptr, nullptr), 5);
-    EXPECT_EQ(std::string(text), "a€");
-    EXPECT_EQ(FromWide(u"a\xD83Dz"), "a\uFFFDz") << "half a pair";
-}
+TEST(Conversion, MarksHalfPairs) { EXPECT_EQ(FromWide(u"a\xD83Dz"), "a\uFFFDz"); }
 
 TEST(Conversion, ReadsWhatIsNoUtf8AsWesternAsAWhole) {
     EXPECT_EQ(TextFromOutside("Stück €"), "Stück €");
@@ -145,11 +132,6 @@ TEST(Conversion, KnowsTheCodePages) {
         EXPECT_EQ(GetACP(), locale == 0x411 ? 932u : 1252u);
     }
     SetUserLocale(0);
-    char out[16];
-    BOOL replaced = FALSE;
-    EXPECT_EQ(WideCharToMultiByte(1252, 0, u"ü日€", -1, out, sizeof out, nullptr, &replaced), 4);
-    EXPECT_EQ(std::string(out), "\xFC?\x80");
-    EXPECT_TRUE(replaced);
 }
 
 TEST(Format, HasTheProgramsWidths) {

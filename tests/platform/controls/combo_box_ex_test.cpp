@@ -28,7 +28,7 @@ protected:
         ReleaseDC(panel, screen);
         ImageList_Add(images, picture, nullptr);
         DeleteObject(picture);
-        SendMessage(box, CBEM_SETIMAGELIST, 0, reinterpret_cast<LPARAM>(images));
+        SendMessage(box, CBEM_SETIMAGELIST, 0, images);
         Insert(-1, "Desktop", 0);
         Insert(-1, "C:", 2);
         Insert(1, "My Computer", 1);
@@ -46,7 +46,7 @@ protected:
                                   .pszText = const_cast<char*>(text),
                                   .iIndent = indent,
                                   .lParam = indent * 100};
-        SendMessage(box, CBEM_INSERTITEM, 0, reinterpret_cast<LPARAM>(&item));
+        SendMessage(box, CBEM_INSERTITEM, 0, &item);
     }
 
     HWND box = nullptr;
@@ -63,7 +63,7 @@ TEST_F(ExtendedBox, TellsHowItsListCloses) {
     char text[50];
     COMBOBOXEXITEM item{
         .mask = CBEIF_TEXT | CBEIF_INDENT | CBEIF_LPARAM, .iItem = 1, .pszText = text, .cchTextMax = 50};
-    ASSERT_TRUE(SendMessage(box, CBEM_GETITEM, 0, reinterpret_cast<LPARAM>(&item)));
+    ASSERT_TRUE(SendMessage(box, CBEM_GETITEM, 0, &item));
     EXPECT_STREQ(text, "My Computer");
     EXPECT_EQ(item.lParam, 100);
 

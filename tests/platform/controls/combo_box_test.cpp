@@ -13,7 +13,7 @@ class ComboBoxTest : public ControlsTest {
 protected:
     HWND Box(DWORD style, std::vector<const char*> items = {"Default", "VideoCD PAL", "VideoCD NTSC"}) {
         const HWND box = Make("COMBOBOX", "", style | WS_VSCROLL | WS_TABSTOP, {10, 10, 160, 150});
-        for (const char* item : items) SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(item));
+        for (const char* item : items) SendMessage(box, CB_ADDSTRING, 0, item);
         SetFocus(box);
         user::ServeMessages();
         Forget();
@@ -124,7 +124,7 @@ TEST_F(ComboBoxTest, TheFieldOfADropDownBoxIsAnEdit) {
 TEST_F(ComboBoxTest, SortedItemsKeepTheirValues) {
     const HWND box = Box(CBS_DROPDOWNLIST | CBS_SORT, {});
     const auto add = [&](const char* text, LPARAM value) {
-        const LRESULT place = SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(text));
+        const LRESULT place = SendMessage(box, CB_ADDSTRING, 0, text);
         SendMessage(box, CB_SETITEMDATA, static_cast<WPARAM>(place), value);
         return place;
     };
@@ -135,7 +135,7 @@ TEST_F(ComboBoxTest, SortedItemsKeepTheirValues) {
     EXPECT_EQ(add("QuickTime", 3), 1);
     EXPECT_EQ(Selected(box), 2);
     EXPECT_EQ(SendMessage(box, CB_GETITEMDATA, 2, 0), Pointer);
-    EXPECT_EQ(SendMessage(box, CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1), reinterpret_cast<LPARAM>("quicktime")), 1);
+    EXPECT_EQ(SendMessage(box, CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1), "quicktime"), 1);
     EXPECT_EQ(SendMessage(box, CB_DELETESTRING, 0, 0), 2);
     EXPECT_EQ(TextOf(box), "wave");
     SendMessage(box, CB_RESETCONTENT, 0, 0);
@@ -166,8 +166,7 @@ TEST_F(ComboBoxTest, ALongListScrollsWhileItIsOpen) {
 
 TEST_F(ComboBoxTest, AListBoxTellsWhatTheUserSelects) {
     const HWND list = Make("ListBox", "", LBS_NOTIFY | WS_BORDER | WS_VSCROLL | WS_TABSTOP, {10, 10, 160, 70});
-    for (const char* item : {"Normalize", "Resample", "Reverb", "Volume"})
-        SendMessage(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(item));
+    for (const char* item : {"Normalize", "Resample", "Reverb", "Volume"}) SendMessage(list, LB_ADDSTRING, 0, item);
     SendMessage(list, LB_SETCURSEL, 0, 0);
     EXPECT_THAT(CodesFrom(list), IsEmpty());
     user::Click(list, 20, 25);

@@ -19,7 +19,7 @@ protected:
     /// The text with "|" around the selection, or at the caret.
     static std::string Shown(HWND edit) {
         DWORD start = 0, end = 0;
-        SendMessage(edit, EM_GETSEL, reinterpret_cast<WPARAM>(&start), reinterpret_cast<LPARAM>(&end));
+        SendMessage(edit, EM_GETSEL, reinterpret_cast<WPARAM>(&start), &end);
         std::string text = TextOf(edit);
         if (end != start) text.insert(end, "|");
         return text.insert(start, "|");
@@ -98,7 +98,7 @@ TEST_F(EditTest, TheParentHearsOfEachChangeInsideTheCall) {
     SetWindowText(edit, "new");
     EXPECT_THAT(CodesFrom(edit), ElementsAre(EN_CHANGE));
     SendMessage(edit, EM_SETSEL, static_cast<WPARAM>(-1), -1);
-    SendMessage(edit, EM_REPLACESEL, TRUE, reinterpret_cast<LPARAM>("er"));
+    SendMessage(edit, EM_REPLACESEL, TRUE, "er");
     EXPECT_EQ(TextOf(edit), "newer");
     EXPECT_THAT(CodesFrom(edit), ElementsAre(EN_CHANGE, EN_CHANGE));
     Forget();

@@ -20,8 +20,7 @@ protected:
     }
     HWND List(DWORD style, int y) {
         const HWND box = Make("ComboBox", "", style, {12, y, 262, y + 200});
-        for (const char* item : {"Default", "VideoCD PAL", "VideoCD NTSC"})
-            SendMessage(box, CB_ADDSTRING, 0, reinterpret_cast<LPARAM>(item));
+        for (const char* item : {"Default", "VideoCD PAL", "VideoCD NTSC"}) SendMessage(box, CB_ADDSTRING, 0, item);
         SendMessage(box, CB_SETCURSEL, 1, 0);
         return box;
     }
@@ -62,7 +61,7 @@ TEST_F(Looks, OfAllControls) {
     Make("Static", reinterpret_cast<const char*>(UINT_PTR{IDI_QUESTION}), SS_ICON, {500, 30, 532, 62});
     const HWND list = Make("ListBox", "", WS_BORDER | WS_VSCROLL, {280, 120, 548, 200});
     for (const char* item : {"Normalize", "Resample", "Reverb", "Volume", "Delay", "Chorus"})
-        SendMessage(list, LB_ADDSTRING, 0, reinterpret_cast<LPARAM>(item));
+        SendMessage(list, LB_ADDSTRING, 0, item);
     SendMessage(list, LB_SETCURSEL, 1, 0);
     Make("Edit",
          "Read-only texts show\ttabs\r\nand several lines. This one is so long that it needs more room than there "

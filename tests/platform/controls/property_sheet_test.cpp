@@ -115,7 +115,7 @@ TEST_F(Sheets, StayWithThePageThatRefuses) {
     };
     InSteps({[&] {
                  RECT tab;
-                 SendMessage(GetDlgItem(sheet, Tabs), TCM_GETITEMRECT, 1, reinterpret_cast<LPARAM>(&tab));
+                 SendMessage(GetDlgItem(sheet, Tabs), TCM_GETITEMRECT, 1, &tab);
                  user::Click(GetDlgItem(sheet, Tabs), tab.left + 5, tab.top + 5);
              },
              [&] {

@@ -42,7 +42,7 @@ TEST_F(ControlsTest, TabsAndTheirPagesLeaveEachOtherAlone) {
     Serve();
     EXPECT_THAT(shown, ElementsAre(1, 2));
     RECT last{};
-    SendMessage(tabs, TCM_GETITEMRECT, 2, reinterpret_cast<LPARAM>(&last));
+    SendMessage(tabs, TCM_GETITEMRECT, 2, &last);
     EXPECT_LE(last.right, 300);
     EXPECT_EQ(user::PixelAt(page, 50, 50), 0x000000u);
 }

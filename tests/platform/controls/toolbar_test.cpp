@@ -37,19 +37,19 @@ protected:
             parent, WS_VISIBLE | TBSTYLE_LIST | TBSTYLE_FLAT | TBSTYLE_TOOLTIPS | CCS_NORESIZE | CCS_NODIVIDER, 1703, 1,
             HINST_COMMCTRL, IDB_STD_SMALL_COLOR, nullptr, 0, 0, 0, 0, 0, sizeof(TBBUTTON));
         SendMessage(made, TB_SETEXTENDEDSTYLE, 0, TBSTYLE_EX_MIXEDBUTTONS | TBSTYLE_EX_DRAWDDARROWS);
-        SendMessage(made, TB_ADDSTRING, 0, reinterpret_cast<LPARAM>("Add Media\0Save Script (Ctrl+S)\0"));
+        SendMessage(made, TB_ADDSTRING, 0, "Add Media\0Save Script (Ctrl+S)\0");
         const TBBUTTON buttons[]{{STD_DELETE, Add, TBSTATE_ENABLED, BTNS_SHOWTEXT, 0, 0},
                                  {0, 0, 0, BTNS_SEP, 0, -1},
                                  {STD_FILESAVE, Save, TBSTATE_ENABLED, 0, 0, 1},
                                  {STD_DELETE, Follow, TBSTATE_ENABLED, BTNS_CHECK, 0, 77},
                                  {STD_FILESAVE, Views, TBSTATE_ENABLED, BTNS_DROPDOWN, 0, -1}};
-        SendMessage(made, TB_ADDBUTTONS, std::size(buttons), reinterpret_cast<LPARAM>(buttons));
+        SendMessage(made, TB_ADDBUTTONS, std::size(buttons), buttons);
         SetWindowPos(made, nullptr, 10, 10, 300, 28, SWP_NOZORDER);
         return made;
     }
     RECT PlaceOf(int command) const {
         RECT place{};
-        EXPECT_TRUE(SendMessage(bar, TB_GETRECT, static_cast<WPARAM>(command), reinterpret_cast<LPARAM>(&place)));
+        EXPECT_TRUE(SendMessage(bar, TB_GETRECT, static_cast<WPARAM>(command), &place));
         return place;
     }
     void Click(int command, int fromRight = 20) {
@@ -115,7 +115,7 @@ TEST_F(Toolbars, LieInARebar) {
                              .cyMinChild = 28,
                              .cx = 270,
                              .wID = 1703};
-    SendMessage(rebar, RB_INSERTBAND, static_cast<WPARAM>(-1), reinterpret_cast<LPARAM>(&band));
+    SendMessage(rebar, RB_INSERTBAND, static_cast<WPARAM>(-1), &band);
     const auto height = [&] { return static_cast<int>(SendMessage(rebar, RB_GETBARHEIGHT, 0, 0)); };
     const auto fit = [&] { SetWindowPos(rebar, nullptr, 0, 0, 400, height() + 2, SWP_NOZORDER); };
     EXPECT_EQ(height(), 34);

@@ -15,7 +15,7 @@ int clicks = 0;
 LRESULT OwnerProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message >= WM_MOUSEFIRST && message <= WM_MOUSELAST) {
         const MSG relayed{window, message, wParam, lParam, 0, {}};
-        SendMessage(tip, TTM_RELAYEVENT, 0, reinterpret_cast<LPARAM>(&relayed));
+        SendMessage(tip, TTM_RELAYEVENT, 0, &relayed);
     }
     if (message == WM_LBUTTONDOWN) ++clicks;
     if (message == WM_NOTIFY && reinterpret_cast<NMHDR*>(lParam)->code == TTN_NEEDTEXT)
@@ -48,7 +48,7 @@ protected:
                 .lpszText = text};
     }
     LRESULT Send(UINT message, WPARAM wParam, const TOOLINFO& tool) const {
-        return SendMessage(tip, message, wParam, reinterpret_cast<LPARAM>(&tool));
+        return SendMessage(tip, message, wParam, &tool);
     }
 
     HWND owner = nullptr;

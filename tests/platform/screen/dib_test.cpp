@@ -81,35 +81,6 @@ TEST(Dibs, DamagedHeadersAreRefused) {
                                                             {1, static_cast<int>(0x80000000), 32, 0}}) {
         const PackedDib dib(width, height, depth, {}, {}, compression);
         EXPECT_EQ(StretchDIBits(canvas.dc, 0, 0, 1, 1, 0, 0, 1, 1, bits, dib.Info(), DIB_RGB_COLORS, SRCCOPY), 0);
-        void* memory = nullptr;
-        EXPECT_EQ(CreateDIBSection(canvas.dc, dib.Info(), DIB_RGB_COLORS, &memory, nullptr, 0), nullptr);
-    }
-}
-
-TEST(DibSections, MemoryAndPictureAreOneThing) {
-    for (const int depth : {24, 32}) {
-        Canvas canvas(3, 2);
-        const PackedDib dib(3, 2, depth, {}, {});
-        void* bits = nullptr;
-        const HBITMAP section = CreateDIBSection(canvas.dc, dib.Info(), DIB_RGB_COLORS, &bits, nullptr, 0);
-        const HDC memory = CreateCompatibleDC(canvas.dc);
-        const HGDIOBJ old = SelectObject(memory, section);
-        auto* bytes = static_cast<BYTE*>(bits);
-        bytes[2] = 0xFF;  // the red of the first pixel in the lowest row
-        BitBlt(canvas.dc, 0, 0, 3, 2, memory, 0, 0, SRCCOPY);
-        EXPECT_EQ(canvas.Rows(Names), (Rows{"###", "r##"}));
-
-        SetPixel(memory, 0, 0, RGB(0, 0, 255));
-        const std::size_t stride = (3 * depth + 31) / 32 * 4;
-        EXPECT_EQ(bytes[stride], 0xFF);
-        EXPECT_EQ(bytes[2], 0xFF);
-        BITMAP description;
-        GetObject(section, sizeof(description), &description);
-        EXPECT_EQ(description.bmBits, bits);
-        EXPECT_EQ(description.bmBitsPixel, depth);
-        SelectObject(memory, old);
-        DeleteObject(section);
-        DeleteDC(memory);
     }
 }
 
@@ -150,10 +121,8 @@ TEST(DrawDib, ScalesTheWholePicture) {
     const HDRAWDIB drawDib = DrawDibOpen();
     auto* header = const_cast<BITMAPINFOHEADER*>(&dib.header);
     auto* bits = const_cast<BYTE*>(dib.bits.data());
-    EXPECT_TRUE(DrawDibBegin(drawDib, nullptr, -1, -1, header, 2, 1, DDF_HALFTONE));
     EXPECT_TRUE(DrawDibDraw(drawDib, canvas.dc, 1, 0, 4, 2, header, bits, 0, 0, 2, 1, DDF_HALFTONE));
     EXPECT_EQ(canvas.Rows(Names), (Rows{".rrbb.", ".rrbb.", "......"}));
-    EXPECT_TRUE(DrawDibEnd(drawDib));
     EXPECT_TRUE(DrawDibClose(drawDib));
     EXPECT_FALSE(DrawDibDraw(drawDib, canvas.dc, 1, 0, 4, 2, header, bits, 0, 0, 2, 1, 0));
 }

@@ -98,15 +98,4 @@ TEST(DrawText, ShortenedTextEndsInAnEllipsis) {
               pixels("C:\\home...\\wind.wma", path, 0));
 }
 
-TEST(DrawText, GreyedTextUsesTheGreyOfTheSystem) {
-    Canvas canvas(60, 16);
-    EXPECT_TRUE(GrayString(canvas.dc, static_cast<HBRUSH>(GetStockObject(BLACK_BRUSH)), nullptr,
-                           reinterpret_cast<LPARAM>("lll"), 0, 2, 2, 0, 0));
-    std::uint32_t darkest = 0xFFFFFF;
-    for (int i = 0; i < 60 * 16; ++i) darkest = std::min(darkest, canvas.surface->Pixels()[i]);
-    EXPECT_GE(darkest >> 16, 118u);
-    EXPECT_LT(darkest >> 16, 180u);
-    EXPECT_EQ(GetTextColor(canvas.dc), RGB(0, 0, 0));
-}
-
 }  // namespace

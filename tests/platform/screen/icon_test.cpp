@@ -49,8 +49,6 @@ TEST(ImageLists, MagentaIsClearAndPartsAndMasksCanBeDrawn) {
         EXPECT_FALSE(ImageList_Draw(list, 2, canvas.dc, 0, 0, ILD_NORMAL));
 
         const HIMAGELIST copy = ImageList_Duplicate(list);
-        EXPECT_TRUE(ImageList_SetIconSize(list, 5, 5));
-        EXPECT_EQ(ImageList_GetImageCount(list), 0);
         EXPECT_EQ(ImageList_GetImageCount(copy), 2);
         EXPECT_TRUE(ImageList_Destroy(list));
         EXPECT_FALSE(ImageList_Destroy(list));

@@ -107,7 +107,7 @@ TEST_F(FileDialogTest, AReturnPostedToTheNameGoesToAFolder) {
     });
     user::Then([&] {
         char path[260];
-        SendMessage(Dialog(), CDM_GETFOLDERPATH, sizeof path, reinterpret_cast<LPARAM>(path));
+        SendMessage(Dialog(), CDM_GETFOLDERPATH, sizeof path, path);
         EXPECT_EQ(path, folder + "\\Winter");
     });
     user::Type("missing.wav");
@@ -129,7 +129,7 @@ TEST_F(FileDialogTest, ASidePanelHearsWhatHappensAndMayKeepTheDialogOpen) {
         heard.push_back(reinterpret_cast<const NMHDR*>(lParam)->code);
         if (heard.back() != CDN_FILEOK) return FALSE;
         char text[64]{};
-        SendMessage(GetParent(panel), CDM_GETSPEC, sizeof text, reinterpret_cast<LPARAM>(text));
+        SendMessage(GetParent(panel), CDM_GETSPEC, sizeof text, text);
         names += text;
         SetWindowLong(panel, DWL_MSGRESULT, names == "a.wav");  // refused the first time
         return TRUE;

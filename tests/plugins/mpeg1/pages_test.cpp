@@ -38,10 +38,9 @@ protected:
     void Choose(int box, const char* text) const {
         const HWND list = GetDlgItem(dialog, box);
         SetFocus(list);
-        const LRESULT item =
-            SendMessage(list, CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1), reinterpret_cast<LPARAM>(text));
+        const LRESULT item = SendMessage(list, CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1), text);
         SendMessage(list, CB_SETCURSEL, static_cast<WPARAM>(item), 0);
-        SendMessage(dialog, WM_COMMAND, MAKEWPARAM(box, CBN_SELCHANGE), reinterpret_cast<LPARAM>(list));
+        SendMessage(dialog, WM_COMMAND, MAKEWPARAM(box, CBN_SELCHANGE), list);
     }
     void Type(int edit, const std::string& text) const {
         SetFocus(GetDlgItem(dialog, edit));
