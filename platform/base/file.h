@@ -130,8 +130,16 @@ DWORD ExpandEnvironmentStrings(LPCSTR text, LPSTR out, DWORD size);
 enum class PathUse { FindExisting, ExactName };
 /// The native path of a C:\... or native path; empty (with the last error set) when there can't be one.
 std::string ToNativePath(std::string_view path, PathUse use = PathUse::FindExisting);
-/// The C:\... form of a native path. Names that such a path can't hold come in their shown form.
+/// The C:\... form of a native path. What such a path can't hold of a name has stand-ins in it, which nobody sees.
 std::string FromNativePath(std::string_view native);
+
+// People read and type native paths: whatever shows a path or takes one from them goes through these two. Names alone
+// go the same way.
+
+/// The path, or the name, as people know it.
+std::string ReadablePath(std::string_view path);
+/// What somebody typed, as a path of the program: native, also where nothing lies yet, from "~" on, or still C:\...
+std::string TypedPath(std::string_view text);
 
 /// Owns a file handle; false when the file couldn't be opened.
 class UniqueFile {
@@ -160,6 +168,7 @@ private:
 // Where the program keeps what it stores. TARVEX_HOME moves all of it to another folder.
 std::string ConfigFolder();     ///< native path, made on first use: registry, WIN.INI, logs
 std::string DataFolder();       ///< native path, made on first use: templates, presets, notes
+std::string HomeFolder();       ///< C:\... path
 std::string DocumentsFolder();  ///< C:\... path of the user's documents
 std::string DesktopFolder();    ///< C:\... path of what lies on the user's desktop
 

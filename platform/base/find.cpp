@@ -1,4 +1,5 @@
 #include "platform/base/folder_list.h"
+#include "platform/base/held_names.h"
 #include "platform/base/open_file.h"
 #include "platform/base/text.h"
 
@@ -55,7 +56,7 @@ bool Fill(const Search& search, const FolderEntry& entry, WIN32_FIND_DATA* data)
     data->ftLastWriteTime = facts->write;
     data->nFileSizeHigh = static_cast<DWORD>(facts->size >> 32);
     data->nFileSizeLow = static_cast<DWORD>(facts->size);
-    HandOutText(entry.shown, data->cFileName, MAX_PATH);
+    HandOutText(entry.held, data->cFileName, MAX_PATH);
     return true;
 }
 
@@ -70,8 +71,8 @@ bool AddNamed(Search& search, std::string_view path, std::string_view name) {
     const std::string native = ToNativePath(path);
     if (native.empty()) return false;
     const std::size_t start = native.rfind('/') + 1;
-    FolderEntry entry{native.substr(start), ShownName(native.substr(start))};
-    if (entry.shown.size() >= MAX_PATH) return Fail(ERROR_INVALID_NAME);
+    FolderEntry entry{native.substr(start), HeldName(native.substr(start))};
+    if (entry.held.size() >= MAX_PATH) return Fail(ERROR_INVALID_NAME);
     search.folder = native.substr(0, start);
     if (!name.empty()) search.entries.push_back(std::move(entry));
     return true;
@@ -93,7 +94,7 @@ bool AddFitting(Search& search, std::string_view folder, std::string_view patter
     entries->insert(entries->begin(), {{".", "."}, {"..", ".."}});
     const std::string wanted = FoldCase(pattern);
     std::erase_if(*entries, [&](const FolderEntry& entry) {
-        return entry.shown.size() >= MAX_PATH || !FitsPattern(entry.shown, wanted);
+        return entry.held.size() >= MAX_PATH || !FitsPattern(entry.held, wanted);
     });
     search.entries = std::move(*entries);
     return true;
@@ -101,8 +102,8 @@ bool AddFitting(Search& search, std::string_view folder, std::string_view patter
 
 }  // namespace
 
-bool FitsPattern(std::string_view shown, std::string_view foldedPattern) {
-    const std::string name = FoldCase(shown);
+bool FitsPattern(std::string_view held, std::string_view foldedPattern) {
+    const std::string name = FoldCase(held);
     if (Matches(foldedPattern, name)) return true;
     return foldedPattern.ends_with(".*") && Matches(foldedPattern.substr(0, foldedPattern.size() - 2), name);
 }
@@ -138,6 +139,6 @@ std::optional<std::vector<std::string>> NamesInFolder(const std::string& folder)
     std::optional<std::vector<FolderEntry>> entries = ListOrFail(ToNativePath(folder));
     if (!entries) return std::nullopt;
     std::vector<std::string> names;
-    for (FolderEntry& entry : *entries) names.push_back(std::move(entry.shown));
+    for (FolderEntry& entry : *entries) names.push_back(std::move(entry.held));
     return names;
 }

@@ -6,26 +6,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
-#include <utility>
+#include <tuple>
 
 #include "platform/base/file.h"
+#include "platform/base/held_names.h"
 #include "platform/base/text.h"
 
 namespace {
-
-char32_t ShownCharacter(char value) {
-    const auto byte = static_cast<unsigned char>(value);
-    if (byte < 0x20) return 0x2400 + byte;
-    if (byte == 0x7F) return 0x2421;
-    if (std::string_view("\\:*?\"<>|").find(value) != std::string_view::npos) return 0xFF01 + (byte - 0x21);
-    return byte;
-}
-
-bool IsPlain(std::string_view name) {
-    return std::ranges::all_of(name, [](char value) {
-        return static_cast<unsigned char>(value) < 0x80 && ShownCharacter(value) == static_cast<unsigned char>(value);
-    });
-}
 
 struct CloseFolder {
     void operator()(DIR* folder) const { closedir(folder); }
@@ -53,27 +40,7 @@ bool ForEachName(const std::string& nativeFolder, Visit&& visit) {
     });
 }
 
-/// Of two entries that show the same, the one that really has that name goes first.
-bool GoesFirst(const FolderEntry& a, const FolderEntry& b) {
-    if (a.shown != b.shown) return a.shown < b.shown;
-    return std::pair(a.name != a.shown, a.name) < std::pair(b.name != b.shown, b.name);
-}
-
 }  // namespace
-
-std::string ShownName(std::string_view name) {
-    if (IsPlain(name)) return std::string(name);
-    std::string shown;
-    for (const char value : TextFromOutside(name)) {
-        if (static_cast<unsigned char>(value) >= 0x80) {
-            shown += value;
-            continue;
-        }
-        char encoded[4];
-        shown.append(encoded, EncodeCharacter(ShownCharacter(value), encoded));
-    }
-    return shown;
-}
 
 std::optional<std::vector<FolderEntry>> ListFolder(const std::string& nativeFolder) {
     struct Item {
@@ -82,18 +49,17 @@ std::optional<std::vector<FolderEntry>> ListFolder(const std::string& nativeFold
     };
     std::vector<Item> items;
     const bool read = ForEachName(nativeFolder, [&](std::string_view name) {
-        std::string shown = ShownName(name);
-        std::string folded = FoldCase(shown);
-        items.push_back({std::move(folded), {std::string(name), std::move(shown)}});
+        std::string held = HeldName(name);
+        std::string folded = FoldCase(held);
+        items.push_back({std::move(folded), {std::string(name), std::move(held)}});
     });
     if (!read) return std::nullopt;
     std::ranges::sort(items, [](const Item& a, const Item& b) {
-        return a.folded == b.folded ? GoesFirst(a.entry, b.entry) : a.folded < b.folded;
+        return std::tie(a.folded, a.entry.held) < std::tie(b.folded, b.entry.held);
     });
     std::vector<FolderEntry> entries;
     entries.reserve(items.size());
-    for (Item& item : items)
-        if (entries.empty() || entries.back().shown != item.entry.shown) entries.push_back(std::move(item.entry));
+    for (Item& item : items) entries.push_back(std::move(item.entry));
     return entries;
 }
 
@@ -110,19 +76,17 @@ bool HasSubFolder(const std::string& path) {
     return isFound;
 }
 
-std::optional<std::string> FindName(const std::string& nativeFolder, std::string_view shown, NameMatch match) {
-    // Every shown form that differs from its name holds a character beyond ASCII.
-    const bool isPlain = IsPlain(shown);
-    if (match == NameMatch::Exact && isPlain) return std::nullopt;
-    std::optional<FolderEntry> exact, similar;
+std::optional<std::string> FindName(const std::string& nativeFolder, std::string_view held) {
+    // Each form of an earlier version that differs from its name has a character beyond ASCII.
+    const bool mayBeEarlier = std::ranges::any_of(held, [](char byte) { return (byte & 0x80) != 0; });
+    std::optional<std::string> earlier, similar;
     ForEachName(nativeFolder, [&](std::string_view name) {
-        if (isPlain && name.size() != shown.size() && IsPlain(name)) return;
-        FolderEntry entry{std::string(name), ShownName(name)};
-        std::optional<FolderEntry>& best = entry.shown == shown ? exact : similar;
-        if (&best == &similar && (match == NameMatch::Exact || !EqualNoCase(entry.shown, shown))) return;
-        if (!best || GoesFirst(entry, *best)) best = std::move(entry);
+        std::optional<std::string>* best = nullptr;
+        if (mayBeEarlier && EarlierHeldName(name) == held)
+            best = &earlier;
+        else if (EqualNoCase(HeldName(name), held))
+            best = &similar;
+        if (best && (!*best || name < **best)) *best = name;
     });
-    if (exact) return exact->name;
-    if (similar) return similar->name;
-    return std::nullopt;
+    return earlier ? earlier : similar;
 }

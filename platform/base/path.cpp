@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <climits>
 #include <cstdlib>
 #include <optional>
@@ -9,6 +10,7 @@
 
 #include "platform/base/file.h"
 #include "platform/base/folder_list.h"
+#include "platform/base/held_names.h"
 #include "platform/base/native.h"
 #include "platform/base/text.h"
 
@@ -23,12 +25,6 @@ struct Route {
 bool IsMissing(const std::string& native) {
     struct stat facts;
     return lstat(native.c_str(), &facts) != 0 && (errno == ENOENT || errno == ENOTDIR || errno == ENAMETOOLONG);
-}
-
-bool IsSameEntry(const std::string& a, const std::string& b) {
-    struct stat factsOfA, factsOfB;
-    return lstat(a.c_str(), &factsOfA) == 0 && lstat(b.c_str(), &factsOfB) == 0 && factsOfA.st_dev == factsOfB.st_dev &&
-           factsOfA.st_ino == factsOfB.st_ino;
 }
 
 /// Nothing, with the last error set, when it has been deleted.
@@ -100,9 +96,6 @@ std::optional<Route> RouteOf(std::string_view path) {
     return route;
 }
 
-/// What a new name may hold. The names of other files that hold more are reached by their shown form.
-bool CanBeHeld(std::string_view name) { return ShownName(name) == name; }
-
 std::string OrRoot(std::string folder) { return folder.empty() ? "/" : folder; }
 
 }  // namespace
@@ -115,17 +108,16 @@ std::string ToNativePath(std::string_view path, PathUse use) {
         return {};
     }
     std::string asWritten = route->folder;
-    for (const std::string_view name : route->names) asWritten.append("/").append(name);
+    for (const std::string_view name : route->names) asWritten.append("/").append(NameOnDisk(name));
     if (route->names.empty() || !IsMissing(asWritten)) return OrRoot(asWritten);
 
     std::string found = route->folder;
     bool isThere = true;
     for (const std::string_view& name : route->names) {
-        std::string next = found + '/';
-        next += name;
-        if (isThere && IsMissing(next)) {
-            const bool mustBeExact = use == PathUse::ExactName && &name == &route->names.back();
-            const auto other = FindName(OrRoot(found), name, mustBeExact ? NameMatch::Exact : NameMatch::WithoutCase);
+        std::string next = found + '/' + NameOnDisk(name);
+        const bool mustBeExact = use == PathUse::ExactName && &name == &route->names.back();
+        if (isThere && !mustBeExact && IsMissing(next)) {
+            const std::optional<std::string> other = FindName(OrRoot(found), name);
             if (other) next = found + '/' + *other;
             isThere = other.has_value();
         }
@@ -136,26 +128,46 @@ std::string ToNativePath(std::string_view path, PathUse use) {
 
 std::string FromNativePath(std::string_view native) {
     std::string path = native.starts_with('/') ? "C:" : "";
-    bool isAsWritten = true;
-    std::string_view rest = native;
-    while (!rest.empty()) {
-        if (rest.front() == '/') {
-            if (!path.ends_with('\\')) path += '\\';
-            rest.remove_prefix(1);
-            continue;
-        }
-        const std::string_view name = rest.substr(0, rest.find('/'));
-        const std::string shown = ShownName(name);
-        isAsWritten = isAsWritten && shown == name;
-        path += shown;
-        rest.remove_prefix(name.size());
+    while (!native.empty()) {
+        const std::string_view name = native.substr(0, native.find('/'));
+        path += HeldName(name);
+        native.remove_prefix(name.size());
+        if (native.empty()) break;
+        if (!path.ends_with('\\')) path += '\\';
+        native.remove_prefix(1);
     }
-    if (isAsWritten) return path;
-    // Another file may have the very name that this one is shown by.
-    const std::string original(native);
-    if (IsMissing(original) || IsSameEntry(original, ToNativePath(path))) return path;
-    SetLastError(ERROR_INVALID_NAME);
-    return {};
+    return path;
+}
+
+std::string ReadablePath(std::string_view path) {
+    if (LeadsElsewhere(path) || path.starts_with('/')) return std::string(path);
+    if (HoldsEarlierStandIn(path)) {
+        std::string native = ToNativePath(path);
+        if (!native.empty() && !IsMissing(native)) return native;
+    }
+    if (HasDrive(path)) {
+        path.remove_prefix(2);
+        if (path.empty()) return "/";
+    }
+    std::string readable;
+    while (!path.empty()) {
+        const std::string_view name = path.substr(0, path.find_first_of("\\/"));
+        readable += NameOnDisk(name);
+        path.remove_prefix(name.size());
+        if (path.empty()) break;
+        readable += '/';
+        path.remove_prefix(1);
+    }
+    return readable;
+}
+
+std::string TypedPath(std::string_view text) {
+    // A name may begin like a drive and hold backslashes, but hardly like this.
+    const bool hasDrive = HasDrive(text) && isalpha(static_cast<unsigned char>(text[0])) &&
+                          (text.size() == 2 || text[2] == '\\' || text[2] == '/');
+    if (hasDrive || text.starts_with("\\\\")) return std::string(text);
+    if (text == "~" || text.starts_with("~/")) return FromNativePath(ReadablePath(HomeFolder()).append(text.substr(1)));
+    return FromNativePath(text);
 }
 
 DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart) {

@@ -20,7 +20,7 @@ path PathFromEnvironment(const char* name) {
     return value && value[0] == '/' ? path(value) : path();
 }
 
-path HomeFolder() {
+path Home() {
     if (const path home = PathFromEnvironment("HOME"); !home.empty()) return home;
     const passwd* user = getpwuid(getuid());
     return user && user->pw_dir ? path(user->pw_dir) : path("/");
@@ -28,7 +28,7 @@ path HomeFolder() {
 
 path BaseFolder(const char* variable, const char* insideHome) {
     const path chosen = PathFromEnvironment(variable);
-    return chosen.empty() ? HomeFolder() / insideHome : chosen;
+    return chosen.empty() ? Home() / insideHome : chosen;
 }
 
 path StorageFolder(const char* name, const char* variable, const char* insideHome) {
@@ -49,8 +49,8 @@ path UserFolder(std::string_view key) {
         if (!text.starts_with(key) || !text.substr(key.size()).starts_with("=\"")) continue;
         std::string_view value = text.substr(key.size() + 2);
         value = value.substr(0, value.find('"'));
-        constexpr std::string_view Home = "$HOME/";
-        return value.starts_with(Home) ? HomeFolder() / value.substr(Home.size()) : path(value);
+        constexpr std::string_view InHome = "$HOME/";
+        return value.starts_with(InHome) ? Home() / value.substr(InHome.size()) : path(value);
     }
     return {};
 }
@@ -70,9 +70,9 @@ void AddVolumes(std::vector<std::string>& places) {
 std::string OwnFolder(const char* key, const char* usualName, const char* movedName) {
     if (!PathFromEnvironment("TARVEX_HOME").empty()) return FromNativePath(StorageFolder(movedName, "", "").native());
     std::error_code failure;
-    for (const path& folder : {UserFolder(key), HomeFolder() / usualName})
+    for (const path& folder : {UserFolder(key), Home() / usualName})
         if (is_directory(folder, failure)) return FromNativePath(folder.native());
-    return FromNativePath(HomeFolder().native());
+    return HomeFolder();
 }
 
 }  // namespace
@@ -88,17 +88,19 @@ std::string DataFolder() {
 }
 
 std::vector<std::string> UserPlaces() {
-    std::vector<std::string> places{FromNativePath(HomeFolder().native())};
+    std::vector<std::string> places{HomeFolder()};
     for (const char* key : {"XDG_DESKTOP_DIR", "XDG_DOCUMENTS_DIR", "XDG_DOWNLOAD_DIR", "XDG_MUSIC_DIR",
                             "XDG_PICTURES_DIR", "XDG_VIDEOS_DIR"}) {
         std::error_code failure;
-        if (const path folder = UserFolder(key); folder != HomeFolder() && is_directory(folder, failure))
+        if (const path folder = UserFolder(key); folder != Home() && is_directory(folder, failure))
             places.push_back(FromNativePath(folder.native()));
     }
     AddVolumes(places);
     places.push_back("C:\\");
     return places;
 }
+
+std::string HomeFolder() { return FromNativePath(Home().native()); }
 
 std::string DocumentsFolder() { return OwnFolder("XDG_DOCUMENTS_DIR", "Documents", "documents"); }
 

@@ -28,7 +28,7 @@ using List = std::vector<std::string>;
 
 TEST(Find, ListsInASteadyOrderByPatternsWithoutCase) {
     const TestFolder folder;
-    for (const char* name : {"b.WAV", "A.wav", "c", "a:b.wav", "a：b.wav", "Ü.wav", "x.wav2"}) folder.Write(name, "");
+    for (const char* name : {"b.WAV", "A.wav", "c", "a：b.wav", "Ü.wav", "x.wav2"}) folder.Write(name, "");
     const struct {
         const char* pattern;
         List names;

@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "platform/base/file.h"
-#include "platform/base/types.h"
+#include "platform/base/text.h"
 #include "tests/support/test_folder.h"
 
 namespace {
@@ -50,36 +50,52 @@ TEST(Path, FindsNamesInAnotherCaseButMakesAndDeletesOnlyTheExactOne) {
     EXPECT_EQ(ToNativePath(folder.Path("musik\\clip.WMA")), folder.Native("Musik/CLIP.WMA")) << "the list's first";
 }
 
-TEST(Path, NamesThatAPathCantHoldComeInTheirShownForm) {
+TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
     const TestFolder folder;
+    setenv("HOME", folder.Native().c_str(), 1);
+    for (const char* name : {"garden.mpg", "a:b \"c\"\\d*.mpg", "100%.mpg", "what? <|>", "何？.mpg", "tab\there\x7F",
+                             "Gr\xFC\xDF\x65.wav", "\xEF\x80\xBA private.wav"}) {
+        const std::string path = FromNativePath(folder.Native(name));
+        EXPECT_EQ(path.find_first_of("/*?\"<>|"), std::string::npos) << path;
+        EXPECT_TRUE(IsValidUtf8(path)) << path;
+        EXPECT_EQ(ReadablePath(path), folder.Native(name));
+        EXPECT_EQ(ReadablePath(path.substr(path.rfind('\\') + 1)), name) << "a name alone";
+        EXPECT_EQ(TypedPath(folder.Native(name)), path);
+        EXPECT_EQ(TypedPath(std::string("~/") + name), path);
+        for (const PathUse use : {PathUse::FindExisting, PathUse::ExactName})
+            EXPECT_EQ(ToNativePath(path, use), folder.Native(name)) << "not there yet";
+        folder.Write(name, "x");
+        EXPECT_EQ(ToNativePath(path), folder.Native(name));
+    }
     const struct {
-        const char* name;
-        const char* shown;
+        const char* typed;
+        const char* path;
+        const char* readable;
     } cases[] = {
-        {"a:b.wav", "a：b.wav"},
-        {"what? \"why\" <*|\\>", "what？ ＂why＂ ＜＊｜＼＞"},
-        {"tab\there\x7F", "tab␉here␡"},
-        {"Gr\xFC\xDF"
-         "e.wav",
-         "Grüße.wav"},
+        {"/", "C:\\", "/"},
+        {"/no such/", "C:\\no such\\", "/no such/"},
+        {"new/a.wav", "new\\a.wav", "new/a.wav"},
+        {"C:\\no such\\a.wav", "C:\\no such\\a.wav", "/no such/a.wav"},
+        {"\\\\server\\share", "\\\\server\\share", "\\\\server\\share"},
+        {"D:\\a.wav", "D:\\a.wav", "D:\\a.wav"},
+        {"", "", ""},
     };
     for (const auto& item : cases) {
-        folder.Write(item.name, "x");
-        EXPECT_EQ(FromNativePath(folder.Native(item.name)), folder.Path(item.shown));
-        for (const PathUse use : {PathUse::FindExisting, PathUse::ExactName})
-            EXPECT_EQ(ToNativePath(folder.Path(item.shown), use), folder.Native(item.name));
-        EXPECT_EQ(ToNativePath(folder.Native(item.name)), folder.Native(item.name))
-            << "a native path stands for itself";
+        EXPECT_EQ(TypedPath(item.typed), item.path);
+        EXPECT_EQ(ReadablePath(item.path), item.readable);
     }
 }
 
-TEST(Path, AFileWhoseShownFormIsTakenHasNoPath) {
+TEST(Path, ThoseOfEarlierVersionsStillLeadToTheirFiles) {
     const TestFolder folder;
-    folder.Write("a:b.wav", "hidden behind the other");
-    folder.Write("a：b.wav", "reachable");
-    EXPECT_EQ(ToNativePath(folder.Path("a：b.wav"), PathUse::ExactName), folder.Native("a：b.wav"));
-    EXPECT_EQ(FromNativePath(folder.Native("a:b.wav")), "");
-    EXPECT_EQ(GetLastError(), ERROR_INVALID_NAME);
+    for (const auto& [name, earlier] : {std::pair("what? \"why\" <*|\\>", "what？ ＂why＂ ＜＊｜＼＞"),
+                                        {"tab\there\x7F", "tab␉here␡"},
+                                        {"Gr\xFC\xDF", "Grüß"}}) {
+        folder.Write(name, "x");
+        EXPECT_EQ(ToNativePath(folder.Path(earlier)), folder.Native(name));
+        EXPECT_EQ(ToNativePath(folder.Path(earlier), PathUse::ExactName), folder.Native(earlier)) << "another file";
+    }
+    EXPECT_EQ(ReadablePath(folder.Path("what？ ＂why＂ ＜＊｜＼＞")), folder.Native("what? \"why\" <*|\\>"));
 }
 
 TEST(Path, FullNamesNeedNoDisk) {

@@ -154,12 +154,11 @@ TEST_F(Mouse, DroppedFilesReachTheNextWindowThatTakesThem) {
         return 0;
     };
     const TestFolder folder;
-    folder.Write("a:b.wav", "can't be reached: the next one has the name that it is shown by");
-    folder.Write("a：b.wav", "");
+    folder.Write("a:b.wav", "");
     folder.Write("c.wav", "");
-    user::DropFiles(child, 5, 6, {folder.Native("a:b.wav"), folder.Native("a：b.wav"), folder.Native("c.wav")});
+    user::DropFiles(child, 5, 6, {folder.Native("a:b.wav"), folder.Native("c.wav")});
     user::ServeMessages();
-    EXPECT_THAT(names, ElementsAre(folder.Path("a：b.wav"), folder.Path("c.wav")));
+    EXPECT_THAT(names, ElementsAre(FromNativePath(folder.Native("a:b.wav")), folder.Path("c.wav")));
     EXPECT_EQ(point.x, 15);
     EXPECT_EQ(point.y, 16);
 }
