@@ -281,8 +281,8 @@ const char* const KernelStrings[QVKERNEL_STRINGCOUNT] = {
     "Shortcut folder '%s' no longer exists.\n\nDo you still want to keep it in 'My Favorites'?",
     "The path is invalid.\n\n%s",
     // 4258: Disk space
-    "-- Megabytes",
-    "$.1z Megabytes",
+    "Free space unknown",
+    "$.1z %s free",
     // 4260: Render templates
     "Custom Settings",
     "Tem&plate:",

@@ -185,11 +185,15 @@ BOOL QvCalcPathEllipsis(HDC dc, LPSTR path, int width) {
 }
 
 void QvFormatDiskFreeSpace(LPCSTR path, LPSTR out) {
-    const DWORD space = path && *path ? QvGetDiskFreeSpace(path, TenthOfMegabyte) : 0;
-    if (space)
-        FormatText(out, TextRoom, QvGetString2(KernelLanguage(), SpaceText), space);
-    else
+    constexpr DWORD Thousand = 1000;
+    if (!path || !QvGetDiskTotalSpace(path, TenthOfMegabyte)) {
         lstrcpyn(out, QvGetString2(KernelLanguage(), UnknownSpaceText), TextRoom);
+        return;
+    }
+    const DWORD space = QvGetDiskFreeSpace(path, TenthOfMegabyte);
+    const bool isLarge = space >= Thousand * 10;
+    FormatText(out, TextRoom, QvGetString2(KernelLanguage(), SpaceText),
+               isLarge ? (space + Thousand / 2) / Thousand : space, isLarge ? "GB" : "MB");
 }
 
 BOOL QvSetPosHookControl(HWND hookDlg, HWND dlg, UINT refId, UINT ctrlId, int extra) {

@@ -35,7 +35,7 @@ HRESULT QvSelectDirectoryDlgEx(HWND owner, LPCSTR title, LPSTR path, unsigned le
 unsigned long QvGetDllVersion(LPCSTR dll);
 /// Puts "..." in the place of folders until the path fits.
 BOOL QvCalcPathEllipsis(HDC dc, LPSTR path, int width);
-/// "12.5 Megabytes", or "-- Megabytes" when nobody knows. `out` holds 64 bytes.
+/// "52.6 GB free" on the disk of the path, or "Free space unknown". `out` holds 64 bytes.
 void QvFormatDiskFreeSpace(LPCSTR path, LPSTR out);
 /// A control of a side panel comes to stand below one of the dialog, `extra` wider on each side.
 BOOL QvSetPosHookControl(HWND hookDlg, HWND dlg, UINT refId, UINT ctrlId, int extra);

@@ -132,6 +132,16 @@ TEST_F(Dialogs, PathsGiveUpFoldersFirst) {
     ReleaseDC(nullptr, dc);
 }
 
+TEST_F(Dialogs, FreeSpaceIsThatOfThePath) {
+    char text[64];
+    QvFormatDiskFreeSpace((disk.Path() + '\\').c_str(), text);
+    EXPECT_THAT(text, testing::MatchesRegex("[0-9.]+ [GM]B free"));
+    for (const char* nowhere : {"", "C:\\no such folder\\"}) {
+        QvFormatDiskFreeSpace(nowhere, text);
+        EXPECT_STREQ(text, "Free space unknown");
+    }
+}
+
 TEST_F(Dialogs, TheAboutBoxNamesProgramAndComputer) {
     const QVABOUTBOXINFO info{.pages = QVABOUT_GENERAL | QVABOUT_COMPUTER | QVABOUT_COPYRIGHTS,
                               .name = "Quorvane Tarvex",
