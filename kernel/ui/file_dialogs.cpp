@@ -55,8 +55,8 @@ INT_PTR FileDialogHook(HWND panel, UINT message, WPARAM, LPARAM lParam) {
     return 0;
 }
 
-void RefusePath(HWND dialog, LPCSTR typed) {
-    QvMsgBox(dialog, MB_ICONSTOP, QvGetString2(KernelLanguage(), InvalidPathText), typed);
+void RefusePath(HWND dialog, LPCSTR path) {
+    QvMsgBox(dialog, MB_ICONSTOP, QvGetString2(KernelLanguage(), InvalidPathText), ReadablePath(path).c_str());
 }
 
 int WidthOf(HDC dc, const std::string& text) {
@@ -137,12 +137,9 @@ HRESULT QvSelectDirectoryDlgEx(HWND owner, LPCSTR title, LPSTR path, unsigned le
                                              .title = title ? title : "",
                                              .start = startAtPath ? path : "",
                                              .root = "",
+                                             .room = len - 1,  // a backslash follows
                                              .refuse = RefusePath});
     if (folder.empty()) return QV_E_CANCELLED;
-    if (folder.size() + 1 >= len) {
-        RefusePath(owner, folder.c_str());
-        return QV_E_FILENAME;
-    }
     lstrcpyn(path, folder.c_str(), static_cast<int>(len));
     QvAddSlashToPathName(path, static_cast<LONG>(len));
     return S_OK;

@@ -45,23 +45,39 @@ std::vector<FileType> ReadFilter(LPCSTR filter) {
 
 bool Exists(const std::string& path) { return GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES; }
 
-/// The names in the field: one as it stands, or several in double quotes.
+/// Several names stand in double quotes, with their own ones doubled; anything else is one name as it stands.
 std::vector<std::string> SplitNames(const std::string& text) {
-    if (text.find('"') == std::string::npos) return text.empty() ? std::vector<std::string>() : std::vector{text};
     std::vector<std::string> names;
-    for (std::size_t open = text.find('"'); open != std::string::npos;) {
-        const std::size_t close = std::min(text.find('"', open + 1), text.size());
-        if (close > open + 1) names.push_back(text.substr(open + 1, close - open - 1));
-        open = text.find('"', close + 1);
+    for (std::size_t at = 0; at < text.size(); at = std::min(text.find_first_not_of(' ', at), text.size())) {
+        if (text[at] != '"') return {text};
+        std::string& name = names.emplace_back();
+        for (std::size_t close = 0;; name += '"') {
+            close = text.find('"', ++at);
+            if (close == std::string::npos) return {text};
+            name.append(text, at, close - at);
+            at = close + 1;
+            if (at == text.size() || text[at] != '"') break;
+        }
     }
+    std::erase(names, "");
     return names;
 }
 
 std::string JoinNames(const std::vector<std::string>& names) {
-    if (names.size() == 1) return names[0];
+    if (names.size() == 1 && !names[0].starts_with('"')) return names[0];
     std::string text;
-    for (const std::string& name : names) text += (text.empty() ? "\"" : " \"") + name + '"';
+    for (const std::string& name : names) {
+        text += text.empty() ? "\"" : " \"";
+        for (const char character : name) text.append(character == '"' ? 2 : 1, character);
+        text += '"';
+    }
     return text;
+}
+
+/// Names or paths, each through one of the pair that people read and type by.
+std::vector<std::string> Translated(std::vector<std::string> names, std::string (*translate)(std::string_view)) {
+    for (std::string& name : names) name = translate(name);
+    return names;
 }
 
 bool IsSelectAll(WPARAM key) { return key == 'A' && GetKeyState(VK_CONTROL) < 0 && GetKeyState(VK_MENU) >= 0; }
@@ -197,8 +213,8 @@ bool FileDialog::TellPanel(UINT code) const {
 }
 
 LRESULT FileDialog::AnswerPanel(UINT message, LPSTR out, int size) const {
-    std::string text = message == CDM_GETSPEC ? NameText() : view_.Folder();
-    if (message == CDM_GETFILEPATH) text += NameText();
+    std::string text = message == CDM_GETSPEC ? "" : view_.Folder();
+    if (message != CDM_GETFOLDERPATH) text += JoinNames(Translated(SplitNames(NameText()), TypedPath));
     if (message == CDM_GETFOLDERPATH && text.size() > 3) text.pop_back();
     const int needed = static_cast<int>(text.size()) + 1;
     if (!out || needed > size) return -needed;
@@ -212,7 +228,7 @@ LRESULT FileDialog::AnswerPanel(UINT message, LPSTR out, int size) const {
 void FileDialog::ShowSelection() {
     const std::vector<std::string> names = view_.SelectedFiles();
     if (names.empty() && (saves_ || !view_.SelectedFolder())) return;
-    SetWindowText(Item(NameField), JoinNames(names).c_str());
+    SetWindowText(Item(NameField), JoinNames(Translated(names, ReadablePath)).c_str());
     TellPanel(CDN_SELCHANGE);
 }
 
@@ -223,8 +239,9 @@ bool FileDialog::Refuse(SystemText text, const std::string& name) const {
 
 bool FileDialog::IsAcceptable(const std::string& path) const {
     const std::string folder = path.substr(0, NameStart(path)), name = path.substr(NameStart(path));
+    if (path.size() >= request_.nMaxFile) return Refuse(SystemText::PathTooLong, path);
     if ((saves_ || request_.Flags & OFN_PATHMUSTEXIST) && !IsFolder(folder))
-        return Refuse(SystemText::NoSuchFolder, folder);
+        return Refuse(SystemText::NoSuchFolder, WithoutBackslash(folder));
     if (!saves_ && request_.Flags & OFN_FILEMUSTEXIST && !Exists(path)) return Refuse(SystemText::NoSuchFile, name);
     if (!(request_.Flags & OFN_OVERWRITEPROMPT) || !Exists(path)) return true;
     return MessageBox(window_, TextOf(SystemText::ReplaceFile, name).c_str(), Title().c_str(),
@@ -251,7 +268,8 @@ void FileDialog::Accept() {
         view_.GoTo(path);
         return;
     }
-    if (names.size() == 1 && names[0].find_first_of("*?") != std::string::npos) {
+    const bool mayBePattern = !saves_ && names.size() == 1 && names[0].find_first_of("*?") != std::string::npos;
+    if (mayBePattern && !Exists(view_.FullPath(names[0]))) {
         view_.SetPatterns(names);
         return;
     }
@@ -306,7 +324,7 @@ void FileDialog::Begin() {
     TellPanel(CDN_INITDONE);
 
     const std::string name = request_.lpstrFile ? request_.lpstrFile : "";
-    SetWindowText(Item(NameField), name.c_str() + NameStart(name));
+    SetWindowText(Item(NameField), JoinNames({ReadablePath(name.substr(NameStart(name)))}).c_str());
     const std::string start = name.substr(0, NameStart(name));
     GoToFirst(IsFolder(start) || !request_.lpstrInitialDir ? start : request_.lpstrInitialDir);
     SetFocus(Item(NameField));

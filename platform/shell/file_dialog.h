@@ -52,7 +52,7 @@ struct OFNOTIFY {
 };
 
 /// wParam is the room, lParam the buffer; they answer the length with its terminator, or a negative value.
-constexpr UINT CDM_GETSPEC = WM_USER + 100;  ///< the text of the name field; several names stand in double quotes
+constexpr UINT CDM_GETSPEC = WM_USER + 100;  ///< the name; several stand in double quotes
 constexpr UINT CDM_GETFILEPATH = WM_USER + 101;
 constexpr UINT CDM_GETFOLDERPATH = WM_USER + 102;
 /// The name field, for GetDlgItem on the dialog. A Return posted to it moves to the folder that it names.

@@ -63,7 +63,7 @@ INT_PTR ProgressProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lPara
     if (!work) return FALSE;
     if (message == WM_COMMAND && LOWORD(wParam) == IDCANCEL) work->task.Cancel();
     if (message == WM_INITDIALOG || message == WM_TIMER)
-        SetDlgItemText(window, NameLabel, TextOf(SystemText::Copying, work->task.Current()).c_str());
+        SetDlgItemText(window, NameLabel, TextOf(SystemText::Copying, FromNativePath(work->task.Current())).c_str());
     if ((message == WM_INITDIALOG || message == WorkDone) && work->isDone) EndDialog(window, 0);
     return message == WM_INITDIALOG;
 }

@@ -66,27 +66,33 @@ void FolderDialog::LayOut() const {
 }
 
 void FolderDialog::ShowPath(const std::string& path) const {
-    SetWindowText(Item(PathField), WithoutBackslash(path).c_str());
+    SetWindowText(Item(PathField), ReadablePath(WithoutBackslash(path)).c_str());
 }
 
 void FolderDialog::Accept() {
-    const std::string typed = TypedText(), path = view_.FullPath(typed);
+    const std::string path = WithoutBackslash(view_.FullPath(TypedText()));
+    const auto tell = [&](SystemText text) {
+        MessageBox(window_, TextOf(text, path).c_str(), TextOf(SystemText::ChooseFolder), MB_ICONEXCLAMATION);
+    };
+    if (path.size() >= request_.room) {
+        tell(SystemText::PathTooLong);
+        return;
+    }
     const bool canBeMade = GetFileAttributes(path.c_str()) == INVALID_FILE_ATTRIBUTES &&
                            IsFolder(path.substr(0, NameStart(path))) && IsInFolder(path, request_.root);
     if (canBeMade) {
-        if (MessageBox(window_, TextOf(SystemText::MakeFolder, WithoutBackslash(path)).c_str(),
-                       TextOf(SystemText::ChooseFolder), MB_YESNO | MB_ICONQUESTION) != IDYES)
+        if (MessageBox(window_, TextOf(SystemText::MakeFolder, path).c_str(), TextOf(SystemText::ChooseFolder),
+                       MB_YESNO | MB_ICONQUESTION) != IDYES)
             return;
         CreateDirectory(path.c_str(), nullptr);
     }
     if (IsFolder(path) && IsInFolder(path, request_.root)) {
-        chosen_ = WithoutBackslash(path);
+        chosen_ = path;
         EndDialog(window_, IDOK);
     } else if (request_.refuse) {
-        request_.refuse(window_, typed.c_str());
+        request_.refuse(window_, path.c_str());
     } else {
-        MessageBox(window_, TextOf(SystemText::NoSuchFolder, typed).c_str(), TextOf(SystemText::ChooseFolder),
-                   MB_ICONEXCLAMATION);
+        tell(SystemText::NoSuchFolder);
     }
 }
 

@@ -84,12 +84,13 @@ void FolderView::Read() {
         const std::string name = data.cFileName;
         const bool isFolder = (data.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY) != 0;
         if (name == "." || name == ".." || data.dwFileAttributes & FILE_ATTRIBUTE_HIDDEN) continue;
-        const auto fits = [&](const std::string& pattern) { return FitsPattern(name, pattern); };
-        if (isFolder || std::ranges::any_of(patterns_, fits)) entries_.push_back({name, isFolder});
+        const std::string shown = ReadablePath(name);
+        const auto fits = [&](const std::string& pattern) { return FitsPattern(shown, pattern); };
+        if (isFolder || std::ranges::any_of(patterns_, fits)) entries_.push_back({name, shown, isFolder});
     }
     if (find != INVALID_HANDLE_VALUE) FindClose(find);
     std::ranges::sort(entries_, [](const Entry& a, const Entry& b) {
-        return a.isFolder != b.isFolder ? a.isFolder : lstrcmpi(a.name.c_str(), b.name.c_str()) < 0;
+        return a.isFolder != b.isFolder ? a.isFolder : lstrcmpi(a.shown.c_str(), b.shown.c_str()) < 0;
     });
 }
 
@@ -104,7 +105,7 @@ void FolderView::Show() const {
                       &information, sizeof information, SHGFI_USEFILEATTRIBUTES | SHGFI_SYSICONINDEX | SHGFI_SMALLICON);
         const LVITEM item{.mask = LVIF_TEXT | LVIF_IMAGE,
                           .iItem = static_cast<int>(i),
-                          .pszText = const_cast<LPSTR>(entries_[i].name.c_str()),
+                          .pszText = const_cast<LPSTR>(entries_[i].shown.c_str()),
                           .iImage = information.iIcon};
         ListView_InsertItem(list, &item);
     }
@@ -127,7 +128,7 @@ void FolderView::ShowPlaces() {
 
     const HWND list = Item(Places);
     SendMessage(list, CB_RESETCONTENT, 0, 0);
-    for (const std::string& place : places_) SendMessage(list, CB_ADDSTRING, 0, place.c_str());
+    for (const std::string& place : places_) SendMessage(list, CB_ADDSTRING, 0, ReadablePath(place).c_str());
     SendMessage(list, CB_SETCURSEL, 0, 0);
     EnableWindow(Item(UpButton), folder_.size() > 3 && folder_ != root_);
 }
@@ -160,9 +161,9 @@ bool FolderView::Enter() {
     return folder.has_value();
 }
 
-std::string FolderView::FullPath(const std::string& name) const {
-    if (name.starts_with('/')) return FromNativePath(name);
-    const bool isAbsolute = name.starts_with('\\') || (name.size() > 1 && name[1] == ':');
+std::string FolderView::FullPath(const std::string& typed) const {
+    const std::string name = TypedPath(typed);
+    const bool isAbsolute = name.starts_with("\\\\") || (name.size() > 1 && name[1] == ':');
     const std::string path = isAbsolute ? name : folder_ + name;
     char full[MAX_PATH]{};
     const DWORD length = GetFullPathName(path.c_str(), sizeof full, full, nullptr);

@@ -40,13 +40,14 @@ public:
 
     const std::string& Folder() const { return folder_; }  ///< with a backslash
     /// A typed name or path, seen from here.
-    std::string FullPath(const std::string& name) const;
+    std::string FullPath(const std::string& typed) const;
     std::vector<std::string> SelectedFiles() const;
     std::optional<std::string> SelectedFolder() const;  ///< its path
 
 private:
     struct Entry {
         std::string name;
+        std::string shown;
         bool isFolder;
     };
     void Read();

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "platform/base/file.h"
 #include "platform/base/locale.h"
 
 namespace {
@@ -60,6 +61,12 @@ constexpr std::array<Translations, static_cast<std::size_t>(SystemText::Count)> 
      "No se encuentra el archivo '%s'.", "Il file '%s' non è stato trovato.", "ファイル '%s' が見つかりません。"},
     {"The folder '%s' wasn't found.", "Der Ordner '%s' wurde nicht gefunden.", "Le dossier '%s' est introuvable.",
      "No se encuentra la carpeta '%s'.", "La cartella '%s' non è stata trovata.", "フォルダー '%s' が見つかりません。"},
+    {"The path '%s' is too long.\n\nPlease choose a shorter name or another folder.",
+     "Der Pfad '%s' ist zu lang.\n\nBitte wählen Sie einen kürzeren Namen oder einen anderen Ordner.",
+     "Le chemin '%s' est trop long.\n\nVeuillez choisir un nom plus court ou un autre dossier.",
+     "La ruta '%s' es demasiado larga.\n\nElija un nombre más corto u otra carpeta.",
+     "Il percorso '%s' è troppo lungo.\n\nScegliere un nome più breve o un'altra cartella.",
+     "パス '%s' が長すぎます。\n\n短い名前か別のフォルダーを選んでください。"},
     {"The folder '%s' does not exist.\n\nWould you like to create it?",
      "Der Ordner '%s' ist nicht vorhanden.\n\nMöchten Sie ihn erstellen?",
      "Le dossier '%s' n'existe pas.\n\nVoulez-vous le créer ?", "La carpeta '%s' no existe.\n\n¿Desea crearla?",
@@ -113,8 +120,8 @@ Language CurrentLanguage() {
 
 LPCSTR TextOf(SystemText text) { return Texts[static_cast<std::size_t>(text)][CurrentLanguage()]; }
 
-std::string TextOf(SystemText text, std::string_view name) {
+std::string TextOf(SystemText text, std::string_view path) {
     constexpr std::string_view Place = "%s";
     std::string filled = TextOf(text);
-    return filled.replace(filled.find(Place), Place.size(), name);
+    return filled.replace(filled.find(Place), Place.size(), ReadablePath(path));
 }

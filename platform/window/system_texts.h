@@ -47,6 +47,7 @@ enum class SystemText {
     ReplaceFile,  ///< "%s": its name
     NoSuchFile,
     NoSuchFolder,
+    PathTooLong,
     MakeFolder,  ///< "%s": its path
     ChooseFolder,
     Help,
@@ -64,5 +65,5 @@ enum class SystemText {
 };
 
 LPCSTR TextOf(SystemText text);
-/// With the name in its place.
-std::string TextOf(SystemText text, std::string_view name);
+/// With a name or a path of the program in its place, as people read it.
+std::string TextOf(SystemText text, std::string_view path);

@@ -54,9 +54,9 @@ TEST_F(Dialogs, AFolderIsChosenFromWhereItWas) {
         return QvSelectDirectoryDlgEx(nullptr, "Save the results in:", path, sizeof path, TRUE, TRUE);
     };
     user::Then([&] {
-        EXPECT_EQ(TextOf(Front(), FolderField), disk.Path("Winter"));
+        EXPECT_EQ(TextOf(Front(), FolderField), disk.Native("Winter"));
         user::SavePicture(Front(), "folder_dialog");
-        type("no\\such folder");
+        type("no/such folder");
     });
     user::Key(VK_RETURN);
     user::Then([] { user::SavePicture(Front(), "folder_refused"); });
@@ -75,9 +75,10 @@ TEST_F(Dialogs, AFolderIsChosenFromWhereItWas) {
     std::filesystem::create_directories(disk.Native("Winter/" + deep));
     user::Then([&] { type(deep.c_str()); });
     user::Key(VK_RETURN);
-    user::Then([] { EXPECT_TRUE(GetDlgItem(Front(), IDOK)) << "the box that names it"; });
-    user::Key(VK_RETURN);
-    EXPECT_EQ(choose(), QV_E_FILENAME);
+    user::Then([] { user::SavePicture(Front(), "folder_too_long"); });
+    user::Key(VK_RETURN);  // the box
+    user::Key(VK_ESCAPE);
+    EXPECT_EQ(choose(), QV_E_CANCELLED);
 }
 
 TEST_F(Dialogs, AFileIsChosenFromWhereItWas) {

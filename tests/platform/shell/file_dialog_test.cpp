@@ -7,6 +7,7 @@
 #include <functional>
 
 #include "platform/base/locale.h"
+#include "platform/controls/list_view.h"
 #include "platform/shell/folder_dialog.h"
 #include "platform/window/headless.h"
 #include "tests/support/test_folder.h"
@@ -159,7 +160,7 @@ TEST_F(FileDialogTest, SavingAddsTheExtensionAndAsksBeforeReplacing) {
 TEST_F(FileDialogTest, FoldersAreChosenWithinTheirRoot) {
     static std::string refused;
     FolderRequest request{.title = "Please select a folder:", .start = folder, .root = folder};
-    request.refuse = [](HWND, LPCSTR typed) { refused = typed; };
+    request.refuse = [](HWND, LPCSTR path) { refused = path; };
     user::Then([] { user::SavePicture(Dialog(), "folder_dialog"); });
     user::Key(VK_BACK);  // stays within the root
     user::Type("w");
@@ -171,11 +172,73 @@ TEST_F(FileDialogTest, FoldersAreChosenWithinTheirRoot) {
 
     user::Then([] {
         const HWND path = GetWindow(GetDlgItem(Dialog(), IDOK), GW_HWNDPREV);
-        SetWindowText(path, "no\\where");
+        SetWindowText(path, "no/where");
         SetFocus(path);
     });
     user::Key(VK_RETURN);
     user::Key(VK_ESCAPE);
     EXPECT_EQ(ChooseFolder(request), "");
-    EXPECT_EQ(refused, "no\\where");
+    EXPECT_EQ(refused, folder + "\\no\\where");
+}
+
+/// What stands in a field, and what is typed there, is what lies on the disk.
+TEST_F(FileDialogTest, FilesAreReadAndTypedAsTheyAreCalled) {
+    const std::string home = getenv("HOME");
+    setenv("HOME", disk.Native().c_str(), 1);
+    const std::vector<std::string> odd{"\"why\" not.wav", "100%.wav", "a:b \"c\"\\d*.wav", "Gr\xFC\xDF.wav",
+                                       "夏の海.wav"};
+    for (const std::string& name : odd) disk.Write(name, "");
+    OPENFILENAME request = Request(OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST);
+    const auto open = [&](const std::string& typed) {
+        user::Then([&] { SetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, typed.c_str()); });
+        user::Key(VK_RETURN);
+        file[0] = 0;
+        return GetOpenFileName(&request) ? std::string(file) : "";
+    };
+    for (const std::string& name : odd) {
+        const std::string path = FromNativePath(disk.Native(name));
+        for (const std::string& typed : {name, disk.Native(name), "~/" + name, "Winter/../" + name, path})
+            EXPECT_EQ(open(typed), path) << typed;
+    }
+
+    std::string names(1024, '\0');
+    user::Then([&] {
+        ListView_SetItemState(GetDlgItem(Dialog(), FileList), -1, LVIS_SELECTED, LVIS_SELECTED);
+        user::Then([&] {
+            GetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, names.data(), static_cast<int>(names.size()));
+            user::SavePicture(Dialog(), "open_dialog_odd_names");
+            user::Key(VK_RETURN);
+        });
+    });
+    ASSERT_TRUE(GetOpenFileName(&request));
+    EXPECT_THAT(names, testing::HasSubstr(R"("a:b ""c""\d*.wav")"));
+    std::vector<std::string> chosen;
+    for (const char* name = file + request.nFileOffset; *name; name += strlen(name) + 1)
+        chosen.push_back(ReadablePath(name));
+    EXPECT_THAT(chosen, testing::IsSupersetOf(odd));
+    setenv("HOME", home.c_str(), 1);
+}
+
+TEST_F(FileDialogTest, MessagesNameFilesAsTheyAreCalled) {
+    const std::string odd = "what: *.wav", deep = disk.Native(std::string(250, 'x'));
+    disk.Write(odd, "");
+    OPENFILENAME request = Request(OFN_OVERWRITEPROMPT);
+    request.nMaxFile = MAX_PATH;
+    const std::pair<std::string, std::string> cases[] = {
+        {odd, "'" + odd + "' already exists"},
+        {"no/a.wav", "The folder '" + disk.Native("no") + "' wasn't found"},
+        {deep, "The path '" + deep + ".wav' is too long"}};
+    for (const auto& [typed, message] : cases) {
+        user::Then([&] { SetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, typed.c_str()); });
+        user::Key(VK_RETURN);
+        user::Then([&] {
+            char text[1024]{};
+            GetWindowText(GetWindow(GetWindow(Dialog(), GW_CHILD), GW_HWNDNEXT), text, sizeof text);
+            EXPECT_THAT(text, testing::HasSubstr(message));
+            user::SavePicture(Dialog(), "file_dialog_message_" + std::to_string(message.size()));
+        });
+        user::Key(VK_RETURN);
+        user::Key(VK_ESCAPE);
+        EXPECT_FALSE(GetSaveFileName(&request)) << typed;
+    }
 }
