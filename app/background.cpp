@@ -140,7 +140,7 @@ void BgOp::ComeTo(const std::string& file) {
 
 std::string BgOp::StatusText() const {
     if (!statusText) return {};
-    return FormatProgramText(ProgramText(statusText), QvGetFileNamePtrA(path.c_str()));
+    return FormatProgramText(ProgramText(statusText), ReadablePath(QvGetFileNamePtrA(path.c_str())).c_str());
 }
 
 BOOL BgOp_Init() {

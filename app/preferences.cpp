@@ -19,6 +19,19 @@ constexpr LONG LargestBand = 16384;
 constexpr DWORD LongestRecentList = 9;
 constexpr LONG RunningMarkerId = 10017;
 
+/// Of a field that holds a path, for a grid.
+LONG PathText(void*, LPSTR text, LONG length, void* field, LONG, UINT message) {
+    auto& path = *static_cast<char(*)[MAX_PATH]>(field);
+    if (message == WM_GETTEXT) {
+        lstrcpyn(text, ReadablePath(path).c_str(), length);
+        return lstrlen(text);
+    }
+    const std::string typed = TypedPath(text);
+    if (typed == path || typed.size() >= MAX_PATH) return FALSE;
+    Prefs_SetText(path, typed);
+    return TRUE;
+}
+
 using Member = std::variant<char (Preferences::*)[MAX_PATH], char (Preferences::*)[40], LONG Preferences::*,
                             DWORD Preferences::*, double Preferences::*>;
 
@@ -26,7 +39,7 @@ struct Field {
     LONG id;
     Member member;
     const char* label = nullptr;  ///< NULL for what no page of the preferences shows
-    WORD kind = 0;                ///< how it is shown, where the member's type doesn't tell
+    WORD kind = 0;                ///< how it is shown, where the member's type doesn't tell; QVVF_CUSTOM for a path
     bool isHidden = false;        ///< always stored, and kept by a reset
 };
 
@@ -42,10 +55,10 @@ const Field Fields[] = {
     {10012, &Preferences::passesExceptions, "Pass on exceptions", QVVF_BOOLEAN},
     {10015, &Preferences::alwaysUsesClipboard, "Always use windows clipboard", QVVF_BOOLEAN},
     {10016, &Preferences::reopensLastScript},
-    {10018, &Preferences::lastScript, "Last open project"},
-    {10019, &Preferences::temporaryFolder, "Temporary folder"},
+    {10018, &Preferences::lastScript, "Last open project", QVVF_CUSTOM},
+    {10019, &Preferences::temporaryFolder, "Temporary folder", QVVF_CUSTOM},
     {10020, &Preferences::webSite, "Main Web Site"},
-    {10021, &Preferences::mediaFolder, "Media folder"},
+    {10021, &Preferences::mediaFolder, "Media folder", QVVF_CUSTOM},
     {10025, &Preferences::showsMainToolbar},
     {10026, &Preferences::showsStatusBar},
     {10027, &Preferences::showsSecondToolbar},
@@ -62,11 +75,11 @@ const Field Fields[] = {
     {10033, &Preferences::skinOptions, "Skin Option Flags", QVVF_HEX},
     {10009, &Preferences::bottomDockHeight, "Height of Bottom dock"},
     {10006, &Preferences::leftDockWidth, "Width of left dock"},
-    {10046, &Preferences::lastMediaFolder, "Last Open Dir"},
+    {10046, &Preferences::lastMediaFolder, "Last Open Dir", QVVF_CUSTOM},
     {10047, &Preferences::lastMediaFilter, "Last Open Filter", QVVF_HEX},
     {10054, &Preferences::outputFormat, "FILEIO Renderer"},
     {10055, &Preferences::outputTemplate, "FILEIO Renderer Template"},
-    {10056, &Preferences::destinationFolder, "Default Output Directory"},
+    {10056, &Preferences::destinationFolder, "Default Output Directory", QVVF_CUSTOM},
     {10065, &Preferences::appendedText, "Appended to file"},
     {10061, &Preferences::keepsFormat, "Pass Thru Processing", QVVF_BOOLEAN},
     {10062, &Preferences::usesSourceFolder, "Same source folder", QVVF_BOOLEAN},
@@ -176,7 +189,8 @@ std::vector<_qvviewfield> Prefs_ViewFields() {
         WithField(field, record, [&](const auto& value, const auto&) {
             const auto offset = reinterpret_cast<const char*>(&value) - reinterpret_cast<const char*>(&record);
             rows.push_back({field.label, static_cast<DWORD>(offset), sizeof value,
-                            field.kind ? field.kind : UsualKind<std::remove_cvref_t<decltype(value)>>});
+                            field.kind ? field.kind : UsualKind<std::remove_cvref_t<decltype(value)>>,
+                            field.kind == QVVF_CUSTOM ? PathText : nullptr});
         });
     }
     return rows;

@@ -74,7 +74,7 @@ constexpr Text Texts[] = {
     {1129, "The DirectX Plug-In %s failed to unregister properly. (%.08lXh)"},
     {1130,
      "The file %s is a binary file that does not support self registration and is most likely not a DirectX Plug-In."},
-    {1133, "9999.9 Megabytes Free"},
+    {1133, "9,999.9 GB free"},
     {1146, "None of the files dropped on Tarvex could be opened."},
     {1147,
      "A background operation is currently in progress.\n\n$(AppName) cannot shut down until this operation is complete "

@@ -136,7 +136,8 @@ private:
         if (FAILED(hr) || result == BGOP_AGAIN) return hr;
         if (result == QV_E_CANCELLED) return result;
         for (const Failure& failure : failed_) {
-            const std::string line = FormatProgramText(ProgramText(TEXT_CANTOPENFILE), failure.path.c_str());
+            const std::string line =
+                FormatProgramText(ProgramText(TEXT_CANTOPENFILE), ReadablePath(failure.path).c_str());
             const std::string reason = Convert_ErrorText(failure.result);
             // The message itself names the last one.
             if (SUCCEEDED(QvErrorHandler_DetailsAddString(failure.result, "%s %s", line.c_str(), reason.c_str())))

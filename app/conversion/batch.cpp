@@ -55,12 +55,13 @@ bool PrepareDestination(ScriptDocument* script) {
         return false;
     }
     if (IsFolder(folder)) return true;
+    const std::string name = ReadablePath(folder);
     if (QvMsgBox(program.frame, MB_YESNO | MB_ICONQUESTION,
-                 "The folder '%s' does not exist.\n\nWould you like to create it?", folder.c_str()) != IDYES)
+                 "The folder '%s' does not exist.\n\nWould you like to create it?", name.c_str()) != IDYES)
         return false;
     QvCreateDirectory(folder.c_str(), nullptr);
     if (IsFolder(folder)) return true;
-    QvMsgBox(program.frame, MB_OK, "The folder '%s' could not be created.", folder.c_str());
+    QvMsgBox(program.frame, MB_OK, "The folder '%s' could not be created.", name.c_str());
     return false;
 }
 

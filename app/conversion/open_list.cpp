@@ -42,16 +42,17 @@ bool IsModule(const std::string& path) {
 
 void OfferRegistration(const std::string& path, HWND owner) {
     const HRESULT supported = QvSelfRegister_IsSupported(path.c_str());
-    if (supported == E_NOTIMPL) QvMsgBox(owner, MB_OK | MB_ICONINFORMATION, ProgramText(TEXT_NOPLUGIN), path.c_str());
+    const std::string name = ReadablePath(path);
+    if (supported == E_NOTIMPL) QvMsgBox(owner, MB_OK | MB_ICONINFORMATION, ProgramText(TEXT_NOPLUGIN), name.c_str());
     if (FAILED(supported)) return;
     const LONG answer = QvMsgBox(owner, MB_YESNOCANCEL | MB_ICONQUESTION, ProgramText(TEXT_OFFERREGISTRATION),
-                                 path.c_str(), PROGRAM_NAME);
+                                 name.c_str(), PROGRAM_NAME);
     if (answer == IDCANCEL) return;
     const bool unregister = answer == IDNO;
     const HRESULT hr = QvSelfRegister_Register(path.c_str(), unregister);
     if (FAILED(hr))
         QvMsgBox(owner, MB_OK | MB_ICONINFORMATION,
-                 ProgramText(unregister ? TEXT_UNREGISTERFAILED : TEXT_REGISTERFAILED), path.c_str(), hr);
+                 ProgramText(unregister ? TEXT_UNREGISTERFAILED : TEXT_REGISTERFAILED), name.c_str(), hr);
 }
 
 }  // namespace

@@ -149,8 +149,8 @@ void DescribeStreams(MediaFileRecord& record, ItemDetails& details) {
 
 std::shared_ptr<const ItemDetails> Item_Describe(MediaFileRecord& record) {
     auto details = std::make_shared<ItemDetails>();
-    details->texts[COLUMN_NAME] = QvGetFileNamePtrA(record.path.c_str());
-    details->texts[COLUMN_PATH] = record.path;
+    details->texts[COLUMN_NAME] = ReadablePath(QvGetFileNamePtrA(record.path.c_str()));
+    details->texts[COLUMN_PATH] = ReadablePath(record.path);
     const UniqueFile file(CreateFile(record.path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr,
                                      OPEN_EXISTING, 0, nullptr));
     if (file) {

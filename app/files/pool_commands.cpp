@@ -49,7 +49,7 @@ void Explore(const std::string& path) {
     if (path.empty()) return;
     const std::string folder = FolderOf(path);
     if (!ShellSucceeded(ShellExecute(program.frame, "explore", folder.c_str(), nullptr, nullptr, SW_SHOWNORMAL)))
-        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_CANTEXPLORE), folder.c_str());
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_CANTEXPLORE), ReadablePath(folder).c_str());
 }
 
 void Play(const std::string& path) {

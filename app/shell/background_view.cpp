@@ -41,9 +41,9 @@ void End(BgOp* operation, const Outcome& outcome) {
     ApplyOverlay();
     Frame_FlushChanges((operation->flags & BGOP_COUNTED) != 0);
     if (hr != S_OK && hr != S_FALSE) {
-        const char* const name = operation->path.empty() ? nullptr : QvGetFileNamePtrA(operation->path.c_str());
-        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(operation->errorContext), hr, name,
-                              outcome.isPending);
+        const std::string name = ReadablePath(QvGetFileNamePtrA(operation->path.c_str()));
+        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(operation->errorContext), hr,
+                              name.empty() ? nullptr : name.c_str(), outcome.isPending);
     }
     if (BgOp_Progress().hasFailed) BgOp_Flush(SUCCEEDED(hr));
     ApplyOverlay();  // what was dropped doesn't need it either

@@ -97,6 +97,12 @@ HRESULT Parse(std::span<const std::string> tokens, std::vector<Item>* items) {
     return S_OK;
 }
 
+/// Names that are there have come as paths of the program. All others are what somebody typed.
+std::string PathOf(const std::string& argument) {
+    const bool isPath = !argument.starts_with('/') && GetFileAttributes(argument.c_str()) != INVALID_FILE_ATTRIBUTES;
+    return isPath ? argument : TypedPath(argument);
+}
+
 void ApplyDisplaySwitch(Action action) {
     if (action == Action::NoWindow) program.flags |= APP_NOWINDOW;
     if (action == Action::Logo) program.flags |= APP_SHOWSPLASH | APP_SPLASHCHOSEN;
@@ -112,10 +118,10 @@ HRESULT Run(std::span<const std::string> tokens) {
     OpenList files;
     for (const Item& item : items) {
         if (item.action == Action::Open) {
-            OpenList_AddPath(files, item.argument);
+            OpenList_AddPath(files, PathOf(item.argument));
             hr = S_OK;
         } else if (item.action == Action::ResponseFile) {
-            const HRESULT read = App_RunResponseFile(item.argument);
+            const HRESULT read = App_RunResponseFile(PathOf(item.argument));
             if (read == S_OK) hr = S_OK;
             if (FAILED(read) && SUCCEEDED(failure)) failure = read;
         } else {

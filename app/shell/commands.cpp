@@ -39,8 +39,7 @@ HRESULT Cmd_Exit(const CommandCall& call) {
 }
 
 HRESULT Cmd_Convert(const CommandCall&) {
-    ScriptWnd_StoreOutputSettings();
-    return Batch_Start(program.script);
+    return ScriptWnd_StoreOutputSettings() ? Batch_Start(program.script) : S_FALSE;
 }
 
 HRESULT Cmd_StopAfterFile(const CommandCall&) {

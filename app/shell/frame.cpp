@@ -80,6 +80,7 @@ bool OnCreate(FrameState* frame, HWND window) {
     if (program.IsWithoutWindow()) return true;
     frame->tips = CreateWindowEx(0, TOOLTIPS_CLASS, nullptr, WS_POPUP | TTS_ALWAYSTIP, 0, 0, 0, 0, window, nullptr,
                                  program.instance, nullptr);
+    Tooltip_AddTool(frame, frame->statusBar, 0, false);
     Rebar_Create(frame);
     frame->dockBar = DockBar_Create(frame);
     if (!frame->dockBar) return false;
@@ -402,9 +403,9 @@ void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced
 void Frame_UpdateTitle() {
     const ScriptDocument* const script = program.script;
     if (!script || !program.frame) return;
-    const char* const name = script->path.empty() ? "Untitled" : QvGetFileNamePtrA(script->path.c_str());
+    const std::string name = script->path.empty() ? "Untitled" : ReadablePath(QvGetFileNamePtrA(script->path.c_str()));
     SetWindowText(program.frame,
-                  FormatProgramText("%s - %s %s", PROGRAM_NAME, name, script->isModified ? "*" : " ").c_str());
+                  FormatProgramText("%s - %s %s", PROGRAM_NAME, name.c_str(), script->isModified ? "*" : " ").c_str());
 }
 
 bool Frame_IsBusy() { return program.frameState && program.frameState->overlay; }

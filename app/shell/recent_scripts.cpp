@@ -88,9 +88,8 @@ void ScriptMru_Add(const std::string& path) {
 
 std::string ScriptMru_FormatItem(std::size_t number, const std::string& path) {
     std::string text = '&' + std::to_string(number) + ' ';
-    for (const char* letter = preferences.showsFullRecentPaths ? path.c_str() : QvGetFileNamePtrA(path.c_str());
-         *letter; ++letter)
-        text.append(*letter == '&' ? 2 : 1, *letter);
+    for (const char letter : ReadablePath(preferences.showsFullRecentPaths ? path : QvGetFileNamePtrA(path.c_str())))
+        text.append(letter == '&' ? 2 : 1, letter);
     text.resize(CutAtCharacter(text, LongestItem));
     return text;
 }

@@ -13,6 +13,7 @@
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
+#include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/shell/file_dialog.h"
 
@@ -30,7 +31,7 @@ HRESULT WhileWaiting(Work work) {
 }
 
 HRESULT SaveTo(ScriptDocument* script, const std::string& path) {
-    ScriptWnd_StoreOutputSettings();
+    if (!ScriptWnd_StoreOutputSettings()) return S_FALSE;
     const HRESULT hr = WhileWaiting([&] { return Script_WriteFile(script, path); });
     if (FAILED(hr)) {
         QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(SaveOperation), hr, nullptr, FALSE);
@@ -92,7 +93,7 @@ HRESULT Script_LoadFromPath(const std::string& path) {
     const HRESULT hr = WhileWaiting([&] { return Script_ReadFile(script.Get(), path); });
     if (FAILED(hr)) {
         QvErrorHandler_DetailsInit();
-        const std::string message = FormatProgramText(ProgramText(TEXT_CANTOPENSCRIPT), path.c_str());
+        const std::string message = FormatProgramText(ProgramText(TEXT_CANTOPENSCRIPT), ReadablePath(path).c_str());
         QvMsgBox(nullptr, MB_ICONSTOP, "%s\n\n%s", message.c_str(), Convert_ErrorText(hr).c_str());
         return hr;
     }
@@ -109,11 +110,11 @@ HRESULT Script_LoadFromPath(const std::string& path) {
 }
 
 bool Frame_PromptSaveScript() {
-    ScriptWnd_StoreOutputSettings();
+    if (!ScriptWnd_StoreOutputSettings()) return false;
     ScriptDocument* const script = program.script;
     if (!script || !script->isModified) return true;
-    const LPCSTR name = script->path.empty() ? "Untitled" : script->path.c_str();
-    switch (QvMsgBox(nullptr, MB_YESNOCANCEL | MB_ICONQUESTION, ProgramText(TEXT_ASKSAVESCRIPT), name)) {
+    const std::string name = script->path.empty() ? "Untitled" : ReadablePath(script->path);
+    switch (QvMsgBox(nullptr, MB_YESNOCANCEL | MB_ICONQUESTION, ProgramText(TEXT_ASKSAVESCRIPT), name.c_str())) {
         case IDYES:
             return (script->isUntitled ? Script_SaveAs(script) : Script_Save(script)) == S_OK;
         case IDNO:

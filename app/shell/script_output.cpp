@@ -290,15 +290,44 @@ void ChooseTemplate(const ScriptWindows& windows, ScriptDocument& script) {
     Script_SetModified(&script);
 }
 
-void ChooseFolder(const ScriptWindows& windows, ScriptDocument& script) {
-    std::string folder = script.output.destinationFolder;
-    if (!ScriptWnd_BrowseFolder(GetParent(windows[Folder]), folder)) return;
+/// Stored folders may end with a backslash.
+std::string FolderText(const std::string& folder) {
+    std::string text = ReadablePath(folder);
+    if (text.size() > 1 && text.ends_with('/')) text.pop_back();
+    return text;
+}
+
+void SetFolder(const ScriptWindows& windows, ScriptDocument& script, const std::string& folder) {
     Prefs_SetText(preferences.temporaryFolder, folder);
+    ShowText(windows[Folder], FolderText(folder));
     if (folder == script.output.destinationFolder) return;
     script.output.destinationFolder = folder;
-    ShowText(windows[Folder], folder);
     Script_SetModified(&script);
     NoteChange(CHANGE_DISK);
+}
+
+void ChooseFolder(const ScriptWindows& windows, ScriptDocument& script) {
+    std::string folder = script.output.destinationFolder;
+    if (ScriptWnd_BrowseFolder(GetParent(windows[Folder]), folder)) SetFolder(windows, script, folder);
+}
+
+bool IsFolderTyped(const ScriptWindows& windows, const ScriptDocument& script) {
+    return TextOf(windows[Folder]) != FolderText(script.output.destinationFolder);
+}
+
+/// The folder may still have to be made. False, with the old one shown again, when its path has no room anywhere.
+bool StoreFolder(const ScriptWindows& windows, ScriptDocument& script) {
+    if (!IsFolderTyped(windows, script)) return true;
+    const std::string text = TextOf(windows[Folder]);
+    char folder[MAX_PATH]{};
+    if (!text.empty() && (GetFullPathName(TypedPath(text).c_str(), sizeof folder, folder, nullptr) >= sizeof folder ||
+                          !QvAddSlashToPathName(folder, sizeof folder))) {
+        ShowText(windows[Folder], FolderText(script.output.destinationFolder));
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, "The path of this folder is too long:\n\n%s", text.c_str());
+        return false;
+    }
+    SetFolder(windows, script, folder);
+    return true;
 }
 
 /// The name keeps what a file's name can have.
@@ -343,7 +372,7 @@ void ScriptOutput_Empty(const ScriptWindows& windows) {
 void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script) {
     const OutputSettings& output = script.output;
     CheckOne(windows[SourceFolder], windows[OneFolder], output.usesSourceFolder);
-    ShowText(windows[Folder], output.destinationFolder);
+    ShowText(windows[Folder], FolderText(output.destinationFolder));
     Check(windows[SubFolders], output.keepsSubFolders);
     CheckOne(windows[SourceName], windows[AppendedName], output.keepsName);
     ShowText(windows[AppendedText], output.appendedText);
@@ -354,11 +383,14 @@ void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script) {
 }
 
 bool ScriptOutput_IsTyping(const ScriptWindows& windows, const ScriptDocument& script) {
-    return GetFocus() == windows[AppendedText] && TextOf(windows[AppendedText]) != script.output.appendedText;
+    const HWND focus = GetFocus();
+    return (focus == windows[Folder] && IsFolderTyped(windows, script)) ||
+           (focus == windows[AppendedText] && TextOf(focus) != script.output.appendedText);
 }
 
-void ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script) {
+bool ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script) {
     if (GetFocus() == windows[AppendedText]) StoreAppendedText(windows, script);
+    return GetFocus() != windows[Folder] || StoreFolder(windows, script);
 }
 
 void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control, UINT code, ScriptDocument& script) {
@@ -367,6 +399,10 @@ void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control,
         case SourceFolder:
         case OneFolder:
             SetFlag(script, output.usesSourceFolder, IsChecked(windows[SourceFolder]));
+            break;
+        case Folder:
+            if (code == EN_KILLFOCUS) StoreFolder(windows, script);
+            if (code == EN_CHANGE) NoteChange(CHANGE_COMMANDS);
             break;
         case Browse:
             if (code == BN_CLICKED) ChooseFolder(windows, script);

@@ -39,8 +39,8 @@ void ScriptOutput_Fill(const ScriptWindows& windows);
 void ScriptOutput_Empty(const ScriptWindows& windows);
 void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script);
 bool ScriptOutput_IsTyping(const ScriptWindows& windows, const ScriptDocument& script);
-/// Takes the text that is still being typed.
-void ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script);
+/// Takes the text that is still being typed. False when it can't be taken, and the user knows.
+bool ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script);
 void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control, UINT code, ScriptDocument& script);
 /// Whether a control has an effect on films now.
 bool ScriptOutput_IsUsed(const ScriptDocument& script, ScriptControl control);

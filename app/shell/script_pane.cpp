@@ -54,7 +54,7 @@ constexpr ControlKind OutputControls[] = {
     {FolderLabel, "Static", Label, 1440},
     {SourceFolder, "Button", FirstChoice, 1443},
     {OneFolder, "Button", OtherChoice, 1444},
-    {Folder, "Edit", ES_READONLY | ES_AUTOHSCROLL | WS_GROUP, 1428},
+    {Folder, "Edit", ES_AUTOHSCROLL | WS_GROUP | WS_TABSTOP, 1428},
     {Browse, "Button", PushButton, 1436},
     {SubFolders, "Button", BS_AUTOCHECKBOX | WS_TABSTOP, 1435},
     {NamesLabel, "Static", Label, 1441},
@@ -268,7 +268,6 @@ void OnCreate(HWND parent) {
     pane->windows[ChainToolbar] = pane->grids.Toolbar();
     pane->windows[ChainGrid] = pane->grids.Chain();
     for (const ControlKind& kind : OutputControls) CreateControl(kind);
-    SendMessage(pane->windows[Folder], EM_LIMITTEXT, MAX_PATH, 0);
     SendMessage(pane->windows[AppendedText], EM_LIMITTEXT, MAX_PATH, 0);
     CreateControl({MetadataCaption, "Static", Caption, 1434});
     pane->windows[MetadataGrid] = pane->grids.Metadata();
@@ -403,10 +402,10 @@ void ScriptWnd_LoadFromScript() {
     NoteChange(CHANGE_DISK);
 }
 
-void ScriptWnd_StoreOutputSettings() {
-    if (!pane || !pane->content || !program.script) return;
+bool ScriptWnd_StoreOutputSettings() {
+    if (!pane || !pane->content || !program.script) return true;
     pane->grids.EndEdit();
-    ScriptOutput_Store(pane->windows, *program.script);
+    return ScriptOutput_Store(pane->windows, *program.script);
 }
 
 bool ScriptWnd_IsTyping() {

@@ -11,7 +11,8 @@ HRESULT ScriptPane_Toggle(FrameState* frame, bool closes);
 
 // Without a pane these do nothing.
 void ScriptWnd_LoadFromScript();
-/// Takes what is still being typed. To be called before anybody converts, saves or leaves the script.
-void ScriptWnd_StoreOutputSettings();
+/// Takes what is still being typed. To be called before anybody converts, saves or leaves the script. False when it
+/// can't be taken, and the user knows.
+bool ScriptWnd_StoreOutputSettings();
 bool ScriptWnd_IsTyping();  ///< something that the script doesn't have yet
 void ScriptWnd_ResetMetadataGrid();

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <filesystem>
 
 #include "app/background.h"
 #include "app/conversion/script_document.h"
 #include "app/program_texts.h"
+#include "app/shell/frame.h"
 #include "kernel/controls/done_bar.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
@@ -16,6 +18,7 @@
 #include "kernel/ui/window_tools.h"
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
+#include "platform/controls/tooltip.h"
 #include "platform/screen/image_list.h"
 #include "platform/window/dialog.h"
 
@@ -52,6 +55,7 @@ struct Bar {
     bool showsProgress = false;
     int percentage = 0;
     Part disk;
+    std::string diskPlace;  ///< native
     HIMAGELIST images = nullptr;
 
     const RECT& TextPlace() const { return showsProgress ? progressTextPlace : textPlace; }
@@ -79,10 +83,28 @@ void Layout() {
     const RECT& client = bar.client;
     RECT text{client.left + 1, client.top + 1, client.right - 1, client.top + 1 + bar.character.cy + 5};
     bar.disk.place = {std::max(text.left, text.right - bar.disk.width), text.top + 1, text.right, text.bottom + 3};
+    Tooltip_SetToolRect(program.frameState, bar.window, 0, bar.disk.place);
     text.right = std::max(text.left, bar.disk.place.left - 3);
     bar.textPlace = bar.progressTextPlace = text;
     bar.progressTextPlace.left = bar.progressLeft;
     Repaint();
+}
+
+/// The folder where the disk begins that a folder lies on, or will lie on once it is made.
+std::string DiskOf(const std::string& folder) {
+    std::filesystem::path place = ReadablePath(folder);
+    FileIdentity own, above;
+    while (place.has_relative_path() && !GetFileIdentity(place.c_str(), &own)) place = place.parent_path();
+    while (place.has_relative_path() && GetFileIdentity(place.parent_path().c_str(), &above) &&
+           above.device == own.device)
+        place = place.parent_path();
+    return place;
+}
+
+void TellDisk(NMTTDISPINFO& tip) {
+    static std::string text;
+    text = FormatProgramText("Free space on %s", bar.diskPlace.c_str());
+    tip.lpszText = text.data();
 }
 
 void CreateProgressBar(HWND window) {
@@ -169,7 +191,10 @@ LRESULT BarWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             Paint(window);
             return 0;
         case WM_ERASEBKGND:
+            return 0;
         case WM_NOTIFY:
+            if (auto* const tip = reinterpret_cast<NMTTDISPINFO*>(lParam); tip->hdr.code == TTN_NEEDTEXT)
+                TellDisk(*tip);
             return 0;
         case WM_COMMAND:
             if (LOWORD(wParam) == IDCANCEL && bar.showsProgress) BgOp_CancelAll();
@@ -239,14 +264,13 @@ bool StatusBar_IsProgressShown() { return bar.showsProgress; }
 
 void StatusBar_UpdateDiskFree() {
     if (!program.script || !bar.window) return;
-    char root[MAX_PATH]{}, space[64]{};
-    const char* const folder = program.script->output.destinationFolder.c_str();
-    QvGetRootPathFromFilePath(folder, root, sizeof root);
-    QvFormatDiskFreeSpace(folder, space);
-    bar.disk.fill = QvGetDiskFreeSpace(folder, 1024) < LowDiskSpace ? Red : 0;
+    char space[64]{};
+    bar.diskPlace = DiskOf(program.script->output.destinationFolder);
+    QvFormatDiskFreeSpace(bar.diskPlace.c_str(), space);
+    bar.disk.fill = QvGetDiskFreeSpace(bar.diskPlace.c_str(), 1024) < LowDiskSpace ? Red : 0;
     bar.disk.fillWidth = 0;
     bar.disk.image = 0;
-    bar.disk.text = std::string(space) + " Free on " + root;
+    bar.disk.text = space;
     bar.disk.width = Extent(bar.disk.text).cx + 40;
     Layout();
 }

@@ -141,7 +141,7 @@ std::string FromNativePath(std::string_view native) {
 
 std::string ReadablePath(std::string_view path) {
     if (LeadsElsewhere(path) || path.starts_with('/')) return std::string(path);
-    if (HoldsEarlierStandIn(path)) {
+    if (HasDrive(path) && HoldsEarlierStandIn(path)) {
         std::string native = ToNativePath(path);
         if (!native.empty() && !IsMissing(native)) return native;
     }

@@ -51,7 +51,8 @@ LONGLONG FromSamples(DWORD samples, DWORD rate) {
     return rate ? static_cast<LONGLONG>(samples / static_cast<double>(rate) * UnitsPerSecond + 0.5) : 0;
 }
 
-std::string FileName(const std::string& path) { return QvGetFileNamePtrA(path.c_str()); }
+/// As the folder has it.
+std::string FileName(const std::string& path) { return ReadablePath(QvGetFileNamePtrA(path.c_str())); }
 
 // ---- Writing
 
@@ -284,7 +285,7 @@ bool QvMetadata_IsSidecarOf(const std::string& media, const std::string& sideFil
         FAILED(ReadData(file.get(), std::min<DWORD>(size, LongestOwner), &name)))
         return false;
     const auto* text = reinterpret_cast<const char*>(name.data());
-    return TextFromOutside(std::string(text, strnlen(text, name.size()))) == FileName(media);
+    return TextFromOutside(std::string(text, strnlen(text, name.size()))) == TextFromOutside(FileName(media));
 }
 
 HRESULT QvMetadata_ReadCuePoints(HANDLE file, DWORD sampleRate, std::vector<MarkerRow>* markers) {

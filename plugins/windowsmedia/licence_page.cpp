@@ -4,6 +4,7 @@
 #include <mutex>
 #include <set>
 
+#include "platform/base/file.h"
 #include "platform/base/sync.h"
 #include "platform/shell/open_document.h"
 #include "platform/window/window.h"
@@ -27,7 +28,7 @@ std::string Escaped(const std::string& text, std::string_view characters) {
 }  // namespace
 
 std::string LicencePageAddress(const std::string& address, const std::string& path) {
-    const std::string file = (path.find("://") == std::string::npos ? "file://" : "") + path;
+    const std::string file = path.find("://") == std::string::npos ? "file://" + ReadablePath(path) : path;
     return Escaped(address, "\"") + "&filename=" + Escaped(file, "\" #$%&\\+,;=@[]^{}") + "&embedded=false";
 }
 

@@ -7,6 +7,7 @@
 #include "kernel/runtime/results.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/clock.h"
+#include "platform/base/file.h"
 #include "platform/window/dialog.h"
 #include "tests/app/shell/language.h"
 #include "tests/platform/window/window_test.h"
@@ -79,11 +80,21 @@ TEST_F(Background, AMistypedPathIsReportedByName) {
             return IDOK;
         },
         &said);
-    for (const char* line : {"/nologo /videos/typo.mpg", "-open /videos/typo.mpg", "/open:/videos/typo.mpg"}) {
+    const struct {
+        const char* line;
+        std::string path;
+    } cases[] = {
+        {"/nologo /videos/typo.mpg", "/videos/typo.mpg"},
+        {"-open \"/videos/a:b \"\"c\"\"\\d*.mpg\"", "/videos/a:b \"c\"\\d*.mpg"},
+        {"/open:/videos/100%.mpg", "/videos/100%.mpg"},
+        {"~/typo.mpg", ReadablePath(HomeFolder()) + "/typo.mpg"},
+        {"C:\\videos\\typo.mpg", "/videos/typo.mpg"},
+    };
+    for (const auto& [line, path] : cases) {
         said.clear();
         EXPECT_EQ(App_RunCommandString(line, false), S_OK) << line;
         BgOp_WaitAll();
-        EXPECT_THAT(said, testing::HasSubstr("typo.mpg")) << line;
+        EXPECT_THAT(said, testing::HasSubstr("File " + path + " could not be opened")) << line;
     }
     QvMsgBoxSetHook(nullptr, nullptr);
 }

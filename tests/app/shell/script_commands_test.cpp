@@ -169,7 +169,7 @@ TEST_F(ScriptCommands, AScriptThatCannotBeOpenedIsToldOnceAndLeavesTheMenu) {
         ScriptMru_Add(folder.Path(name));
         Run(COMMAND_FIRSTRECENT);
         ASSERT_EQ(said.size(), 1u) << name;
-        EXPECT_THAT(said[0], HasSubstr("The file '" + folder.Path(name) + "' could not be opened."));
+        EXPECT_THAT(said[0], HasSubstr("The file '" + folder.Native(name) + "' could not be opened."));
         EXPECT_EQ(program.script, script);
     }
     EXPECT_EQ(FileMenu().back(), "E&xit\bAlt+F4");

@@ -189,6 +189,39 @@ TEST_F(ScriptPanes, FilmsComeOutAsThePaneSays) {
     EXPECT_GT(*std::max_element(samples, samples + sound.size() / 2), 25000) << "at full scale, from a fifth";
 }
 
+TEST_F(ScriptPanes, ResultsGoToTheFolderThatIsTyped) {
+    const TestFolder folder;
+    const HWND field = OfClass("Edit");
+    const auto type = [&](const std::string& text) {
+        SetFocus(field);
+        user::Key('A', {VK_CONTROL});
+        user::Type(text);
+        user::Key(VK_TAB);
+        Serve();
+    };
+    const std::string odd = "a:b \"c\"\\d*";
+    for (const auto& [typed, native] : {std::pair(folder.Path("old"), folder.Native("old")),
+                                        {"~/films", ReadablePath(HomeFolder()) + "/films"},
+                                        {folder.Native(odd), folder.Native(odd)}}) {
+        type(typed);
+        EXPECT_EQ(TextOf(field), native);
+        EXPECT_EQ(ToNativePath(program.script->output.destinationFolder), native);
+    }
+    type('/' + std::string(MAX_PATH, 'x'));
+    EXPECT_EQ(TextOf(field), folder.Native(odd)) << "nothing is cut";
+
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 1);
+    std::filesystem::rename(folder.Native("film.mpg"), folder.Native(odd + ".mpg"));
+    AddFiles(TypedPath(folder.Native(odd + ".mpg")));
+    EXPECT_EQ(Item_GetColumnText(*MediaPool_Items().front(), COLUMN_NAME), odd + ".mpg");
+    EXPECT_EQ(Item_GetColumnText(*MediaPool_Items().front(), COLUMN_PATH), folder.Native(odd + ".mpg"));
+    user::Key(VK_SPACE, {VK_CONTROL});
+    user::Key('Y');  // the folder is to be made
+    Serve();
+    while (Batch_IsRunning()) Serve();
+    EXPECT_TRUE(folder.Has(odd + '/' + odd + ".mpg"));
+}
+
 TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
     AddEffects({CLSID_QvNormalize, AddOneClass});
     struct Act {
@@ -309,14 +342,14 @@ TEST_F(ScriptPanes, WhileFilmsAreConvertedItCanBeReadButNotChanged) {
 TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
     Click(Chain());
     std::vector<std::string> walked;
-    for (int i = 0; i < 12; ++i) {
+    for (int i = 0; i < 13; ++i) {
         Serve();
         walked.push_back(GetFocus() == Chain() ? "chain" : GetFocus() == Metadata() ? "metadata" : TextOf(GetFocus()));
         user::Key(VK_TAB);
     }
-    EXPECT_THAT(walked, ElementsAre("chain", "Save all files in:", "&Browse...", "&Preserve source sub-folders",
-                                    "Same as source file", "Convert to:", "MPEG", "&About...", "Default", "&Custom...",
-                                    "metadata", "chain"));
+    EXPECT_THAT(walked, ElementsAre("chain", "Save all files in:", ReadablePath(DocumentsFolder()), "&Browse...",
+                                    "&Preserve source sub-folders", "Same as source file", "Convert to:", "MPEG",
+                                    "&About...", "Default", "&Custom...", "metadata", "chain"));
     Click(Named("Append to name:"));
     for (const int letter : {'F', 'C'}) {
         user::Key(letter, {VK_MENU});

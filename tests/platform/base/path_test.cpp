@@ -67,6 +67,11 @@ TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
         folder.Write(name, "x");
         EXPECT_EQ(ToNativePath(path), folder.Native(name));
     }
+    char before[MAX_PATH];
+    GetCurrentDirectory(sizeof before, before);
+    ASSERT_TRUE(SetCurrentDirectory(folder.Path().c_str()));
+    EXPECT_EQ(ReadablePath("何？.mpg"), "何？.mpg") << "a name alone, where it lies";
+    ASSERT_TRUE(SetCurrentDirectory(before));
     const struct {
         const char* typed;
         const char* path;

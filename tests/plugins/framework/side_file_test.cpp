@@ -27,10 +27,11 @@ UniqueFile Open(const std::string& path) {
 
 TEST(SideFile, GivesBackMarkersAndTextsAndKnowsItsMediaFile) {
     const TestFolder folder;
-    const std::string media = folder.Path("clip.mpg"), side = folder.Path("clip.mpg.qvl");
+    const std::string media = TypedPath(folder.Native("clip?.mpg")), side = media + ".qvl";
     ASSERT_EQ(QvMetadata_Write(media, false, true, Rate, SomeRows().Get()), S_OK);
     EXPECT_TRUE(QvMetadata_IsSidecarOf(media, side));
     EXPECT_FALSE(QvMetadata_IsSidecarOf(folder.Path("other.mpg"), side));
+    EXPECT_NE(folder.Read("clip?.mpg.qvl").find("clip?.mpg"), std::string::npos);
 
     std::vector<MarkerRow> markers;
     std::vector<TextRow> texts;

@@ -98,7 +98,7 @@ TEST_F(WMStrangeFile, ProtectedFilesSayThatTheyAre) {
     EXPECT_EQ(ReadSome(*file.Get()), STG_E_ACCESSDENIED);
     user::StartHeadless();
     EXPECT_EQ(LicencePageAddress(Address, "C:\\a b\".wmv"),
-              "http://example.com/licence?a=1&filename=file://C:%5ca%20b%22.wmv&embedded=false");
+              "http://example.com/licence?a=1&filename=file:///a%20b%22.wmv&embedded=false");
 }
 
 TEST_F(WMStrangeFile, PicturesAndSoundOfSeveralRatesGiveOneStreamEach) {
