@@ -66,6 +66,13 @@ PoolChoice::PoolChoice(const std::vector<ConversionItem*>& items, const Conversi
     for (const ConversionItem* item : items) selected.insert(item->cookie);
 }
 
+std::string PathLines(const std::vector<ConversionItem*>& items) {
+    std::string lines;
+    for (const ConversionItem* item : items)
+        if (item->record) lines += (lines.empty() ? "" : "\r\n") + ReadablePath(item->record->path);
+    return lines;
+}
+
 bool PoolCommand_Run(UINT command, const PoolChoice& choice) {
     ConversionItem* const item = MediaPool_FindItemByCookie(choice.current);
     const std::string source = item && item->record ? item->record->path : std::string();

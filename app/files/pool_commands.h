@@ -16,6 +16,8 @@ struct PoolChoice {
     DWORD current = 0;  ///< 0 for none
 };
 
+/// The paths of files for other programs: a line for each.
+std::string PathLines(const std::vector<ConversionItem*>& items);
 /// False when the command isn't about files.
 bool PoolCommand_Run(UINT command, const PoolChoice& choice);
 /// Greys what makes no sense for the current file.

@@ -1,13 +1,17 @@
 #include "app/files/pool_grid_view.h"
 
 #include <algorithm>
+#include <cstring>
 #include <unordered_map>
 #include <utility>
 
 #include "app/conversion/queue.h"
+#include "app/files/pool_commands.h"
 #include "app/shell/command_ids.h"
 #include "app/shell/grid_rows.h"
 #include "kernel/ui/ui_resources.h"
+#include "platform/base/memory.h"
+#include "platform/shell/clipboard.h"
 #include "platform/window/menu.h"
 
 namespace {
@@ -19,6 +23,13 @@ constexpr DWORD Style =
     QVSPS_SIZECOLUMNS | QVSPS_ROWSELECT | QVSPS_TOOLTIPS | QVSPS_MULTIROW | QVSPS_DRAGROWS | QVSPS_DRAGCOLUMNS;
 constexpr DWORD Options = QVSPO_DRAGCURSOR | QVSPO_DRAGSELECTION | QVSPO_LIST | QVSPO_MULTIRANGE | QVSPO_CLICKTHROUGH;
 constexpr DWORD Lines = QVSPS_HORZLINES | QVSPS_VERTLINES | QVSPS_SOLIDLINES;
+
+/// NULL for no text.
+HGLOBAL NewTextBlock(const std::string& text) {
+    const HGLOBAL block = text.empty() ? nullptr : GlobalAlloc(GMEM_MOVEABLE, text.size() + 1);
+    if (block) std::memcpy(block, text.c_str(), text.size() + 1);
+    return block;
+}
 
 /// Where the rows of an older list are in a new one.
 class MovedRows {
@@ -72,7 +83,12 @@ void PoolGridView::Create(HWND parent, int id) {
     source.DoCommand = [](QVSPREADSOURCE* own, const QVSPREADRANGE*, const UINT*, void*, UINT command) -> LRESULT {
         if (command == WM_CLEAR) Of(own).events_.run(COMMAND_REMOVE);
         if (command == QVSPREAD_SELECTALL) Of(own).SelectAll();
-        return 0;
+        return command == WM_COPY ? reinterpret_cast<LRESULT>(NewTextBlock(PathLines(Of(own).Selection()))) : 0;
+    };
+    source.GetFormats = [](QVSPREADSOURCE*, const QVSPREADRANGE*, UINT* formats, LONG capacity, UINT command) -> DWORD {
+        if (command != WM_COPY) return 0;
+        if (capacity > 0) *formats = CF_TEXT;
+        return 1;
     };
     source.FilterKey = [](QVSPREADSOURCE*, const QVSPREADRANGE*, UINT, WPARAM, LPARAM) -> BOOL {
         return TRUE;  // no cell is edited

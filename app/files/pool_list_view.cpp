@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "app/conversion/open_list.h"
+#include "app/files/pool_commands.h"
 #include "app/shell/command_ids.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/text.h"
 #include "platform/controls/list_view.h"
+#include "platform/shell/clipboard.h"
 #include "platform/shell/file_info.h"
 
 // Each row of the control keeps the cookie of its item: the items may be gone before their rows are.
@@ -168,6 +170,11 @@ LRESULT PoolList_OnNotify(const NMHDR* header, const PoolViewEvents& events) {
             break;
         case 'A':
             if (GetKeyState(VK_CONTROL) < 0) ListView_SetItemState(list, -1, LVIS_SELECTED, LVIS_SELECTED);
+            break;
+        case 'C':
+            if (const std::string paths = PathLines(PoolList_Selection(list));
+                GetKeyState(VK_CONTROL) < 0 && !paths.empty())
+                CopyTextToClipboard(list, paths);
             break;
         case VK_ESCAPE:
             // Losing the capture ends a drag.

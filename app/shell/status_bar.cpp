@@ -266,8 +266,9 @@ void StatusBar_UpdateDiskFree() {
     if (!program.script || !bar.window) return;
     char space[64]{};
     bar.diskPlace = DiskOf(program.script->output.destinationFolder);
-    QvFormatDiskFreeSpace(bar.diskPlace.c_str(), space);
-    bar.disk.fill = QvGetDiskFreeSpace(bar.diskPlace.c_str(), 1024) < LowDiskSpace ? Red : 0;
+    const std::string root = TypedPath(bar.diskPlace + '/');
+    QvFormatDiskFreeSpace(root.c_str(), space);
+    bar.disk.fill = QvGetDiskFreeSpace(root.c_str(), 1024) < LowDiskSpace ? Red : 0;
     bar.disk.fillWidth = 0;
     bar.disk.image = 0;
     bar.disk.text = space;

@@ -104,6 +104,8 @@ private:
     cairo_t* context_;
 };
 
+constexpr BYTE FirstWesternLetter = 0xA0;
+
 // Scripts whose letters join, change places or run from right to left: they can't be set one by one.
 bool NeedsRun(char32_t character) {
     switch (g_unichar_get_script(character)) {
@@ -335,7 +337,10 @@ Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string
 
 const Typeface::KnownGlyph& Typeface::FirstGlyph(GlyphSet& set, std::string_view text, std::size_t& bytes) const {
     bytes = 0;
-    const char32_t character = NextCharacter(text, bytes);
+    bool isValid = false;
+    char32_t character = NextCharacter(text, bytes, &isValid);
+    // Names of files from before UTF-8 stay readable.
+    if (const auto byte = static_cast<BYTE>(text[0]); !isValid && byte >= FirstWesternLetter) character = byte;
     if (NeedsRun(character)) {
         bytes = RunLength(text);
         const auto [place, isNew] = set.runs.try_emplace(std::string(text.substr(0, bytes)));

@@ -13,7 +13,9 @@
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 #include "platform/controls/tooltip.h"
+#include "platform/shell/clipboard.h"
 #include "platform/shell/file_dialog.h"
+#include "platform/window/backend.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/app/shell/open_program.h"
@@ -262,6 +264,20 @@ TEST_F(PoolPane, TextsAreWholeAfterAutoSizeAndBeforeItInTips) {
     for (int i = 0; i < POOLCOLUMN_COUNT; ++i) SendMessage(Grid(), WM_HSCROLL, SB_LINELEFT, 0);
     EXPECT_FALSE(isTipOver(COLUMN_NAME));
     user::SavePicture(program.frame, "files_fitted");
+}
+
+TEST_F(PoolPane, CopiedFilesAreNativePathsInBothViews) {
+    Add({"a.mpg", FromNativePath("Gr\xFC\xDF\x65?.mpg")});
+    for (const UINT view : {ShowDetails, ShowNames}) {
+        CopyTextToClipboard(program.frame, "before");
+        Run(view);
+        Press('A', {VK_CONTROL});
+        Press('C', {VK_CONTROL});
+        EXPECT_EQ(Backend().ClipboardText(),
+                  "/films of a long winter at the sea/a.mpg\n"
+                  "/films of a long winter at the sea/Gr\xFC\xDF\x65?.mpg")
+            << view;
+    }
 }
 
 TEST_F(PoolPane, TheStripTellsOfTheCurrentFile) {

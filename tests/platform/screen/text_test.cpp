@@ -32,6 +32,14 @@ TEST(Text, LayoutIsTheSameAtEveryScale) {
         EXPECT_EQ(WidthOf(one.dc, text), WidthOf(two.dc, text)) << text;
 }
 
+TEST(Text, BytesFromBeforeUtf8AreLetters) {
+    Canvas old(60, 20), now(60, 20);
+    TextOut(old.dc, 2, 2, "Gr\xFC\xDF\x65", 5);
+    TextOut(now.dc, 2, 2, "Grüße", 7);
+    for (int y = 0; y < 20; ++y)
+        for (int x = 0; x < 60; ++x) ASSERT_EQ(old.At(x, y), now.At(x, y)) << x << ", " << y;
+}
+
 TEST(Text, LettersLieInTheirLineOnLargeScreens) {
     Canvas canvas(60, 20, 2);
     TextOut(canvas.dc, 2, 0, "gjpqy", 5);
