@@ -326,8 +326,9 @@ TEST_F(PoolPane, MoreFilesThanTheDialogHoldsEndWithAMessage) {
     folder.Write("a.mpg", "a");
     folder.Write("b.mpg", "b");
     lstrcpyn(preferences.lastMediaFolder, folder.Path("").c_str(), sizeof preferences.lastMediaFolder);
-    char paths[20];
-    QVFILE_DLG_PARAMS parameters{.title = "Add Media", .flags = QVFILEDLG_SEVERAL, .room = sizeof paths};
+    std::string paths(folder.Path("a.mpg").size() + 2, '\0');  // for one of them
+    QVFILE_DLG_PARAMS parameters{
+        .title = "Add Media", .flags = QVFILEDLG_SEVERAL, .room = static_cast<DWORD>(paths.size())};
     bool isTold = false;
     user::Key('A', {VK_CONTROL});
     user::Key(VK_RETURN);
@@ -337,6 +338,6 @@ TEST_F(PoolPane, MoreFilesThanTheDialogHoldsEndWithAMessage) {
         user::SavePicture(box, "too_many_files");
     });
     user::Key(VK_RETURN);
-    EXPECT_EQ(Project_FileOpenDlg(program.frame, paths, &parameters, nullptr), 1);
+    EXPECT_EQ(Project_FileOpenDlg(program.frame, paths.data(), &parameters, nullptr), 1);
     EXPECT_TRUE(isTold);
 }
