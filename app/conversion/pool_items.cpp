@@ -57,7 +57,8 @@ std::string DateText(const FILETIME& written) {
 
 std::string TypeText(const std::string& path, const SHFILEINFO& information) {
     if (*information.szTypeName) return information.szTypeName;
-    const char* p = path.c_str() + ExtensionStart(path);
+    const std::string extension = ReadablePath(path.substr(ExtensionStart(path)));
+    const char* p = extension.c_str();
     if (!*p++ || !*p) return {};
     std::string upper;
     while (*p) {

@@ -45,7 +45,7 @@ std::string CurrentFolder(HWND dialog) {
 void FillRecentFolders(HWND list) {
     SendMessage(list, CB_RESETCONTENT, 0, 0);
     for (const std::string& folder : RecentNames_Get(RECENT_FOLDERS))
-        SendMessage(list, CB_ADDSTRING, 0, folder.c_str());
+        SendMessage(list, CB_ADDSTRING, 0, ReadablePath(folder).c_str());
 }
 
 /// The panel of one dialog at a time.
@@ -53,7 +53,7 @@ std::string keptName;  ///< what stood in the name field before a jump to a rece
 
 void OnFolderChange(HWND panel) {
     const HWND list = GetDlgItem(panel, RecentFolders);
-    const std::string folder = CurrentFolder(GetParent(panel));
+    const std::string folder = ReadablePath(CurrentFolder(GetParent(panel)));
     const LRESULT place = SendMessage(list, CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1), folder.c_str());
     SendMessage(list, CB_SETCURSEL, static_cast<WPARAM>(place), 0);
     if (!keptName.empty()) SetDlgItemText(GetParent(panel), FILEDIALOG_NAMEFIELD, keptName.c_str());
@@ -67,7 +67,7 @@ void GoToRecentFolder(HWND panel) {
     if (place < 0 || length <= 0) return;
     std::string folder(static_cast<std::size_t>(length) + 1, '\0');
     SendMessage(list, CB_GETLBTEXT, static_cast<WPARAM>(place), folder.data());
-    if (!IsFolder(folder)) return;
+    if (!IsFolder(TypedPath(folder.c_str()))) return;
 
     const HWND name = GetDlgItem(GetParent(panel), FILEDIALOG_NAMEFIELD);
     keptName.resize(static_cast<std::size_t>(GetWindowTextLength(name)) + 1);

@@ -33,6 +33,8 @@ constexpr Switch Switches[] = {
     {"OPEN", Action::Open, true},
 };
 
+std::string mistake;  ///< where the first thing on a command line went wrong, as the user knows it
+
 struct Item {
     Action action;
     std::string argument;
@@ -89,6 +91,7 @@ HRESULT Parse(std::span<const std::string> tokens, std::vector<Item>* items) {
             isRight = ParseSwitch(tokens, next, token.substr(1), &item);
         }
         if (!isRight) {
+            mistake = token;
             items->clear();
             return E_INVALIDARG;
         }
@@ -121,9 +124,13 @@ HRESULT Run(std::span<const std::string> tokens) {
             OpenList_AddPath(files, PathOf(item.argument));
             hr = S_OK;
         } else if (item.action == Action::ResponseFile) {
-            const HRESULT read = App_RunResponseFile(PathOf(item.argument));
+            const std::string path = PathOf(item.argument);
+            const HRESULT read = App_RunResponseFile(path);
             if (read == S_OK) hr = S_OK;
-            if (FAILED(read) && SUCCEEDED(failure)) failure = read;
+            if (FAILED(read) && SUCCEEDED(failure)) {
+                failure = read;
+                mistake = ReadablePath(path);
+            }
         } else {
             ApplyDisplaySwitch(item.action);
         }
@@ -209,6 +216,6 @@ void Frame_RunStartupCommandLine() {
     }
     const bool isPending = TakePendingError(&hr);
     if (FAILED(hr) && !program.IsWithoutWindow())
-        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(CommandLineOperation), hr, nullptr,
+        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(CommandLineOperation), hr, mistake.c_str(),
                               isPending);
 }
