@@ -88,8 +88,9 @@ TEST_F(PreferencesSheet, WithShiftAllPreferencesCanBeEdited) {
     user::KeyUp(VK_SHIFT);
     user::Key(VK_TAB, {VK_CONTROL});
     // The other page shows one of them, too, as it was.
-    for (const auto& [row, value] :
-         {std::pair{RowOf("Min Splash Time (ms)"), "1500"}, {RowOf("Maximum Recent Files in Menu"), "3"}}) {
+    for (const auto& [row, value] : {std::pair{RowOf("Min Splash Time (ms)"), "1500"},
+                                     {RowOf("Maximum Recent Files in Menu"), "3"},
+                                     {RowOf("Default Output Directory"), "/films?"}}) {
         user::Then([row] {
             SetFocus(Item(Grid));
             SendMessage(Item(Grid), QVSPM_SETCURRENTCELL, row, 1);
@@ -102,6 +103,7 @@ TEST_F(PreferencesSheet, WithShiftAllPreferencesCanBeEdited) {
     Show();
     EXPECT_EQ(preferences.splashTime, 1500u);
     EXPECT_EQ(preferences.recentScripts, 3u);
+    EXPECT_EQ(preferences.destinationFolder, TypedPath("/films?"));
 }
 
 TEST_F(PreferencesSheet, ALanguageIsTakenWhenItCanBeSpoken) {
