@@ -8,6 +8,7 @@
 #include <optional>
 #include <utility>
 
+#include "platform/base/text.h"
 #include "platform/window/backend.h"
 #include "platform/window/backends/sdl/cursors.h"
 #include "platform/window/backends/sdl/keys.h"
@@ -62,7 +63,7 @@ public:
     void PreparePicture(NativeWindow& window, const Surface& surface) override;
     void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) override;
     void SetTitle(NativeWindow& window, const std::string& title) override {
-        SDL_SetWindowTitle(Of(window).window, title.c_str());
+        SDL_SetWindowTitle(Of(window).window, TextFromOutside(title).c_str());  // it may name any file
     }
     void SetIcon(NativeWindow& window, HICON icon) override {
         if (const SurfaceHandle picture = PictureOfIcon(icon, scale_))
