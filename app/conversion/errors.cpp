@@ -9,7 +9,7 @@ void Convert_AddErrorTexts() {
     static constexpr QVERRORROW Rows[] = {
         {CONVERT_E_SOURCECHANGED, "\n\nThe file was changed while it was converted."},
         {CONVERT_E_EFFECTFORMAT, "\n\nAn effect of the script can't work on the sound of this file."},
-        {CONVERT_E_PATHTOOLONG, "\n\nThe path of the file is too long. Move it to another folder."},
+        {CONVERT_E_PATHTOOLONG, "\n\nThe path of the file is too long. Choose a shorter name or another folder."},
         {CONVERT_E_PROTECTED, "\n\nThe file is protected. Files that need a licence can't be converted."},
     };
     static const HRESULT added = QvErrorHandler_AddErrorTable(Rows, std::size(Rows));

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/conversion/audio_source_stream.h"
+#include "app/conversion/errors.h"
 #include "app/conversion/plain_format.h"
 #include "app/conversion/render_templates.h"
 #include "app/conversion/video_source_stream.h"
@@ -119,7 +120,7 @@ HRESULT PrepareFolder(const ConvertJobRequest& job, IQvRenderFileClass* renderer
     const std::string path = job.destination.empty()
                                  ? PathOnItsDisk(output, Render_MakeDestPath(output, job.source, extension))
                                  : Render_AppendWriterExtension(job.destination, extension);
-    if (path.size() >= MAX_PATH) return QV_E_FILENAME;
+    if (path.size() >= MAX_PATH) return CONVERT_E_PATHTOOLONG;
     QvCreateDirectory(path.substr(0, NameStart(path)).c_str(), nullptr);
     return folder.Create(path, job.source);
 }

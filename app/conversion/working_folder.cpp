@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "app/conversion/errors.h"
 #include "app/conversion/media_cache.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
@@ -235,7 +236,7 @@ struct WorkingFolder::Job {
     HRESULT MakeFolder() {
         for (int number = 1; number < 10000; ++number) {
             folder = destination + '.' + std::to_string(number) + ".TMP\\";
-            if (folder.size() + stem.size() + extension.size() >= MAX_PATH) return QV_E_FILENAME;
+            if (folder.size() + stem.size() + extension.size() >= MAX_PATH) return CONVERT_E_PATHTOOLONG;
             if (Exists(folder)) continue;
             if (!Write('f', folder)) return ResultOfFailure(QV_E_CREATE);
             if (CreateDirectory(folder.c_str(), nullptr)) {

@@ -419,4 +419,11 @@ TEST_P(Conversion, APathIsTooLongAsAWholeNotAsItIsTyped) {
     std::filesystem::current_path(before);
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], HasSubstr("The path of the file is too long"));
+
+    Add({"a.in"});
+    program.script->output.usesSourceFolder = false;
+    program.script->output.destinationFolder = folder.Path(std::string(MAX_PATH - 4 - folder.Path().size(), 'x'));
+    std::filesystem::create_directory(ToNativePath(program.script->output.destinationFolder));
+    Convert();
+    EXPECT_THAT(Rows(), ElementsAre(HasSubstr("The path of the file is too long")));
 }
