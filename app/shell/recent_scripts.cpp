@@ -49,7 +49,7 @@ void ScriptMru_Load() {
         QvGetMetricStringEx(program.settings, PathId(scripts.size()), path, sizeof path, "", TRUE);
         QvGetMetricBinary(program.settings, PathId(scripts.size()) + 1, &tag, sizeof tag);
         if (tag != PathTag || !*path) break;
-        scripts.emplace_back(path);
+        scripts.push_back(TypedPath(ReadablePath(path)));  // as scripts are spelled once they are open
     }
     FillMenu();
 }

@@ -97,12 +97,13 @@ HRESULT Script_LoadFromPath(const std::string& path) {
         QvMsgBox(nullptr, MB_ICONSTOP, "%s\n\n%s", message.c_str(), Convert_ErrorText(hr).c_str());
         return hr;
     }
-    script->path = path;
+    // Earlier versions have stored other spellings, and saving must meet the same file.
+    script->path = TypedPath(ReadablePath(path));
     script->isModified = script->isUntitled = false;
     Script_Release(Script_MakeCurrent(ComPtr(script).Detach()));
     const std::string& folder = script->output.destinationFolder;
     if (!folder.empty()) Prefs_SetText(preferences.temporaryFolder, folder);
-    ScriptMru_Add(path);
+    ScriptMru_Add(program.script->path);
     // Effects that aren't installed.
     if (const HRESULT missing = QvErrorHandler_GetLastError(); missing != S_OK)
         QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(OpenOperation), missing, nullptr, TRUE);

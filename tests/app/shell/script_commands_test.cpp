@@ -161,6 +161,21 @@ TEST_F(ScriptCommands, SavingGivesNewScriptsTheirDefaultsAndTheMenuAnItem) {
     EXPECT_THAT(FileMenu(), ElementsAre("", "&1 b.tvs", "&2 Tom && Jerry.tvs"));
 }
 
+TEST_F(ScriptCommands, SavingMeetsTheScriptThatAnEarlierVersionHasSpelledOtherwise) {
+    std::filesystem::rename(folder.Native("a.tvs"), folder.Native("a: one?.tvs"));
+    ScriptMru_Add(folder.Path("a： one？.tvs"));
+    ScriptMru_Save();
+    ScriptMru_Load();
+    Run(COMMAND_FIRSTRECENT);
+    EXPECT_EQ(program.script->output.appendedText, "a.tvs");
+    EXPECT_EQ(FileMenu().back(), "&1 " + folder.Native("a: one?.tvs")) << "once";
+    const std::string before = folder.Read("a: one?.tvs");
+    program.script->output.appendedText = "changed";
+    Script_Save(program.script);
+    EXPECT_NE(folder.Read("a: one?.tvs"), before);
+    EXPECT_FALSE(folder.Has("a： one？.tvs"));
+}
+
 TEST_F(ScriptCommands, AScriptThatCannotBeOpenedIsToldOnceAndLeavesTheMenu) {
     ScriptDocument* const script = program.script;
     folder.Write("100%s $(AppName).tvs", "RIFF");
