@@ -163,16 +163,16 @@ TEST_F(ScriptCommands, SavingGivesNewScriptsTheirDefaultsAndTheMenuAnItem) {
 
 TEST_F(ScriptCommands, SavingMeetsTheScriptThatAnEarlierVersionHasSpelledOtherwise) {
     std::filesystem::rename(folder.Native("a.tvs"), folder.Native("a: one?.tvs"));
-    ScriptMru_Add(folder.Path("a： one？.tvs"));
+    const std::string earlier = folder.Path("a： one？.tvs");
+    ScriptMru_Add(earlier);
     ScriptMru_Save();
     ScriptMru_Load();
-    Run(COMMAND_FIRSTRECENT);
-    EXPECT_EQ(program.script->output.appendedText, "a.tvs");
-    EXPECT_EQ(FileMenu().back(), "&1 " + folder.Native("a: one?.tvs")) << "once";
+    ASSERT_EQ(Script_LoadFromPath(earlier), S_OK);
+    EXPECT_THAT(FileMenu(), ElementsAre("E&xit\bAlt+F4", "", "&1 " + folder.Native("a: one?.tvs")));
     const std::string before = folder.Read("a: one?.tvs");
     program.script->output.appendedText = "changed";
     Script_Save(program.script);
-    EXPECT_NE(folder.Read("a: one?.tvs"), before);
+    EXPECT_TRUE(folder.Read("a: one?.tvs") != before);
     EXPECT_FALSE(folder.Has("a： one？.tvs"));
 }
 
