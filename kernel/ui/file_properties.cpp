@@ -116,7 +116,7 @@ Description::Description(const tPQVFILEPROPINFO& info) {
 
 void Description::AddFacts(const std::string& path) {
     const std::string name = QvGetFileNamePtrA(path.c_str());
-    text_ = "Name:\t\t" + name;
+    text_ = "Name:\t\t" + ReadablePath(name);
     const DWORD attributes = GetFileAttributes(path.c_str());
     const bool isThere = attributes != INVALID_FILE_ATTRIBUTES;
     const bool isFolder = isThere && attributes & FILE_ATTRIBUTE_DIRECTORY;
@@ -128,7 +128,7 @@ void Description::AddFacts(const std::string& path) {
     Line("Type:\t\t", *type ? FromWide(type) : shell.szTypeName);
     std::string folder = path.substr(0, path.size() - name.size());
     if (folder.ends_with('\\')) folder.pop_back();
-    Line("Location:\t", folder);
+    Line("Location:\t", ReadablePath(folder));
     if (!isThere) return;
     AddDates(path, isFolder);
     AddAttributes(attributes);

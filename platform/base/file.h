@@ -174,3 +174,5 @@ std::string DesktopFolder();    ///< C:\... path of what lies on the user's desk
 
 /// Where the user's files are, as C:\... paths: their own folders, then what they have plugged in, then everything.
 std::vector<std::string> UserPlaces();
+/// Where the desktop has mounted what the user has plugged in, also as C:\... paths.
+std::vector<std::string> PluggedInDisks();

@@ -55,17 +55,6 @@ path UserFolder(std::string_view key) {
     return {};
 }
 
-/// Where the desktop mounts what the user plugs in.
-void AddVolumes(std::vector<std::string>& places) {
-    const passwd* user = getpwuid(getuid());
-    for (const char* mounts : {"/media", "/run/media"}) {
-        std::error_code failure;
-        for (const auto& volume :
-             std::filesystem::directory_iterator(path(mounts) / (user ? user->pw_name : ""), failure))
-            places.push_back(FromNativePath(volume.path().native()));
-    }
-}
-
 /// The home folder when the user has none of that kind.
 std::string OwnFolder(const char* key, const char* usualName, const char* movedName) {
     if (!PathFromEnvironment("TARVEX_HOME").empty()) return FromNativePath(StorageFolder(movedName, "", "").native());
@@ -95,9 +84,21 @@ std::vector<std::string> UserPlaces() {
         if (const path folder = UserFolder(key); folder != Home() && is_directory(folder, failure))
             places.push_back(FromNativePath(folder.native()));
     }
-    AddVolumes(places);
+    for (std::string& disk : PluggedInDisks()) places.push_back(std::move(disk));
     places.push_back("C:\\");
     return places;
+}
+
+std::vector<std::string> PluggedInDisks() {
+    const passwd* user = getpwuid(getuid());
+    std::vector<std::string> disks;
+    for (const char* mounts : {"/media", "/run/media"}) {
+        std::error_code failure;
+        for (const auto& disk :
+             std::filesystem::directory_iterator(path(mounts) / (user ? user->pw_name : ""), failure))
+            disks.push_back(FromNativePath(disk.path().native()));
+    }
+    return disks;
 }
 
 std::string HomeFolder() { return FromNativePath(Home().native()); }

@@ -73,7 +73,8 @@ void ExplorerAddress::ShowEntry(int entry) {
     if (entry < 0 || !shown_ || !shown_->Own()) return;
     const tQVLIST* const patterns = explorer_.patterns.get();
     if (entry == shownEntry_ && explorer_.isFiltering && patterns && patterns->count) {
-        std::string text = shown_->Own()->Name() + '\\';
+        std::string text = shown_->Own()->Name();
+        if (!text.ends_with('/')) text += '/';
         for (LONG i = 0; i < patterns->count; ++i) text += (i ? ";" : "") + std::string(QvList_Item<char>(patterns, i));
         const COMBOBOXEXITEM item{.mask = CBEIF_TEXT, .iItem = entry, .pszText = text.data()};
         SendMessage(window_, CBEM_SETITEM, 0, &item);

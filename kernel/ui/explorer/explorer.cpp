@@ -71,6 +71,11 @@ std::string Explorer::AddressOf(const ItemPlace& item, const std::string& treePa
     return item.Item() ? AskText(EXPMSG_GETADDRESS, item, treePath) : "";
 }
 
+std::string Explorer::ReadTyped(const ItemPlace& item, const std::string& text) {
+    const std::string read = AskText(EXPMSG_READTYPED, item, text);
+    return read.empty() ? text : read;
+}
+
 void Explorer::RefreshLater() { isRefreshDue_ = true; }
 
 // ---- The host
@@ -204,19 +209,23 @@ void Explorer::GoToTyped(const std::string& text) {
     if (browse.IsRunning()) return;
     TypedPatterns typed{text, {}};
     if (hasTopBand && patterns) typed = SplitPatterns(text);
+    // Folders may have such characters in their names.
+    if (!typed.patterns.empty() && FindTyped(ReadTyped({}, text), false)) typed = {text, {}};
     SetFiltering(std::move(typed.patterns));
     const std::shared_ptr<Folder> selected = tree.Selected();
     const bool wasNavigating = std::exchange(isNavigating, true);
-    const std::shared_ptr<Folder> found = FindTyped(typed.folder, true);
+    const std::shared_ptr<Folder> found = FindTyped(ReadTyped({}, typed.folder), true);
     // The same folder again, with other patterns, has other items.
     if (!found || found == selected) tree.Refresh();
     isNavigating = wasNavigating;
 }
 
 /// A backslash would move the item instead of naming it.
-void Explorer::Rename(const ItemPlace& place, const std::string& name) {
+void Explorer::Rename(const ItemPlace& place, const std::string& typed) {
     const _EXPITEM* item = place.Item();
-    if (!item || IsFrozen() || name.empty() || name.find('\\') != std::string::npos) return;
+    if (!item || IsFrozen() || typed.empty() || typed == item->Name()) return;
+    const std::string name = ReadTyped(place, typed);
+    if (!place.Item() || name.find('\\') != std::string::npos) return;
     const std::string newPath = JoinTreePath(place.folder->TreePath(), name);
     if (newPath == place.TreePath()) return;
     std::string from = AddressOf(place), to = AddressOf(place, newPath);

@@ -41,6 +41,8 @@ public:
     LONG_PTR AskValue(DWORD code);
     /// Empty when the storage has none, also because it is too long.
     std::string AddressOf(const ItemPlace& item);
+    /// A name for the item, or a path, as the user has typed it.
+    std::string ReadTyped(const ItemPlace& item, const std::string& text);
     /// The address that an item would have under another tree path.
     std::string AddressOf(const ItemPlace& item, const std::string& treePath);
     std::string AskText(DWORD code, const ItemPlace& item, const std::string& text);
@@ -70,7 +72,7 @@ public:
     void GoToTyped(const std::string& text);
     /// Also goes there, if that is wanted.
     std::shared_ptr<Folder> FindTyped(const std::string& text, bool selects);
-    void Rename(const ItemPlace& item, const std::string& name);
+    void Rename(const ItemPlace& item, const std::string& typed);
     /// FALSE: nothing was deleted.
     bool Delete(const std::vector<ItemPlace>& items);
     bool AddFavorites(const std::vector<ItemPlace>& items);

@@ -25,7 +25,7 @@ bool IsGone(const std::string& target) {
 bool IsKept(HWND owner, const std::string& target) {
     if (!IsGone(target)) return true;
     char question[1024];
-    FormatText(question, sizeof question, QvGetString2(KernelLanguage(), FolderGoneText), target.c_str());
+    FormatText(question, sizeof question, QvGetString2(KernelLanguage(), FolderGoneText), ReadablePath(target).c_str());
     return QvMessageBox(owner, question, QvGetString2(KernelLanguage(), WarningText),
                         MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) == IDYES;
 }
@@ -46,7 +46,7 @@ void Favourites::Sort() {
 void Favourites::Add(const std::string& given) {
     const std::string address = given.substr(0, given.find('\t'));
     const std::string last = FixCase(address.substr(address.find_last_of("\\:") + 1));
-    const std::string plain = last.empty() ? address : last;
+    const std::string plain = ReadablePath(last.empty() ? address : last);
     std::string name = plain;
     for (int number = 1; Find(name); ++number) name = plain + " (" + std::to_string(number) + ')';
     entries_.push_back({'*' + address + '*', name});

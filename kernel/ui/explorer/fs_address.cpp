@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kernel/ui/explorer/typed_path.h"
+#include "platform/base/file.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -22,8 +23,8 @@ bool Is(const Components& components, std::size_t index, const std::string& name
 
 std::string NetworkForm(const std::string& path) { return "\\\\" + JoinFrom(SplitTreePath(path), 2); }
 
-/// What a favourite stands for. Its component is "*target*".
-std::string FavoriteTarget(const std::string& component) {
+/// What a favourite or a disk stands for. Its component is "*target*".
+std::string TargetOf(const std::string& component) {
     std::string target = component;
     std::erase(target, '*');
     return IsDrivePath(target) || IsNetworkPath(target) ? target : NetworkForm(target);
@@ -31,9 +32,9 @@ std::string FavoriteTarget(const std::string& component) {
 
 std::string FileAddress(const Components& parts, const FsNames& names) {
     if (Is(parts, 1, names.network)) return "\\\\" + JoinFrom(parts, Is(parts, 2, names.entireNetwork) ? 5 : 2);
+    if (parts.size() > 2 && parts[2].starts_with('*')) return JoinTreePath(TargetOf(parts[2]), JoinFrom(parts, 3));
+    if (Is(parts, 1, FAVORITES_KEY)) return "";
     if (Is(parts, 1, names.computer)) return JoinFrom(parts, 2);
-    if (Is(parts, 1, FAVORITES_KEY))
-        return parts.size() > 2 ? JoinTreePath(FavoriteTarget(parts[2]), JoinFrom(parts, 3)) : "";
     if (Is(parts, 1, names.documents)) return JoinTreePath(names.documentsFolder, JoinFrom(parts, 2));
     if (Is(parts, 1, names.extraName)) return JoinTreePath(names.extraFolder, JoinFrom(parts, 2));
     return JoinTreePath(names.desktopFolder, JoinFrom(parts, 1));
@@ -100,5 +101,5 @@ std::string FsAddressText(FsNode node, std::string_view treePath, const FsNames&
     if (node == FsNode::Network || node == FsNode::Domain) return JoinFrom(SplitTreePath(address), 1);
     if (node == FsNode::EntireNetwork) return JoinFrom(SplitTreePath(address), 2);
     if (node == FsNode::Server || (node == FsNode::File && !isPlace)) return NetworkForm(address);
-    return address;
+    return IsDrivePath(address) ? ReadablePath(address) : address;
 }

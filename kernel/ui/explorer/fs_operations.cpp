@@ -106,7 +106,7 @@ int FileStorage::Rename(_EXPMSG& message) {
     if (isFile && to.ends_with('.')) to.pop_back();
     if (!RenameFile(message.hwnd, from, to)) return AccessDenied;
     name = to.substr(to.rfind('\\') + 1);
-    return ReplaceItem(message.items, index, name, name) ? 0 : AccessDenied;
+    return ReplaceItem(message.items, index, name, ShownName(name)) ? 0 : AccessDenied;
 }
 
 int FileStorage::Delete(_EXPMSG& message) {

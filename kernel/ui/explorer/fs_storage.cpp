@@ -45,6 +45,8 @@ constexpr char NetworkClass[] = "{208D2C60-3AEA-1069-A2D7-08002B30309D}";
 constexpr char ProviderKey[] = "SYSTEM\\CurrentControlSet\\Services\\LanmanWorkstation\\networkprovider";
 constexpr char LoginKey[] = "SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\Winlogon";
 
+constexpr UINT RemovableDiskText = 4234, DiskText = 4238, FolderText = 4241;
+
 std::string KernelText(UINT id) { return QvGetString2(KernelLanguage(), id); }
 
 std::string MachineText(const char* path, LPCSTR name) {
@@ -116,13 +118,13 @@ int CompareNumbers(ULONGLONG a, ULONGLONG b) { return a < b ? -1 : a > b; }
 
 int CompareDrives(const _EXPITEM& a, const _EXPITEM& b, LONG_PTR key, int direction) {
     const FsData &first = *DataOf(&a), &second = *DataOf(&b);
-    const int byLetter = static_cast<int>(first.drive) - static_cast<int>(second.drive);
-    const int order = key == 1   ? byLetter
+    const int byPlace = CompareNumbers(first.drive, second.drive);
+    const int order = key == 1   ? byPlace
                       : key == 2 ? CompareColumns(a, b, 2)
                       : key == 3 ? CompareNumbers(first.size, second.size)
                       : key == 4 ? CompareNumbers(first.order, second.order)
                                  : 0;
-    return order ? order * direction : byLetter;
+    return order ? order * direction : byPlace;
 }
 
 int CompareFiles(const _EXPITEM& a, const _EXPITEM& b, LONG_PTR key, int direction) {
@@ -141,6 +143,13 @@ int CompareFiles(const _EXPITEM& a, const _EXPITEM& b, LONG_PTR key, int directi
 
 std::string NameOfComputer() { return ClassName(ComputerClass, 4246); }
 std::string NameOfNetwork() { return ClassName(NetworkClass, 4247); }
+
+std::string ShownName(const std::string& name) {
+    std::string shown = ReadablePath(name);
+    std::ranges::replace_if(
+        shown, [](char character) { return character > 0 && character < ' '; }, ' ');
+    return shown;
+}
 
 const FsData* DataOf(const _EXPITEM* item) { return item ? static_cast<const FsData*>(item->data) : nullptr; }
 
@@ -161,28 +170,6 @@ void SortItems(tQVLIST* items) {
         return a.isFolder != b.isFolder ? a.isFolder : lstrcmp(a.name.c_str(), b.name.c_str()) < 0;
     });
     for (std::size_t i = 0; i < entries.size(); ++i) slots[i] = entries[i].item;
-}
-
-std::string DescribeDrive(const DriveFacts& drive) {
-    const std::string letter = std::string(1, drive.letter) + ':';
-    const auto withVolume = [&](UINT type) {
-        const std::string columns = FixCase(drive.label) + " (" + letter + ")\t" + KernelText(type);
-        return drive.total ? columns + '\t' + SizeText(drive.total) + '\t' + SizeText(drive.free) : columns;
-    };
-    switch (drive.type) {
-        case DRIVE_REMOVABLE:
-            return letter + '\t' + KernelText(4234);
-        case DRIVE_FIXED:
-            return drive.hasVolume ? withVolume(4238) : "";
-        case DRIVE_REMOTE:
-            return " (" + letter + ")\t" + KernelText(4235);
-        case DRIVE_CDROM:
-            return withVolume(4237);
-        case DRIVE_RAMDISK:
-            return letter + '\t' + KernelText(4236);
-        default:
-            return "";
-    }
 }
 
 // ---- The object
@@ -265,6 +252,8 @@ int FileStorage::Serve(_EXPMSG& message) {
             return write(AddressOf(message));
         case EXPMSG_GETADDRESSTEXT:
             return write(FsAddressText(NodeOf(message), message.text1, names_));
+        case EXPMSG_READTYPED:
+            return write(NodeOf(message) == FsNode::Favorite ? message.text1 : TypedPath(message.text1));
         case EXPMSG_GETIMAGES:
             *reinterpret_cast<HIMAGELIST*>(message.value) = images_;
             return 0;
@@ -402,22 +391,22 @@ bool FileStorage::ListFolder(tQVLIST* items, const std::string& folder) {
     if (find == INVALID_HANDLE_VALUE) return false;
     const int closed = ImageFor("", FILE_ATTRIBUTE_DIRECTORY, false),
               open = ImageFor("", FILE_ATTRIBUTE_DIRECTORY, true);
-    const std::string folderType = KernelText(4241);
+    const std::string folderType = KernelText(FolderText);
     do {
         const std::string name = found.cFileName;
         if (name == "." || name == "..") continue;
         const FsData data{.size = static_cast<ULONGLONG>(found.nFileSizeHigh) << 32 | found.nFileSizeLow,
                           .order = Whole(found.ftLastWriteTime)};
-        const std::string date = DateText(found.ftLastWriteTime);
+        const std::string date = DateText(found.ftLastWriteTime), shown = ShownName(name);
         if (!(found.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY)) {
             const TypeFacts& type = TypeOf(name);
             Add(items, -1, FsNode::File, found.dwFileAttributes & EXPF_ATTRIBUTES, type.image, type.image, name,
-                name + '\t' + SizeText(data.size) + '\t' + type.name + '\t' + date, data);
+                shown + '\t' + SizeText(data.size) + '\t' + type.name + '\t' + date, data);
         } else if (!(found.dwFileAttributes & FILE_ATTRIBUTE_HIDDEN)) {
             const bool hasFolders = HasSubFolder(folder + '\\' + name);
             const DWORD flags = (found.dwFileAttributes & EXPF_ATTRIBUTES) | EXPF_CONTAINER;
             Add(items, -1, FsNode::File, flags | (hasFolders ? EXPF_HASCHILDREN : 0), closed, open, name,
-                name + "\t\t" + folderType + '\t' + date, {.order = data.order});
+                shown + "\t\t" + folderType + '\t' + date, {.order = data.order});
         }
     } while (FindNextFile(find, &found));
     FindClose(find);
@@ -454,31 +443,21 @@ void FileStorage::ListDesktop(tQVLIST* items) {
 }
 
 void FileStorage::ListDrives(tQVLIST* items) {
-    const DWORD drives = GetLogicalDrives();
-    for (DWORD number = 0; number < 26; ++number) {
-        if (!(drives >> number & 1)) continue;
-        const char letter = static_cast<char>('A' + number);
-        const std::string root = std::string(1, letter) + ":\\";
-        char label[MAX_PATH]{};
-        DriveFacts facts{.letter = letter, .type = GetDriveType(root.c_str())};
-        facts.hasVolume = facts.type != DRIVE_REMOVABLE && GetVolumeInformation(root.c_str(), label, sizeof label,
-                                                                                nullptr, nullptr, nullptr, nullptr, 0);
-        facts.label = label;
-        ULONGLONG free = 0;
-        if (facts.hasVolume) GetDiskFreeSpaceEx(root.c_str(), &facts.free, &facts.total, &free);
-        const std::string columns = DescribeDrive(facts);
-        if (columns.empty()) continue;
-        const bool isDisc = facts.type == DRIVE_CDROM;
-        const int image = isDisc ? baseImage_ + DiscIcon : ImageFor(root, FILE_ATTRIBUTE_DIRECTORY, false);
-        const DWORD flags = DriveFlags | (facts.hasVolume && HasSubFolder(root) ? EXPF_HASCHILDREN : 0);
-        Add(items, -1, FsNode::Drive, flags, image, image, root.substr(0, 2), columns,
-            {.drive = number, .size = facts.total, .order = facts.free});
-        if (!isDisc || !hook_) continue;
-        _EXPMSG message{.code = EXPMSG_ADDINGDISC,
-                        .value = reinterpret_cast<LONG_PTR>(QvList_Item<_EXPITEM>(items, items->count - 1))};
-        int ignored = 0;
-        hook_(this, &message, hookValue_, &ignored);
-    }
+    DWORD number = 0;
+    const auto add = [&](const std::string& key, const std::string& folder, const std::string& name, UINT type) {
+        ULONGLONG free = 0, total = 0;
+        GetDiskFreeSpaceEx(folder.c_str(), &free, &total, nullptr);
+        const int image = ImageFor(folder, FILE_ATTRIBUTE_DIRECTORY, false);
+        Add(items, -1, FsNode::Drive, DriveFlags | (HasSubFolder(folder) ? EXPF_HASCHILDREN : 0), image, image, key,
+            name + '\t' + KernelText(type) + '\t' + SizeText(total) + '\t' + SizeText(free),
+            {.drive = number++, .size = total, .order = free});
+    };
+    const auto addFolder = [&](const std::string& folder, UINT type) {
+        add('*' + folder + '*', folder, ShownName(folder.substr(folder.rfind('\\') + 1)), type);
+    };
+    add("C:", "C:\\", "/", DiskText);
+    if (const std::string home = HomeFolder(); !home.ends_with('\\')) addFolder(home, FolderText);
+    for (const std::string& disk : PluggedInDisks()) addFolder(disk, RemovableDiskText);
 }
 
 void FileStorage::ListFavorites(tQVLIST* items) {

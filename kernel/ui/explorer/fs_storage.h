@@ -9,7 +9,7 @@
 #include "kernel/ui/explorer/storage.h"
 #include "platform/screen/image_list.h"
 
-// The storage of files: the desktop, the computer with its drives, the user's documents, the network, and favourites.
+// The storage of files: the desktop, the computer with its disks, the user's documents, the network, and favourites.
 
 /// Nonzero: the message is done, with what the hook wrote as its result.
 using EXPSTORAGEPROC = int (*)(IExpStorage* storage, _EXPMSG* message, DWORD_PTR value, int* result);
@@ -20,8 +20,6 @@ struct _initexpstorage {
     LPCSTR desktop, documents, favorites, entireNetwork, systemFolder;
     LPCSTR columns[3];  ///< of files, of drives and of the network
 };
-
-constexpr DWORD EXPMSG_ADDINGDISC = 1041;  ///< to the hook: value is the item of a CD-ROM drive
 
 extern "C" {
 /// Without a reference: the caller takes the first one.
@@ -36,21 +34,10 @@ std::string NameOfNetwork();
 /// The data of an item.
 struct FsData {
     FsNode node = FsNode::Root;
-    DWORD drive = 0;      ///< from A:
+    DWORD drive = 0;      ///< its place among them
     ULONGLONG size = 0;   ///< of a file; all of a drive
     ULONGLONG order = 0;  ///< when a file was last written; what is free of a drive
 };
-
-/// What the system says of a drive, and what becomes of it in the list.
-struct DriveFacts {
-    char letter;
-    UINT type;
-    bool hasVolume;
-    std::string label;
-    ULONGLONG total, free;  ///< 0: unknown
-};
-/// The columns; empty for a drive that isn't shown.
-std::string DescribeDrive(const DriveFacts& drive);
 
 class FileStorage final : public IExpStorage {
 public:
@@ -109,6 +96,8 @@ private:
     std::map<std::string, TypeFacts> types_;  ///< by extension
 };
 
+/// A name as people know it, in one line and one column.
+std::string ShownName(const std::string& name);
 const FsData* DataOf(const _EXPITEM* item);
 /// In front of the files: folders, then by name.
 void SortItems(tQVLIST* items);

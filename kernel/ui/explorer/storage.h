@@ -150,6 +150,7 @@ constexpr DWORD EXPMSG_SMALLTOOLBAR = 1039;
 constexpr DWORD EXPMSG_MAYBEFAVORITE = 1040;
 constexpr DWORD EXPMSG_CANBEFAVORITE = 1042;  ///< index: the item's flags. value: its data
 constexpr DWORD EXPMSG_WANTSCUSTOMDRAW = 1043;
+constexpr DWORD EXPMSG_READTYPED = 1044;  ///< text1, a name for the item or a path, as tree paths have it
 
 /// What a storage that judges drags reads and writes.
 struct EXPDRAG {

@@ -76,10 +76,11 @@ TypedTarget ReadTypedPath(std::string_view text, std::string_view current, const
 TypedPatterns SplitPatterns(std::string_view text) {
     const std::size_t wildcard = text.find_first_of("*;?");
     if (wildcard == std::string_view::npos) return {std::string(text), {}};
-    const std::size_t separator = text.find_last_of(":\\", wildcard);
+    const std::size_t separator = text.find_last_of(text.find('/') == std::string_view::npos ? ":\\" : "/", wildcard);
     TypedPatterns result;
     if (separator != std::string_view::npos) {
-        result.folder = text.substr(0, text[separator] == ':' ? separator + 1 : separator);
+        const bool isRoot = separator == 0 || text[separator] == ':';
+        result.folder = text.substr(0, isRoot ? separator + 1 : separator);
         text.remove_prefix(separator + 1);
     }
     while (!text.empty()) {

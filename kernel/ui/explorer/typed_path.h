@@ -32,5 +32,5 @@ struct TypedPatterns {
     std::string folder;
     std::vector<std::string> patterns;  ///< in lower case
 };
-/// "C:\Music\*.wav;*.MP3" is a folder with two patterns.
+/// "/home/anna/*.wav;*.MP3" is a folder with two patterns.
 TypedPatterns SplitPatterns(std::string_view text);

@@ -381,6 +381,7 @@ TEST_F(ExplorerTest, ShowsTheRegionsThatItsHostKnows) {
 }
 
 TEST_F(ExplorerTest, PatternsLeaveOutFilesOnly) {
+    storage->Add("Desktop\\My Computer\\C:\\Mix*1\\a.txt");
     _initexpwindow state{.flags = EXPSTATE_TREE | EXPSTATE_LARGEICONS,
                          .storage = storage.Get(),
                          .treeWidth = 200,
@@ -399,7 +400,8 @@ TEST_F(ExplorerTest, PatternsLeaveOutFilesOnly) {
     user::SavePicture(host, "explorer_icons");
     const auto edit = reinterpret_cast<HWND>(SendMessage(GetDlgItem(window, AddressPane), CBEM_GETEDITCONTROL, 0, 0));
     const std::pair<const char*, std::vector<std::string>> cases[] = {
-        {"*.wav", {"Winter", "sea.wav", "alps.wav"}},
+        {"C:\\Mix*1", {"a.txt"}},
+        {"C:\\Music\\*.wav", {"Winter", "sea.wav", "alps.wav"}},
         {"C:\\Music\\*.TXT;a*.*", {"Winter", "alps.wav", "notes.txt"}},
         {"C:\\Films\\*.avi", {}}};
     for (const auto& [typed, expected] : cases) {
@@ -411,7 +413,7 @@ TEST_F(ExplorerTest, PatternsLeaveOutFilesOnly) {
     }
     char shown[64]{};
     GetWindowText(edit, shown, sizeof shown);
-    EXPECT_STREQ(shown, "Films\\*.avi");
+    EXPECT_STREQ(shown, "Films/*.avi");
     EXPECT_NE(SendMessage(GetParent(edit), CB_GETCURSEL, 0, 0), CB_ERR) << "without an entry it has no icon";
     user::SavePicture(host, "explorer_patterns");
 }

@@ -81,11 +81,12 @@ std::vector<BYTE> Loop(DWORD flags, BYTE note, BYTE beats) {
 
 TEST(FileProperties, SayWhatTheDiskKnows) {
     const TestFolder disk;
-    disk.Write("song.wav", "12345");
-    const std::string path = disk.Path("song.wav"), folder = disk.Path();
+    const std::string name = "song: \"one\".wav";
+    disk.Write(name, "12345");
+    const std::string path = FromNativePath(disk.Native(name)), folder = disk.Path();
     const std::string file = FilePropertiesText({.path = path.c_str()});
-    EXPECT_THAT(file, testing::StartsWith("Name:\t\tsong.wav\r\nType:\t\t"));
-    EXPECT_THAT(file, HasSubstr("\r\nLocation:\t" + folder + "\r\nSize:"));
+    EXPECT_THAT(file, testing::StartsWith("Name:\t\t" + name + "\r\nType:\t\t"));
+    EXPECT_THAT(file, HasSubstr("\r\nLocation:\t" + disk.Native() + "\r\nSize:"));
     EXPECT_THAT(file, HasSubstr("\r\nModified:\t"));
     EXPECT_THAT(file, Not(HasSubstr("Streams")));
     const std::string about = FilePropertiesText({.path = folder.c_str()});

@@ -8,6 +8,7 @@
 #include "kernel/ui/explorer/network.h"
 #include "kernel/ui/explorer/window.h"
 #include "platform/base/text.h"
+#include "platform/controls/combo_box_ex.h"
 #include "platform/controls/list_view.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
@@ -18,7 +19,7 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 
-constexpr int ListPane = 4;
+constexpr int AddressPane = 2, ListPane = 4;
 
 /// The window over real files.
 class FileStorageTest : public testing::Test {
@@ -178,15 +179,54 @@ TEST_F(FileStorageTest, WhatIsDeletedLiesInTheTrash) {
     EXPECT_TRUE(std::filesystem::exists(trash + "Winter/sea.wav"));
 }
 
-TEST_F(FileStorageTest, DrivesAreDescribedByTheirType) {
-    const std::pair<DriveFacts, const char*> cases[] = {
-        {{'A', DRIVE_REMOVABLE, false, "", 0, 0}, "A:\tRemovable Drive"},
-        {{'D', DRIVE_FIXED, false, "", 0, 0}, ""},
-        {{'D', DRIVE_FIXED, true, "WIN98", 0, 0}, "Win98 (D:)\tLocal Disk"},
-        {{'E', DRIVE_CDROM, true, "Mix 1", 0, 0}, "Mix 1 (E:)\tCD-ROM Disc"},
-        {{'N', DRIVE_REMOTE, true, "x", 0, 0}, " (N:)\tNetwork Connection"},
-        {{'Z', DRIVE_NO_ROOT_DIR, true, "x", 0, 0}, ""}};
-    for (const auto& [facts, expected] : cases) EXPECT_EQ(DescribeDrive(facts), expected);
+TEST_F(FileStorageTest, TheComputerHasItsDisksAndTheHomeFolder) {
+    const std::string home = getenv("HOME");
+    setenv("HOME", disk.Native("Winter").c_str(), 1);
+    DestroyWindow(window);
+    Open("Desktop\\My Computer");
+    user::SavePicture(host, "explorer_computer");
+    ASSERT_GE(Column(0).size(), 2u);
+    EXPECT_EQ(Column(0)[0], "/");
+    EXPECT_EQ(Column(0)[1], "Winter");
+    Select(1);
+    user::Key(VK_RETURN);
+    user::ServeMessages();
+    EXPECT_THAT(Column(0), ElementsAre("Old", "sea.wav"));
+    setenv("HOME", home.c_str(), 1);
+}
+
+/// In the box for addresses, in the title, and as a name.
+TEST_F(FileStorageTest, PathsAreTypedAndShownAsTheyLieOnTheDisk) {
+    const std::string home = getenv("HOME"), name = "a:b \"c\"\\d*";
+    setenv("HOME", disk.Native().c_str(), 1);
+    std::filesystem::create_directory(disk.Native(name));
+    disk.Write(name + "/sea.wav", "");
+    const HWND box = GetDlgItem(window, AddressPane);
+    const auto edit = reinterpret_cast<HWND>(SendMessage(box, CBEM_GETEDITCONTROL, 0, 0));
+    const auto go = [&](const std::string& typed) {
+        SetFocus(edit);
+        SetWindowText(edit, typed.c_str());
+        user::Key(VK_RETURN);
+        user::ServeMessages();
+    };
+    for (const std::string& typed : {disk.Native(name), "~/" + name, name, FromNativePath(disk.Native(name))}) {
+        go(disk.Native());
+        go(typed);
+        EXPECT_THAT(Column(0), ElementsAre("sea.wav")) << typed;
+    }
+    char title[600]{};
+    GetWindowText(window, title, sizeof title);
+    EXPECT_TRUE(std::string(title).ends_with(disk.Native(name))) << title;
+    user::SavePicture(host, "explorer_typed");
+
+    Select(0);
+    user::Key(VK_F2);
+    user::Type("what\\now.wav");
+    user::Key(VK_RETURN);
+    user::ServeMessages();
+    EXPECT_TRUE(disk.Has(name + "/what\\now.wav"));
+    EXPECT_THAT(Column(0), ElementsAre("what\\now.wav"));
+    setenv("HOME", home.c_str(), 1);
 }
 
 TEST_F(FileStorageTest, AddressesFollowTheTree) {
@@ -210,6 +250,7 @@ TEST_F(FileStorageTest, AddressesFollowTheTree) {
                  {FsNode::File, "Desktop\\My Documents\\a", "C:\\home\\kim\\a"},
                  {FsNode::File, "Desktop\\My Documents old\\a", "C:\\d\\My Documents old\\a"},
                  {FsNode::File, "Desktop\\notes", "C:\\d\\notes"},
+                 {FsNode::File, "Desktop\\My Computer\\*C:\\home\\kim*\\a", "C:\\home\\kim\\a"},
                  {FsNode::File, "Desktop\\*My Favorites*\\*C:\\Music*\\Winter", "C:\\Music\\Winter"},
                  {FsNode::Favorite, "Desktop\\*My Favorites*\\*C:\\Music*", "C:\\Music"},
                  {FsNode::Favorite, "Desktop\\*My Favorites*\\Songs", "Songs"},
