@@ -111,16 +111,6 @@ UINT GetSystemDirectory(LPSTR out, UINT size);  ///< the program's own folder, w
 UINT GetTempFileName(LPCSTR folder, LPCSTR prefix, UINT number, LPSTR out);
 DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart);
 
-constexpr UINT DRIVE_NO_ROOT_DIR = 1;
-constexpr UINT DRIVE_REMOVABLE = 2;
-constexpr UINT DRIVE_FIXED = 3;
-constexpr UINT DRIVE_REMOTE = 4;
-constexpr UINT DRIVE_CDROM = 5;
-constexpr UINT DRIVE_RAMDISK = 6;
-UINT GetDriveType(LPCSTR root);
-DWORD GetLogicalDrives();
-BOOL GetVolumeInformation(LPCSTR root, LPSTR name, DWORD nameSize, DWORD* serial, DWORD* longestComponent, DWORD* flags,
-                          LPSTR fileSystem, DWORD fileSystemSize);
 BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total, ULONGLONG* free);
 
 /// %NAME% from the environment: by its exact name, then without case; an unknown name stays.

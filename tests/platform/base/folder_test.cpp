@@ -187,11 +187,7 @@ TEST(Folder, TemporaryFilesAreMadeAndNamed) {
     EXPECT_EQ(GetLastError(), ERROR_INVALID_NAME);
 }
 
-TEST(Volume, DriveCIsTheOnlyOne) {
-    EXPECT_EQ(GetDriveType("C:\\"), DRIVE_FIXED);
-    EXPECT_EQ(GetDriveType("D:\\"), DRIVE_NO_ROOT_DIR);
-    char label[70];
-    EXPECT_TRUE(GetVolumeInformation("C:\\", label, sizeof label, nullptr, nullptr, nullptr, nullptr, 0));
+TEST(Volume, SpaceIsThatOfAFolder) {
     ULONGLONG freeForCaller, size;
     ASSERT_TRUE(GetDiskFreeSpaceEx("C:\\", &freeForCaller, &size, nullptr));
     EXPECT_FALSE(GetDiskFreeSpaceEx("C:\\no such folder", &freeForCaller, &size, nullptr));

@@ -101,6 +101,11 @@ TEST(Path, ThoseOfEarlierVersionsStillLeadToTheirFiles) {
         EXPECT_EQ(ToNativePath(folder.Path(earlier), PathUse::ExactName), folder.Native(earlier)) << "another file";
     }
     EXPECT_EQ(ReadablePath(folder.Path("what？ ＂why＂ ＜＊｜＼＞")), folder.Native("what? \"why\" <*|\\>"));
+    char before[MAX_PATH];
+    GetCurrentDirectory(sizeof before, before);
+    ASSERT_TRUE(SetCurrentDirectory(folder.Path().c_str()));
+    EXPECT_EQ(ReadablePath("tab␉here␡"), "tab␉here␡") << "a name alone may be that of any folder";
+    SetCurrentDirectory(before);
 }
 
 TEST(Path, FullNamesNeedNoDisk) {
