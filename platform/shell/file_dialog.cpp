@@ -268,7 +268,8 @@ void FileDialog::Accept() {
         view_.GoTo(path);
         return;
     }
-    const bool mayBePattern = !saves_ && names.size() == 1 && names[0].find_first_of("*?") != std::string::npos;
+    const bool mayBePattern = !saves_ && names.size() == 1 && names[0].find('/') == std::string::npos &&
+                              names[0].find_first_of("*?") != std::string::npos;
     if (mayBePattern && !Exists(view_.FullPath(names[0]))) {
         view_.SetPatterns(names);
         return;

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "platform/base/command_line.h"
+#include "platform/base/file.h"
 #include "platform/base/module.h"
 #include "platform/base/thread.h"
 
@@ -19,7 +20,7 @@ std::string ExportedName(std::string name) {
 }
 
 int Fail(const char* what, const std::string& name) {
-    std::fprintf(stderr, "%s: %s\n", what, name.c_str());
+    std::fprintf(stderr, "%s: %s\n", what, ReadablePath(name).c_str());
     return EXIT_FAILURE;
 }
 
