@@ -21,6 +21,7 @@ constexpr int VideoFormatBox = 1011;
 constexpr int FrameRateBox = 1012;
 constexpr int WidthEdit = 1013;
 constexpr int HeightEdit = 1014;
+constexpr int SizeBox = 1015;
 constexpr int QualityBar = 1034;
 constexpr int QualityText = 1041;
 

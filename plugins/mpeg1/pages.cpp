@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 
 #include "kernel/controls/trackbar.h"
 #include "kernel/image/pixeltype.h"
@@ -16,6 +15,7 @@ namespace {
 constexpr DWORD RateStep = 400;
 constexpr DWORD SmallestSide = 32;
 constexpr DWORD LargestSide = 800;
+constexpr PictureSize UsualSize{720, 480};
 constexpr DWORD LongestGroup = 100;  ///< in P pictures, and in groups that share a header
 constexpr DWORD MostBFrames = 15;
 constexpr int HighestScale = 10;
@@ -23,6 +23,10 @@ constexpr int HighestQuality = 20;
 
 constexpr DWORD Main = 4, High = 1;
 constexpr DWORD LowLevel = 10, MainLevel = 8, High1440Level = 6, HighLevel = 4;
+
+// In the lists of sizes, rates and shapes.
+constexpr DWORD KeptFromFilm = 0, Custom = 1;
+constexpr UINT KeptText = 497, CustomText = 498;
 
 struct Item {
     const char* text;
@@ -60,6 +64,8 @@ constexpr DWORD MpegHelp[] = {Mpeg1Button,
                               12,
                               QualityBar,
                               13,
+                              SizeBox,
+                              41,
                               WidthEdit,
                               14,
                               HeightEdit,
@@ -96,17 +102,8 @@ constexpr DWORD BitrateHelp[] = {
     AverageVbvCheck,   34, ScaleModeButton,    35, ScaleBar,   36, ScaleVbvCheck,     37, OptimizedModeButton, 38,
     LargestAverageBox, 39, SmallestAverageBox, 40, 0};
 
-struct Size {
-    DWORD width, height;
-};
-Size LargestSize(DWORD level) {
-    if (level == LowLevel) return {352, 228};
-    if (level == MainLevel) return {720, 576};
-    return {800, 592};
-}
-
-DWORD WholeBlocks(DWORD size, DWORD largest) {
-    return std::min((std::max(size, SmallestSide) + 15) / 16 * 16, largest);
+LONG WholeBlocks(DWORD size, LONG largest) {
+    return std::min(static_cast<LONG>((std::max(size, SmallestSide) + 15) / 16 * 16), largest);
 }
 
 }  // namespace
@@ -141,34 +138,51 @@ void CMpegSettingsPage::ShowNumber(int edit, LONG number) const {
 
 bool MpegPage::IsMpeg2() const { return IsChecked(Mpeg2Button); }
 
+bool MpegPage::HasOwnSize() const { return ChosenData(SizeBox) == Custom; }
+
 void MpegPage::Fill() {
     const GOMOTION_VIDEO_BLOCK& video = Params().video;
-    for (const int box : {PixelAspectBox, DisplayAspectBox, ProfileBox, VideoFormatBox, FrameRateBox}) EmptyBox(box);
+    const auto own = [&](LONG kept, LONG code) {
+        return video.reserved1 & kept ? KeptFromFilm : static_cast<DWORD>(code);
+    };
+    for (const int box : {SizeBox, PixelAspectBox, DisplayAspectBox, ProfileBox, VideoFormatBox, FrameRateBox})
+        EmptyBox(box);
+    for (const int box : {SizeBox, PixelAspectBox, DisplayAspectBox, FrameRateBox})
+        AddItem(box, PlugInText(KeptText), KeptFromFilm);
+    AddItem(SizeBox, PlugInText(CustomText), Custom);
     for (DWORD code = 1; code <= std::size(PixelAspectTexts); ++code)
         AddItem(PixelAspectBox, PlugInText(PixelAspectTexts[code - 1]), code);
     for (const Item& item : DisplayAspects) AddItem(DisplayAspectBox, item.text, item.data);
     for (const Item& item : Profiles) AddItem(ProfileBox, item.text, item.data);
     for (const Item& item : VideoFormats) AddItem(VideoFormatBox, item.text, item.data);
     for (const Item& item : PictureRates) AddItem(FrameRateBox, item.text, item.data);
-    ChooseData(PixelAspectBox, static_cast<DWORD>(video.nAspectCode));
-    ChooseData(DisplayAspectBox, static_cast<DWORD>(video.nAspectCode));
+    // The codes of one type mean nothing in the other.
+    const DWORD aspect = own(QVMPEG_KEEPSSHAPE, video.nAspectCode);
+    ChooseData(PixelAspectBox, video.nStreamType != 0 ? aspect : KeptFromFilm);
+    ChooseData(DisplayAspectBox, video.nStreamType == 0 ? aspect : KeptFromFilm);
     ChooseData(ProfileBox, static_cast<DWORD>(video.nProfile));
     FillLevels(static_cast<DWORD>(video.nLevel));
     ChooseData(VideoFormatBox, static_cast<DWORD>(video.nVideoFormat));
-    ChooseData(FrameRateBox, static_cast<DWORD>(video.nFrameRateCode));
+    ChooseData(FrameRateBox, own(QVMPEG_KEEPSRATE, video.nFrameRateCode));
     SendDlgItemMessage(Window(), QualityBar, QVTBM_SETRANGE, FALSE, MAKELPARAM(1, HighestQuality));
     SendDlgItemMessage(Window(), QualityBar, QVTBM_SETPOSITION, TRUE, video.nMotionQuality);
     ShowNumber(QualityText, video.nMotionQuality);
     CheckDlgButton(Window(), SeparateCheck, Params().bSeparateStreams != 0);
     Check({Mpeg1Button, Mpeg2Button}, video.nStreamType == 1 ? Mpeg1Button : video.nStreamType == 0 ? Mpeg2Button : 0);
-    if (const BITMAPINFOHEADER* const format = Settings()->video ? Settings()->video->format : nullptr) {
-        const auto show = [&](int edit, LONG side) {
-            ShowNumber(edit, static_cast<LONG>(WholeBlocks(static_cast<DWORD>(std::abs(side)), LargestSide)));
-        };
-        show(WidthEdit, format->biWidth);
-        show(HeightEdit, format->biHeight);
-    }
+    ChooseData(SizeBox, own(QVMPEG_KEEPSSIZE, Custom));
+    if (const BITMAPINFOHEADER* const format = Settings()->video ? Settings()->video->format : nullptr)
+        ShowSize({format->biWidth, std::abs(format->biHeight)});
     EnableControls();
+}
+
+/// Films that keep theirs have no numbers here.
+void MpegPage::ShowSize(PictureSize size) const {
+    for (const auto& [edit, side] : {std::pair{WidthEdit, size.width}, {HeightEdit, size.height}}) {
+        if (HasOwnSize())
+            ShowNumber(edit, WholeBlocks(static_cast<DWORD>(side), LargestSide));
+        else
+            SetDlgItemText(Window(), edit, "");
+    }
 }
 
 /// The High profile has no Low level.
@@ -183,19 +197,21 @@ void MpegPage::EnableControls() {
     const bool isMpeg2 = IsMpeg2();
     for (const int control : {DisplayAspectBox, ProfileBox, LevelBox, VideoFormatBox}) Enable(control, isMpeg2);
     Enable(PixelAspectBox, !isMpeg2);
+    for (const int edit : {WidthEdit, HeightEdit}) Enable(edit, HasOwnSize());
 }
 
 void MpegPage::LimitSize() {
-    const Size largest = LargestSize(ChosenData(LevelBox));
-    ShowNumber(WidthEdit, static_cast<LONG>(WholeBlocks(NumberOf(WidthEdit, 0, LargestSide), largest.width)));
-    ShowNumber(HeightEdit, static_cast<LONG>(WholeBlocks(NumberOf(HeightEdit, 0, LargestSide), largest.height)));
+    if (!HasOwnSize()) return;
+    const PictureSize largest = LargestPicture(static_cast<LONG>(ChosenData(LevelBox)));
+    ShowNumber(WidthEdit, WholeBlocks(NumberOf(WidthEdit, 0, LargestSide), largest.width));
+    ShowNumber(HeightEdit, WholeBlocks(NumberOf(HeightEdit, 0, LargestSide), largest.height));
     LimitFrameRate();
 }
 
 /// A level holds so many pixels a second.
 void MpegPage::LimitFrameRate() {
-    if (!IsMpeg2()) return;
     auto code = static_cast<LONG>(ChosenData(FrameRateBox));
+    if (!IsMpeg2() || !HasOwnSize() || code == KeptFromFilm) return;
     if (QvMpeg_CheckLevelRate(static_cast<LONG>(ChosenData(ProfileBox)), static_cast<LONG>(ChosenData(LevelBox)),
                               static_cast<LONG>(NumberOf(WidthEdit, 0, LargestSide)),
                               static_cast<LONG>(NumberOf(HeightEdit, 0, LargestSide)), &code) == S_FALSE)
@@ -208,38 +224,35 @@ HRESULT MpegPage::Read() {
     GOMOTION_VIDEO_BLOCK& video = params.video;
     QVVIDEO_SETTINGS* const pictures = Settings()->video;
     if (!pictures || !pictures->format || !pictures->secondFormat) return E_INVALIDARG;
-    const auto shown = [&] {
-        return std::tuple(video.nStreamType, video.nAspectCode, video.nFrameRateCode, pictures->format->biWidth,
-                          pictures->format->biHeight);
-    };
-    const auto before = shown();
     if (IsChecked(Mpeg1Button)) video.nStreamType = 1;
     if (IsChecked(Mpeg2Button)) video.nStreamType = 0;
     params.bSeparateStreams = IsChecked(SeparateCheck);
-    const auto width = static_cast<LONG>(NumberOf(WidthEdit, SmallestSide, LargestSide));
-    const auto height = static_cast<LONG>(NumberOf(HeightEdit, SmallestSide, LargestSide));
-    for (BITMAPINFOHEADER* const format : {pictures->format, pictures->secondFormat})
-        QvVideo_InitBitmapInfo(format, QVPIXEL_RGB24, width, height, nullptr, 0, nullptr);
-
-    double aspect = 1.0;
-    if (video.nStreamType != 0) {
-        video.nAspectCode = static_cast<LONG>(ChosenData(PixelAspectBox));
-        aspect = 1 / PelAspectOfCode(static_cast<DWORD>(video.nAspectCode));
-    } else {
-        constexpr double Shapes[] = {0, 4.0 / 3, 16.0 / 9, 2.21};
-        const DWORD code = ChosenData(DisplayAspectBox);
-        video.nAspectCode = static_cast<LONG>(code);
-        if (code > 1) aspect = Shapes[code - 1] * height / width;
+    if (video.nStreamType == 0) {
         video.nProfile = static_cast<LONG>(ChosenData(ProfileBox));
         video.nLevel = static_cast<LONG>(ChosenData(LevelBox));
         video.nVideoFormat = static_cast<LONG>(ChosenData(VideoFormatBox));
     }
-    pictures->extra.pixelAspect = pictures->secondExtra.pixelAspect = aspect;
-    video.nFrameRateCode = static_cast<LONG>(ChosenData(FrameRateBox));
-    pictures->extra.frameRate = pictures->secondExtra.frameRate = FrameRateOfCode(video.nFrameRateCode).Value();
     video.nMotionQuality = static_cast<LONG>(SendDlgItemMessage(Window(), QualityBar, QVTBM_GETPOSITION, 0, 0));
-    // Films have the size, rate and shape that stand here only where somebody has changed them.
-    if (shown() != before) video.reserved1 = 0;
+
+    video.reserved1 |= QVMPEG_KEEPSSIZE | QVMPEG_KEEPSSHAPE | QVMPEG_KEEPSRATE;
+    const auto choose = [&](LONG kept, int box, LONG& code) {
+        const DWORD chosen = ChosenData(box);
+        if (chosen == KeptFromFilm) return;
+        video.reserved1 &= ~kept;
+        code = static_cast<LONG>(chosen);
+    };
+    choose(QVMPEG_KEEPSSHAPE, video.nStreamType != 0 ? PixelAspectBox : DisplayAspectBox, video.nAspectCode);
+    choose(QVMPEG_KEEPSRATE, FrameRateBox, video.nFrameRateCode);
+    if (HasOwnSize()) {
+        video.reserved1 &= ~QVMPEG_KEEPSSIZE;
+        const auto width = static_cast<LONG>(NumberOf(WidthEdit, SmallestSide, LargestSide));
+        const auto height = static_cast<LONG>(NumberOf(HeightEdit, SmallestSide, LargestSide));
+        for (BITMAPINFOHEADER* const format : {pictures->format, pictures->secondFormat})
+            QvVideo_InitBitmapInfo(format, QVPIXEL_RGB24, width, height, nullptr, 0, nullptr);
+    }
+    pictures->extra.pixelAspect = pictures->secondExtra.pixelAspect =
+        PixelAspectOf(video, {pictures->format->biWidth, pictures->format->biHeight});
+    pictures->extra.frameRate = pictures->secondExtra.frameRate = FrameRateOfCode(video.nFrameRateCode).Value();
     return S_OK;
 }
 
@@ -248,6 +261,10 @@ void MpegPage::OnCommand(WORD id, WORD notice) {
         Check({Mpeg1Button, Mpeg2Button}, id);
         EnableControls();
         LimitFrameRate();
+    } else if (notice == CBN_SELCHANGE && id == SizeBox) {
+        ShowSize(UsualSize);
+        EnableControls();
+        LimitSize();
     } else if (notice == CBN_SELCHANGE && id == ProfileBox) {
         FillLevels(ChosenData(LevelBox));
         LimitSize();

@@ -32,9 +32,11 @@ private:
     BOOL OnMessage(UINT message, WPARAM wParam, LPARAM lParam) override;
     void FillLevels(DWORD level);
     void EnableControls();
+    void ShowSize(PictureSize size) const;
     void LimitSize();
     void LimitFrameRate();
     bool IsMpeg2() const;
+    bool HasOwnSize() const;  ///< and not that of each film
 };
 
 class SequencePage final : public CMpegSettingsPage {

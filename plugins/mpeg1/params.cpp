@@ -12,6 +12,9 @@ constexpr std::array<double, 14> PelAspects{1.0,    0.6735, 0.7031, 0.7615, 0.80
 constexpr std::array<LONG, 10> MonoBitrates{32, 48, 56, 64, 80, 96, 112, 128, 160, 192};
 constexpr std::array<LONG, 10> StereoBitrates{64, 96, 112, 128, 160, 192, 224, 256, 320, 384};
 
+constexpr double ScreenShapes[] = {4.0 / 3, 16.0 / 9, 2.21};  ///< MPEG-2's codes from 2 on
+
+constexpr LONG BestMotionQuality = 20;
 constexpr LONG SmallestBitrate = 400000;
 constexpr LONG SmallestAverage = 100000;
 constexpr LONG BitrateStep = 400;
@@ -100,7 +103,7 @@ void QvMpeg_LimitParams(QVMPEG_PARAMS& params) {
     if (QvMpeg_MaxBitrate(video.nProfile, video.nLevel, 0) == 0) video.nLevel = 8;
     within(video.nAspectCode, 1, video.nStreamType == 0 ? 4 : 14);
     within(video.nVideoFormat, 0, 5);
-    within(video.nMotionQuality, 1, 20);
+    within(video.nMotionQuality, 1, BestMotionQuality);
     within(video.nAnchorDistance, 1, 16);
     within(video.nGopSize, 1, 1616);
     within(video.nClosedGop, 0, 100);
@@ -131,18 +134,33 @@ void QvMpeg_LimitParams(QVMPEG_PARAMS& params) {
     oneOf(video.nAudioRate, {44100, 48000});
 }
 
+void QvMpeg_UpdateParams(QVMPEG_PARAMS& params) {
+    GOMOTION_VIDEO_BLOCK& video = params.video;
+    if (video.reserved1 & QVMPEG_SAYSEACH) return;
+    video.reserved1 = QVMPEG_SAYSEACH | (video.reserved1 == 1 ? QVMPEG_KEEPSALL : 0);
+    video.nSequenceHeaderPeriod = 1;
+    video.nClosedGop = std::min<LONG>(video.nClosedGop, 1);
+    video.nMotionQuality = BestMotionQuality;
+}
+
+PictureSize LargestPicture(LONG level) {
+    if (level == 10) return {352, 228};
+    if (level == 8) return {720, 576};
+    return {800, 592};
+}
+
+double PixelAspectOf(const GOMOTION_VIDEO_BLOCK& video, PictureSize size) {
+    if (video.nStreamType != 0) return 1 / PelAspectOfCode(static_cast<DWORD>(video.nAspectCode));
+    const bool isSquare = video.nAspectCode < 2 || video.nAspectCode > 4;
+    return isSquare ? 1 : ScreenShapes[video.nAspectCode - 2] * size.height / size.width;
+}
+
 double PelAspectOfCode(DWORD code) { return code >= 1 && code <= 14 ? PelAspects[code - 1] : 0; }
 
 LONG CodeOfPelAspect(double heightToWidth) {
-    LONG best = 14;
-    double nearest = PelAspects[13];
-    for (LONG code = 1; code <= 13; ++code) {
-        const double value = PelAspects[static_cast<std::size_t>(code - 1)];
-        if (value < heightToWidth || value >= nearest) continue;
-        best = code;
-        nearest = value;
-    }
-    return best;
+    const auto nearest = std::ranges::min_element(
+        PelAspects, {}, [&](double aspect) { return std::abs(std::log(aspect / heightToWidth)); });
+    return static_cast<LONG>(nearest - PelAspects.begin()) + 1;
 }
 
 LONG AudioBitrate(const QVMPEG_PARAMS& params, bool isMono) {

@@ -39,11 +39,28 @@ LONG QvMpeg_ClampBitrate(LONG profile, LONG level, LONG streamType, LONG rate);
 /// Whatever was stored or chosen comes into the ranges that the pages offer and the encoder takes.
 void QvMpeg_LimitParams(QVMPEG_PARAMS& params);
 
-/// In the reserved word of the settings for pictures: size, rate and shape are those of each film.
-constexpr LONG QVMPEG_FOLLOWSSOURCE = 1;
+// What each film keeps of its own, in the reserved word of the settings for pictures.
+constexpr LONG QVMPEG_KEEPSSTREAMS = 1;  ///< whether it has sound and pictures, and the order of their fields
+constexpr LONG QVMPEG_KEEPSSIZE = 2;
+constexpr LONG QVMPEG_KEEPSRATE = 4;
+constexpr LONG QVMPEG_KEEPSSHAPE = 8;
+constexpr LONG QVMPEG_KEEPSALL = 15;
+constexpr LONG QVMPEG_SAYSEACH = 16;  ///< that what is kept was said for each by itself
 
+/// Older settings kept everything or nothing, and what they said of groups, headers and the search had no effect: films
+/// made by them stay as they were.
+void QvMpeg_UpdateParams(QVMPEG_PARAMS& params);
+
+struct PictureSize {
+    LONG width, height;
+};
+PictureSize LargestPicture(LONG level);
+
+/// Width to height of a pixel, as the settings have it for pictures of that size.
+double PixelAspectOf(const GOMOTION_VIDEO_BLOCK& video, PictureSize size);
 /// Height to width of a pixel, by MPEG-1's codes 1 to 14; 0 for others.
 double PelAspectOfCode(DWORD code);
+/// The nearest one.
 LONG CodeOfPelAspect(double heightToWidth);
 
 /// In kbit/s.

@@ -41,6 +41,8 @@ strings {
     494, "0.9132 (4:3, NTSC)"
     495, "0.8639"
     496, "0.8323"
+    497, "(Use project settings)"
+    498, "(Custom frame size)"
 }
 
 dialog MpegDialog, "", 0, 0, 236, 170 {
@@ -48,11 +50,12 @@ dialog MpegDialog, "", 0, 0, 236, 170 {
     radiobutton "MPEG-&1", Mpeg1Button, 8, 6, 56, 10, WS_GROUP | WS_TABSTOP
     radiobutton "MPEG-&2", Mpeg2Button, 68, 6, 56, 10
     ltext       "Frame si&ze:", -1, 8, 24, 70, 8
-    edittext    WidthEdit, 82, 22, 34, 12, ES_NUMBER
-    ctext       "x", -1, 118, 24, 8, 8
-    edittext    HeightEdit, 128, 22, 34, 12, ES_NUMBER
+    combobox    SizeBox, 82, 22, 90, 100, CBS_DROPDOWNLIST
+    edittext    WidthEdit, 176, 22, 22, 12, ES_NUMBER
+    ctext       "x", -1, 199, 24, 6, 8
+    edittext    HeightEdit, 206, 22, 22, 12, ES_NUMBER
     ltext       "Frame &rate:", -1, 8, 40, 70, 8
-    combobox    FrameRateBox, 82, 38, 80, 100, CBS_DROPDOWNLIST | WS_VSCROLL
+    combobox    FrameRateBox, 82, 38, 90, 100, CBS_DROPDOWNLIST | WS_VSCROLL
     ltext       "Pi&xel aspect:", -1, 8, 56, 70, 8
     combobox    PixelAspectBox, 82, 54, 146, 120, CBS_DROPDOWNLIST | WS_VSCROLL
     ltext       "D&isplay aspect:", -1, 8, 72, 70, 8

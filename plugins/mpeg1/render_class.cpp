@@ -27,8 +27,6 @@ constexpr RenderClassFacts Facts{.clsid = CLSID_MpegRendererClass,
                                  .pages = Pages,
                                  .wrongTemplate = S_FALSE};
 
-constexpr LONG LargestWidth = 720;
-constexpr LONG LargestHeight = 576;
 constexpr LONG SmallestSide = 32;
 /// Pictures that are so near to a shape of screens were meant for it.
 constexpr double ShapeTolerance = 0.05;
@@ -64,6 +62,8 @@ QVMPEG_PARAMS UsualParams() {
     params.video.nAudioMode = 1;
     params.video.nAudioRate = AudioRate;
     params.video.nClosedGop = 1;
+    params.video.nSequenceHeaderPeriod = 1;
+    params.video.reserved1 = QVMPEG_SAYSEACH;
     params.video.nBitrateType = 1;
     params.video.nVbrMode = 1;
     return params;
@@ -89,28 +89,35 @@ LONG WholeBlocks(LONG size, LONG largest) {
     return std::min((std::max<LONG>(size, SmallestSide) + 15) / 16 * 16, largest);
 }
 
-/// A size, and what its pixels and the whole picture look like.
-struct Frame {
-    LONG width, height;
-    double pixelAspect;
-    LONG aspectCode;
-};
+bool IsScreen(double shape) {
+    return std::abs(shape * 3 / 4 - 1) <= ShapeTolerance || std::abs(shape * 9 / 16 - 1) <= ShapeTolerance;
+}
 
-/// The source's size as far as there is room, in the shape that it is shown in.
-Frame FrameFor(LONG width, LONG height, double pixelAspect) {
-    const double shape = pixelAspect * width / height;
-    for (const auto& [code, screen] : {std::pair{2, 4.0 / 3}, std::pair{3, 16.0 / 9}}) {
-        if (std::abs(shape / screen - 1) > ShapeTolerance) continue;
-        const LONG blocks = WholeBlocks(width, LargestWidth), lines = WholeBlocks(height, LargestHeight);
-        return {blocks, lines, screen * lines / blocks, code};
-    }
-    // No code tells another shape: the picture has it itself, with square pixels.
-    const double shown = width * pixelAspect;
-    const double scale = std::min({1.0, LargestWidth / shown, static_cast<double>(LargestHeight) / height});
-    const auto even = [&](double side, LONG largest) {
-        return std::clamp(2 * std::lround(side * scale / 2), long{SmallestSide}, long{largest});
+/// The source's size as far as there is room.
+PictureSize SizeFor(const MpegSource& source, PictureSize largest, bool isSquare) {
+    if (!isSquare) return {WholeBlocks(source.width, largest.width), WholeBlocks(source.height, largest.height)};
+    const double shown = source.height * source.shape;
+    const double scale = std::min({1.0, largest.width / shown, static_cast<double>(largest.height) / source.height});
+    const auto even = [&](double side, LONG most) {
+        return static_cast<LONG>(std::clamp(2 * std::lround(side * scale / 2), long{SmallestSide}, long{most}));
     };
-    return {static_cast<LONG>(even(shown, LargestWidth)), static_cast<LONG>(even(height, LargestHeight)), 1.0, 1};
+    return {even(shown, largest.width), even(source.height, largest.height)};
+}
+
+/// The code whose pictures of that size are nearest to the shape.
+LONG AspectCodeFor(GOMOTION_VIDEO_BLOCK video, PictureSize size, double shape) {
+    const double pixelAspect = shape * size.height / size.width;
+    if (video.nStreamType != 0) return CodeOfPelAspect(1 / pixelAspect);
+    return std::ranges::min({2, 3, 4, 1}, {}, [&](LONG code) {
+        video.nAspectCode = code;
+        return std::abs(std::log(PixelAspectOf(video, size) / pixelAspect));
+    });
+}
+
+bool IsInLevel(const GOMOTION_VIDEO_BLOCK& video, PictureSize size) {
+    LONG code = video.nFrameRateCode;
+    const HRESULT hr = QvMpeg_CheckLevelRate(video.nProfile, video.nLevel, size.width, size.height, &code);
+    return hr != S_FALSE && hr != E_FAIL;
 }
 
 }  // namespace
@@ -130,25 +137,22 @@ HRESULT CMpegRenderClass::InitDefaults(HostSettings& defaults) {
     return S_OK;
 }
 
-/// The source's frame rate and size, as near as MPEG-2 at the main level holds them.
 HRESULT CMpegRenderClass::DeriveDefaults(HostSettings& defaults) {
     if (MpegParamsOf(defaults.get())) return S_OK;
     QVVIDEO_SETTINGS* const video = defaults->video;
     QVAUDIO_SETTINGS* const audio = defaults->audio;
     if (!video || !video->format || !audio) return E_INVALIDARG;
 
-    const LONG sourceWidth = std::max<LONG>(video->format->biWidth, 1);
-    const LONG sourceHeight = std::max<LONG>(std::abs(video->format->biHeight), 1);
+    const LONG width = std::max<LONG>(video->format->biWidth, 1);
+    const LONG height = std::max<LONG>(std::abs(video->format->biHeight), 1);
     const double pixelAspect = video->extra.pixelAspect > 0 ? video->extra.pixelAspect : 1.0;
-    const Frame frame = FrameFor(sourceWidth, sourceHeight, pixelAspect);
+    source_ = {width, height, pixelAspect * width / height, video->extra.frameRate};
 
     QVMPEG_PARAMS params = UsualParams();
     params.video.nGopSize = 12;
-    params.video.nFrameRateCode = CodeOfFrameRate(video->extra.frameRate);
     params.video.nVideoBitrate = params.video.nAvgBitrate = 1856000;
-    params.video.nAspectCode = frame.aspectCode;
     params.video.nVideoFormat = 5;
-    params.video.reserved1 = QVMPEG_FOLLOWSSOURCE;
+    params.video.reserved1 |= QVMPEG_KEEPSALL;
     params.video.nAudioBitrateIndex = 6;
     params.video.nQuantScale = 4;
     const LONG order = video->extra.pictureProperty;
@@ -158,15 +162,38 @@ HRESULT CMpegRenderClass::DeriveDefaults(HostSettings& defaults) {
     params.video.nMinAvgBitrate = 1000000;
     params.nPelAspectCode = CodeOfPelAspect(1 / pixelAspect);
     params.dPixelAspect = 1 / PelAspectOfCode(static_cast<DWORD>(params.nPelAspectCode));
-    QvMpeg_CheckLevelRate(params.video.nProfile, params.video.nLevel, frame.width, frame.height,
-                          &params.video.nFrameRateCode);
-
-    const double rate = FrameRateOfCode(params.video.nFrameRateCode).Value();
-    if (const HRESULT hr = SetPictures(defaults, frame.width, frame.height, rate, frame.pixelAspect, frame.pixelAspect);
-        FAILED(hr))
-        return hr;
     SetSound(*audio);
-    return defaults.SetOwnBlock(params);
+    const HRESULT hr = defaults.SetOwnBlock(params);
+    return FAILED(hr) ? hr : FollowSource(defaults);
+}
+
+/// What wasn't chosen for every film becomes that of the source, as near as the type and the level hold it.
+HRESULT CMpegRenderClass::FollowSource(HostSettings& settings) const {
+    GOMOTION_VIDEO_BLOCK& video = MpegParamsOf(settings.get())->video;
+    const BITMAPINFOHEADER* const format = settings->video ? settings->video->format : nullptr;
+    if (!format) return E_INVALIDARG;
+    const auto keeps = [&](LONG what) { return (video.reserved1 & what) != 0; };
+    const bool isMpeg2 = video.nStreamType == 0;
+    if (keeps(QVMPEG_KEEPSRATE)) video.nFrameRateCode = CodeOfFrameRate(source_->frameRate);
+
+    PictureSize size{format->biWidth, std::abs(format->biHeight)};
+    if (keeps(QVMPEG_KEEPSSIZE)) {
+        // No code tells any other shape than that of a screen: the picture has it itself, with square pixels.
+        const bool isSquare = keeps(QVMPEG_KEEPSSHAPE) ? !IsScreen(source_->shape) : video.nAspectCode == 1;
+        PictureSize largest = LargestPicture(video.nLevel);
+        size = SizeFor(*source_, largest, isSquare);
+        // A rate that was chosen holds, and the picture gives way.
+        while (isMpeg2 && !keeps(QVMPEG_KEEPSRATE) && !IsInLevel(video, size) && largest.height > SmallestSide) {
+            largest.height -= 16;
+            size = SizeFor(*source_, largest, isSquare);
+        }
+    }
+    if (isMpeg2 && keeps(QVMPEG_KEEPSRATE))
+        QvMpeg_CheckLevelRate(video.nProfile, video.nLevel, size.width, size.height, &video.nFrameRateCode);
+    if (keeps(QVMPEG_KEEPSSHAPE)) video.nAspectCode = AspectCodeFor(video, size, source_->shape);
+    const double aspect = PixelAspectOf(video, size);
+    return SetPictures(settings, size.width, size.height, FrameRateOfCode(video.nFrameRateCode).Value(), aspect,
+                       aspect);
 }
 
 /// The first one is the defaults.
@@ -202,27 +229,23 @@ HRESULT CMpegRenderClass::FillTemplate(HostSettings& settings, LONG index) {
     return settings.SetOwnBlock(params);
 }
 
-/// Settings that were made from the defaults follow each film, whatever else was changed in them.
 HRESULT CMpegRenderClass::AfterLoad(HostSettings& settings) {
     if (const HRESULT hr = RenderClassBase::AfterLoad(settings); FAILED(hr)) return hr;
     QVMPEG_PARAMS* const params = MpegParamsOf(settings.get());
     if (!params) return S_OK;
+    QvMpeg_UpdateParams(*params);
     QvMpeg_LimitParams(*params);
     const QVMPEG_PARAMS* const present = MpegParamsOf(Defaults().get());
-    if (params->video.reserved1 != QVMPEG_FOLLOWSSOURCE || !present) return S_OK;
-    QVVIDEO_SETTINGS* const video = settings->video;
     const QVVIDEO_SETTINGS* const source = Defaults()->video;
-    if (!video || !source) return S_OK;
-    settings->audio->value = Defaults()->audio->value;
-    video->value = source->value;
-    video->secondValue = source->secondValue;
-    params->stream.nFieldOrder = present->stream.nFieldOrder;
-    params->video.nFrameRateCode = present->video.nFrameRateCode;
-    params->video.nAspectCode = present->video.nAspectCode;
-    params->nPelAspectCode = present->nPelAspectCode;
-    params->dPixelAspect = present->dPixelAspect;
-    return SetPictures(settings, source->format->biWidth, source->format->biHeight, source->extra.frameRate,
-                       source->extra.pixelAspect, source->secondExtra.pixelAspect);
+    if (!source_ || !present || !source || !settings->video) return S_OK;
+    if (params->video.reserved1 & QVMPEG_KEEPSSTREAMS) {
+        settings->audio->value = Defaults()->audio->value;
+        settings->video->value = source->value;
+        settings->video->secondValue = source->secondValue;
+        params->stream.nFieldOrder = present->stream.nFieldOrder;
+    }
+    const bool keepsPictures = params->video.reserved1 & (QVMPEG_KEEPSSIZE | QVMPEG_KEEPSRATE | QVMPEG_KEEPSSHAPE);
+    return keepsPictures ? FollowSource(settings) : S_OK;
 }
 
 IQvRenderFile* CMpegRenderClass::NewInstance(HostSettings settings) {

@@ -1,6 +1,15 @@
 #pragma once
 
+#include <optional>
+
 #include "plugins/mpeg1/params.h"
+
+/// What is to be converted, as far as settings can follow it.
+struct MpegSource {
+    LONG width, height;
+    double shape;  ///< width to height as it is shown
+    double frameRate;
+};
 
 /// The class object of the MPEG writer: its templates, and defaults that follow the source.
 class CMpegRenderClass final : public RenderClassBase {
@@ -16,4 +25,7 @@ private:
     HRESULT FillTemplate(HostSettings& settings, LONG index) override;
     HRESULT AfterLoad(HostSettings& settings) override;
     IQvRenderFile* NewInstance(HostSettings settings) override;
+    HRESULT FollowSource(HostSettings& settings) const;
+
+    std::optional<MpegSource> source_;
 };

@@ -20,6 +20,7 @@ namespace {
 constexpr CLSID Mpeg{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
 constexpr int TemplateBox = 302, DescriptionEdit = 303, TabBar = 304, PageFrame = 305;
 constexpr int SaveCommand = 307, DeleteCommand = 308;
+constexpr int SizeBox = 1015;  // on the page "MPEG"
 
 /// The editor with the pages of the MPEG plug-in.
 struct Templates : testing::Test {
@@ -107,6 +108,7 @@ TEST_F(Templates, AreSavedReplacedAndDeletedByName) {
         Command(SaveCommand);
     }
     TypeName("My DVD");
+    Press(SizeBox, VK_DOWN);
     typeWidth("700");
     Command(SaveCommand);
     user::Then([&] {

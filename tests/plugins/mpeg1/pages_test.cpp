@@ -23,13 +23,13 @@ protected:
     }
 
     /// The film that is to be converted.
-    void Propose(LONG width, LONG height, double rate) {
+    void Propose(LONG width, LONG height, double rate, double shape = 4.0 / 3) {
         QVAUDIO_SETTINGS audio{.format = {WAVE_FORMAT_PCM, 2, 48000, 192000, 4, 16, 0}};
         BITMAPINFOHEADER picture{};
         QvVideo_InitBitmapInfo(&picture, QVPIXEL_RGB24, width, height, nullptr, 0, nullptr);
         QVVIDEO_SETTINGS video{.format = &picture, .secondFormat = &picture};
         video.extra.frameRate = video.secondExtra.frameRate = rate;
-        video.extra.pixelAspect = video.secondExtra.pixelAspect = 4.0 * height / (3.0 * width);
+        video.extra.pixelAspect = video.secondExtra.pixelAspect = shape * height / width;
         QVRENDER_SETTINGS source{.size = QVRENDER_SETTINGS_SIZE, .audio = &audio, .video = &video};
         EXPECT_EQ(renderer->SetDefaultSettings(&source), S_OK);
     }
@@ -60,13 +60,24 @@ protected:
             return *MpegParamsOf(settings);
         });
     }
-    /// What a job of the present film gets of a template that was saved as the settings are now.
-    void SaveAndLoad() {
+    /// Type, size, and the codes of rate and shape.
+    std::string Film() {
+        QVRENDER_SETTINGS* settings = nullptr;
+        renderer->GetSettings(&settings);
+        const GOMOTION_VIDEO_BLOCK video = MpegParamsOf(settings)->video;
+        const BITMAPINFOHEADER size = *settings->video->format;
+        renderer->FreeSettings(settings);
+        return std::to_string(video.nStreamType) + ' ' + std::to_string(size.biWidth) + 'x' +
+               std::to_string(size.biHeight) + ' ' + std::to_string(video.nFrameRateCode) + ' ' +
+               std::to_string(video.nAspectCode);
+    }
+    /// What a job of that film gets of a template that was saved as the settings are now.
+    void SaveAndLoad(LONG width = 352, LONG height = 288, double rate = 24, double shape = 4.0 / 3) {
         ComPtr<IStream> stream;
         CreateStreamOnHGlobal(nullptr, TRUE, stream.Out());
         EXPECT_EQ(renderer->SaveSettings(stream.Get(), TRUE), S_OK);
         stream->Seek(0, STREAM_SEEK_SET, nullptr);
-        Propose(352, 288, 24);
+        Propose(width, height, rate, shape);
         EXPECT_EQ(renderer->LoadSettings(stream.Get()), S_OK);
     }
 
@@ -77,7 +88,8 @@ protected:
 
 TEST_F(MpegPages, ALevelHoldsSoManyPixelsASecond) {
     Open(MpegTab);
-    EXPECT_EQ(Shown(FrameRateBox), "25");
+    Choose(SizeBox, "(Custom frame size)");
+    Type(HeightEdit, "576");
     Choose(FrameRateBox, "29.97");
     EXPECT_EQ(Shown(FrameRateBox), "25");
     Type(HeightEdit, "470");
@@ -151,22 +163,59 @@ TEST_F(MpegPages, EveryChangeCounts) {
     EXPECT_EQ(Stored().video.nAudioBitrateIndex, 0);
 }
 
-TEST_F(MpegPages, SettingsMadeFromTheDefaultFollowEachFilmUntilTheirSizeIsChosen) {
-    Open(AudioTab);
-    Choose(AudioRateBox, "384");
-    Stored();
-    SaveAndLoad();
-    Open(MpegTab);
-    EXPECT_EQ(Shown(WidthEdit) + 'x' + Shown(HeightEdit) + ' ' + Shown(FrameRateBox), "352x288 24");
-    Choose(DisplayAspectBox, "16:9");
-    Stored();
-    Propose(720, 576, 25);
-    SaveAndLoad();
-    Propose(720, 576, 25);
-    SaveAndLoad();
-    SIZE size{};
-    EXPECT_EQ(Stored(&size).video.nAudioBitrateIndex, 9);
-    EXPECT_EQ(size.cx, 352);
+TEST_F(MpegPages, WhatIsntChosenFollowsEachFilm) {
+    const struct {
+        const char* name;
+        int control;
+        const char* chosen;
+        const char* film;  ///< type, size, code of the rate and of the shape that a wide film of 720x576 gets
+    } cases[] = {
+        {"nothing", AudioRateBox, "384", "0 720x576 3 3"},
+        {"size", SizeBox, "(Custom frame size)", "0 720x480 3 3"},
+        {"rate", FrameRateBox, "24", "0 720x576 2 3"},
+        {"a rate for which the level has only smaller pictures", FrameRateBox, "29.97", "0 720x480 4 3"},
+        {"shape", DisplayAspectBox, "4:3", "0 720x576 3 2"},
+        {"square pixels", DisplayAspectBox, "Square Sample", "0 720x406 3 1"},
+        {"type", Mpeg1Button, nullptr, "1 720x576 3 3"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        Propose(320, 240, 15);
+        renderer->SelectTemplate(0);
+        Open(row.control == AudioRateBox ? AudioTab : MpegTab);
+        row.chosen ? Choose(row.control, row.chosen) : Press(row.control);
+        Stored();
+        SaveAndLoad(720, 576, 25, 16.0 / 9);
+        EXPECT_EQ(Film(), row.film);
+        Open(MpegTab);
+        if (row.chosen && row.control != AudioRateBox) {
+            EXPECT_EQ(Shown(row.control), row.chosen);
+        }
+        EXPECT_EQ(Shown(WidthEdit), row.control == SizeBox ? "720" : "");
+    }
+}
+
+TEST_F(MpegPages, OlderTemplatesMeanWhatTheyMeant) {
+    for (const LONG followed : {0, 1}) {
+        Propose(320, 240, 24);
+        renderer->SelectTemplate(0);
+        QVRENDER_SETTINGS* settings = nullptr;
+        renderer->GetSettings(&settings);
+        GOMOTION_VIDEO_BLOCK& video = MpegParamsOf(settings)->video;
+        video.reserved1 = followed;
+        video.nSequenceHeaderPeriod = 0;
+        video.nClosedGop = 4;
+        video.nMotionQuality = 1;
+        renderer->SetSettings(settings);
+        renderer->FreeSettings(settings);
+        SaveAndLoad(720, 576, 25, 16.0 / 9);
+        EXPECT_EQ(Film(), followed ? "0 720x576 3 3" : "0 320x240 2 2");
+        Open(SequenceTab);
+        const GOMOTION_VIDEO_BLOCK loaded = Stored().video;
+        EXPECT_EQ(loaded.nSequenceHeaderPeriod, 1);
+        EXPECT_EQ(loaded.nClosedGop, 1);
+        EXPECT_EQ(loaded.nMotionQuality, 20);
+    }
 }
 
 TEST_F(MpegPages, TheAboutBoxNamesThePlugIn) {
