@@ -104,12 +104,12 @@ int SoundRate(const GOMOTION_VIDEO_BLOCK& settings) {
     return 1000 * (index > 9 ? index : settings.nAudioMode == 0 ? mono[index] : others[index]);
 }
 
-/// What an encoder of FFmpeg can't be told: which of several equal codes the aspect ratio gets, and the limits of
-/// streams that have no bound of their own.
+/// What an encoder of FFmpeg can't be told: which of several equal codes the aspect ratio gets, which groups of
+/// pictures have a sequence header or are closed, and the limits of streams that have no bound of their own.
 class PictureCoder final : public CodecCoder {
 public:
-    PictureCoder(CodecPtr codec, LONG aspectCode, const StreamLimits& limits)
-        : CodecCoder(std::move(codec)), crew_(*codec_), aspectCode_(aspectCode), limits_(limits) {}
+    PictureCoder(CodecPtr codec, const GOMOTION_VIDEO_BLOCK& settings)
+        : CodecCoder(std::move(codec)), crew_(*codec_), settings_(settings), limits_(LimitsOf(settings)) {}
 
     void Describe(AVStream& stream) const override {
         CodecCoder::Describe(stream);
@@ -120,24 +120,45 @@ public:
     }
     void Encode(FramePtr frame, const TakePacket& take) override {
         CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {
-            SetAspectCode({packet->data, static_cast<std::size_t>(packet->size)});
+            FinishHeader({packet->data, static_cast<std::size_t>(packet->size)});
             take(std::move(packet));
         });
     }
 
 private:
-    /// In the sequence header that a picture may begin with.
-    void SetAspectCode(std::span<BYTE> picture) const {
-        constexpr BYTE sequenceHeader[] = {0x00, 0x00, 0x01, 0xB3};
-        const bool hasHeader = picture.size() >= 8 && std::ranges::equal(sequenceHeader, picture.first(4));
-        if (!hasHeader || aspectCode_ < 1 || aspectCode_ > 14) return;
-        picture[7] = static_cast<BYTE>(aspectCode_ << 4 | (picture[7] & 0x0F));
+    /// The encoder begins every group with a sequence header.
+    void FinishHeader(std::span<BYTE> picture) {
+        constexpr BYTE sequenceHeader[] = {0x00, 0x00, 0x01, 0xB3}, groupHeader[] = {0x00, 0x00, 0x01, 0xB8};
+        if (picture.size() < 8 || !std::ranges::equal(sequenceHeader, picture.first(4))) return;
+        if (group_ == 0 || IsDue(settings_.nSequenceHeaderPeriod))
+            SetAspectCode(picture[7]);
+        else  // Zeros may stand before any header, and pictures keep the size that the bit rate was made of.
+            std::fill(picture.begin(), std::ranges::search(picture, groupHeader).begin(), BYTE{0});
+        ++group_;
+        // It looks at this when it chooses the first picture of the next group.
+        const int others = codec_->flags & ~AV_CODEC_FLAG_CLOSED_GOP;
+        codec_->flags = others | (IsDue(settings_.nClosedGop) ? AV_CODEC_FLAG_CLOSED_GOP : 0);
+    }
+    bool IsDue(LONG period) const { return period > 0 && group_ % period == 0; }
+    void SetAspectCode(BYTE& codes) const {
+        if (settings_.nAspectCode < 1 || settings_.nAspectCode > 14) return;
+        codes = static_cast<BYTE>(settings_.nAspectCode << 4 | (codes & 0x0F));
     }
 
     SliceCrew crew_;
-    const LONG aspectCode_;
+    const GOMOTION_VIDEO_BLOCK settings_;
     const StreamLimits limits_;
+    LONG group_ = 0;  ///< of pictures, that comes next
 };
+
+/// 20 looks for motion as far as MPEG allows, and 1 not at all.
+void SetMotionSearch(AVCodecContext& codec, LONG quality) {
+    constexpr LONG best = 20, halfPixelsPerStep = 8;
+    if (quality < best) codec.me_range = static_cast<int>(quality * halfPixelsPerStep);
+    if (quality == 1) CheckMedia(av_opt_set(codec.priv_data, "motion_est", "zero", 0));
+    // The last refinement of B-pictures would take half as long again, for a twentieth of a decibel.
+    codec.bidir_refine = 0;
+}
 
 }  // namespace
 
@@ -160,9 +181,7 @@ std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& setting
         codec->flags |= AV_CODEC_FLAG_CLOSED_GOP;
         CheckMedia(av_opt_set_int(codec.get(), "sc_threshold", 1000000000, AV_OPT_SEARCH_CHILDREN));
     }
-    // The search for motion is quick at its best, so nMotionQuality changes nothing. Only the last refinement of
-    // B-pictures would take half as long again, for a twentieth of a decibel.
-    codec->bidir_refine = 0;
+    SetMotionSearch(*codec, settings.nMotionQuality);
     const bool isHighDefinition = height > HighestDefinedLines;
     codec->color_primaries = isHighDefinition ? AVCOL_PRI_BT709 : AVCOL_PRI_SMPTE170M;
     codec->color_trc = isHighDefinition ? AVCOL_TRC_BT709 : AVCOL_TRC_SMPTE170M;
@@ -176,7 +195,7 @@ std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& setting
     }
     SetRate(*codec, settings);
     OpenEncoder(*codec);
-    return std::make_unique<PictureCoder>(std::move(codec), settings.nAspectCode, LimitsOf(settings));
+    return std::make_unique<PictureCoder>(std::move(codec), settings);
 }
 
 std::unique_ptr<CodecCoder> OpenSoundCoder(const GOMOTION_VIDEO_BLOCK& settings) {

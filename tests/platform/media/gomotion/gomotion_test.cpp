@@ -201,6 +201,56 @@ TEST(GoMotion, RateControls) {
     }
 }
 
+/// "H" for a sequence header, then "c" for a closed group of pictures or "o" for an open one.
+std::string GroupsIn(const std::string& stream) {
+    std::string groups;
+    for (std::size_t at = 0; (at = stream.find(std::string("\0\0\1", 3), at)) != std::string::npos; at += 3) {
+        const auto byte = [&](std::size_t offset) { return static_cast<BYTE>(stream.at(at + offset)); };
+        if (byte(3) == 0xB3) groups += 'H';
+        if (byte(3) != 0xB8) continue;
+        const bool saysClosed = byte(7) & 0x40;
+        // The group's first picture follows. In an open group others are shown before it.
+        const bool isFirstShown = byte(12) == 0 && byte(13) >> 6 == 0;
+        groups += saysClosed != isFirstShown ? '?' : saysClosed ? 'c' : 'o';
+    }
+    return groups;
+}
+
+TEST(GoMotion, GroupsAreClosedAndHaveHeadersAsTheSettingsSay) {
+    for (const auto& [type, closed, headers, groups] :
+         {std::tuple{0, 1, 1, "HcHcHcHcHcHc"}, {0, 0, 0, "Hcoooo"}, {0, 2, 3, "HcocHoco"}, {1, 3, 0, "Hcoocoo"}}) {
+        SCOPED_TRACE(groups);
+        Film film;
+        film.frames = 58;
+        film.isSeparate = true;
+        film.settings.nStreamType = type;
+        film.settings.nClosedGop = closed;
+        film.settings.nSequenceHeaderPeriod = headers;
+        ASSERT_EQ(film.Write(), 0);
+        EXPECT_EQ(GroupsIn(film.folder.Read("film.m2v")), groups);
+        film.isSeparate = false;
+        ASSERT_EQ(film.Write(), 0);
+        EXPECT_EQ(DecodingErrors(film.Path()), "");
+        EXPECT_EQ(ProbeStream(film.Path(), "v:0", "nb_read_frames"), "58");
+    }
+}
+
+TEST(GoMotion, ABetterSearchForMotionSavesSpace) {
+    std::vector<std::size_t> sizes;
+    for (const LONG quality : {20, 3, 1}) {
+        Film film;
+        film.hasSound = false;
+        film.isSeparate = true;
+        film.settings.nMotionQuality = quality;
+        film.settings.nBitrateType = 2;
+        film.settings.nVbrMode = 3;
+        ASSERT_EQ(film.Write(), 0);
+        sizes.push_back(film.folder.Read("film.m2v").size());
+    }
+    EXPECT_LT(sizes[0], sizes[1]);
+    EXPECT_LT(sizes[1], sizes[2]);
+}
+
 TEST(GoMotion, PicturesStandUprightInTheirColours) {
     Film film;
     film.frames = 3;
