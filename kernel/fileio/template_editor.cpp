@@ -20,6 +20,7 @@
 #include "platform/controls/combo_box.h"
 #include "platform/controls/edit.h"
 #include "platform/controls/toolbar.h"
+#include "platform/shell/file_operation.h"
 
 namespace {
 
@@ -580,7 +581,7 @@ void TemplateEditor::DeleteTemplate() {
         Tell(MB_OK | MB_ICONEXCLAMATION, TextCantDelete, name);
         return;
     }
-    if (!IsStored(name)) return;
+    if (!IsStored(name) || !AskDeleteForGood(dialog_, name)) return;
     if (const HRESULT hr = manager_.DeleteTemplate(&renderer_, name.c_str()); FAILED(hr)) {
         QvErrorHandler_MsgBox(dialog_, MB_ICONEXCLAMATION, QVOPERATION(0), hr, nullptr, FALSE);
         return;

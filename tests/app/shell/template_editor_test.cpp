@@ -127,6 +127,10 @@ TEST_F(Templates, AreSavedReplacedAndDeletedByName) {
     TypeName("Second");
     Command(SaveCommand);
     Command(DeleteCommand);
+    user::Key(VK_RETURN);  // it asks, and means "No"
+    user::Then([&] { EXPECT_THAT(Names(), ElementsAre("My DVD", "Second")); });
+    Command(DeleteCommand);
+    user::Key('Y');
     user::Then([] { EXPECT_EQ(GetDlgItemInt(Dialog(), TemplateBox, nullptr, FALSE), 0u); });
     user::Key(VK_ESCAPE);
     EXPECT_EQ(Edit(), S_FALSE);
