@@ -27,7 +27,7 @@ constexpr UINT PlugInPicture = 106;
 
 constexpr int SkinTitle = 1000, SkinAuthor = 1001, SkinCopyright = 1002, SkinAbout = 1003;
 constexpr int PictureMark = 1004, Name = 1005, Version = 1006, Copyright = 1007, LegalNotice = 1011, Comments = 1012,
-              ComputerText = 1013, WebLink = 1014;
+              ComputerText = 1013, WebLink = 1014, SecondWebLink = 1015;
 constexpr POINT PictureOffset{8, 13};  ///< from the control that marks its place
 
 constexpr UINT LegalText = 4188;  ///< goes on in the next text
@@ -38,8 +38,8 @@ UINT lastPage = 0;
 void SetText(HWND page, int control, LPCSTR text) { SetDlgItemText(page, control, text ? text : ""); }
 
 /// The pictures of resources are packed, too.
-BITMAPINFOHEADER* PictureOf(const QVABOUTBOXINFO& info, UINT dialog) {
-    if (dialog == GeneralPage && info.picture) return info.picture;
+BITMAPINFOHEADER* PictureOf(const QVABOUTBOXINFO& info) {
+    if (info.picture) return info.picture;
     DWORD size = 0;
     return static_cast<BITMAPINFOHEADER*>(
         QvLoadResourceCustom(KernelLanguage(), MAKEINTRESOURCE(PlugInPicture), RT_BITMAP, &size));
@@ -52,8 +52,12 @@ void FillGeneral(HWND page, const QVABOUTBOXINFO& info) {
     SetText(page, Version, info.version);
     SetText(page, Copyright, info.copyright);
     SetText(page, Comments, info.comments);
-    SetText(page, WebLink, info.webText);
-    ShowWindow(GetDlgItem(page, WebLink), info.webText && info.webPage ? SW_SHOW : SW_HIDE);
+    const auto showLink = [&](int control, LPCSTR text, UINT_PTR target) {
+        SetText(page, control, text);
+        ShowWindow(GetDlgItem(page, control), text && target ? SW_SHOW : SW_HIDE);
+    };
+    showLink(WebLink, info.webText, info.webPage);
+    showLink(SecondWebLink, info.secondWebText, info.secondWebPage);
     ShowWindow(GetDlgItem(page, PictureMark), SW_HIDE);
     const std::string notice =
         std::string(QvGetString2(KernelLanguage(), LegalText)) + ' ' + QvGetString2(KernelLanguage(), LegalText + 1);
@@ -75,15 +79,16 @@ void PaintPicture(HWND page, BITMAPINFOHEADER* picture) {
 }
 
 InfoPage MakeGeneral(const QVABOUTBOXINFO& info, UINT dialog) {
-    const auto handle = [&info, dialog](HWND page, UINT message, WPARAM, LPARAM lParam) {
+    const auto handle = [&info](HWND page, UINT message, WPARAM, LPARAM lParam) {
         if (message == WM_PAINT) {
-            PaintPicture(page, PictureOf(info, dialog));
+            PaintPicture(page, PictureOf(info));
             return true;
         }
         if (message != WM_NOTIFY) return false;
         const auto& notice = *reinterpret_cast<const NMHDR*>(lParam);
-        if (notice.idFrom != WebLink || static_cast<int>(notice.code) != QVSTN_CLICK) return false;
-        Internet_BrowseWebPage(page, info.webPage);
+        const bool isSecond = notice.idFrom == SecondWebLink;
+        if ((notice.idFrom != WebLink && !isSecond) || static_cast<int>(notice.code) != QVSTN_CLICK) return false;
+        Internet_BrowseWebPage(page, isSecond ? info.secondWebPage : info.webPage);
         return true;
     };
     return {.dialog = dialog, .fill = [&info](HWND page) { FillGeneral(page, info); }, .handle = handle};

@@ -15,7 +15,7 @@ constexpr DWORD QVABOUT_PLAYERS = 0x020;
 constexpr DWORD QVABOUT_COPYRIGHTS = 0x040;
 constexpr DWORD QVABOUT_SKIN = 0x080;
 constexpr DWORD QVABOUT_PATENTS = 0x100;
-constexpr DWORD QVABOUT_PLUGIN = 0x200;  ///< "General" with the picture of plug-ins
+constexpr DWORD QVABOUT_PLUGIN = 0x200;  ///< "General" with the picture of plug-ins, where none is given
 
 struct QVABOUTBOXINFO {
     DWORD mode;  ///< 1, 2 or 3 begin with General, Computer or Performance; else the page shown last
@@ -37,6 +37,8 @@ struct QVABOUTBOXINFO {
     BITMAPINFOHEADER* picture;  ///< packed
     LONG pictureWidth;
     LONG pictureHeight;
+    LPCSTR secondWebText;
+    UINT_PTR secondWebPage;
 };
 
 struct QVTIPOFDAYINFO {

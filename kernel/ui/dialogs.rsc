@@ -10,7 +10,8 @@ dialog 100, "General", 0, 0, 290, 150 {
     ltext   "", 1005, 52, 8, 200, 12, SS_NOPREFIX
     ltext   "", 1006, 52, 24, 200, 9, SS_NOPREFIX
     ltext   "", 1007, 52, 35, 200, 9, SS_NOPREFIX
-    control "", 1014, "QvKrn_Static_Class", 51, 48, 200, 10, WS_CHILD | WS_VISIBLE | WS_TABSTOP | QVSTS_LINK | QVSTS_MOUSE
+    control "", 1014, "QvKrn_Static_Class", 51, 48, 114, 10, WS_CHILD | WS_VISIBLE | WS_TABSTOP | QVSTS_LINK | QVSTS_MOUSE
+    control "", 1015, "QvKrn_Static_Class", 168, 48, 114, 10, WS_CHILD | WS_VISIBLE | WS_TABSTOP | QVSTS_LINK | QVSTS_MOUSE
     ltext   "", 1012, 52, 62, 200, 46, SS_NOPREFIX
     ltext   "", 1011, 8, 116, 274, 28, SS_NOPREFIX
 }
@@ -21,7 +22,8 @@ dialog 113, "General", 0, 0, 290, 150 {
     ltext   "", 1005, 52, 8, 200, 12, SS_NOPREFIX
     ltext   "", 1006, 52, 24, 200, 9, SS_NOPREFIX
     ltext   "", 1007, 52, 35, 200, 9, SS_NOPREFIX
-    control "", 1014, "QvKrn_Static_Class", 51, 48, 200, 10, WS_CHILD | WS_VISIBLE | WS_TABSTOP | QVSTS_LINK | QVSTS_MOUSE
+    control "", 1014, "QvKrn_Static_Class", 51, 48, 114, 10, WS_CHILD | WS_VISIBLE | WS_TABSTOP | QVSTS_LINK | QVSTS_MOUSE
+    control "", 1015, "QvKrn_Static_Class", 168, 48, 114, 10, WS_CHILD | WS_VISIBLE | WS_TABSTOP | QVSTS_LINK | QVSTS_MOUSE
     ltext   "", 1012, 52, 62, 200, 46, SS_NOPREFIX
     ltext   "", 1011, 8, 116, 274, 28, SS_NOPREFIX
 }

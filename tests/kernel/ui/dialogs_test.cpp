@@ -151,15 +151,19 @@ TEST_F(Dialogs, TheAboutBoxNamesProgramAndComputer) {
                               .comments = "Converts whole lists of audio and video files.",
                               .webText = "www.example.org",
                               .webPage = reinterpret_cast<UINT_PTR>("http://www.example.org/"),
-                              .computerText = "Plug-ins: 3"};
+                              .computerText = "Plug-ins: 3",
+                              .secondWebText = "Support",
+                              .secondWebPage = reinterpret_cast<UINT_PTR>("http://www.example.org/help")};
     DesktopOpener opener;
     const auto page = [] { return PropSheet_GetCurrentPageHwnd(Front()); };
     user::Then([&] {
         EXPECT_EQ(TextOf(page(), 1006), info.version);
         user::SavePicture(Front(), "about_general");
-        const HWND link = GetDlgItem(page(), 1014);
-        user::Click(link, 5, 5);
-        user::Then([&] { EXPECT_EQ(opener.Asked(), "http://www.example.org/|"); });
+        for (const auto& [link, address] :
+             {std::pair{1014, "http://www.example.org/|"}, {1015, "http://www.example.org/help|"}}) {
+            user::Click(GetDlgItem(page(), link), 5, 5);
+            user::Then([&opener, address = address] { EXPECT_EQ(opener.Asked(), address); });
+        }
         user::Key(VK_TAB, {VK_CONTROL});
         user::Then([&] {
             const std::string text = TextOf(page(), 1013);
