@@ -138,10 +138,6 @@ HRESULT RenderClassBase::TemplateCount(LONG* count) {
     return S_OK;
 }
 
-std::u16string RenderClassBase::Description(LONG index) {
-    return WidePlugInText(facts_.templates[static_cast<std::size_t>(index)].description);
-}
-
 void RenderClassBase::NameAfterTemplate(HostSettings& settings, LONG index) {
     settings->ownValue = static_cast<DWORD>(index);
     TemplateName(index, settings->name, MAX_PATH);
@@ -156,7 +152,7 @@ HRESULT RenderClassBase::TemplateName(LONG index, LPWSTR out, LONG size) {
 
 HRESULT RenderClassBase::TemplateDescription(LONG index, LPWSTR out, LONG size) {
     if (!IsTemplate(index)) return S_FALSE;
-    PutText(Description(index), out, size);
+    PutText(WidePlugInText(facts_.templates[static_cast<std::size_t>(index)].description), out, size);
     return S_OK;
 }
 

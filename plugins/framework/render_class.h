@@ -76,8 +76,7 @@ public:
         return S_OK;
     }
     /// One of the record's headers becomes that of a whole picture; it is made if there is none.
-    HRESULT SetPictureSize(BITMAPINFOHEADER*& header, LONG width, LONG height,
-                           QVPIXELTYPE type = QVPIXEL_RGB24) const;
+    HRESULT SetPictureSize(BITMAPINFOHEADER*& header, LONG width, LONG height, QVPIXELTYPE type = QVPIXEL_RGB24) const;
     IQvRenderSettings* Host() const { return host_.Get(); }
 
 private:
@@ -148,8 +147,6 @@ protected:
     virtual HRESULT DeriveDefaults(HostSettings& defaults) = 0;
     /// Turns a copy of the defaults into a template. Where the first one is the defaults, it stays as it is.
     virtual HRESULT FillTemplate(HostSettings& settings, LONG index) = 0;
-    /// Of a template. That of the first one may be made from the defaults.
-    virtual std::u16string Description(LONG index);
     virtual IQvRenderFile* NewInstance(HostSettings settings) = 0;
     /// Mends what the host has loaded: templates for a size that follows the source are stored without one.
     virtual HRESULT AfterLoad(HostSettings& settings);

@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/audio/format_text.h"
 #include "kernel/image/pixeltype.h"
-#include "kernel/runtime/printf.h"
 #include "kernel/runtime/results.h"
 #include "kernel/ui/about_box.h"
-#include "kernel/ui/web_links.h"
 #include "platform/base/text.h"
 #include "plugins/quicktime/class_ids.h"
 #include "plugins/quicktime/install_notice.h"
+#include "plugins/quicktime/page_ids.h"
 #include "plugins/quicktime/pages.h"
 #include "plugins/quicktime/params.h"
 #include "plugins/quicktime/templates.h"
@@ -164,30 +162,6 @@ IQvRenderFile* CQTRenderClass::NewInstance(HostSettings settings) {
 
 // ---- Texts
 
-std::u16string CQTRenderClass::Description(LONG index) {
-    if (index > 0) return RenderClassBase::Description(index);
-    const QVRENDER_SETTINGS* const source = Defaults().get();
-    if (!source) return {};
-    char sound[128]{}, picture[128]{}, text[MAX_PATH]{};
-    if (source->audio && source->audio->value) QvAudio_GetAttribsText(&source->audio->format, sound, sizeof sound);
-    const QVVIDEO_SETTINGS* const video = source->video;
-    double rate = UsualFrameRate;
-    if (video && video->value) {
-        const bool hasOwn = HasSize(video->format), hasProject = HasSize(video->secondFormat);
-        if (hasOwn || hasProject) {
-            QvVideo_GetAttribsText(hasOwn ? video->format : video->secondFormat, picture, sizeof picture);
-            rate = hasOwn ? video->extra.frameRate : video->secondExtra.frameRate;
-        }
-    }
-    if (*picture && *sound)
-        FormatText(text, sizeof text, PlugInText(508).c_str(), picture, rate, sound);
-    else if (*picture)
-        FormatText(text, sizeof text, PlugInText(509).c_str(), picture, rate);
-    else if (*sound)
-        FormatText(text, sizeof text, PlugInText(510).c_str(), sound);
-    return ToWide(text);
-}
-
 HRESULT CQTRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR out, LONG size, LONG kind) {
     PutText({}, out, size);
     const std::optional<QTCompression> compression = CompressionOf(settings);
@@ -235,14 +209,21 @@ HRESULT CQTRenderClass::GetFormatValue(const QVRENDER_SETTINGS* settings, void* 
 
 HRESULT CQTRenderClass::ShowAbout(HWND parent) {
     const std::string name = PlugInText(420), comments = PlugInText(421), copyright = PlugInText(429),
-                      version = PlugInText(419), link = PlugInText(422);
+                      version = PlugInText(419), webText = PlugInText(422), supportText = PlugInText(423),
+                      webPage = PlugInText(424), supportPage = PlugInText(425);
+    DWORD size = 0;
+    auto* const picture = static_cast<BITMAPINFOHEADER*>(
+        QvLoadResourceCustom(PlugInLanguage(), MAKEINTRESOURCE(MoviePicture), RT_BITMAP, &size));
     const QVABOUTBOXINFO information{.pages = QVABOUT_PLUGIN,
                                      .name = name.c_str(),
                                      .version = version.c_str(),
                                      .copyright = copyright.c_str(),
                                      .comments = comments.c_str(),
-                                     .webText = link.c_str(),
-                                     .webPage = WEBPAGE_HOME};
+                                     .webText = webText.c_str(),
+                                     .webPage = reinterpret_cast<UINT_PTR>(webPage.c_str()),
+                                     .picture = picture,
+                                     .secondWebText = supportText.c_str(),
+                                     .secondWebPage = reinterpret_cast<UINT_PTR>(supportPage.c_str())};
     QvAboutBox(parent, &information, sizeof information);
     return S_OK;
 }

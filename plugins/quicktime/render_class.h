@@ -19,7 +19,6 @@ private:
     HRESULT InitDefaults(HostSettings& defaults) override;
     HRESULT DeriveDefaults(HostSettings& defaults) override;
     HRESULT FillTemplate(HostSettings& settings, LONG index) override;
-    std::u16string Description(LONG index) override;
     HRESULT AfterLoad(HostSettings& settings) override;
     IQvRenderFile* NewInstance(HostSettings settings) override;
     HRESULT FollowSource(HostSettings& settings);

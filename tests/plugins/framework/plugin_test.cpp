@@ -98,7 +98,7 @@ TEST_F(Writer, TemplatesCarryNumberNameAndDescription) {
     const struct {
         const char *name, *description;
         DWORD rate;
-    } templates[] = {{"Default", "96000 Hz", 22050}, {"Speech", "Small and clear", 8000}};
+    } templates[] = {{"Default", "As the source", 22050}, {"Speech", "Small and clear", 8000}};
     for (LONG i = 0; i < 2; ++i) {
         ASSERT_EQ(renderer->FillFromTemplate(settings.get(), i), S_OK);
         EXPECT_EQ(settings->ownValue, static_cast<DWORD>(i));

@@ -130,9 +130,5 @@ private:
         settings->audio->format = {WAVE_FORMAT_PCM, 1, index ? 8000u : 22050u, index ? 16000u : 44100u, 2, 16, 0};
         return S_OK;
     }
-    std::u16string Description(LONG index) override {
-        const DWORD rate = Defaults() && index == 0 ? Defaults()->audio->format.nSamplesPerSec : 0;
-        return rate ? ToWide(std::to_string(rate) + " Hz") : RenderClassBase::Description(index);
-    }
     IQvRenderFile* NewInstance(HostSettings settings) override { return new TapeWriter(this, std::move(settings)); }
 };

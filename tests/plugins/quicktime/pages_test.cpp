@@ -4,6 +4,7 @@
 
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
+#include "platform/controls/property_sheet.h"
 #include "plugins/quicktime/install_notice.h"
 #include "plugins/quicktime/page_ids.h"
 #include "plugins/quicktime/render_class.h"
@@ -49,6 +50,21 @@ TEST_F(QTPages, TheVideoPageOffersWhatTheCompressorCan) {
     EXPECT_EQ(video.code, MovieCode("raw "));
     EXPECT_EQ(video.depth, 32U);
     EXPECT_EQ(video.dataRate, 0U);
+}
+
+TEST_F(QTPages, TheAboutBoxHasItsOwnPictureAndTwoLinks) {
+    user::Then([] {
+        const HWND box = GetActiveWindow(), page = PropSheet_GetCurrentPageHwnd(box);
+        for (const int link : {1014, 1015}) EXPECT_TRUE(IsWindowVisible(GetDlgItem(page, link)));
+        POINT middle{8 + 24, 13 + 24};
+        MapWindowPoints(GetDlgItem(page, 1004), page, &middle, 1);
+        const HDC dc = GetDC(page);
+        EXPECT_EQ(GetPixel(dc, middle.x - 18, middle.y), RGB(0x2C, 0x6B, 0xD6)) << "the ground of the movie's mark";
+        ReleaseDC(page, dc);
+        user::SavePicture(box, "quicktime-about");
+        PostMessage(box, WM_COMMAND, IDOK, 0);
+    });
+    EXPECT_EQ(renderer->ShowAbout(frame), S_OK);
 }
 
 TEST_F(QTPages, SettingsMadeFromTheDefaultFollowEachFilmInWhatNobodyChose) {
