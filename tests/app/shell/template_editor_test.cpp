@@ -113,6 +113,7 @@ TEST_F(Templates, AreSavedReplacedAndDeletedByName) {
     Command(SaveCommand);
     user::Then([&] {
         EXPECT_EQ(width(), 704u);
+        EXPECT_EQ(GetWindowTextLength(GetDlgItem(Dialog(), DescriptionEdit)), 0) << "it isn't the default any more";
         EXPECT_THAT(said, ElementsAre(HasSubstr("built-in 'default'"), HasSubstr("built-in 'SVCD PAL'"),
                                       HasSubstr("built-in '(Untitled)'"), HasSubstr("without a valid name")));
         said.clear();
