@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include "platform/media/ffmpeg/picture_scaler.h"
+#include "platform/media/ffmpeg/tone_map.h"
 
 namespace {
 
@@ -25,7 +26,15 @@ void* DecodedPicture::FindInterface(REFIID iid) {
 HRESULT DecodedPicture::CopyBits(BYTE* bits, int pixelBits) try {
     const int pixelBytes = pixelBits / 8;
     const std::ptrdiff_t stride = (std::ptrdiff_t{width_} * pixelBytes + 3) / 4 * 4;
-    BYTE* const top = bits + (height_ - 1) * stride;
+    const PackedPicture<BYTE> packed{bits + (height_ - 1) * stride, -stride, pixelBytes};
+    FillPixels(packed);
+    if (IsHdr(*frame_)) MapTones(*frame_, packed, width_, height_);
+    return S_OK;
+} catch (const MediaFailure& failure) {
+    return ResultOf(failure);
+}
+
+void DecodedPicture::FillPixels(const PackedPicture<BYTE>& packed) const {
     const AVPixelFormat layout = LayoutOf(frame_->format), planes = PlanesFor(layout);
     const ColourCode code = CodeOf(*frame_);
     const bool hasFields = frame_->interlaced_frame;
@@ -33,11 +42,11 @@ HRESULT DecodedPicture::CopyBits(BYTE* bits, int pixelBits) try {
     changed->width = width_;
     changed->height = height_;
     if (planes == AV_PIX_FMT_NONE) {
-        changed->format = pixelBytes == 4 ? AV_PIX_FMT_BGRA : AV_PIX_FMT_BGR24;
-        changed->data[0] = top;
-        changed->linesize[0] = static_cast<int>(-stride);
+        changed->format = packed.pixelBytes == 4 ? AV_PIX_FMT_BGRA : AV_PIX_FMT_BGR24;
+        changed->data[0] = packed.rows;
+        changed->linesize[0] = static_cast<int>(packed.stride);
         PictureScaler().Scale(*frame_, *changed, code, hasFields);
-        return S_OK;
+        return;
     }
     const bool fits = layout == planes && frame_->width == width_ && frame_->height == height_;
     if (!fits) {
@@ -47,13 +56,9 @@ HRESULT DecodedPicture::CopyBits(BYTE* bits, int pixelBits) try {
     }
     PlanarPicture planar = PlanesOf(fits ? *frame_ : *changed);
     planar.colourLines = planes == AV_PIX_FMT_YUV422P ? 1 : 2;
-    const PackedPicture<BYTE> packed{top, -stride, pixelBytes};
     if (!hasFields) {
         PlanarToPacked(planar, packed, code);
     } else {
         for (int field = 0; field < 2; ++field) PlanarToPacked(FieldOf(planar, field), FieldOf(packed, field), code);
     }
-    return S_OK;
-} catch (const MediaFailure& failure) {
-    return ResultOf(failure);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/media/ffmpeg/colours.h"
 #include "platform/media/ffmpeg/ffmpeg.h"
 #include "platform/media/picture.h"
 
@@ -18,6 +19,7 @@ public:
 
 private:
     void* FindInterface(REFIID iid) override;
+    void FillPixels(const PackedPicture<BYTE>& packed) const;
 
     FramePtr frame_;
     int width_;

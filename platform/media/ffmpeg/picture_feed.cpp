@@ -7,6 +7,8 @@ extern "C" {
 #include <algorithm>
 #include <cstring>
 
+#include "platform/media/ffmpeg/tone_map.h"
+
 namespace {
 
 constexpr DWORD UpperFieldFirst = 1;
@@ -93,9 +95,10 @@ bool PictureFeed::IsNearlyRight(int width, int height) const {
     return IsNearly(width, form_.width) && IsNearly(height, form_.height);
 }
 
-/// Through pixels only where planes would lose something, or have none.
+/// Through pixels only where planes would lose something, have none, or are for brighter screens.
 FramePtr PictureFeed::Fit(DecodedPicture& picture) {
     const AVFrame& frame = picture.Frame();
+    if (IsHdr(frame)) return FitPixels(PixelsOf(picture));
     const AVPixelFormat layout = LayoutOf(frame.format);
     const bool isSameSize = frame.width == form_.width && frame.height == form_.height;
     const bool keepsFields = (frame.interlaced_frame != 0) == (form_.fieldOrder != 0);

@@ -244,6 +244,38 @@ TEST(PictureFeeds, RepeatTheEdgesOfOddSizes) {
     }
 }
 
+/// As a bitmap and as planes, HLG and PQ come near to what FFmpeg's filters make of them.
+TEST(PictureFeeds, ShowHdrFilmsOnUsualScreens) {
+    const TestFolder folder;
+    const std::string film = folder.Native("phone.mov");
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 320, 240, 1, 24};
+    for (const std::string curve : {"arib-std-b67", "smpte2084"}) {
+        ASSERT_EQ(MakeFilm("-f lavfi -i smptehdbars=s=320x240:r=25:d=0.1 -vf scale=out_color_matrix=bt2020 "
+                           "-pix_fmt yuv420p10 -c:v libx265 -x265-params log-level=none -color_primaries bt2020 "
+                           "-colorspace bt2020nc -color_trc " +
+                           curve + " '" + film + "'"),
+                  "");
+        const std::string wanted =
+            DecodedBytes(film,
+                         "-vf zscale=t=linear:npl=100,format=gbrpf32,zscale=p=bt709,tonemap=hable:desat=0,"
+                         "zscale=t=bt709:m=bt709:r=tv,format=yuv420p,scale=in_color_matrix=bt709,vflip "
+                         "-frames:v 1 -pix_fmt bgr24 -f rawvideo");
+        const auto picture = SteadyPictures(folder.Path("phone.mov").c_str(), {Readers, 0}, Rate).Read(0);
+        const auto planes = ComPtr<DecodedPicture>::Adopt(
+            new DecodedPicture(PictureFeed(header, {320, 240}).NextFrame(picture, 0), 320, 240));
+        for (const ComPtr<DecodedPicture>& shown : {picture, planes}) {
+            std::vector<BYTE> bits(320 * 240 * 3);
+            ASSERT_EQ(shown->CopyBits(bits.data(), 24), S_OK);
+            ASSERT_EQ(wanted.size(), bits.size());
+            double difference = 0;
+            for (std::size_t i = 0; i < bits.size(); ++i)
+                difference += std::abs(bits[i] - static_cast<BYTE>(wanted[i]));
+            EXPECT_LT(difference / static_cast<double>(bits.size()), 3)
+                << curve << (shown.Get() == planes.Get() ? " planes" : "");
+        }
+    }
+}
+
 /// Of bitmaps with 32 bits, in both directions.
 TEST(PictureFeeds, KeepOpacity) {
     const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 64, 48, 1, 32};
