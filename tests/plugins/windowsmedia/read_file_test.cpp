@@ -95,6 +95,21 @@ TEST(WMReadFile, ACutOffFilmIsAsLongAsWhatIsThere) {
     EXPECT_EQ(NumberAt(*stream.Get(), nearEnd), nearEnd % GrayShades) << "no picture stands still";
 }
 
+/// What goes through a pipe has no length in its header. A still is shorter than a picture at its rate, and there all
+/// the same.
+TEST(WMReadFile, RecordingsThatWereNeverFinishedHaveALength) {
+    const TestFolder folder;
+    for (const auto& [seconds, coding] : {std::pair{3.0, "-c:v wmv2 -c:a wmav2 -f asf - >"}, {0.04, "-c:v wmv2 -an"}}) {
+        MakeGrayFilm(folder.Native("film.wmv"), "25", seconds, coding);
+        const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+        const auto stream = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+        LONGLONG count = 0;
+        stream->GetFrameCount(&count);
+        EXPECT_NEAR(static_cast<double>(count), seconds * 25, seconds);
+        EXPECT_EQ(NumberAt(*stream.Get(), count - 1), (count - 1) % GrayShades);
+    }
+}
+
 TEST(WMReadFile, SoundIsTheSameFromAnywhere) {
     const TestFolder folder;
     ASSERT_EQ(MakeFilm("-f lavfi -i \"sine=300:r=44100:d=12,asetrate=44100,tremolo=f=3\" -f lavfi -i "

@@ -141,6 +141,7 @@ TEST_F(WMWriting, EveryMusicPresetComesOutAsItSays) {
         EXPECT_EQ(ProbeStream(folder.Native("music.wma"), "a:0", "sample_rate,channels"), presets[i]);
         EXPECT_EQ(DecodingErrors(folder.Native("music.wma")), "");
     }
+    EXPECT_LT(folder.Read("music.wma").size(), 52'000U) << "there is hardly any padding between 42,688 bytes of sound";
 }
 
 TEST_F(WMWriting, TextsMarkersCommandsAndLoopsComeBack) {

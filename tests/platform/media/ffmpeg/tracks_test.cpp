@@ -208,6 +208,18 @@ TEST(SoundFeeds, KeepLoudnessAndLength) {
             }
 }
 
+/// Its last samples wait in the converter until the end.
+TEST(SoundFeeds, KeepTheLengthAtAnotherRate) {
+    const CodecPtr encoder = SoundEncoder("pcm_s16le", 1);
+    SoundFeed feed({WAVE_FORMAT_PCM, 1, 24000, 48000, 2, 16, 0}, *encoder);
+    const std::vector<std::int16_t> samples(24000, 1000);
+    feed.Add(samples.data(), 48000);
+    feed.End();
+    int count = 0;
+    while (const FramePtr frame = feed.NextFrame()) count += frame->nb_samples;
+    EXPECT_NEAR(count, 48000, 1);
+}
+
 ComPtr<DecodedPicture> PictureOf(AVPixelFormat format, int width, int height) {
     FramePtr frame = NewFrame();
     frame->format = format;

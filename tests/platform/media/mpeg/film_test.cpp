@@ -292,15 +292,6 @@ TEST(MpegFilm, AClockThatIsSetAnewInsideAGroupLosesNothing) {
                              }));
                 const auto film = Open(folder.Native("film.mpg"));
                 EXPECT_EQ(Pictures(film).All(), all);
-                {
-                    auto x = Pictures(film).All();
-                    printf("%zu: ", x.size());
-                    for (size_t i = 0; i < x.size(); ++i)
-                        if (x[i] != all[i]) {
-                            printf("diff at %zu %d ", i, x[i]);
-                        }
-                    puts("");
-                }
                 EXPECT_NEAR(static_cast<double>(Sound(film).Read(0, 1 << 20).size()) / 2, 4 * 48000, 2000);
             }
         }

@@ -148,6 +148,29 @@ TEST_F(Movies, EverySoundCompressorKeepsTheLength) {
         }
 }
 
+TEST_F(Movies, ALoudSoundEndsWithoutAClick) {
+    constexpr int end = 8500;
+    std::vector<SHORT> samples(SoundRate * 2);
+    for (int i = 0; i < end * 2; ++i) samples[i] = static_cast<SHORT>(18500 * std::sin(i / 2 * 1.13982));
+    {
+        const UniqueFile movie(Create("film.mov"));
+        const auto writer = MovieWriter::Create(movie.get(), false);
+        std::size_t track = 0;
+        ASSERT_EQ(writer->AddSound({WAVE_FORMAT_PCM, 2, SoundRate, SoundRate * 4, 4, 16, 0},
+                                   {MovieCode("mp4a"), SoundRate, 2, 16, 0}, &track),
+                  S_OK);
+        ASSERT_EQ(writer->WriteSound(track, samples.data(), SoundRate * 4), S_OK);
+        ASSERT_EQ(writer->EndTrack(track), S_OK);
+        ASSERT_EQ(writer->Finish(), S_OK);
+    }
+    const std::string decoded = DecodedBytes(Film(), "-f s16le");
+    ASSERT_GE(decoded.size(), samples.size() * 2);
+    int worst = 0;
+    for (int i = end; i < SoundRate * 2; ++i)
+        worst = std::max(worst, std::abs(reinterpret_cast<const SHORT*>(decoded.data())[i] - samples[i]));
+    EXPECT_LT(worst, 5000);
+}
+
 TEST_F(Movies, EachStyleOpens) {
     const std::pair<MovieStyle, std::string> styles[] = {
         {MovieStyle::Plain, "wide"}, {MovieStyle::FastStart, "moov"}, {MovieStyle::CompressedHeader, "moov"}};
