@@ -136,23 +136,23 @@ void LoadField(const Field& field, Preferences& record) {
     });
 }
 
-void SaveField(const Field& field, Preferences& record) {
+/// What has its standard value isn't stored. The answer points into the record.
+QVMETRICVALUE StoredField(const Field& field, Preferences& record) {
+    QVMETRICVALUE stored{.id = field.id};
     WithField(field, record, [&](const auto& value, const auto& standard) {
         using Value = std::remove_cvref_t<decltype(value)>;
         bool isStandard = false;
-        if constexpr (IsText<Value>)
+        stored.type = StoredType<Value>;
+        stored.size = sizeof value;
+        if constexpr (IsText<Value>) {
             isStandard = std::strcmp(value, standard) == 0;
-        else
+            stored.size = lstrlen(value) + 1;
+        } else {
             isStandard = value == standard;
-        if (isStandard && !field.isHidden)
-            QvDeleteMetric(program.settings, field.id, StoredType<Value>);
-        else if constexpr (IsText<Value>)
-            QvSetMetricString(program.settings, field.id, value);
-        else if constexpr (StoredType<Value> == REG_DWORD)
-            QvSetMetric(program.settings, field.id, static_cast<DWORD>(value));
-        else
-            QvSetMetricBinary(program.settings, field.id, &value, sizeof value);
+        }
+        if (!isStandard || field.isHidden) stored.data = &value;
     });
+    return stored;
 }
 
 void Reset(Preferences& record) {
@@ -227,7 +227,9 @@ void Prefs_Validate(Preferences* record) {
 void Prefs_Save(Preferences* record) {
     record->isRunning = FALSE;
     record->reserved = 0;
-    for (const Field& field : Fields) SaveField(field, *record);
+    std::vector<QVMETRICVALUE> values;
+    for (const Field& field : Fields) values.push_back(StoredField(field, *record));
+    QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size()));
 }
 
 bool TempDir_IsWritable(const std::string& folder) {

@@ -11,13 +11,13 @@ namespace {
 
 struct DeliveredPlugIn {
     const char* module;
-    const char* clsid;
+    const char* clsid;  ///< that it registers last: with it all are there
 };
 constexpr DeliveredPlugIn DeliveredPlugIns[] = {
-    {"ondrel.so", "{52EEE45E-D508-11D3-8AC5-00AA006BA2BA}"},
+    {"ondrel.so", "{D6C9703A-3257-11D4-8B2F-00AA006BA2BA}"},
     {"pexolin.so", "{C70B096E-3E7E-4F62-8E1A-00AA006BA2BA}"},
     {"mirvane.so", "{DDDB20E0-9EAE-11D3-BB2E-00AA006BA2BA}"},
-    {"tarvexfx.so", "{236EEBCC-C7A6-4C79-9CBA-00AA006BA2BA}"},
+    {"tarvexfx.so", "{236EEB2D-C7A6-4C79-9CBA-00AA006BA2BA}"},
 };
 
 std::string RegisteredPath(const std::string& clsid) {

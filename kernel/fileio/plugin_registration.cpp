@@ -23,13 +23,12 @@ HRESULT QvFileFormat_Register(const FILEFORMAT_REG* registration) {
     char path[MAX_PATH];
     if (!GetModuleFileName(registration->module, path, sizeof path)) return ResultOf(static_cast<LONG>(GetLastError()));
     HKEY made = nullptr;
-    LONG error = RegCreateKey(HKEY_LOCAL_MACHINE, KeyOf(registration->clsid).c_str(), &made);
+    const LONG error = RegCreateKey(HKEY_LOCAL_MACHINE, KeyOf(registration->clsid).c_str(), &made);
     const UniqueKey key(made);
-    if (error == ERROR_SUCCESS) error = StoreText(key.get(), "", registration->name);
-    if (error == ERROR_SUCCESS) error = StoreText(key.get(), "Path", path);
-    if (error == ERROR_SUCCESS) error = StoreNumber(key.get(), "Access", registration->access);
-    if (error == ERROR_SUCCESS) error = StoreNumber(key.get(), "StreamType", registration->streamType);
-    return ResultOf(error);
+    if (error != ERROR_SUCCESS) return ResultOf(error);
+    return ResultOf(RegSetValues({TextValue(key.get(), "", registration->name), TextValue(key.get(), "Path", path),
+                                  NumberValue(key.get(), "Access", registration->access),
+                                  NumberValue(key.get(), "StreamType", registration->streamType)}));
 }
 
 HRESULT QvFileFormat_RegisterEx(HMODULE module, REFCLSID clsid, LPCSTR name, DWORD access, DWORD streamType) {

@@ -113,12 +113,12 @@ HRESULT ReadSettings(HKEY key, const std::string& valueName, SavedSettings* sett
 }
 
 HRESULT WriteSettings(const SettingsPlace& place, HKEY key, const std::string& valueName, const std::string& subFolder,
-                      const std::string& name, const SavedSettings& settings) {
+                      const std::string& name, const SavedSettings& settings,
+                      const std::vector<RegistryValue>& others) {
     const auto store = [&](DWORD type, const void* data, std::size_t size) {
-        return RegSetValueEx(key, valueName.c_str(), 0, type, static_cast<const BYTE*>(data),
-                             static_cast<DWORD>(size)) == ERROR_SUCCESS
-                   ? S_OK
-                   : S_FALSE;
+        std::vector<RegistryValue> values = others;
+        values.push_back({key, valueName, type, std::string(static_cast<const char*>(data), size)});
+        return RegSetValues(values) == ERROR_SUCCESS ? S_OK : S_FALSE;
     };
     const std::string oldFile = FileOf(place, key, valueName);
     if (settings.size() <= place.largestInRegistry) {
@@ -128,13 +128,20 @@ HRESULT WriteSettings(const SettingsPlace& place, HKEY key, const std::string& v
     }
     const std::string folder = SettingsFolder(place) + subFolder;
     if (!QvCreateDirectory(folder.c_str(), nullptr)) return QV_E_CREATE;
-    const std::string path = oldFile.empty() ? NewFileFor(place, folder, name) : oldFile;
+    // A file that takes the place of the old one would be new before the other values are.
+    const bool isNew = oldFile.empty() || !others.empty();
+    const std::string path = isNew ? NewFileFor(place, folder, name) : oldFile;
     if (const HRESULT hr = WriteSettingsFile(path, settings); FAILED(hr)) return hr;
-    return store(REG_SZ, path.c_str(), path.size() + place.endsPaths);
+    const HRESULT hr = store(REG_SZ, path.c_str(), path.size() + place.endsPaths);
+    if (const std::string& unused = hr == S_OK ? oldFile : path; isNew && !unused.empty()) DeleteFile(unused.c_str());
+    return hr;
 }
 
-void DeleteSettingsFile(const SettingsPlace& place, HKEY key, const std::string& valueName) {
-    if (const std::string file = FileOf(place, key, valueName); !file.empty()) DeleteFile(file.c_str());
+LONG DeleteSettings(const SettingsPlace& place, HKEY key, const std::string& valueName) {
+    const std::string file = FileOf(place, key, valueName);
+    const LONG error = RegDeleteValue(key, valueName.c_str());
+    if (error == ERROR_SUCCESS && !file.empty()) DeleteFile(file.c_str());
+    return error;
 }
 
 HRESULT ReadWholeStream(IStream* stream, SavedSettings* settings) {

@@ -28,11 +28,12 @@ HRESULT GetSettingsFolder(const SettingsPlace& place, LPSTR folder, DWORD size);
 
 HRESULT ReadSettings(HKEY key, const std::string& valueName, SavedSettings* settings);
 /// In place of what the value had. `subFolder` and `name` are for a file, which has a name that no other one has.
-/// S_FALSE when the registry refuses.
+/// What the data is known by, in `others`, is stored in the same step. S_FALSE when the registry refuses.
 HRESULT WriteSettings(const SettingsPlace& place, HKEY key, const std::string& valueName, const std::string& subFolder,
-                      const std::string& name, const SavedSettings& settings);
-/// Only the file, if there is one.
-void DeleteSettingsFile(const SettingsPlace& place, HKEY key, const std::string& valueName);
+                      const std::string& name, const SavedSettings& settings,
+                      const std::vector<RegistryValue>& others = {});
+/// The value, then the file if there is one: nothing ever names a file that has gone.
+LONG DeleteSettings(const SettingsPlace& place, HKEY key, const std::string& valueName);
 
 /// Everything before the stream's position; it stands at its start afterwards.
 HRESULT ReadWholeStream(IStream* stream, SavedSettings* settings);

@@ -84,8 +84,7 @@ HRESULT DeleteStoredTemplate(IQvRenderFileClass* rendererClass, const std::strin
     UniqueKey key;
     if (const HRESULT hr = OpenTemplates(rendererClass, &key); FAILED(hr)) return hr;
     if (RegQueryValueEx(key.get(), name.c_str(), nullptr, nullptr, nullptr, nullptr) != ERROR_SUCCESS) return S_OK;
-    DeleteSettingsFile(Templates, key.get(), name);
-    return RegDeleteValue(key.get(), name.c_str()) == ERROR_SUCCESS ? S_OK : QV_E_NOTFOUND;
+    return DeleteSettings(Templates, key.get(), name) == ERROR_SUCCESS ? S_OK : QV_E_NOTFOUND;
 }
 
 HRESULT ListStoredTemplates(IQvRenderFileClass* rendererClass, std::vector<std::string>* names) {

@@ -74,8 +74,7 @@ HRESULT QvDSFilter_DeletePreset(IPersistStream* filter, LPCSTR name, BOOL transf
     if (!filter || !name) return E_POINTER;
     const UniqueKey key = OpenPresets(*filter, transform);
     if (!key) return S_FALSE;
-    DeleteSettingsFile(PlaceOf(transform), key.get(), name);
-    RegDeleteValue(key.get(), name);
+    DeleteSettings(PlaceOf(transform), key.get(), name);
     return S_OK;
 }
 

@@ -41,13 +41,8 @@ std::string FileOf(HKEY key, REFGUID id) {
     return text.find(BracedGuid(id) + '\\') != std::string::npos ? text : "";
 }
 
-HRESULT StoreInformation(HKEY key, const tQVFXPACKAGEINFO& information) {
-    const auto number = [](DWORD value) { return std::string(reinterpret_cast<const char*>(&value), sizeof value); };
-    return RegSetValues({{key, "Name", REG_SZ, std::string(information.name, sizeof information.name)},
-                         {key, "Type", REG_DWORD, number(information.type)},
-                         {key, "Flags", REG_DWORD, number(information.flags)}}) == ERROR_SUCCESS
-               ? S_OK
-               : S_FALSE;
+RegistryValue NameValue(HKEY key, const tQVFXPACKAGEINFO& information) {
+    return {key, "Name", REG_SZ, std::string(information.name, sizeof information.name)};
 }
 
 /// The package's name without anything behind its end.
@@ -61,11 +56,12 @@ HRESULT SaveData(const SavedSettings& data, tQVFXPACKAGEINFO& information, LPCST
     const UniqueKey key = CreateKey(HKEY_CURRENT_USER, KeyOf(information.id));
     if (!key) return S_FALSE;
     const std::string before = FileOf(key.get(), information.id);
-    const HRESULT hr = WriteSettings(PlaceWith(extension), key.get(), DataValue, BracedGuid(information.id),
-                                     NameOf(information), data);
-    if (hr != S_OK) return hr;
-    if (!before.empty() && FileOf(key.get(), information.id) != before) DeleteFile(before.c_str());
-    return StoreInformation(key.get(), information);
+    const HRESULT hr =
+        WriteSettings(PlaceWith(extension), key.get(), DataValue, BracedGuid(information.id), NameOf(information), data,
+                      {NameValue(key.get(), information), NumberValue(key.get(), "Type", information.type),
+                       NumberValue(key.get(), "Flags", information.flags)});
+    if (hr == S_OK && !before.empty() && FileOf(key.get(), information.id) != before) DeleteFile(before.c_str());
+    return hr;
 }
 
 class PackageEnumerator final : public ComObject<IQvFXPackageEnum> {
@@ -79,8 +75,9 @@ public:
             ++position_;
             GUID package;
             tQVFXPACKAGEINFO information{};
+            // One without a name was never saved to the end.
             if (CLSIDFromString(ToWide(id).c_str(), &package) == S_OK &&
-                FXPackage_GetPackageInfo(package, &information) == S_OK)
+                FXPackage_GetPackageInfo(package, &information) == S_OK && *information.name)
                 packages[given++] = information;
         }
         if (fetched) *fetched = given;
@@ -192,17 +189,18 @@ HRESULT FXPackage_RenamePackage(const tQVFXPACKAGEINFO* information) {
     const UniqueKey key = OpenKey(HKEY_CURRENT_USER, KeyOf(information->id));
     if (!key) return S_FALSE;
     if (RegQueryValueEx(key.get(), DataValue, nullptr, nullptr, nullptr, nullptr) != ERROR_SUCCESS) return S_OK;
-    if (const std::string from = FileOf(key.get(), information->id); !from.empty()) {
+    std::vector<RegistryValue> values{NameValue(key.get(), *information)};
+    const std::string from = FileOf(key.get(), information->id);
+    if (!from.empty()) {
         std::string name = NameOf(*information);
         QvValidateFileName(name.data(), TRUE);
         const std::string to = from.substr(0, from.rfind('\\') + 1) + name + GraphExtension;
-        // Another spelling of the same name may be the same file.
-        if (to.size() < MAX_PATH && !EqualNoCase(from, to) && MoveFile(from.c_str(), to.c_str()))
-            RegSetValueEx(key.get(), DataValue, 0, REG_SZ, reinterpret_cast<const BYTE*>(to.c_str()),
-                          static_cast<DWORD>(to.size()));
+        // Another spelling of the same name may be the same file. The old one stays until the package names the new.
+        if (to.size() < MAX_PATH && !EqualNoCase(from, to) && CopyFile(from.c_str(), to.c_str(), TRUE))
+            values.push_back({key.get(), DataValue, REG_SZ, to});
     }
-    RegSetValueEx(key.get(), "Name", 0, REG_SZ, reinterpret_cast<const BYTE*>(information->name),
-                  sizeof information->name);
+    const bool isRenamed = RegSetValues(values) == ERROR_SUCCESS;
+    if (values.size() > 1) DeleteFile(isRenamed ? from.c_str() : values.back().data.c_str());
     return S_OK;
 }
 

@@ -226,8 +226,9 @@ HRESULT QvSetMetrics(HQVMETRIC store, const QVMETRICVALUE* values, LONG count) {
     for (const QVMETRICVALUE* value = values; value < values + count; ++value) {
         const HKEY key = KeyOf(store, value->id);
         if (!key || value->size < 0) return E_FAIL;
+        const auto* const data = static_cast<const char*>(value->data);
         changes.push_back({key, ValueName(value->id, value->type).text, value->type,
-                           std::string(static_cast<const char*>(value->data), value->size)});
+                           data ? std::string(data, value->size) : std::string(), !data});
     }
     return RegSetValues(changes) == ERROR_SUCCESS ? S_OK : E_FAIL;
 }

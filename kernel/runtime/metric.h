@@ -11,9 +11,9 @@ inline const HQVMETRIC QVMETRIC_KERNEL = reinterpret_cast<HQVMETRIC>(INT_PTR{-1}
 
 struct QVMETRICVALUE {
     LONG id;
-    DWORD type;  ///< REG_DWORD, REG_SZ, REG_BINARY or REG_MULTI_SZ
-    const void* data;
-    LONG size;  ///< of texts with their terminator
+    DWORD type;        ///< REG_DWORD, REG_SZ, REG_BINARY or REG_MULTI_SZ
+    const void* data;  ///< NULL deletes the value
+    LONG size;         ///< of texts with their terminator
 };
 
 extern "C" {

@@ -68,12 +68,11 @@ HRESULT QvRegisterServer(HINSTANCE module, REFCLSID clsid, LPCSTR description, B
         return S_OK;
     }
     char path[MAX_PATH];
-    if (!GetModuleFileName(module, path, sizeof path) ||
-        RegSetValue(classes.get(), id.c_str(), REG_SZ, description, lstrlen(description)) != ERROR_SUCCESS)
-        return E_FAIL;
-    const UniqueKey server = CreateKey(classes.get(), id + "\\InProcServer32");
-    const bool isStored = server && StoreText(server.get(), "", path) == ERROR_SUCCESS &&
-                          StoreText(server.get(), "ThreadingModel", "Both") == ERROR_SUCCESS;
+    if (!GetModuleFileName(module, path, sizeof path)) return E_FAIL;
+    const UniqueKey server = CreateKey(classes.get(), id + "\\InProcServer32"), key = OpenKey(classes.get(), id);
+    const bool isStored =
+        server && RegSetValues({TextValue(key.get(), "", description), TextValue(server.get(), "", path),
+                                TextValue(server.get(), "ThreadingModel", "Both")}) == ERROR_SUCCESS;
     return isStored ? S_OK : E_FAIL;
 }
 

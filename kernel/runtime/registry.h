@@ -53,6 +53,14 @@ inline std::string LoadText(HKEY key, LPCSTR name) {
 }
 LONG StoreNumber(HKEY key, LPCSTR name, DWORD number);
 
+// For RegSetValues.
+inline RegistryValue TextValue(HKEY key, LPCSTR name, const std::string& text) {
+    return {key, name, REG_SZ, std::string(text.c_str(), text.size() + 1)};
+}
+inline RegistryValue NumberValue(HKEY key, LPCSTR name, DWORD number) {
+    return {key, name, REG_DWORD, std::string(reinterpret_cast<const char*>(&number), sizeof number)};
+}
+
 /// ROOT\PRODUCT\5.0, below which a version of a product keeps what it stores.
 std::string VersionKey(const std::string& root, LPCSTR product, DWORD version);
 inline constexpr char ProductsKey[] = "Software\\Quorvane";

@@ -126,6 +126,11 @@ LONG Write(Database& database, KeyNumber key, const Name& name, const Value& val
     return ERROR_SUCCESS;
 }
 
+/// False when it wasn't there.
+bool Delete(Database& database, KeyNumber key, const Name& name) {
+    return Query(database, "DELETE FROM settings WHERE key = ? AND folded = ? RETURNING id", key, name.folded).Next();
+}
+
 /// What the program reads as the system's own settings.
 void WriteSystemValues(Database& database) {
     char locale[9];
@@ -368,18 +373,23 @@ LONG RegSetValues(const std::vector<RegistryValue>& values) {
         KeyNumber key;
         Name name;
         Value value;
+        bool isDeleted;
     };
     std::vector<Change> changes;
     changes.reserve(values.size());
     for (const RegistryValue& value : values) {
         const std::optional<KeyNumber> key = NumberOf(value.key);
         if (!key) return ERROR_INVALID_HANDLE;
-        changes.push_back({*key, Name(value.name), {value.type, value.data}});
+        changes.push_back({*key, Name(value.name), {value.type, value.data}, value.isDeleted});
     }
     return WithDatabase([&](Database& database) -> LONG {
         Transaction transaction(database, Writing);
-        for (const Change& change : changes)
-            if (const LONG error = Write(database, change.key, change.name, change.value)) return error;
+        for (const Change& change : changes) {
+            if (change.isDeleted)
+                Delete(database, change.key, change.name);
+            else if (const LONG error = Write(database, change.key, change.name, change.value))
+                return error;
+        }
         transaction.Commit();
         return ERROR_SUCCESS;
     });
@@ -388,8 +398,7 @@ LONG RegSetValues(const std::vector<RegistryValue>& values) {
 LONG RegDeleteValue(HKEY handle, LPCSTR name) {
     const Name wanted = NameOf(name);
     return WithKey(handle, Writing, [&](Database& database, KeyNumber key) -> LONG {
-        Query deletion(database, "DELETE FROM settings WHERE key = ? AND folded = ? RETURNING id", key, wanted.folded);
-        return deletion.Next() ? ERROR_SUCCESS : Missing(database, key);
+        return Delete(database, key, wanted) ? ERROR_SUCCESS : Missing(database, key);
     });
 }
 

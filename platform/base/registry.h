@@ -46,6 +46,7 @@ struct RegistryValue {
     std::string name;
     DWORD type = REG_NONE;
     std::string data;
+    bool isDeleted = false;  ///< whether it is there or not
 };
 /// Values that belong together, in one step: all of them are stored, or none.
 LONG RegSetValues(const std::vector<RegistryValue>& values);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,9 @@ struct ChildRole {
 
 /// The command line that starts the role.
 std::string ChildCommandLine(const std::string& role, const std::string& arguments = "");
+
+/// Starts the role and kills it when `await` returns.
+void RunAndKill(const std::string& role, const std::string& arguments, const std::function<void()>& await);
 
 /// For main: whether this process plays a role, and then its exit code.
 bool PlayChildRole(int argc, char** argv, int* exitCode);

@@ -277,18 +277,11 @@ const ChildRole saver("script-saver", [](const std::vector<std::string>& argumen
 TEST_F(ScriptFile, KilledAtAnyMomentAWholeScriptIsThere) {
     std::mt19937 random(3);
     for (int round = 0; round < 8; ++round) {
-        std::string commandLine = ChildCommandLine("script-saver", '"' + folder.Path("a.tvs") + '"');
-        STARTUPINFO startup{sizeof startup};
-        PROCESS_INFORMATION process{};
         folder.Write("a.tvs", "old");
-        ASSERT_TRUE(CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup,
-                                  &process));
-        while (folder.Read("a.tvs") == "old" && WaitForSingleObject(process.hProcess, 1) == WAIT_TIMEOUT) continue;
-        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20000));
-        kill(static_cast<pid_t>(process.dwProcessId), SIGKILL);
-        WaitForSingleObject(process.hProcess, INFINITE);
-        CloseHandle(process.hProcess);
-        CloseHandle(process.hThread);
+        RunAndKill("script-saver", '"' + folder.Path("a.tvs") + '"', [&] {
+            for (int i = 0; i < 30'000 && folder.Read("a.tvs") == "old"; ++i) Sleep(1);
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 20000));
+        });
         ASSERT_EQ(Open(folder.Read("a.tvs")), S_OK) << round;
     }
 }

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <random>
+#include <thread>
+
 #include "app/conversion/script_document.h"
 #include "app/preferences.h"
 #include "app/shell/command_ids.h"
@@ -8,10 +11,14 @@
 #include "app/shell/frame.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"
+#include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
+#include "platform/base/clock.h"
 #include "platform/base/module.h"
 #include "platform/base/resource.h"
 #include "platform/base/text.h"
+#include "tests/support/child.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
@@ -29,6 +36,31 @@ protected:
         program = {};
     }
 };
+
+/// A version of the preferences that differs in numbers and in texts.
+void SavePreferences(char version) {
+    Preferences record;
+    record.leftDockWidth = version;
+    record.interleave = version;
+    std::fill_n(record.appendedText, MAX_PATH - 1, version);
+    std::fill_n(record.languageTag, MAX_PATH - 1, version);
+    Prefs_Save(&record);
+}
+
+void ExpectWholePreferences() {
+    Preferences record;
+    Prefs_Load(&record);
+    const auto version = static_cast<char>(record.leftDockWidth);
+    EXPECT_EQ(record.interleave, version);
+    EXPECT_EQ(std::string(record.appendedText), std::string(MAX_PATH - 1, version));
+    EXPECT_EQ(std::string(record.languageTag), std::string(MAX_PATH - 1, version));
+}
+
+const ChildRole saver("preferences-saver", [](const std::vector<std::string>&) {
+    QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr);
+    for (char version = 'a';; version = version == 'z' ? 'a' : static_cast<char>(version + 1)) SavePreferences(version);
+    return 0;
+});
 
 }  // namespace
 
@@ -104,4 +136,35 @@ TEST_F(Start, PreferencesComeBackAndDamagedOnesAreMended) {
     EXPECT_EQ(loaded.leftDockWidth, 0);
     EXPECT_LE(loaded.skin, 9u);
     EXPECT_EQ(loaded.interleave, 0.25);
+}
+
+TEST_F(Start, PreferencesAreWholeAfterAKillAndOnAFullDisk) {
+    std::random_device random;
+    for (int round = 0; round < 5; ++round) {
+        SavePreferences('A');
+        RunAndKill("preferences-saver", "", [&] {
+            for (int i = 0; i < 30'000 && QvGetMetric(program.settings, 10006) == 'A'; ++i) Sleep(1);
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+        });
+        ExpectWholePreferences();
+    }
+    for (char version = 'a'; version <= 'z'; ++version) {
+        RegFlushKey(HKEY_CURRENT_USER);  // the next changes go to the beginning of their file
+        {
+            const FullDisk disk((version - 'a') * 4096);
+            SavePreferences(version);
+        }
+        ExpectWholePreferences();
+    }
+}
+
+TEST_F(Start, PlugInsThatWereRegisteredInPartAreRegisteredAgain) {
+    RegisterDeliveredPlugIns();
+    const std::pair<HKEY, std::string> lastOnes[] = {
+        {HKEY_LOCAL_MACHINE, "Software\\Quorvane\\File Formats 2\\{D6C9703A-3257-11D4-8B2F-00AA006BA2BA}"},
+        {HKEY_CLASSES_ROOT, "CLSID\\{236EEB2C-C7A6-4C79-9CBA-00AA006BA2BA}"}};
+    for (const auto& [root, key] : lastOnes) EXPECT_EQ(QvRegDeleteKey(root, key.c_str()), 0);
+    QvRegDeleteKey(HKEY_CLASSES_ROOT, "CLSID\\{236EEB2D-C7A6-4C79-9CBA-00AA006BA2BA}");
+    RegisterDeliveredPlugIns();
+    for (const auto& [root, key] : lastOnes) EXPECT_TRUE(OpenKey(root, key)) << key;
 }

@@ -1,0 +1,102 @@
+#include "kernel/fileio/settings_store.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+#include <thread>
+
+#include "kernel/fxchain/fx_packages.h"
+#include "kernel/runtime/registry.h"
+#include "platform/base/clock.h"
+#include "tests/support/child.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/test_folder.h"
+
+// Whatever ends the program while it saves, what was saved is whole: as before, or as it was to be.
+
+namespace {
+
+constexpr GUID PackageId{1, 2, 3, {4}};
+constexpr SettingsPlace Templates{"Software\\Test\\Templates", "Test Templates", ".qvt", 1024, true};
+
+/// Every second version is too large for the registry.
+SavedSettings DataOf(BYTE version) { return SavedSettings(version % 2 ? 3000 : 100, version); }
+
+void SaveTemplate(BYTE version) {
+    const UniqueKey key = CreateKey(HKEY_CURRENT_USER, Templates.key);
+    WriteSettings(Templates, key.get(), "mine", "", "mine", DataOf(version));
+}
+
+void ExpectWholeTemplate() {
+    SavedSettings data;
+    ASSERT_EQ(ReadSettings(OpenKey(HKEY_CURRENT_USER, Templates.key).get(), "mine", &data), S_OK);
+    EXPECT_TRUE(data == DataOf(data.front()));
+}
+
+/// Under a name of its own, and then under the next one.
+void SavePackage(BYTE version) {
+    tQVFXPACKAGEINFO package{PackageId, "", version, version};
+    const SavedSettings data = DataOf(version);
+    std::fill_n(package.name, 9, static_cast<char>(version));
+    FXPackage_SavePackageData(data.data(), static_cast<DWORD>(data.size()), &package, ".qvg");
+    std::fill_n(package.name, 9, static_cast<char>(version + 1));
+    FXPackage_RenamePackage(&package);
+}
+
+void ExpectWholePackage() {
+    tQVFXPACKAGEINFO package{};
+    SavedSettings data;
+    ASSERT_EQ(FXPackage_GetPackageInfo(PackageId, &package), S_OK);
+    HKEY key = nullptr;
+    FXPackage_OpenPackageRegKey(PackageId, &key, FALSE);
+    ASSERT_EQ(ReadSettings(UniqueKey(key).get(), "Stream", &data), S_OK);
+    const auto version = static_cast<BYTE>(package.type);
+    EXPECT_TRUE(data == DataOf(version));
+    EXPECT_EQ(package.flags, version);
+    EXPECT_TRUE(package.name[8] == version || package.name[8] == version + 1);
+}
+
+const struct Kind {
+    void (*save)(BYTE version);
+    void (*expectWhole)();
+} Kinds[] = {{SaveTemplate, ExpectWholeTemplate}, {SavePackage, ExpectWholePackage}};
+
+const ChildRole saver("settings-saver", [](const std::vector<std::string>& arguments) {
+    std::ofstream(arguments[1]) << "begun";
+    for (BYTE version = 'a';; version = version == 'y' ? 'a' : version + 1)
+        Kinds[std::stoi(arguments[0])].save(version);
+    return 0;
+});
+
+}  // namespace
+
+TEST(SavedSettings, AreWholeAfterAKill) {
+    std::random_device random;
+    for (std::size_t kind = 0; kind < std::size(Kinds); ++kind) {
+        for (int round = 0; round < 5; ++round) {
+            const TestFolder folder;
+            Kinds[kind].save('A');
+            RunAndKill("settings-saver", std::to_string(kind) + " \"" + folder.Native("begun") + '"', [&] {
+                for (int i = 0; i < 30'000 && !folder.Has("begun"); ++i) Sleep(1);
+                std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+            });
+            Kinds[kind].expectWhole();
+        }
+    }
+}
+
+TEST(SavedSettings, AreWholeWhenTheDiskIsFull) {
+    constexpr rlim_t Step = 4096;
+    for (const Kind& kind : Kinds) {
+        kind.save('a');
+        for (BYTE version = 'b'; version < 'y'; ++version) {
+            RegFlushKey(HKEY_CURRENT_USER);  // the next changes go to the beginning of their file
+            {
+                const FullDisk disk((version - 'b') * Step);
+                kind.save(version);
+            }
+            kind.expectWhole();
+        }
+    }
+}
