@@ -385,7 +385,12 @@ TEST_F(List, NamesAreChangedInPlace) {
     };
     EXPECT_FALSE(ListView_EditLabel(list, 5)) << "refused";
 
-    // A slow second click on the name begins it, typing replaces it, Return takes it.
+    // A slow second click on the name begins it, unless the user goes on; typing replaces it, Return takes it.
+    Click(6);
+    SetFocus(top);
+    user::PassTime(GetDoubleClickTime() + 10);
+    EXPECT_FALSE(ListView_GetEditControl(list));
+    SetFocus(list);
     Click(6);
     EXPECT_FALSE(ListView_GetEditControl(list));
     user::PassTime(GetDoubleClickTime() + 10);

@@ -139,6 +139,16 @@ TEST_F(Trees, RenameTheirItems) {
     }
     EXPECT_THAT(told, ElementsAre("not named", "named Ideas"));
     EXPECT_EQ(GetFocus(), tree);
+
+    // A second click on the name begins it, too, unless the user goes on meanwhile.
+    TreeView_SelectItem(tree, notes);
+    for (const HWND next : {panel, tree}) {
+        SetFocus(tree);
+        Click(notes, 48);
+        SetFocus(next);
+        user::PassTime(GetDoubleClickTime() + 10);
+        EXPECT_EQ(TreeView_GetEditControl(tree) != nullptr, next == tree);
+    }
 }
 
 /// What folders hold is made when they are opened, in place of an item that only lets them have a button.

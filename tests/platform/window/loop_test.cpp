@@ -124,6 +124,21 @@ TEST_F(OtherThreads, AreNotLeftWaitingForAWindowThatEnds) {
     EXPECT_EQ(CountOf(top, WM_USER), 0);
 }
 
+/// Modules register while they are loaded, and the window's thread may wait for the loader.
+TEST_F(OtherThreads, RegisterClassesWhileTheWindowsThreadIsBusy) {
+    std::atomic<bool> isDone = false;
+    std::thread worker([&] {
+        const WNDCLASS description{.lpfnWndProc = DefWindowProc, .lpszClassName = "Made elsewhere"};
+        WNDCLASS found{};
+        isDone = RegisterClass(&description) && GetClassInfo(nullptr, "Made elsewhere", &found) &&
+                 UnregisterClass("Made elsewhere", nullptr);
+    });
+    for (int i = 0; i < 1000 && !isDone; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(isDone);
+    user::ServeMessages();
+    worker.join();
+}
+
 TEST_F(OtherThreads, AreNotLeftWaitingForACallThatFails) {
     answer = [](HWND, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
         if (message == WM_USER) __builtin_trap();
