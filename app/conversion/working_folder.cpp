@@ -136,7 +136,9 @@ struct WorkingFolder::Job {
         for (int number = 1; number < 10000 && !note; ++number) {
             notePath = notes + std::to_string(number) + NoteExtension;
             note.reset(CreateFile(notePath.c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
-            if (!note && !Exists(notePath)) return false;
+            // One that is there may go at any moment: an earlier run's are looked through meanwhile.
+            const DWORD error = note ? ERROR_SUCCESS : GetLastError();
+            if (error && error != ERROR_FILE_EXISTS && error != ERROR_SHARING_VIOLATION) return false;
         }
         return static_cast<bool>(note);
     }
@@ -281,8 +283,7 @@ struct WorkingFolder::Job {
         const std::string oldSideFile = stem + extension + SideFileExtension;
         if (hasReplacedFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
             DeleteFile((destination + oldSideFile).c_str());
-        RemoveDirectory(folder.c_str());
-        if (!Exists(folder)) DropNote();
+        if (RemoveDirectory(folder.c_str()) || !Exists(folder)) DropNote();
         return S_OK;
     }
 
@@ -290,8 +291,9 @@ struct WorkingFolder::Job {
     void RemoveFolder() {
         if (isMade)
             for (const Stamp& file : FilesLike(folder, "*.*")) DiscardFile((folder + file.name).c_str());
-        if (!folder.empty()) RemoveDirectory(folder.c_str());
-        if (isMade && (Exists(folder) || !Exists(destination)))  // its disk may come back
+        // Once it is gone, another job may make one of that name at once.
+        const bool isRemoved = !folder.empty() && RemoveDirectory(folder.c_str());
+        if (isMade && !isRemoved && (Exists(folder) || !Exists(destination)))  // its disk may come back
             note.reset();
         else
             DropNote();

@@ -6,11 +6,13 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
 #include <random>
+#include <thread>
 
 #include "app/conversion/media_cache.h"
 #include "kernel/runtime/results.h"
@@ -193,28 +195,13 @@ static const ChildRole converter("converter", [](const std::vector<std::string>&
     return 0;
 });
 
-/// Kills the role when `await` returns.
-static void RunAndKill(const char* role, const TestFolder& folder, const std::function<void()>& await) {
-    std::string commandLine = ChildCommandLine(role, '"' + folder.Path() + '"');
-    STARTUPINFO startup{sizeof startup};
-    PROCESS_INFORMATION process{};
-    ASSERT_TRUE(
-        CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, nullptr, &startup, &process));
-    await();
-    EXPECT_EQ(WaitForSingleObject(process.hProcess, 0), WAIT_TIMEOUT) << "it ended by itself";
-    kill(static_cast<pid_t>(process.dwProcessId), SIGKILL);
-    WaitForSingleObject(process.hProcess, INFINITE);
-    CloseHandle(process.hProcess);
-    CloseHandle(process.hThread);
-}
-
 TEST(WorkingFolder, KilledAtAnyMomentAFilmIsWholeAndNothingElseIsLeft) {
     const TestFolder folder;
     folder.Write("a.avi", "source");
     folder.Write("a.mpg", std::string(FilmSize, 'a'));
     std::mt19937 random(7);
     for (int round = 0; round < 60; ++round) {
-        RunAndKill("converter", folder, [&] { Sleep(20 + random() % 50); });
+        RunAndKill("converter", '"' + folder.Path() + '"', [&] { Sleep(20 + random() % 50); });
         RecoverWorkingFolders();
         const std::string film = folder.Read("a.mpg");
         ASSERT_EQ(film.size(), FilmSize) << "round " << round;
@@ -247,7 +234,7 @@ static const ChildRole overtaken("overtaken", [](const std::vector<std::string>&
 TEST(WorkingFolder, KilledWhileItMovesAFilmWhoseNameWasTakenTheRestFollows) {
     for (int round = 0; round < 5; ++round) {
         const TestFolder folder;
-        RunAndKill("overtaken", folder, [&] {
+        RunAndKill("overtaken", '"' + folder.Path() + '"', [&] {
             for (int look = 0; look < 1'000'000 && !folder.Has("1 (2).mpg"); ++look) continue;
         });
         RecoverWorkingFolders();
@@ -259,4 +246,23 @@ TEST(WorkingFolder, KilledWhileItMovesAFilmWhoseNameWasTakenTheRestFollows) {
         }
         EXPECT_EQ(parts % (1 + SideFiles), 0u) << "round " << round;
     }
+}
+
+TEST(WorkingFolder, AJobBeginsWhileThoseOfAnEarlierRunAreLookedThrough) {
+    const TestFolder folder;
+    folder.Write("a.avi", "source");
+    const std::string notes = std::string(getenv("TARVEX_HOME")) + "/data/conversions";
+    std::filesystem::create_directories(notes);
+    std::atomic<bool> isDone = false;
+    std::thread recovery([&] {
+        while (!isDone) {
+            std::ofstream(notes + "/1.job") << "left by a kill";
+            RecoverWorkingFolders();
+        }
+    });
+    int begun = 0;
+    while (begun < 3000 && SUCCEEDED(WorkingFolder().Create(folder.Path("a.mpg"), folder.Path("a.avi")))) ++begun;
+    isDone = true;
+    recovery.join();
+    EXPECT_EQ(begun, 3000);
 }

@@ -581,6 +581,17 @@ void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>&
                       .files = std::exchange(droppedFiles_, {})});
 }
 
+/// An X server starts anew when its last program has ended, and for that moment turns the next one away.
+bool OpenVideo() {
+    constexpr Uint32 LongestRestart = 1000;
+    const Uint32 end = SDL_GetTicks() + LongestRestart;
+    while (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
+        if (SDL_TICKS_PASSED(SDL_GetTicks(), end)) return false;
+        SDL_Delay(20);
+    }
+    return true;
+}
+
 }  // namespace
 
 std::unique_ptr<DesktopBackend> CreateSdlBackend() {
@@ -593,7 +604,7 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");         // the press that activates a window counts
     SDL_SetHint(SDL_HINT_WINDOW_NO_ACTIVATION_WHEN_SHOWN, "1");  // the core raises what the user is to see
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
-    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) return nullptr;
+    if (!OpenVideo()) return nullptr;
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     WatchForEndOfSession();
     x11::EndWithoutServer();
