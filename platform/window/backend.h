@@ -46,8 +46,7 @@ struct DesktopEvent {
         KeyDown,
         KeyUp,
         KeyLost,  ///< no longer held, but not by an act on our windows
-        Text,
-        Placed,  ///< moved or sized by the desktop, and no longer minimised or maximised
+        Placed,   ///< moved or sized by the desktop, and no longer minimised or maximised
         Minimised,
         Maximised,
         Exposed,
@@ -67,8 +66,7 @@ struct DesktopEvent {
     int key = 0;
     bool extendedKey = false;
     bool repeated = false;
-    bool isAltGraph = false;         ///< Alt only chose what the KeyDown types
-    std::string text;                ///< whole characters: what a KeyDown types, or a Text that no key typed
+    std::string text;                ///< whole characters that a KeyDown types
     std::vector<std::string> files;  ///< native paths
 };
 

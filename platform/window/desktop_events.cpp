@@ -117,9 +117,6 @@ void FollowDesktopEvent(const DesktopEvent& event) {
         case Kind::PointerLeft:
             NotePointerLeft();
             return;
-        case Kind::Text:
-            PostText(event.text);
-            return;
         case Kind::Deactivated:
             Activate(nullptr, ActivationCause::Desktop);
             SetInFront(false);

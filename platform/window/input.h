@@ -47,9 +47,8 @@ void ForgetPointer();
 
 std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event);
 void NoteTypedText(const MSG& keyDown, const std::string& text);
-void NoteKey(int key, bool isDown);      ///< for GetKeyState
-void ForgetMenuKey();                    ///< another key was pressed with it: it opens no menu
-void PostText(const std::string& text);  ///< typed without a key
+void NoteKey(int key, bool isDown);  ///< for GetKeyState
+void ForgetMenuKey();                ///< another key was pressed with it: it opens no menu
 void ForgetKeys();
 
 Window* ActiveWindow();

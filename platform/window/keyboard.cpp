@@ -82,7 +82,7 @@ std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event) {
     if (!target || !IsUsable(*target)) return std::nullopt;
     const bool goesUp = event.kind == DesktopEvent::Kind::KeyUp;
     const bool isAlt = event.key == VK_MENU;
-    const bool isWithAlt = (IsDown(VK_MENU) || (isAlt && !goesUp)) && !IsDown(VK_CONTROL) && !event.isAltGraph;
+    const bool isWithAlt = (IsDown(VK_MENU) || (isAlt && !goesUp)) && !IsDown(VK_CONTROL);
     const bool isSystemKey = isWithAlt || event.key == VK_F10 || !FocusWindow();
     const DWORD keyData = 1 | static_cast<DWORD>(event.key & 0xFF) << 16 | (event.extendedKey ? KeyIsExtended : 0) |
                           (isWithAlt ? KeyWithAlt : 0) | (event.repeated || goesUp ? KeyWasDown : 0) |
@@ -100,10 +100,6 @@ void NoteKey(int key, bool isDown) {
     const bool wasDown = std::exchange(state.isDown, isDown);
     if (isDown && key != VK_MENU && key != VK_F10) ForgetMenuKey();
     if (key == VK_MENU && wasDown != isDown && ActiveWindow()) TellLabels(ActiveWindow()->handle);
-}
-
-void PostText(const std::string& text) {
-    if (const Window* focus = FocusWindow(); focus && IsUsable(*focus)) PostCharacters(focus->handle, WM_CHAR, text, 1);
 }
 
 void ForgetKeys() {

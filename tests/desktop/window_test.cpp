@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "platform/base/clock.h"
 #include "platform/window/window.h"
 #include "tests/desktop/desktop.h"
 #include "tests/support/child.h"
@@ -32,15 +33,32 @@ LRESULT PullOut(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-const ChildRole puller("puller", [](const std::vector<std::string>&) {
-    const WNDCLASS description{.lpfnWndProc = PullOut, .lpszClassName = "Puller"};
+int RunWindow(LPCSTR title, WNDPROC procedure) {
+    const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = "Puller"};
     RegisterClass(&description);
-    CreateWindowEx(0, "Puller", "puller", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200, nullptr, nullptr,
-                   nullptr, nullptr);
+    CreateWindowEx(0, "Puller", title, WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200, nullptr, nullptr, nullptr,
+                   nullptr);
     MSG message{};
-    while (GetMessage(&message, nullptr, 0, 0) > 0) DispatchMessage(&message);
+    while (GetMessage(&message, nullptr, 0, 0) > 0) {
+        TranslateMessage(&message);
+        DispatchMessage(&message);
+    }
     return static_cast<int>(message.wParam);
-});
+}
+
+const ChildRole puller("puller", [](const std::vector<std::string>&) { return RunWindow("puller", PullOut); });
+
+/// Ends with the second character, 0 when they were "@" and "a". A key with Alt ends it, too.
+LRESULT AwaitCharacters(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    static bool hasAt = false;
+    if (message == WM_SYSKEYDOWN) PostQuitMessage(2);
+    if (message == WM_CHAR && hasAt) PostQuitMessage(wParam == 'a' ? 0 : 1);
+    if (message == WM_CHAR) hasAt = wParam == '@';
+    if (message == WM_KEYDOWN) Sleep(200);  // the keys after it have long been released when it looks at them
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+const ChildRole typist("typist", [](const std::vector<std::string>&) { return RunWindow("typist", AwaitCharacters); });
 
 }  // namespace
 
@@ -68,6 +86,16 @@ TEST(Desktop, APressGoesOnInANewWindow) {
     };
     EXPECT_TRUE(Await(isHeld)) << "outside all windows the mouse got lost";
     std::system("xdotool mousemove 900 600 mouseup 1");
+    EXPECT_TRUE(program.AwaitEnd());
+    EXPECT_EQ(program.ExitCode(), 0);
+}
+
+TEST(Desktop, AltGrTypesCharacters) {
+    const Desktop desktop;
+    std::system("setxkbmap de");
+    Running program(ChildCommandLine("typist"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^typist$"));
+    std::system("xdotool keydown ISO_Level3_Shift key q keyup ISO_Level3_Shift key a");
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
 }

@@ -132,7 +132,7 @@ private:
     int descriptor_ = -1;
     x11::Display display_ = nullptr;
     CursorSet cursors_;
-    SDL_Keycode keySymbol_ = 0;
+    bool isAltGraph_ = true;  ///< the right Alt key chooses characters; only X servers know when it doesn't
     bool isClipboardOurs_ = false;
     bool isPointerGrabbed_ = false;
     bool hasLostFocus_ = false;
@@ -398,6 +398,7 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message) {
     const XEvent& event = message.msg.x11.event;
     if (event.type == FocusOut) hadKeyboardTaken_ = true;
     if (event.type == KeyPress) hadKeyboardTaken_ = false;
+    if (event.type == KeyPress || event.type == KeyRelease) isAltGraph_ = x11::IsAltGraph(event);
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
@@ -502,8 +503,6 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
             if (events.empty() || events.back().kind != Kind::KeyDown || !events.back().text.empty())
                 events.push_back({.kind = Kind::KeyDown, .key = KeyOfText});
             events.back().text = event.text.text;
-            events.back().isAltGraph = (SDL_GetModState() & KMOD_RALT) &&
-                                       SDL_tolower(static_cast<unsigned char>(*event.text.text)) != keySymbol_;
             break;
         case SDL_DROPFILE:
         case SDL_DROPCOMPLETE:
@@ -556,9 +555,9 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
 }
 
 void SdlBackend::TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events) {
-    keySymbol_ = event.keysym.sym;
     const TranslatedKey key = TranslateKey(event.keysym);
-    if (!key.key) return;
+    const bool isRightAlt = key.key == VK_MENU && key.isExtended;
+    if (!key.key || (isRightAlt && isAltGraph_)) return;
     const Kind release = hadKeyboardTaken_ ? Kind::KeyLost : Kind::KeyUp;
     events.push_back({.kind = event.type == SDL_KEYDOWN ? Kind::KeyDown : release,
                       .time = event.timestamp,

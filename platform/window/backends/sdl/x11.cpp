@@ -4,6 +4,7 @@
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/shape.h>
+#include <X11/keysym.h>
 #include <unistd.h>
 
 #include <array>
@@ -153,6 +154,13 @@ std::optional<Modifiers> ModifiersNow() {
     if (!display) return std::nullopt;
     const unsigned mask = QueryPointer(display.get()).mask;
     return Modifiers{(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
+}
+
+bool IsAltGraph(const _XEvent& event) {
+    XKeyEvent key = event.xkey;
+    KeySym symbol = NoSymbol;
+    XLookupString(&key, nullptr, 0, &symbol, nullptr);
+    return symbol == XK_ISO_Level3_Shift || symbol == XK_Mode_switch;
 }
 
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {

@@ -8,6 +8,8 @@
 
 // Internal to the SDL backend: what only the X server knows or does. The names of its headers stay in x11.cpp.
 
+union _XEvent;
+
 namespace x11 {
 
 using Display = void*;
@@ -41,6 +43,8 @@ struct Modifiers {
     bool shift = false, control = false, alt = false;
 };
 std::optional<Modifiers> ModifiersNow();
+/// Whether a key event is that of AltGr, which keyboards of many languages have in place of the right Alt.
+bool IsAltGraph(const _XEvent& event);
 /// Pixels of the whole screen as 0x00RRGGBB, row by row; none where it has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area);
 /// The dots per inch that the user has chosen for texts, 96 when there is no choice.
