@@ -102,6 +102,10 @@ HRESULT AudioRenderSource::BuildPasses(const std::vector<FxCopy>& effects, LONGL
     return FAILED(hr) ? hr : open();
 }
 
+void AudioRenderSource::KeepLength() {
+    for (const auto& pass : passes_) pass->KeepLength();
+}
+
 /// An effect may fail hard while it goes: then it isn't there any more for another try.
 void AudioRenderSource::Close() {
     file_.reset();

@@ -19,6 +19,8 @@ public:
     /// Sets the output format. Between passes the sound lies in `folder`.
     HRESULT SetEffects(const std::vector<FxCopy>& effects, const std::string& folder,
                        LONGLONG bufferDuration = UsualBuffer);
+    /// Before the prescans, when pictures go with the sound: effects that cut leave silence.
+    void KeepLength();
     /// Every effect that must hear all of the sound first needs a pass more.
     int PassCount() const { return std::max(static_cast<int>(passes_.size()), 1); }
     HRESULT RunPrescans(IQvRenderSink& sink);

@@ -59,6 +59,10 @@ HRESULT EffectPass::Add(const FxCopy& effect, bool* measures) {
 
 HRESULT EffectPass::AddMeasured(const FxCopy& effect) { return AddEffect(effect, measured_); }
 
+void EffectPass::KeepLength() {
+    if (const auto effect = measured_.As<IQvKeepLength>()) effect->SetKeepLength(TRUE);
+}
+
 HRESULT EffectPass::Open(const WAVEFORMATEX& input, LONGLONG bufferDuration) {
     input_ = input;
     const HRESULT hr = adaptor_->Open(&input_, &output_, bufferDuration, nullptr);

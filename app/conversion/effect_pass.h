@@ -16,6 +16,8 @@ public:
     /// Sets `measures` when the effect must hear the sound first.
     HRESULT Add(const FxCopy& effect, bool* measures);
     HRESULT AddMeasured(const FxCopy& effect);
+    /// Of sound that belongs to pictures.
+    void KeepLength();
     /// When all effects are there. They settle the format that comes out.
     HRESULT Open(const WAVEFORMATEX& input, LONGLONG bufferDuration);
     /// From the first frame on, also for another time.

@@ -178,6 +178,7 @@ HRESULT AddWantedInputs(IQvRenderFile* writer, const QVRENDER_SETTINGS& settings
     if (wantsVideo && !sources.video.stream)
         return FAILED(sources.video.failure) ? sources.video.failure : QV_E_NOVIDEO;
     if (!wantsAudio) audio.Reset();  // nobody reads it: no effect need hear it, and no progress follows it
+    if (wantsVideo && audio) audio->KeepLength();
     HRESULT hr = wantsAudio ? AddAudio(writer, audio, settings.audio->format, job) : S_OK;
     if (SUCCEEDED(hr) && wantsVideo) hr = AddVideo(writer, sources.video.stream.Get(), settings.video->format, job);
     return hr;
@@ -261,6 +262,7 @@ HRESULT Render_SameFormat(IQvFileIOManager* manager, IQvReadFile* file, const Co
     }
     const auto deriver = render->writer.As<IQvRenderFileAutoFormat>();
     if (!deriver) return QV_E_NORENDERER;
+    if (render->audio && sources.video.stream) render->audio->KeepLength();
     if (render->audio) hr = AddAudio(render->writer.Get(), render->audio, render->audio->FormatLikeSource(), job);
     if (SUCCEEDED(hr) && sources.video.stream)
         hr = AddVideo(render->writer.Get(), sources.video.stream.Get(), nullptr, job);

@@ -19,6 +19,12 @@ struct IQvFilterState : IUnknown {
     virtual HRESULT Save(IStream** stream) = 0;  ///< not rewound; the caller releases it
 };
 
+/// Of effects with an `IQvFilterState` that leave parts of the sound out.
+struct IQvKeepLength : IUnknown {
+    /// Beside pictures the sound must stay as long as it is: what would be left out becomes silent.
+    virtual HRESULT SetKeepLength(BOOL keep) = 0;
+};
+
 /// Works on blocks of 32-bit floating-point sound without any graph.
 struct IQvTrackPlugIn : IUnknown {
     virtual HRESULT Init(int channels, int rate) = 0;
@@ -35,6 +41,9 @@ inline constexpr IID InterfaceId<IQvPlugInPresets>{
 template <>
 inline constexpr IID InterfaceId<IQvFilterState>{
     0xFE9FF95A, 0xAA63, 0x4BB3, {0x9D, 0x63, 0x96, 0x7C, 0x27, 0x7D, 0x69, 0x24}};
+template <>
+inline constexpr IID InterfaceId<IQvKeepLength>{
+    0x5B1C7E42, 0x93D0, 0x4F6A, {0xA8, 0x2D, 0x61, 0x0E, 0xF4, 0x37, 0xC9, 0x15}};
 template <>
 inline constexpr IID InterfaceId<IQvTrackPlugIn>{
     0x8568D2A1, 0x2A86, 0x11D3, {0x9E, 0x94, 0x00, 0xC0, 0x4F, 0x68, 0xBE, 0x44}};

@@ -119,8 +119,9 @@ void AutoTrimCropCore::Process(std::vector<double>& sound) {
     for (std::size_t i = 0; i < sound.size(); i += format_.nChannels, ++frame_) {
         while (region_ + 1 < known_.list.size() && known_.list[region_].last < frame_) ++region_;
         const TrimRegion& region = known_.list[region_];
-        if (frame_ < region.first || frame_ > region.last) continue;
-        const double gain = GainAt(frame_, region);
+        const bool isKept = region.first <= frame_ && frame_ <= region.last;
+        if (!isKept && !keepsLength_) continue;
+        const double gain = isKept ? GainAt(frame_, region) : 0;
         for (WORD channel = 0; channel < format_.nChannels; ++channel) *kept++ = sound[i + channel] * gain;
     }
     sound.erase(kept, sound.end());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <vector>
 
 #include "platform/media/wave_format.h"
@@ -43,6 +44,8 @@ public:
     void Start(const WAVEFORMATEX& format, const Params& params, const Measurement& known);
     void Change(const Params& params, const Measurement& known);
     void Process(std::vector<double>& sound);
+    /// What is cut becomes silent instead.
+    void KeepLength(bool keep) { keepsLength_ = keep; }
 
     void Measure(const std::vector<double>& sound);
     Measurement Finish() const;
@@ -62,6 +65,7 @@ private:
     double attack_ = 0;
     double release_ = 0;
 
+    std::atomic<bool> keepsLength_ = false;
     Measurement known_;
     std::size_t region_ = 0;
     LONGLONG frame_ = 0;

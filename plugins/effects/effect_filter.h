@@ -218,6 +218,7 @@ protected:
 
     std::optional<WAVEFORMATEX> formats_[2];  ///< by direction
     Params params_{};                         ///< by which the core works
+    Core core_;
     std::vector<double> sound_;
     SampleMarks marks_;
     EffectSettings<Params> settings_;
@@ -251,7 +252,6 @@ private:
     const ModuleReference reference_;
     const Presets presets_;
     EffectNotices notices_;
-    Core core_;
     typename StateOfCore<Core>::Type state_{static_cast<Interface&>(*this), [this] { settings_.MarkChanged(); }};
     bool hasWorked_ = false;
     bool mustDrain_ = false;

@@ -207,9 +207,18 @@ public:
     HRESULT SetRightFromRight(LONG value) override { return SetField(&Params::rightFromRight, value); }
 };
 
-class CAutoTrimCropFilter final : public TransformEffect<AutoTrimCropCore, IQvAutoTrimCropParams> {
+class CAutoTrimCropFilter final : public TransformEffect<AutoTrimCropCore, IQvAutoTrimCropParams>,
+                                  public IQvKeepLength {
 public:
     CAutoTrimCropFilter() : TransformEffect(CLSID_QvAutoTrimCrop, AutoTrimCropPresets) {}
+
+    HRESULT QueryInterface(REFIID iid, void** object) override { return TransformEffect::QueryInterface(iid, object); }
+    ULONG AddRef() override { return TransformEffect::AddRef(); }
+    ULONG Release() override { return TransformEffect::Release(); }
+    HRESULT SetKeepLength(BOOL keep) override {
+        core_.KeepLength(keep);
+        return S_OK;
+    }
 
     HRESULT GetFunction(LONG* value) override { return GetField(&Params::function, value); }
     HRESULT SetFunction(LONG value) override { return SetField(&Params::function, value); }
@@ -225,6 +234,12 @@ public:
     HRESULT SetSilence(LONG value) override { return SetField(&Params::silence, value); }
     HRESULT GetLength(LONG* value) override { return GetField(&Params::length, value); }
     HRESULT SetLength(LONG value) override { return SetField(&Params::length, value); }
+
+private:
+    void* FindInterface(REFIID iid) override {
+        if (iid == InterfaceId<IQvKeepLength>) return static_cast<IQvKeepLength*>(this);
+        return TransformEffect::FindInterface(iid);
+    }
 };
 
 template <typename Effect>

@@ -20,6 +20,7 @@ using ::testing::HasSubstr;
 namespace {
 
 constexpr GUID Mpeg{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
+constexpr GUID WindowsMediaAudio{0x644D409E, 0x325D, 0x11D4, {0x8B, 0x2F, 0x00, 0xC0, 0x4F, 0x8E, 0xF3, 0x56}};
 
 FxCopy Effect(REFCLSID clsid, int setting = 1) {
     const auto* bytes = reinterpret_cast<const BYTE*>(&setting);
@@ -72,21 +73,22 @@ protected:
         DestroyWindow(window);
     }
 
-    bool Convert(std::vector<FxCopy> effects) {
+    bool Convert(std::vector<FxCopy> effects, const std::string& name = "1.mpg", const GUID& format = Mpeg,
+                 const char* preset = "Default") {
         ScriptCopy script;
-        script.output.format = Mpeg;
-        script.output.templateName = "Default";
+        script.output.format = format;
+        script.output.templateName = preset;
         script.effects = std::move(effects);
         const UniqueHandle done(CreateEvent(nullptr, TRUE, FALSE, nullptr));
         ConvertJobRequest job;
         job.cookie = ++cookie;
         job.source = folder.Path("film.mpg");
-        job.destination = folder.Path("1.mpg");
+        job.destination = folder.Path(name);
         job.doneEvent = done.get();
         job.script = std::make_shared<const ScriptCopy>(script);
         Engine_AddJob(engine, job);
         EXPECT_EQ(WaitServingMessages(done.get(), 60000), WAIT_OBJECT_0);
-        return folder.Has("1.mpg");
+        return folder.Has(name);
     }
     std::vector<std::string> Files() const {
         std::vector<std::string> names;
@@ -140,6 +142,19 @@ TEST_F(FilmsWithEffects, GetLouder) {
     EXPECT_TRUE(std::is_sorted(told.percentages.begin(), told.percentages.end()));
     const std::vector<short> sound = SoundOf(folder.Native("1.mpg"));
     EXPECT_GT(*std::max_element(sound.begin() + 10000, sound.end() - 10000), 30900);
+}
+
+TEST_F(FilmsWithEffects, StayInStepWhenSoundIsCut) {
+    const FxCopy secondSecond = OwnEffect(CLSID_QvAutoTrimCrop, {TRIM_LENGTH, 20, 20, -8000, -8000, 10, 1});
+    ASSERT_TRUE(Convert({secondSecond}));
+    const std::vector<short> sound = SoundOf(folder.Native("1.mpg"));
+    ASSERT_NEAR(static_cast<double>(sound.size()) / 2 / 48000, 4, 0.05);
+    for (const int half : {1, 3, 5, 7}) {
+        const auto place = sound.begin() + half * 48000;
+        EXPECT_EQ(*std::max_element(place, place + 960) > 1000, half == 3) << half;
+    }
+    ASSERT_TRUE(Convert({secondSecond}, "1.wma", WindowsMediaAudio, "64 Kbps Stereo Music"));
+    EXPECT_NEAR(static_cast<double>(SoundOf(folder.Native("1.wma")).size()) / 2 / 48000, 1, 0.1) << "without pictures";
 }
 
 TEST_F(FilmsWithEffects, FailWhenAnEffectDoes) {
