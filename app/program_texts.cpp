@@ -145,7 +145,6 @@ constexpr Text Texts[] = {
     {1252, "%d%% Scanned"},
     {1253, "Complete"},
     {1254, "Error"},
-    {1255, "Error Converting"},
     {1256, "All Known Media Files"},
     {1262, "An error occurred while attempting to explore '%s'"},
     {1278, "Stream attributes could not be determined"},

@@ -3,6 +3,7 @@
 #include <cctype>
 
 #include "kernel/runtime/errors.h"
+#include "kernel/runtime/results.h"
 #include "platform/base/text.h"
 
 void Convert_AddErrorTexts() {
@@ -10,6 +11,7 @@ void Convert_AddErrorTexts() {
         {CONVERT_E_SOURCECHANGED, "\n\nThe file was changed while it was converted."},
         {CONVERT_E_EFFECTFORMAT, "\n\nAn effect of the script can't work on the sound of this file."},
         {CONVERT_E_PATHTOOLONG, "\n\nThe path of the file is too long. Choose a shorter name or another folder."},
+        {QV_E_NORENDERER, "\n\nFiles of this type can't keep their format. Choose another one below \"File format\"."},
         {CONVERT_E_PROTECTED, "\n\nThe file is protected. Files that need a licence can't be converted."},
     };
     static const HRESULT added = QvErrorHandler_AddErrorTable(Rows, std::size(Rows));

@@ -8,7 +8,6 @@
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/path.h"
-#include "kernel/runtime/results.h"
 #include "platform/base/text.h"
 #include "platform/shell/file_info.h"
 
@@ -264,7 +263,6 @@ bool PoolSort::Less(const ConversionItem& a, const ConversionItem& b) const {
 namespace {
 
 std::string ErrorText(HRESULT error) {
-    if (error == QV_E_NORENDERER) return ProgramText(TEXT_ERRORCONVERTING);
     const std::string text = Convert_ErrorText(error);
     return text.empty() ? ProgramText(TEXT_ERROR) : text;
 }

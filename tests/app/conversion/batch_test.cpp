@@ -264,6 +264,8 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
              FakeFormat::Write(source, target, sink);
              __builtin_trap();
          }},
+        {"Files of this type can't keep their format. Choose another one below \"File format\".",
+         [](const auto&...) { return QV_E_NORENDERER; }},
         {"The disk is full. Please free some space and try again.", [](const auto&...) { return QV_E_DISKFULL; }},
         {"The file was changed while it was converted.",
          [](const std::string& source, const std::string& target, IQvRenderSink* sink) {
