@@ -83,45 +83,13 @@ HRESULT MakeAudioSource(const Sources& sources, const ConvertJobRequest& job, co
     return FAILED(hr) ? hr : (*audio)->SetEffects(job.script->effects, folder.Path());
 }
 
-/// Below a folder, with "_" for what only our own disks take in names.
-std::string PlainNames(const std::string& names) {
-    std::string plain = TextFromOutside(ReadablePath(names));
-    for (char& c : plain) {
-        const bool isRefused =
-            static_cast<unsigned char>(c) < ' ' || std::string_view("\\:*?\"<>|\x7F").find(c) != std::string_view::npos;
-        c = c == '/' ? '\\' : isRefused ? '_' : c;
-    }
-    return plain;
-}
-
-bool CanHaveName(const std::string& folder, std::string names) {
-    std::ranges::replace(names, '\\', '_');
-    const std::string path = folder + "\\." + names;
-    if (!UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr)))
-        return GetLastError() == ERROR_FILE_EXISTS;
-    DeleteFile(path.c_str());
-    return true;
-}
-
-/// Memory sticks and the disks of other systems refuse names that sources have. Each has errors of its own for that, so
-/// only trying tells.
-std::string PathOnItsDisk(const OutputSettings& output, const std::string& path) {
-    const std::string& folder = output.destinationFolder;
-    if (output.usesSourceFolder || !path.starts_with(folder)) return path;
-    const std::string names = path.substr(folder.size()), plain = PlainNames(names);
-    if (plain == names || CanHaveName(folder, names) || !CanHaveName(folder, plain)) return path;
-    return folder + plain;
-}
-
 /// The folder that the result belongs to, and in it the working folder of the job.
 HRESULT PrepareFolder(const ConvertJobRequest& job, IQvRenderFileClass* renderer, WorkingFolder& folder) {
     const OutputSettings& output = job.script->output;
     const std::string extension = FirstExtension(renderer);
-    const std::string path = job.destination.empty()
-                                 ? PathOnItsDisk(output, Render_MakeDestPath(output, job.source, extension))
-                                 : Render_AppendWriterExtension(job.destination, extension);
+    const std::string path = job.destination.empty() ? Render_MakeDestPath(output, job.source, extension)
+                                                     : Render_AppendWriterExtension(job.destination, extension);
     if (path.size() >= MAX_PATH) return CONVERT_E_PATHTOOLONG;
-    QvCreateDirectory(path.substr(0, NameStart(path)).c_str(), nullptr);
     return folder.Create(path, job.source);
 }
 

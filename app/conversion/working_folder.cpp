@@ -125,6 +125,8 @@ struct WorkingFolder::Job {
     std::string notePath;
     UniqueFile note;  ///< nobody else opens it while the job lives
 
+    std::string WritePath() const { return folder + writtenStem + extension; }
+
     bool Write(char key, const std::string& text) {
         const std::string record = key + text + '\0';
         DWORD written = 0;
@@ -250,6 +252,14 @@ struct WorkingFolder::Job {
         return QV_E_CREATE;
     }
 
+    /// Volumes have rules of their own for names.
+    HRESULT TryName() const {
+        const std::string path = WritePath();
+        if (!UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr)))
+            return ResultOfFailure(QV_E_CREATE);
+        return DeleteFile(path.c_str()) ? S_OK : QV_E_CREATE;
+    }
+
     HRESULT Flush() const {
         for (const Stamp& file : FilesLike(folder, "*.*")) {
             const UniqueFile handle(CreateFile((folder + file.name).c_str(), GENERIC_READ | GENERIC_WRITE,
@@ -309,6 +319,12 @@ WorkingFolder::WorkingFolder() = default;
 WorkingFolder::~WorkingFolder() { Discard(); }
 
 HRESULT WorkingFolder::Create(const std::string& destination, const std::string& source) {
+    const HRESULT hr = CreateAt(destination, source);
+    const std::string other = FAILED(hr) ? PathForAnyVolume(destination) : destination;
+    return other == destination ? hr : CreateAt(other, source);
+}
+
+HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::string& source) {
     Discard();
     const std::size_t nameStart =
         static_cast<std::size_t>(QvGetFileNamePtrA(destination.c_str()) - destination.c_str());
@@ -317,12 +333,14 @@ HRESULT WorkingFolder::Create(const std::string& destination, const std::string&
     auto job = std::make_unique<Job>();
     job->source = source;
     job->destination = destination.substr(0, nameStart);
+    QvCreateDirectory(job->destination.c_str(), nullptr);
     job->wantedStem = job->stem = destination.substr(nameStart, stemEnd - nameStart);
     job->extension = destination.substr(stemEnd);
     job->before = FilesLike(job->destination, job->stem + ".*");
     job->writtenStem = job->stem = job->ChooseStem({job->extension});
     if (!job->OpenNote()) return ResultOfFailure(QV_E_CREATE);
-    const HRESULT hr = job->WriteAll() ? job->MakeFolder() : ResultOfFailure(QV_E_CREATE);
+    HRESULT hr = job->WriteAll() ? job->MakeFolder() : ResultOfFailure(QV_E_CREATE);
+    if (SUCCEEDED(hr)) hr = job->TryName();
     if (FAILED(hr)) {
         job->RemoveFolder();
         return hr;
@@ -331,7 +349,7 @@ HRESULT WorkingFolder::Create(const std::string& destination, const std::string&
     return S_OK;
 }
 
-std::string WorkingFolder::WritePath() const { return job_->folder + job_->writtenStem + job_->extension; }
+std::string WorkingFolder::WritePath() const { return job_->WritePath(); }
 
 std::string WorkingFolder::Path() const { return job_->folder; }
 

@@ -17,7 +17,8 @@ public:
     WorkingFolder(const WorkingFolder&) = delete;
     WorkingFolder& operator=(const WorkingFolder&) = delete;
 
-    /// Settles the film's name and makes the folder.
+    /// Settles the film's name and makes the folder, and the one that the film belongs to. Where the volume refuses the
+    /// name, the film gets a similar one.
     HRESULT Create(const std::string& destination, const std::string& source);
     /// What the writer gets: the film's name inside the folder.
     std::string WritePath() const;
@@ -29,6 +30,8 @@ public:
     void Discard();
 
 private:
+    HRESULT CreateAt(const std::string& destination, const std::string& source);
+
     struct Job;
     std::unique_ptr<Job> job_;
 

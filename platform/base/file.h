@@ -122,6 +122,8 @@ enum class PathUse { FindExisting, ExactName };
 std::string ToNativePath(std::string_view path, PathUse use = PathUse::FindExisting);
 /// The C:\... form of a native path. What such a path can't hold of a name has stand-ins in it, which nobody sees.
 std::string FromNativePath(std::string_view native);
+/// For volumes that refuse a name such as "a:b": the names of a C:\... path that aren't there yet with look-alikes.
+std::string PathForAnyVolume(std::string_view path);
 
 // People read and type native paths: whatever shows a path or takes one from them goes through these two. Names alone
 // go the same way.

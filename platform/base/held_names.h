@@ -12,7 +12,8 @@ std::string NameOnDisk(std::string_view held);
 /// Whether a name can stand in a path as it is.
 bool CanBeHeld(std::string_view name);
 
-/// Paths that earlier versions stored have full-width forms or symbols in place of such characters.
+/// With full-width forms or symbols in place of such characters: so paths have them that earlier versions stored, and
+/// names on volumes that refuse the real ones.
 std::string EarlierHeldName(std::string_view nameOnDisk);
 /// Many of them are usual in names of their own, Japanese ones above all.
 bool HoldsEarlierStandIn(std::string_view text);

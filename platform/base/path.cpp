@@ -139,6 +139,23 @@ std::string FromNativePath(std::string_view native) {
     return path;
 }
 
+std::string PathForAnyVolume(std::string_view path) {
+    std::string made;
+    while (!path.empty()) {
+        std::string name(path.substr(0, path.find('\\')));
+        path.remove_prefix(name.size());
+        if (!HasDrive(name) && !IsFolder(made + name)) {
+            name = EarlierHeldName(NameOnDisk(name));
+            if (name.ends_with('.') || name.ends_with(' ')) name.back() = '_';
+        }
+        made += name;
+        if (path.empty()) break;
+        made += '\\';
+        path.remove_prefix(1);
+    }
+    return made;
+}
+
 std::string ReadablePath(std::string_view path) {
     if (LeadsElsewhere(path) || path.starts_with('/')) return std::string(path);
     if (HasDrive(path) && HoldsEarlierStandIn(path)) {

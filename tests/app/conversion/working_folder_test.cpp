@@ -1,5 +1,6 @@
 #include "app/conversion/working_folder.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <linux/capability.h>
 #include <sys/stat.h>
@@ -7,7 +8,10 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <csignal>
+#include <cstdarg>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -39,6 +43,9 @@ std::string Convert(const std::string& source, const std::string& destination, c
     return output;
 }
 
+/// What is wrong with the disk, on this thread.
+thread_local bool refusesNames = false, losesFilms = false;
+
 std::vector<std::string> Names(const TestFolder& folder) {
     std::vector<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(folder.Native()))
@@ -47,6 +54,23 @@ std::vector<std::string> Names(const TestFolder& folder) {
 }
 
 }  // namespace
+
+// In place of the system's.
+
+extern "C" int open(const char* path, int flags, ...) {
+    if (refusesNames && (flags & O_CREAT) && std::strchr(path, ':')) return errno = EINVAL, -1;
+    va_list more;
+    va_start(more, flags);
+    const mode_t mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
+    va_end(more);
+    return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+}
+
+extern "C" int fsync(int file) {
+    const std::string name = "/proc/self/fd/" + std::to_string(file);
+    if (losesFilms && std::filesystem::read_symlink(name).extension() == ".mpg") return errno = EIO, -1;
+    return static_cast<int>(syscall(SYS_fsync, file));
+}
 
 TEST(WorkingFolder, DeliversOverItsOwnOlderFilmOnly) {
     const TestFolder folder;
@@ -92,6 +116,29 @@ TEST(WorkingFolder, TheSourceStays) {
     folder.Write("a.mpg", "source");
     EXPECT_EQ(Convert(folder.Path("a.mpg"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
     EXPECT_EQ(folder.Read("a.mpg"), "source");
+}
+
+TEST(WorkingFolder, AVolumeThatRefusesTheNameGetsASimilarOne) {
+    const TestFolder folder;
+    folder.Write("c:d", "no folder");
+    refusesNames = true;
+    EXPECT_EQ(Convert(folder.Path("a.avi"), FromNativePath(folder.Native("a:b.mpg")), "film"), folder.Path("a：b.mpg"));
+    EXPECT_EQ(Convert(folder.Path("a.avi"), FromNativePath(folder.Native("c:d/a.mpg")), "film"),
+              folder.Path("c：d\\a.mpg"));
+    refusesNames = false;
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("a：b.mpg", "c:d", "c：d"));
+}
+
+TEST(WorkingFolder, AFilmThatMayNotBeOnTheDiskIsNoFilm) {
+    const TestFolder folder;
+    std::string output;
+    WorkingFolder job;
+    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+    WriteText(job.WritePath(), "film");
+    losesFilms = true;
+    EXPECT_EQ(job.Deliver(&output), QV_E_WRITE);
+    losesFilms = false;
+    EXPECT_THAT(Names(folder), ElementsAre());
 }
 
 TEST(WorkingFolder, AProtectedFileStays) {
