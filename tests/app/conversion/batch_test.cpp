@@ -21,6 +21,7 @@
 #include "tests/app/conversion/fake_plugin.h"
 #include "tests/app/shell/open_program.h"
 #include "tests/support/test_folder.h"
+#include "tests/support/threads.h"
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
@@ -227,6 +228,17 @@ TEST_P(Conversion, TheRunningFileCanBeRemoved) {
     ServeToTheEnd();
     EXPECT_THAT(Rows(), ElementsAre("c.in   Complete"));
     EXPECT_THAT(converted, ElementsAre("a.in", "c.in"));
+}
+
+TEST_P(Conversion, TheScriptIsFreeAfterFilesWereRemoved) {
+    Add({"a.in", "b.in"});
+    EXPECT_EQ(Queue_RemoveRecords({Item("a.in")->record}), S_OK);
+    const TestThread reader([] {
+        Script_Lock(program.script, FALSE);
+        Script_Unlock(program.script, FALSE);
+    });
+    EXPECT_EQ(WaitForSingleObject(reader.Handle(), 10'000), WAIT_OBJECT_0);
+    Script_Unlock(program.script, TRUE);  // else a failed test would wait for ever
 }
 
 TEST_P(Conversion, CompletedFilesLeaveTheListWhenTheUserWantsIt) {
