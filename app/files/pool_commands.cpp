@@ -1,10 +1,8 @@
 #include "app/files/pool_commands.h"
 
+#include "app/command_ids.h"
 #include "app/conversion/queue.h"
 #include "app/program_texts.h"
-#include "app/shell/command_ids.h"
-#include "app/shell/command_table.h"
-#include "app/shell/preview.h"
 #include "kernel/runtime/path.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/shell/open_document.h"
@@ -87,9 +85,6 @@ bool PoolCommand_Run(UINT command, const PoolChoice& choice) {
         case COMMAND_RESET:
             if (item) Queue_ResetItem(*item);
             return true;
-        case COMMAND_PREVIEW:
-            if (item) Preview_Start(*item);
-            return true;
         case COMMAND_RESETALL:
             Queue_ResetAll();
             return true;
@@ -115,9 +110,6 @@ bool PoolCommand_Run(UINT command, const PoolChoice& choice) {
 
 void PoolCommand_PrepareMenu(HMENU menu, const ConversionItem* current) {
     const auto grey = [&](UINT command) { EnableMenuItem(menu, command, MF_BYCOMMAND | MF_GRAYED); };
-    for (const UINT command :
-         {COMMAND_REMOVE, COMMAND_REMOVECONVERTED, COMMAND_RESET, COMMAND_RESETALL, COMMAND_PREVIEW})
-        if (!Command_IsPossible(command)) grey(command);
     const bool isWaiting = current && current->record && current->record->order != 0;
     if (!current || isWaiting || current->status == ItemStatus::Error || current->outputPath.empty()) {
         grey(PlayDestination);

@@ -5,10 +5,10 @@
 #include <unordered_map>
 #include <utility>
 
+#include "app/command_ids.h"
 #include "app/conversion/queue.h"
 #include "app/files/pool_commands.h"
-#include "app/shell/command_ids.h"
-#include "app/shell/grid_rows.h"
+#include "app/grid_rows.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/memory.h"
 #include "platform/shell/clipboard.h"

@@ -4,9 +4,9 @@
 #include <unordered_set>
 #include <utility>
 
+#include "app/command_ids.h"
 #include "app/conversion/open_list.h"
 #include "app/files/pool_commands.h"
-#include "app/shell/command_ids.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/text.h"
 #include "platform/controls/list_view.h"

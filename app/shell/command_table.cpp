@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "app/shell/command_ids.h"
+#include "app/command_ids.h"
 #include "app/shell/commands.h"
 #include "app/shell/frame.h"
 #include "app/shell/help_commands.h"

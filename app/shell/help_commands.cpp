@@ -1,8 +1,8 @@
 #include "app/shell/help_commands.h"
 
+#include "app/command_ids.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/frame.h"
 #include "kernel/runtime/system.h"
 #include "kernel/ui/about_box.h"

@@ -1,7 +1,7 @@
 #include "app/shell/pane_nonclient.h"
 
+#include "app/command_ids.h"
 #include "app/program_texts.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/dock_bar.h"
 #include "app/shell/frame.h"
 #include "platform/window/dialog.h"

@@ -3,8 +3,8 @@
 #include <utility>
 #include <vector>
 
+#include "app/command_ids.h"
 #include "app/preferences.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/command_table.h"
 #include "app/shell/toolbars.h"
 #include "kernel/ui/ui_resources.h"

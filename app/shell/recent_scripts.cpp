@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
+#include "app/command_ids.h"
 #include "app/preferences.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/script_commands.h"
 #include "kernel/runtime/path.h"
 #include "platform/base/text.h"

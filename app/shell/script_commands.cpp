@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "app/command_ids.h"
 #include "app/conversion/batch.h"
 #include "app/conversion/errors.h"
 #include "app/conversion/script_file.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/recent_scripts.h"
 #include "app/shell/script_pane.h"
 #include "kernel/ui/error_box.h"

@@ -4,10 +4,10 @@
 #include <ranges>
 
 #include "app/conversion/installed_effects.h"
+#include "app/grid_rows.h"
 #include "app/program_texts.h"
 #include "app/shell/fx_chain_rewrite.h"
 #include "app/shell/fx_editor.h"
-#include "app/shell/grid_rows.h"
 #include "app/shell/menus.h"
 #include "app/shell/toolbars.h"
 #include "kernel/ui/error_box.h"

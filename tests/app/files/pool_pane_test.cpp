@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "app/command_ids.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/queue.h"
 #include "app/files/open_dialog.h"
 #include "app/preferences.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "kernel/controls/spread/spread.h"

@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "app/shell/command_ids.h"
+#include "app/command_ids.h"
 #include "app/shell/command_table.h"
 #include "app/shell/dock_bar.h"
 #include "app/shell/frame.h"

@@ -2,7 +2,7 @@
 
 #include <fstream>
 
-#include "app/shell/command_ids.h"
+#include "app/command_ids.h"
 #include "app/shell/command_table.h"
 #include "tests/app/shell/language.h"
 #include "tests/platform/window/window_test.h"

@@ -4,7 +4,7 @@
 #include <fstream>
 
 #include "app/background.h"
-#include "app/shell/command_ids.h"
+#include "app/command_ids.h"
 #include "app/shell/command_table.h"
 #include "app/shell/crash_report.h"
 #include "app/shell/dock_bar.h"

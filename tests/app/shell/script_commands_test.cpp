@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "app/command_ids.h"
 #include "app/conversion/open_list.h"
 #include "app/conversion/script_file.h"
 #include "app/preferences.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"

@@ -3,9 +3,9 @@
 #include <random>
 #include <thread>
 
+#include "app/command_ids.h"
 #include "app/conversion/script_document.h"
 #include "app/preferences.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/command_line.h"
 #include "app/shell/fonts.h"
 #include "app/shell/frame.h"

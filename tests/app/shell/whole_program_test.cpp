@@ -3,8 +3,8 @@
 #include <random>
 
 #include "app/background.h"
+#include "app/command_ids.h"
 #include "app/conversion/batch.h"
-#include "app/shell/command_ids.h"
 #include "app/shell/command_line.h"
 #include "app/shell/dock_bar.h"
 #include "app/shell/frame.h"

@@ -1,16 +1,18 @@
-#include "app/files/pool_pane.h"
+#include "app/shell/pool_pane.h"
 
 #include <algorithm>
 #include <utility>
 
+#include "app/command_ids.h"
 #include "app/conversion/batch.h"
 #include "app/files/pool_commands.h"
 #include "app/files/pool_grid_view.h"
 #include "app/files/pool_list_view.h"
 #include "app/program_texts.h"
-#include "app/shell/command_ids.h"
+#include "app/shell/command_table.h"
 #include "app/shell/drop_target.h"
 #include "app/shell/menus.h"
+#include "app/shell/preview.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
@@ -105,6 +107,9 @@ void RunCommand(UINT command, const PoolChoice& choice) {
         case ToggleView:
             ShowView(!pane->showsGrid);
             break;
+        case COMMAND_PREVIEW:
+            if (const ConversionItem* const item = MediaPool_FindItemByCookie(choice.current)) Preview_Start(*item);
+            break;
         case COMMAND_REMOVE:
             pane->awaitsRemoval = !choice.selected.empty();
             [[fallthrough]];
@@ -120,6 +125,9 @@ void ShowContextMenu(POINT screen) {
     const HMENU menu = Menu_LoadPopup(pane->showsGrid ? GridMenu : POOLLIST_MENU, 0);
     if (!menu) return;
     const PoolChoice choice(SelectedItems(), CurrentItem());
+    for (const UINT command :
+         {COMMAND_REMOVE, COMMAND_REMOVECONVERTED, COMMAND_RESET, COMMAND_RESETALL, COMMAND_PREVIEW})
+        if (!Command_IsPossible(command)) EnableMenuItem(menu, command, MF_BYCOMMAND | MF_GRAYED);
     PoolCommand_PrepareMenu(menu, CurrentItem());
     pane->grid.MarkMenu(menu);
     const UINT command = Menu_TrackPopup(pane->window, menu, &screen, TPM_RIGHTBUTTON);

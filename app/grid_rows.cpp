@@ -1,4 +1,4 @@
-#include "app/shell/grid_rows.h"
+#include "app/grid_rows.h"
 
 #include <algorithm>
 
