@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "kernel/fileio/contract/render_instances.h"
 #include "kernel/runtime/path.h"
+#include "kernel/runtime/render_sink.h"
 #include "platform/base/clock.h"
 #include "platform/base/memory.h"
 #include "platform/base/replacement_file.h"

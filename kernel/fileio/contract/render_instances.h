@@ -1,18 +1,9 @@
 #pragma once
 
 #include "kernel/fileio/contract/read_instances.h"
+#include "kernel/runtime/render_sink.h"
 
 // A file being written, and the host's object that hears of its progress.
-
-/// A refused step means that the user has cancelled: the writer stops and answers 0x8004E00C.
-struct IQvRenderSink : IUnknown {
-    virtual HRESULT BeginPass(LPCWSTR text, LONGLONG total) = 0;
-    virtual HRESULT SetStatusText(LPCWSTR text) = 0;
-    virtual HRESULT Begin(LONGLONG total) = 0;
-    virtual HRESULT Progress(LONGLONG position) = 0;
-    virtual HRESULT IsCancelled() = 0;
-    virtual HRESULT ReservedSink(DWORD_PTR) = 0;
-};
 
 constexpr DWORD QVREGION_FOLLOWSAUDIO = 1;
 /// A piece of the writer's progress scale.
