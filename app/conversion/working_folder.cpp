@@ -309,9 +309,16 @@ struct WorkingFolder::Job {
             DropNote();
     }
 
+    /// Goes while it is ours: whoever opened it afterwards would clear away what the next job makes.
     void DropNote() {
+        DiscardFile(notePath.c_str());
         note.reset();
-        DeleteFile(notePath.c_str());
+    }
+
+    /// False for a note whose job ended while it was being opened.
+    bool IsNoteInPlace() const {
+        FileIdentity own, named;
+        return GetFileIdentity(note.get(), &own) && GetFileIdentity(notePath.c_str(), &named) && own == named;
     }
 };
 
@@ -383,7 +390,7 @@ void RecoverWorkingFolders() {
         job.notePath = notes + file.name;
         job.note.reset(
             CreateFile(job.notePath.c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr));
-        if (!job.note) continue;
+        if (!job.note || !job.IsNoteInPlace()) continue;
         if (!job.ReadAll()) {
             job.DropNote();
         } else if (!Exists(job.destination)) {

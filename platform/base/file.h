@@ -63,6 +63,7 @@ struct FileIdentity {
     bool operator==(const FileIdentity&) const = default;
 };
 bool GetFileIdentity(LPCSTR path, FileIdentity* identity);
+bool GetFileIdentity(HANDLE file, FileIdentity* identity);
 
 constexpr DWORD PAGE_READONLY = 0x02;
 constexpr DWORD PAGE_WRITECOPY = 0x08;

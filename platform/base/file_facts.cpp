@@ -67,6 +67,15 @@ bool GetFileIdentity(LPCSTR path, FileIdentity* identity) {
     return true;
 }
 
+bool GetFileIdentity(HANDLE handle, FileIdentity* identity) {
+    const auto file = ObjectFromHandle<OpenFile>(handle);
+    if (!file) return Fail(ERROR_INVALID_HANDLE);
+    struct statx entry;
+    if (statx(file->descriptor.Get(), "", AT_EMPTY_PATH, STATX_BASIC_STATS, &entry) != 0) return FailFromErrno();
+    *identity = FactsOf(entry).identity;
+    return true;
+}
+
 BOOL GetFileTime(HANDLE handle, FILETIME* creation, FILETIME* access, FILETIME* write) {
     const auto file = ObjectFromHandle<OpenFile>(handle);
     if (!file) return Fail(ERROR_INVALID_HANDLE);
