@@ -42,7 +42,6 @@ struct Preferences {
     DWORD modalRunOption = 0;
     char languageTag[MAX_PATH]{};
     LONG languageIndex = 0;
-    _qvposfmt timeFormat{6, 44100, 30.19268622004998, 120.0, 0, 0, 4, 64};
     char lastMediaFolder[MAX_PATH]{};
     DWORD lastMediaFilter = 2;
     DWORD chainEditorOptions[3]{0, 0, 1};

@@ -3,6 +3,7 @@
 #include "kernel/runtime/errors.h"
 #include "kernel/runtime/printf.h"
 #include "platform/base/locale.h"
+#include "platform/base/time_units.h"
 #include "platform/window/window.h"
 
 Program program;
@@ -29,6 +30,11 @@ std::string DateTimeText(const SYSTEMTIME& time) {
     GetDateFormat(LOCALE_USER_DEFAULT, DATE_SHORTDATE, &time, nullptr, date, sizeof date);
     GetTimeFormat(LOCALE_USER_DEFAULT, TIME_NOSECONDS, &time, nullptr, clock, sizeof clock);
     return std::string(date) + ' ' + clock;
+}
+
+std::string LengthText(LONGLONG length) {
+    const auto seconds = static_cast<DWORD>(length / UnitsPerSecond + (length % UnitsPerSecond >= UnitsPerSecond / 2));
+    return FormatProgramText("%02u$:%02u$:%02u", seconds / 3600, seconds / 60 % 60, seconds % 60);
 }
 
 bool TakePendingError(HRESULT* hr) {

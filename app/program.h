@@ -6,7 +6,6 @@
 #include "kernel/fileio/contract/host.h"
 #include "kernel/runtime/lang.h"
 #include "kernel/runtime/metric.h"
-#include "kernel/runtime/postext.h"
 #include "kernel/runtime/strings.h"
 
 // What the whole program shares. The main thread sets it up and takes it down; the other threads only read it.
@@ -44,7 +43,6 @@ struct Program {
     IQvFileIOManager* fileIO = nullptr;
     ConversionEngine* engine = nullptr;
     ScriptDocument* script = nullptr;  ///< the current one
-    _qvposfmt timeFormat{};
     std::string previewPath;
     bool restarts = false;
 
@@ -61,6 +59,8 @@ inline LPCSTR ProgramText(UINT id) { return QvGetString2(program.language, id); 
 /// The kernel's printf, for texts of any length that fits its room. Outside text is always an argument of "%s".
 std::string FormatProgramText(LPCSTR format, ...);
 std::string DateTimeText(const SYSTEMTIME& time);
+/// Of a length in 100-ns units: hours, minutes and the nearest second.
+std::string LengthText(LONGLONG length);
 
 /// An operation that went well may have left an error with the error handler: then `hr` becomes that, and the answer is
 /// true.

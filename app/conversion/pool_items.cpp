@@ -40,12 +40,6 @@ std::string RateText(LONGLONG rate) {
                                       : FormatProgramText("$.3f MBytes/sec", bytes * 0.000001);
 }
 
-std::string LengthText(LONGLONG length) {
-    char text[64];
-    QvNanoTimeToTextEx(text, &program.timeFormat, length, QVPOS_RAW);
-    return text;
-}
-
 std::string DateText(const FILETIME& written) {
     FILETIME local;
     SYSTEMTIME time;

@@ -9,7 +9,6 @@
 #include "kernel/image/pixeltype.h"
 #include "kernel/runtime/errors.h"
 #include "kernel/runtime/path.h"
-#include "kernel/runtime/postext.h"
 #include "platform/base/text.h"
 #include "platform/shell/file_info.h"
 #include "platform/window/dialog.h"
@@ -27,12 +26,6 @@ void Put(HWND panel, int control, std::string text) {
     SelectObject(dc, font);
     ReleaseDC(field, dc);
     SetWindowText(field, text.c_str());
-}
-
-std::string LengthText(LONGLONG length) {
-    char text[128]{};
-    QvNanoTimeToTextEx(text, &program.timeFormat, length, QVPOS_RAW | QVPOS_WITHOUTFRACTION);
-    return text;
 }
 
 /// As its reader calls it, or else as the list of files will.

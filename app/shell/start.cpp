@@ -136,7 +136,6 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
     WINDOWPLACEMENT placement{sizeof placement};
     if (SUCCEEDED(hr)) {
         Prefs_Load(&preferences);
-        program.timeFormat = preferences.timeFormat;
         if (!(program.flags & APP_SPLASHCHOSEN) && !preferences.hidesSplash) program.flags |= APP_SHOWSPLASH;
         const bool isPlaced =
             QvLoadWindowPlacement(program.settings, PlacementId, QVPLACEMENT_LOADORDEFAULT, &placement);

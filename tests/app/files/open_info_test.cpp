@@ -9,6 +9,7 @@
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/shell/file_dialog.h"
 #include "platform/window/headless.h"
 #include "tests/app/shell/open_program.h"
@@ -25,10 +26,15 @@ TEST(OpenInfo, NamesStandAloneOrInQuotes) {
     EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 3), "");
 }
 
+TEST(OpenInfo, LengthsAreTimesToTheNearestSecond) {
+    EXPECT_EQ(LengthText(120 * UnitsPerSecond), "00:02:00");
+    EXPECT_EQ(LengthText(120 * UnitsPerSecond - 400'000), "00:02:00") << "a film whose last picture has no length";
+    EXPECT_EQ(LengthText(30 * 3600 * UnitsPerSecond), "30:00:00");
+}
+
 TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
     const TestFolder folder;
     OpenProgram();
-    program.timeFormat = preferences.timeFormat;
     RegisterDeliveredPlugIns();
     ASSERT_EQ(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0), S_OK);
     MakeClip(folder.Native("film.mpg"),
@@ -62,7 +68,7 @@ TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
         EXPECT_EQ(shown(OPENINFO_STREAMS), "2");
         EXPECT_EQ(shown(OPENINFO_AUDIO), "44,100 Hz, Stereo");
         EXPECT_EQ(shown(OPENINFO_VIDEO), "352x288, 24 bit, 25.000 fps");
-        EXPECT_EQ(shown(OPENINFO_VIDEOLENGTH), "00:00:01:29");
+        EXPECT_EQ(shown(OPENINFO_VIDEOLENGTH), "00:00:02");
     });
     choose("s", [&] { EXPECT_NE(shown(OPENINFO_FILETYPE), "") << "its reader has no name for it"; });
     choose("n", [&] { EXPECT_EQ(shown(OPENINFO_FILETYPE), "Unknown"); });
