@@ -65,17 +65,19 @@ bool PrepareDestination(ScriptDocument* script) {
     return false;
 }
 
-ConversionItem* NextItem() {
-    if (run->preview) {
-        ConversionItem* const item = MediaPool_FindItemByCookie(run->preview->cookie);
-        return item && item->record ? item : nullptr;  // the user may have removed it
-    }
+ConversionItem* FirstWaiting() {
     ConversionItem* next = nullptr;
     for (const auto& item : MediaPool_Items()) {
         if (!item->record || item->record->order == 0) continue;
         if (!next || item->record->order < next->record->order) next = item.get();
     }
     return next;
+}
+
+ConversionItem* NextItem() {
+    if (!run->preview) return FirstWaiting();
+    ConversionItem* const item = MediaPool_FindItemByCookie(run->preview->cookie);
+    return item && item->record ? item : nullptr;  // the user may have removed it
 }
 
 /// The job is for a part of what would be converted.
@@ -210,6 +212,11 @@ HRESULT Begin(const ScriptDocument* script) {
 HRESULT Batch_Start(ScriptDocument* script) {
     if (run || !program.engine) return E_FAIL;
     if (MediaPool_Items().empty()) return S_FALSE;
+    if (!FirstWaiting()) {
+        progress.text = "All files have been processed. To convert them again, choose Convert > Reset All.";
+        NoteChange(CHANGE_BATCH);
+        return S_FALSE;
+    }
     if (!PrepareDestination(script)) return E_FAIL;
     Queue_CountDone();
     Prefs_SetText(preferences.temporaryFolder, script->output.destinationFolder);

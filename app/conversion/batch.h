@@ -5,7 +5,7 @@
 // Converting every waiting file, one after another, or a part of one as a preview. From the start of either to the
 // handling of its code 9 nothing else runs, and nothing else changes the commands.
 
-/// S_FALSE for an empty list.
+/// S_FALSE when no file waits.
 HRESULT Batch_Start(ScriptDocument* script);
 
 struct PreviewEnd {

@@ -109,8 +109,12 @@ QVSPREADCELL* PoolGridView::Cell(QVSPREADSOURCE* source, DWORD row, DWORD place)
     cell = {};
     text = item ? Item_GetColumnText(*item, column) : std::string();
     const HBITMAP strip = item && column == COLUMN_NAME && item->details ? icons_.Strip(item->details->icon) : nullptr;
+    if (item && item->status == ItemStatus::Error) {
+        cell.flags |= QVSPCELL_COLOUR;
+        cell.colour = FailureColour;
+    }
     if (strip) {
-        cell.flags = QVSPCELL_FIRSTIMAGE;
+        cell.flags |= QVSPCELL_FIRSTIMAGE;
         cell.images = strip;
         cell.imageWidth = cell.imageHeight = PoolIcons::Size;
     }

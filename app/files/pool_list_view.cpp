@@ -79,12 +79,13 @@ void ShowMenuAtFocus(HWND list, const PoolViewEvents& events) {
     events.showMenu(corner);
 }
 
-/// What an offline file is called is grey, unless its row is marked.
+/// The names of offline and of failed files have colours of their own, unless their rows are marked.
 LRESULT OnCustomDraw(NMLVCUSTOMDRAW& drawing) {
     if (drawing.nmcd.dwDrawStage == CDDS_PREPAINT) return CDRF_NOTIFYITEMDRAW;
     if (drawing.nmcd.uItemState & CDIS_SELECTED) return CDRF_DODEFAULT;
     const ConversionItem* const item = MediaPool_FindItemByCookie(static_cast<DWORD>(drawing.nmcd.lItemlParam));
     if (item && item->record && item->record->isOffline) drawing.clrText = GetSysColor(COLOR_GRAYTEXT);
+    if (item && item->status == ItemStatus::Error) drawing.clrText = FailureColour;
     return CDRF_DODEFAULT;
 }
 

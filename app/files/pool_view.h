@@ -4,6 +4,9 @@
 
 #include "platform/window/window.h"
 
+/// Of the names and reasons of failed files.
+constexpr COLORREF FailureColour = RGB(186, 40, 40);
+
 /// What the two views of the files leave to their pane.
 struct PoolViewEvents {
     std::function<void()> onCurrentFile;  ///< another one, or none

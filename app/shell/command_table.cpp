@@ -67,7 +67,7 @@ std::vector<Command>& CommandTable() {
         {.id = COMMAND_REMOVE, .run = Cmd_SendToFiles, .isPossible = IsAllowedByPane<PANE_CANREMOVE>},
         {.id = COMMAND_RESET, .run = Cmd_SendToFiles, .isPossible = IsAllowedByPane<PANE_CANRESET>},
         {.id = COMMAND_PREVIEW, .run = Cmd_SendToFiles, .isPossible = IsAllowedByPane<PANE_CANPREVIEW>},
-        {.id = COMMAND_RESETALL, .run = Cmd_SendToFiles, .isPossible = IsAllowedByPane<PANE_CANRESETALL>},
+        {.id = COMMAND_RESETALL, .run = Cmd_ResetAll, .isPossible = HasFiles},
         {.id = 40220,
          .run = Cmd_TogglePreference<&Preferences::hidesSplash>,
          .isTicked = [](UINT command) { return !IsPreferred<&Preferences::hidesSplash>(command); }},

@@ -5,6 +5,7 @@
 #include "app/background.h"
 #include "app/conversion/batch.h"
 #include "app/conversion/open_list.h"
+#include "app/conversion/queue.h"
 #include "app/files/open_dialog.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
@@ -49,6 +50,11 @@ HRESULT Cmd_StopAfterFile(const CommandCall&) {
 
 HRESULT Cmd_Stop(const CommandCall&) {
     Batch_Stop();
+    return S_FALSE;
+}
+
+HRESULT Cmd_ResetAll(const CommandCall&) {
+    Queue_ResetAll();
     return S_FALSE;
 }
 
@@ -105,4 +111,5 @@ HRESULT Cmd_SendToFiles(const CommandCall& call) {
 bool HasPane(UINT) { return program.frameState && program.frameState->activePane; }
 bool IsConverting(UINT) { return Batch_IsRunning(); }
 bool IsEditing(UINT) { return !Batch_IsRunning(); }
-bool CanConvert(UINT) { return !Batch_IsRunning() && !MediaPool_Items().empty(); }
+bool HasFiles(UINT) { return !MediaPool_Items().empty(); }
+bool CanConvert(UINT command) { return IsEditing(command) && HasFiles(command); }

@@ -11,6 +11,7 @@ HRESULT Cmd_Exit(const CommandCall& call);
 HRESULT Cmd_Convert(const CommandCall& call);
 HRESULT Cmd_StopAfterFile(const CommandCall& call);
 HRESULT Cmd_Stop(const CommandCall& call);
+HRESULT Cmd_ResetAll(const CommandCall& call);
 HRESULT Cmd_CancelBackgroundWork(const CommandCall& call);
 HRESULT Cmd_ToggleStatusBar(const CommandCall& call);
 HRESULT Cmd_ToggleToolbarText(const CommandCall& call);
@@ -39,8 +40,9 @@ HRESULT Cmd_TellPane(const CommandCall& call) {
 
 bool HasPane(UINT command);  ///< an active one
 bool IsConverting(UINT command);
-bool IsEditing(UINT command);   ///< nothing is being converted
-bool CanConvert(UINT command);  ///< and there are files
+bool IsEditing(UINT command);  ///< nothing is being converted
+bool HasFiles(UINT command);
+bool CanConvert(UINT command);
 
 template <BOOL Preferences::*Member>
 bool IsPreferred(UINT) {

@@ -46,5 +46,5 @@ void Frame_OnMenuSelect(WPARAM wParam, LPARAM lParam) {
     constexpr UINT WithoutText = MF_POPUP | MF_SEPARATOR | MF_GRAYED | MF_DISABLED | MF_SYSMENU;
     const UINT flags = HIWORD(wParam);
     const bool hasClosed = flags == 0xFFFF && !lParam;
-    StatusBar_SetText(hasClosed || flags & WithoutText ? "" : DescriptionOf(LOWORD(wParam)).c_str());
+    StatusBar_SetHint(hasClosed || flags & WithoutText ? "" : DescriptionOf(LOWORD(wParam)).c_str());
 }

@@ -33,7 +33,6 @@ constexpr int DROP_INTERNAL = 4;
 // Questions to the pane that has the focus: nonzero when the command applies.
 constexpr UINT PANE_CANREMOVE = 1589;
 constexpr UINT PANE_CANRESET = 1590;
-constexpr UINT PANE_CANRESETALL = 1591;
 constexpr UINT PANE_CANPREVIEW = 1592;
 // Commands that each pane understands in its own way.
 constexpr UINT PANE_PROPERTIES = 1560;

@@ -193,6 +193,7 @@ void Refresh(DWORD changes) {
     if (MediaPool_Sort().column == COLUMN_ORDER) MediaPool_SortItems();
     pane->grid.Refresh();
     if (changes & CHANGE_ITEMS) PoolList_Fill(pane->list);
+    InvalidateRect(pane->list, nullptr, FALSE);  // a name says by its colour what has become of its file
     // Whoever removes files goes on with their neighbour. What a batch removes gives nothing away: the next Delete
     // would hit a file that nobody chose.
     if ((changes & CHANGE_ITEMS) && std::exchange(pane->awaitsRemoval, false) && SelectedItems().empty())
@@ -321,8 +322,6 @@ LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
             const ConversionItem* const item = CurrentItem();
             return item && item->record && item->record->order != 0 && !Batch_IsRunning();
         }
-        case PANE_CANRESETALL:
-            return !MediaPool_Items().empty();
         default:
             return Pane_Default(*pane, message, wParam, lParam);
     }

@@ -52,6 +52,7 @@ struct Bar {
     RECT textPlace{};
     RECT progressTextPlace{};
     std::string text;
+    std::string hint;
     bool showsProgress = false;
     int percentage = 0;
     Part disk;
@@ -59,6 +60,7 @@ struct Bar {
     HIMAGELIST images = nullptr;
 
     const RECT& TextPlace() const { return showsProgress ? progressTextPlace : textPlace; }
+    const std::string& ShownText() const { return showsProgress || hint.empty() ? text : hint; }
 };
 Bar bar;
 
@@ -165,7 +167,7 @@ void Paint(HWND window) {
     Fill(dc, {client.left, client.top, text.left, client.bottom});
     Fill(dc, text);
     RECT line{text.left + bar.character.cx / 2, text.top + 4, text.right, text.bottom};
-    DrawText(dc, bar.text.c_str(), -1, &line, DT_SINGLELINE | DT_NOPREFIX | DT_END_ELLIPSIS);
+    DrawText(dc, bar.ShownText().c_str(), -1, &line, DT_SINGLELINE | DT_NOPREFIX | DT_END_ELLIPSIS);
     Fill(dc, {text.right, client.top, bar.disk.place.left, client.bottom});
     DrawPart(dc, bar.disk);
     if (!bar.showsProgress) {
@@ -204,9 +206,9 @@ LRESULT BarWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     }
 }
 
-void SetBarText(LPCSTR text) {
-    bar.text = text ? text : "";
-    bar.text.resize(CutAtCharacter(bar.text, LongestText));
+void SetBarText(std::string& shown, LPCSTR text) {
+    shown = text ? text : "";
+    shown.resize(CutAtCharacter(shown, LongestText));
     Repaint(&bar.TextPlace());
 }
 
@@ -243,7 +245,7 @@ void StatusBar_ShowProgress(BOOL show, LPCSTR text) {
         if (!shows) SendMessage(bar.progress, QVDBM_SETPOSITION, FALSE, bar.percentage = 0);
         Repaint();
     }
-    SetBarText(text);
+    SetBarText(bar.text, text);
 }
 
 void StatusBar_SetProgress(LONG percentage, LONG item, LONG count) {
@@ -252,12 +254,10 @@ void StatusBar_SetProgress(LONG percentage, LONG item, LONG count) {
     SetWindowText(bar.progress, ProgressCaption(percentage, item, count).c_str());
 }
 
-void StatusBar_SetText(LPCSTR text) {
-    if (!bar.showsProgress) SetBarText(text);
-}
+void StatusBar_SetHint(LPCSTR hint) { SetBarText(bar.hint, hint); }
 
 void StatusBar_SetProgressText(LPCSTR text) {
-    if (bar.showsProgress) SetBarText(text);
+    if (bar.showsProgress) SetBarText(bar.text, text);
 }
 
 bool StatusBar_IsProgressShown() { return bar.showsProgress; }

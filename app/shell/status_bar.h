@@ -9,7 +9,8 @@ void StatusBar_Destroy(HWND window);
 int StatusBar_DefaultHeight();
 void StatusBar_ShowProgress(BOOL show, LPCSTR text);
 void StatusBar_SetProgress(LONG percentage, LONG item, LONG count);
-void StatusBar_SetText(LPCSTR text);          ///< only while no progress shows
+/// Lies over the text until it is empty again. Progress goes before it.
+void StatusBar_SetHint(LPCSTR hint);
 void StatusBar_SetProgressText(LPCSTR text);  ///< only while progress shows
 bool StatusBar_IsProgressShown();
 void StatusBar_UpdateDiskFree();

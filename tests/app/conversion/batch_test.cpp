@@ -165,6 +165,8 @@ TEST_P(Conversion, TakesTheFilesInTheirOrderAndThoseThatJoin) {
     EXPECT_EQ(folder.Read("a.out"), "film of " + folder.Path("a.in"));
     EXPECT_EQ(Item("a.in")->outputPath, folder.Path("a.out"));
     for (const auto& item : MediaPool_Items()) EXPECT_EQ(item->status, ItemStatus::Complete);
+    EXPECT_EQ(Batch_Start(program.script), S_FALSE);
+    EXPECT_THAT(Batch_Progress().text, HasSubstr("Reset All")) << "how to convert them again";
 }
 
 TEST_P(Conversion, AFileThatJoinsWhenTheLastJobHasEndedIsConvertedToo) {

@@ -12,6 +12,7 @@
 #include "app/shell/keyboard_map.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/splash.h"
+#include "app/shell/status_bar.h"
 #include "app/shell/toolbars.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/file.h"
@@ -219,6 +220,24 @@ TEST_F(Panes, ACommandIsOneRowForMenusAndKeys) {
     EXPECT_EQ(StateOf(NotesCommand + 3), MF_GRAYED);
     AppendMenu(file, MF_STRING, WithoutAction, "No note");
     EXPECT_EQ(StateOf(WithoutAction), MF_GRAYED);
+}
+
+TEST_F(Panes, TheStatusTextComesBackWhenAMenuCloses) {
+    const auto status = [&] {
+        std::vector<std::uint32_t> pixels;
+        for (int y = 4; y < 18; ++y)
+            for (int x = 0; x < 200; ++x) pixels.push_back(user::PixelAt(frame->statusBar, x, y));
+        return pixels;
+    };
+    StatusBar_ShowProgress(FALSE, "All files processed");
+    Serve();
+    const auto before = status();
+    user::Key('F', {VK_MENU});
+    user::Then([&] { EXPECT_NE(status(), before) << "what the command does"; });
+    user::Key(VK_ESCAPE);
+    user::Key(VK_ESCAPE);
+    Serve();
+    EXPECT_EQ(status(), before);
 }
 
 TEST_F(Panes, APaneGetsFocusKeysDropsAndChanges) {

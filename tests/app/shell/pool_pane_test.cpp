@@ -25,7 +25,7 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr int GridId = 65001, StripId = 65003;
+constexpr int GridId = 65001, ListId = 65002, StripId = 65003;
 constexpr UINT ShowNames = 40142, ShowDetails = 40143, AutoSizeColumns = 40177, ReorderBySort = 40200;
 
 /// The program's window over some files that nobody has to read.
@@ -218,6 +218,30 @@ TEST_F(PoolPane, WhatIsConvertedGoesButNotTheRunningFile) {
     Report("b.mpg", ENGINE_PROGRESS);
     Press(VK_DELETE, {VK_CONTROL});
     EXPECT_THAT(Names(), ElementsAre("b.mpg", "c.mpg"));
+}
+
+TEST_F(PoolPane, FailedFilesAreSeenInBothViewsAndResetFromAnyPane) {
+    Add({"a.mpg"});
+    Convert("a.mpg");
+    const auto hasRedText = [](HWND view) {
+        Serve();
+        for (int y = 0; y < 60; ++y)
+            for (int x = 0; x < 400; ++x)
+                if (const std::uint32_t pixel = user::PixelAt(view, x, y); pixel >> 16 > (pixel >> 8 & 0xFF) + 100)
+                    return true;
+        return false;
+    };
+    for (const ItemStatus status : {ItemStatus::Complete, ItemStatus::Error}) {
+        MediaPool_Items()[0]->status = status;
+        NoteChange(CHANGE_ROWS);
+        for (const UINT view : {ShowNames, ShowDetails}) {
+            Run(view);
+            EXPECT_EQ(hasRedText(view == ShowNames ? Child(ListId) : Grid()), status == ItemStatus::Error) << view;
+        }
+    }
+    Press('1', {VK_MENU});
+    SendMessage(program.frame, WM_COMMAND, COMMAND_RESETALL, 0);
+    EXPECT_THAT(Orders(), ElementsAre(1));
 }
 
 TEST_F(PoolPane, TheQueueIsOrderedByDraggingAndBySorting) {
