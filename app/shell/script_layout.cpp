@@ -27,6 +27,13 @@ int UsualHeight(const ScriptMeasures& measures) {
            DescriptionHeight(measures, DescriptionLines) + Margin;
 }
 
+/// On small screens the rows move together, so that format and template are still to be seen.
+int OutputGap(int height) {
+    constexpr int Labels = LabelRows - 1;  // without that of the description
+    const int spare = height - 2 * Margin - CaptionHeight - Labels * LabelHeight - FieldRows * ButtonHeight;
+    return std::clamp(spare / (Labels + FieldRows), 0, RowGap);
+}
+
 /// A narrow pane leaves the metadata nearly half of it.
 int UsualWidth(const ScriptMeasures& measures, int clientWidth) {
     return std::min(measures.character * 230 / 4, clientWidth * 11 / 20);
@@ -35,8 +42,8 @@ int UsualWidth(const ScriptMeasures& measures, int clientWidth) {
 /// Gives out a section from top to bottom. What no longer fits gets nothing.
 class Section {
 public:
-    explicit Section(const RECT& area)
-        : rest_{area.left + Margin, area.top + Margin, area.right - Margin, area.bottom - Margin} {}
+    explicit Section(const RECT& area, int gap = RowGap)
+        : gap_(gap), rest_{area.left + Margin, area.top + Margin, area.right - Margin, area.bottom - Margin} {}
 
     RECT Take(int height) {
         if (rest_.right <= rest_.left || rest_.top + height > rest_.bottom) {
@@ -44,12 +51,13 @@ public:
             return {};
         }
         const RECT row{rest_.left, rest_.top, rest_.right, rest_.top + height};
-        rest_.top = row.bottom + RowGap;
+        rest_.top = row.bottom + gap_;
         return row;
     }
     RECT TakeRest(int least) { return Take(std::max<int>(rest_.bottom - rest_.top, least)); }
 
 private:
+    int gap_;
     RECT rest_;
 };
 
@@ -104,7 +112,7 @@ void LayOutChain(PerScriptControl<RECT>& places, const ScriptMeasures& measures,
 
 void LayOutOutput(PerScriptControl<RECT>& places, const ScriptMeasures& measures, const RECT& area) {
     using enum ScriptControl;
-    Section section(area);
+    Section section(area, OutputGap(area.bottom - area.top));
     const int button = 10 * measures.character;
     const auto field = [&](int labelWidth, int buttonWidth) {
         return Divide(Indented(section.Take(ButtonHeight)), labelWidth, buttonWidth);

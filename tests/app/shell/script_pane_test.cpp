@@ -425,6 +425,13 @@ TEST_F(ScriptPanes, SplittersStayWhereTheyAreLeft) {
     user::SavePicture(program.frame, "script_640");
 }
 
+TEST(ScriptLayout, ASmallScreenShowsFormatAndTemplate) {
+    const ScriptMeasures measures{.character = 7, .line = 14, .captionLine = 20, .labelWidth = 55};
+    const ScriptPlaces places = Script_LayOut(measures, {540, 285});
+    EXPECT_FALSE(IsRectEmpty(&places.controls[ScriptControl::Formats]));
+    EXPECT_FALSE(IsRectEmpty(&places.controls[ScriptControl::Templates]));
+}
+
 TEST(ScriptLayout, NothingOverlapsAndNothingLeavesThePane) {
     std::mt19937 random(1);
     const auto upTo = [&](int greatest) { return static_cast<int>(random() % static_cast<unsigned>(greatest + 1)); };
