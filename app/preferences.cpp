@@ -77,6 +77,7 @@ const Field Fields[] = {
     {10006, &Preferences::leftDockWidth, "Width of left dock"},
     {10046, &Preferences::lastMediaFolder, "Last Open Dir", QVVF_CUSTOM},
     {10047, &Preferences::lastMediaFilter, "Last Open Filter", QVVF_HEX},
+    {10068, &Preferences::lastScriptFolder, "Last Script Dir", QVVF_CUSTOM},
     {10054, &Preferences::outputFormat, "FILEIO Renderer"},
     {10055, &Preferences::outputTemplate, "FILEIO Renderer Template"},
     {10056, &Preferences::destinationFolder, "Default Output Directory", QVVF_CUSTOM},

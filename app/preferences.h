@@ -43,6 +43,7 @@ struct Preferences {
     char languageTag[MAX_PATH]{};
     LONG languageIndex = 0;
     char lastMediaFolder[MAX_PATH]{};
+    char lastScriptFolder[MAX_PATH]{};
     DWORD lastMediaFilter = 2;
     DWORD chainEditorOptions[3]{0, 0, 1};
     char outputFormat[40] = "80A33477-DD7A-11D2-8761-000000000000";

@@ -30,6 +30,12 @@ HRESULT WhileWaiting(Work work) {
     return hr;
 }
 
+/// In the menu, and as the place where the next one is looked for.
+void Remember(const std::string& path) {
+    ScriptMru_Add(path);
+    Prefs_SetText(preferences.lastScriptFolder, path.substr(0, path.rfind('\\') + 1));
+}
+
 HRESULT SaveTo(ScriptDocument* script, const std::string& path) {
     if (!ScriptWnd_StoreOutputSettings()) return S_FALSE;
     const HRESULT hr = WhileWaiting([&] { return Script_WriteFile(script, path); });
@@ -40,7 +46,7 @@ HRESULT SaveTo(ScriptDocument* script, const std::string& path) {
     script->path = path;
     script->isModified = script->isUntitled = false;
     Script_KeepDefaults(*script);
-    ScriptMru_Add(path);
+    Remember(path);
     // Saving may have found another template in place of one that is gone.
     NoteChange(CHANGE_TITLE | CHANGE_DISK, CHANGE_ALL);
     return S_OK;
@@ -62,6 +68,7 @@ HRESULT ChoosePath(BOOL (*ask)(OPENFILENAME*), LPCSTR title, DWORD flags, std::s
                          .nFilterIndex = 1,
                          .lpstrFile = file,
                          .nMaxFile = sizeof file,
+                         .lpstrInitialDir = preferences.lastScriptFolder,
                          .lpstrTitle = title,
                          .Flags = flags | OFN_HIDEREADONLY,
                          .lpstrDefExt = ProgramText(TEXT_SCRIPTEXTENSION)};
@@ -103,7 +110,7 @@ HRESULT Script_LoadFromPath(const std::string& path) {
     Script_Release(Script_MakeCurrent(ComPtr(script).Detach()));
     const std::string& folder = script->output.destinationFolder;
     if (!folder.empty()) Prefs_SetText(preferences.temporaryFolder, folder);
-    ScriptMru_Add(program.script->path);
+    Remember(program.script->path);
     // Effects that aren't installed.
     if (const HRESULT missing = QvErrorHandler_GetLastError(); missing != S_OK)
         QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(OpenOperation), missing, nullptr, TRUE);

@@ -176,6 +176,14 @@ TEST_F(ScriptCommands, SavingMeetsTheScriptThatAnEarlierVersionHasSpelledOtherwi
     EXPECT_FALSE(folder.Has("a： one？.tvs"));
 }
 
+TEST_F(ScriptCommands, AScriptIsSoughtWhereScriptsWereLast) {
+    Script_AskAndOpen(folder.Path("a.tvs"));
+    user::Type("b.tvs");
+    user::Key(VK_RETURN);
+    Run(1047);
+    EXPECT_EQ(program.script->path, folder.Path("b.tvs"));
+}
+
 TEST_F(ScriptCommands, AScriptThatCannotBeOpenedIsToldOnceAndLeavesTheMenu) {
     ScriptDocument* const script = program.script;
     folder.Write("100%s $(AppName).tvs", "RIFF");
