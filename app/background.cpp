@@ -143,6 +143,8 @@ std::string BgOp::StatusText() const {
     return FormatProgramText(ProgramText(statusText), ReadablePath(QvGetFileNamePtrA(path.c_str())).c_str());
 }
 
+std::string BgOp::Subject() const { return ReadablePath(QvGetFileNamePtrA(path.c_str())); }
+
 BOOL BgOp_Init() {
     if (!QvQueueInitialize(&queue.pending)) return FALSE;
     if (!QvQueueInitialize(&queue.held)) {

@@ -30,6 +30,8 @@ struct BgOp : tQVQELM {
     void ComeTo(const std::string& file);
     /// What the status bar shows meanwhile: the status text with the name of the file.
     virtual std::string StatusText() const;
+    /// What a message about its failure names: the file.
+    virtual std::string Subject() const;
 
     bool IsCancelled() const { return (flags & BGOP_CANCELLED) != 0; }
 

@@ -81,6 +81,9 @@ public:
     }
 
     HRESULT Run(int phase) override { return phase == 0 ? Scan() : Enter(); }
+    std::string Subject() const override {
+        return failed_.size() > 1 ? FormatProgramText("$u files", static_cast<DWORD>(failed_.size())) : BgOp::Subject();
+    }
 
 private:
     HRESULT Scan() {
@@ -139,9 +142,9 @@ private:
             const std::string line =
                 FormatProgramText(ProgramText(TEXT_CANTOPENFILE), ReadablePath(failure.path).c_str());
             const std::string reason = Convert_ErrorText(failure.result);
-            // The message itself names the last one.
-            if (SUCCEEDED(QvErrorHandler_DetailsAddString(failure.result, "%s %s", line.c_str(), reason.c_str())))
-                ComeTo(failure.path);
+            QvErrorHandler_DetailsAddString(failed_.size() > 1 ? CONVERT_E_SEVERALFILES : failure.result, "%s %s",
+                                            line.c_str(), reason.c_str());
+            ComeTo(failure.path);
         }
         return result;
     }

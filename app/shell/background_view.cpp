@@ -41,7 +41,7 @@ void End(BgOp* operation, const Outcome& outcome) {
     ApplyOverlay();
     Frame_FlushChanges((operation->flags & BGOP_COUNTED) != 0);
     if (hr != S_OK && hr != S_FALSE) {
-        const std::string name = ReadablePath(QvGetFileNamePtrA(operation->path.c_str()));
+        const std::string name = operation->Subject();
         QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(operation->errorContext), hr,
                               name.empty() ? nullptr : name.c_str(), outcome.isPending);
     }

@@ -17,7 +17,6 @@ namespace {
 
 constexpr int DeepestResponseFile = 16;
 constexpr LONGLONG LargestResponseFile = 64 << 20;
-constexpr DWORD CommandLineOperation = 5;
 
 enum class Action { NoWindow, NoLogo, Logo, Open, ResponseFile };
 
@@ -216,6 +215,6 @@ void Frame_RunStartupCommandLine() {
     }
     const bool isPending = TakePendingError(&hr);
     if (FAILED(hr) && !program.IsWithoutWindow())
-        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(CommandLineOperation), hr, mistake.c_str(),
-                              isPending);
+        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, "The program can't follow '%s' on its command line.",
+                              hr, mistake.c_str(), isPending);
 }

@@ -5,11 +5,11 @@ const char* const KernelStrings[QVKERNEL_STRINGCOUNT] = {
     // 4000: Result codes
     "\n\nThe reason for the error could not be determined.",
     "\n\nAn unexpected error has occurred.",
-    "\n\nAn invalid argument was specifed.",
-    "\n\nAn invalid pointer was specifed.",
+    "\n\nAn invalid argument was specified.",
+    "\n\nAn invalid pointer was specified.",
     "\n\nA necessary function has not been implemented.",
     "\n\nThe system is low on memory. You may be able to reduce memory usage by closing other applications.",
-    "\n\nAn invalid handle was specifed.",
+    "\n\nAn invalid handle was specified.",
     "\n\nThe COM object failed to initialize.",
     "\n\nAn unsupported media type was requested.",
     "\n\nThis feature is not configured properly.",
@@ -51,7 +51,7 @@ const char* const KernelStrings[QVKERNEL_STRINGCOUNT] = {
     "\n\nThe system is low on memory. You may be able to reduce memory usage by closing other applications.",
     "\n\nThere are not sufficient permissions for reading/writing a stream object.",
     "\n\nData cannot be written for reasons other than no access or no space.",
-    "\n\nAn invalid pointer was specifed.",
+    "\n\nAn invalid pointer was specified.",
     "\n\nAn error occurred writing the file. Make sure you have write access to the file/folder and that there is "
     "enough free space.",
     "\n\nAn error occurred when loading a DirectX plug-in or plug-ins.  The DirectX plug-in(s) specified are not "
@@ -144,7 +144,7 @@ const char* const KernelStrings[QVKERNEL_STRINGCOUNT] = {
     "An error occurred while writing a file.",
     "An error occurred while transferring a file.",
     "An error occurred starting $(AppName).",
-    "A error occurred accessing project media %s.",
+    "%s could not be opened.",
     "The DirectX Plug-In %s failed to register properly.",
     "The DirectX Plug-In %s failed to unregister properly.",
     "An error occurred while importing media.",

@@ -71,7 +71,7 @@ TEST_F(Background, ProgressIsReadWhileOperationsEnd) {
     EXPECT_EQ(seen, 2);
 }
 
-TEST_F(Background, AMistypedPathIsReportedByName) {
+TEST_F(Background, MistypedPathsAreReportedByNameOrNumber) {
     std::string said;
     QvMsgBoxSetAppData(nullptr, program.frame, "");
     QvMsgBoxSetHook(
@@ -96,6 +96,10 @@ TEST_F(Background, AMistypedPathIsReportedByName) {
         BgOp_WaitAll();
         EXPECT_THAT(said, testing::HasSubstr("File " + path + " could not be opened")) << line;
     }
+    said.clear();
+    App_RunCommandString("/videos/typo.mpg /videos/typo.mov /videos/typo.wma", false);
+    BgOp_WaitAll();
+    EXPECT_THAT(said, testing::HasSubstr("Warning: 3 files could not be opened."));
     QvMsgBoxSetHook(nullptr, nullptr);
 }
 
