@@ -180,6 +180,7 @@ TEST_F(ScriptCommands, AScriptIsSoughtWhereScriptsWereLast) {
     Script_AskAndOpen(folder.Path("a.tvs"));
     user::Type("b.tvs");
     user::Key(VK_RETURN);
+    for (int i = 0; i < 2; ++i) user::Key(VK_ESCAPE);  // for a dialog that finds none there
     Run(1047);
     EXPECT_EQ(program.script->path, folder.Path("b.tvs"));
 }
