@@ -182,8 +182,8 @@ HRESULT CMpegRenderClass::FollowSource(HostSettings& settings) const {
         const bool isSquare = keeps(QVMPEG_KEEPSSHAPE) ? !IsScreen(source_->shape) : video.nAspectCode == 1;
         PictureSize largest = LargestPicture(video.nLevel);
         size = SizeFor(*source_, largest, isSquare);
-        // A rate that was chosen holds, and the picture gives way.
-        while (isMpeg2 && !keeps(QVMPEG_KEEPSRATE) && !IsInLevel(video, size) && largest.height > SmallestSide) {
+        // The rate holds, and the picture gives way: without some of its pictures a film stutters.
+        while (isMpeg2 && !IsInLevel(video, size) && largest.height > SmallestSide) {
             largest.height -= 16;
             size = SizeFor(*source_, largest, isSquare);
         }

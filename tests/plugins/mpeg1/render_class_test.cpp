@@ -85,7 +85,9 @@ TEST_F(MpegRenderer, FollowsTheSourceAsFarAsTheFormatGoes) {
     } cases[] = {
         {320, 240, 25, 1, 320, 240, 25, 2},
         {720, 576, 25, 64.0 / 45, 720, 576, 25, 3},
-        {1920, 1080, 29.97, 1, 720, 576, 25, 3},
+        {1920, 1080, 25, 1, 720, 576, 25, 3},
+        // No level for all lines at this rate: the rate stays.
+        {1920, 1080, 29.97, 1, 720, 480, 30000.0 / 1001, 3},
         {100, 75, 24, 1, 112, 80, 24, 2},
         {720, 480, 30000.0 / 1001, 8.0 / 9, 720, 480, 30000.0 / 1001, 2},
         // Neither 4:3 nor 16:9: upright, very wide with wide pixels, and smaller than the largest picture.
