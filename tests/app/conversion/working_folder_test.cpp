@@ -43,8 +43,8 @@ std::string Convert(const std::string& source, const std::string& destination, c
     return output;
 }
 
-/// What is wrong with the disk, on this thread.
-thread_local bool refusesNames = false, losesFilms = false;
+/// What the disk is like, on this thread.
+thread_local bool refusesNames = false, losesFilms = false, isFast = false;
 
 std::vector<std::string> Names(const TestFolder& folder) {
     std::vector<std::string> names;
@@ -67,6 +67,7 @@ extern "C" int open(const char* path, int flags, ...) {
 }
 
 extern "C" int fsync(int file) {
+    if (isFast) return 0;
     const std::string name = "/proc/self/fd/" + std::to_string(file);
     if (losesFilms && std::filesystem::read_symlink(name).extension() == ".mpg") return errno = EIO, -1;
     return static_cast<int>(syscall(SYS_fsync, file));
@@ -312,4 +313,20 @@ TEST(WorkingFolder, AJobBeginsWhileThoseOfAnEarlierRunAreLookedThrough) {
     isDone = true;
     recovery.join();
     EXPECT_EQ(begun, 3000);
+}
+
+TEST(WorkingFolder, FilmsComeOutWhileOtherProgramsStart) {
+    const TestFolder folder;
+    std::atomic<bool> isDone = false;
+    std::vector<std::thread> starts;
+    while (starts.size() < 4)
+        starts.emplace_back([&] {
+            while (!isDone) RecoverWorkingFolders();
+        });
+    isFast = true;
+    for (int film = 0; film < 500 && !HasFailure(); ++film)
+        EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a.mpg"));
+    isFast = false;
+    isDone = true;
+    for (std::thread& start : starts) start.join();
 }
