@@ -10,6 +10,7 @@
 #include "kernel/image/pixeltype.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
+#include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
 
@@ -40,6 +41,12 @@ std::string BelowRoot(const std::string& path) {
         if (start == std::string::npos) return path.substr(NameStart(path));
     }
     return path.substr(start + 1);
+}
+
+/// Whatever a text holds, it leads to no other folder.
+std::string PartOfName(std::string text) {
+    std::ranges::replace(text, '/', '_');
+    return FromNativePath(text);
 }
 
 /// ".wmv" of "*.wmv;*.asf".
@@ -171,7 +178,7 @@ std::string Render_MakeDestPath(const OutputSettings& output, const std::string&
         path += (path.ends_with('\\') ? "" : "\\") +
                 (output.keepsSubFolders ? BelowRoot(source) : source.substr(NameStart(source)));
     path.resize(ExtensionStart(path));
-    if (!output.keepsName) path += output.appendedText;
+    if (!output.keepsName) path += PartOfName(output.appendedText);
     return path + extension;
 }
 

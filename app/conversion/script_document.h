@@ -19,8 +19,8 @@ struct OutputSettings {
     bool keepsName = true;          ///< without the appended text
     bool keepsSubFolders = false;
     std::string destinationFolder;
-    std::string appendedText;
-    GUID format{};  ///< the renderer class
+    std::string appendedText;  ///< as people type it
+    GUID format{};             ///< the renderer class
     std::string templateName;
 };
 

@@ -217,8 +217,6 @@ HRESULT ReadSettings(OutputSettings& output, const Bytes& data) {
     if (!GetUnits(reader, header.folderLength, &folder) || !GetUnits(reader, header.textLength, &text))
         return QV_E_READ;
     if (folder.size() >= MAX_PATH || text.size() >= MAX_PATH) return QV_E_FILENAME;
-    // It becomes part of a path, which must not lead elsewhere.
-    QvValidateFileName(text.data(), TRUE);
     output.keepsFormat = header.keepsFormat != 0;
     output.usesSourceFolder = header.usesSourceFolder != 0;
     output.keepsName = header.keepsName != 0;

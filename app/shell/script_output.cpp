@@ -1,5 +1,6 @@
 #include "app/shell/script_output.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 
@@ -330,12 +331,11 @@ bool StoreFolder(const ScriptWindows& windows, ScriptDocument& script) {
     return true;
 }
 
-/// The name keeps what a file's name can have.
 void StoreAppendedText(const ScriptWindows& windows, ScriptDocument& script) {
-    char text[MAX_PATH];
+    char text[MAX_PATH]{};
     lstrcpyn(text, TextOf(windows[AppendedText]).c_str(), sizeof text);
     if (script.output.appendedText == text) return;
-    QvValidateFileName(text, TRUE);
+    std::ranges::replace(text, '/', '_');  // names can have every other character
     ShowText(windows[AppendedText], text);
     if (script.output.appendedText == text) return;
     script.output.appendedText = text;

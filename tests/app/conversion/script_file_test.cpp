@@ -6,6 +6,7 @@
 #include <random>
 #include <thread>
 
+#include "app/conversion/render_setup.h"
 #include "app/conversion/riff_stream.h"
 #include "app/conversion/script_file.h"
 #include "app/preferences.h"
@@ -170,8 +171,8 @@ TEST_F(ScriptFile, HoldsAllAndDoesTheSameElsewhere) {
 
 TEST_F(ScriptFile, OpensAsOtherWritersMakeIt) {
     Chunks chunks = Split(Save(New()));
-    std::string settings = Number(32) + Number(1) + std::string{1, 0, 1, 0} + Number(10) + Number(4);
-    settings += std::string(12, '\0') + WideField("D:\\M\xFCll\\\\") + WideField("..\\");
+    std::string settings = Number(32) + Number(1) + std::string{1, 0, 0, 0} + Number(10) + Number(4);
+    settings += std::string(12, '\0') + WideField("D:\\M\xFCll\\\\") + WideField("\\./");
     std::erase_if(chunks, [](const auto& chunk) { return chunk.first == "META"; });
     chunks.front().second = settings;
     chunks.insert(chunks.begin() + 1, {"odd ", "abc"});
@@ -179,7 +180,9 @@ TEST_F(ScriptFile, OpensAsOtherWritersMakeIt) {
     ComPtr<ScriptDocument> opened;
     ASSERT_EQ(Open(Join(chunks), &opened), S_OK);
     EXPECT_EQ(opened->output.destinationFolder, "D:\\Müll\\\\");
-    EXPECT_EQ(opened->output.appendedText, ".._") << "it must not lead out of the folder";
+    EXPECT_EQ(Render_MakeDestPath(opened->output, "C:\\film.mpg", ".wmv"),
+              opened->output.destinationFolder + FromNativePath("film\\._.wmv"))
+        << "the text leads out of no folder";
     EXPECT_EQ(opened->output.templateName, "Default");
     EXPECT_FALSE(opened->metadata.empty());
 

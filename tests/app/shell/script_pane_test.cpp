@@ -172,13 +172,13 @@ TEST_F(ScriptPanes, FilmsComeOutAsThePaneSays) {
     user::Key(VK_RETURN);
     Click(Named("Append to name:"));
     user::Key(VK_TAB);
-    user::Type(" new?");
+    user::Type(" new: 5%?/");
     user::Key(VK_SPACE, {VK_CONTROL});
     Serve();
     const std::string preset = TextOf(OfClass("ComboBox", 1));
     while (Batch_IsRunning()) Serve();
 
-    const std::string film = folder.Native("out") + folder.Native("in/deep/film new_.wmv");
+    const std::string film = folder.Native("out") + folder.Native("in/deep/film new: 5%?_.wmv");
     ASSERT_TRUE(std::filesystem::exists(film));
     EXPECT_EQ(preset, "56 Kbps Video");
     EXPECT_EQ(ProbeStream(film, "v:0", "codec_name,width,height"), "wmv1|176|144");
