@@ -1,6 +1,7 @@
 #include "app/files/recent_names.h"
 
 #include "app/program.h"
+#include "platform/base/file.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -48,7 +49,8 @@ BOOL QvAddMRUNames(LPCSTR list, LPCSTR name) {
     for (LONG place = 0; place < count; ++place) {
         const std::string old = names.Read(place);
         names.Write(place, carried);
-        if (old.empty() || EqualNoCase(old, added)) break;
+        // Earlier versions have spelled some folders otherwise.
+        if (old.empty() || EqualNoCase(ReadablePath(old), ReadablePath(added))) break;
         carried = old;
     }
     return TRUE;

@@ -1,13 +1,18 @@
 #include "app/files/open_info.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+
+#include <filesystem>
 
 #include "app/conversion/script_document.h"
 #include "app/conversion/script_file.h"
 #include "app/files/open_dialog.h"
+#include "app/files/recent_names.h"
 #include "app/preferences.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"
+#include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "platform/shell/file_dialog.h"
@@ -30,6 +35,15 @@ TEST(OpenInfo, LengthsAreTimesToTheNearestSecond) {
     EXPECT_EQ(LengthText(120 * UnitsPerSecond), "00:02:00");
     EXPECT_EQ(LengthText(120 * UnitsPerSecond - 400'000), "00:02:00") << "a film whose last picture has no length";
     EXPECT_EQ(LengthText(30 * 3600 * UnitsPerSecond), "30:00:00");
+}
+
+TEST(RecentNames, FoldersThatAnEarlierVersionHasSpelledOtherwiseStandThereOnce) {
+    const TestFolder folder;
+    std::filesystem::create_directory(folder.Native("a: one?"));
+    const std::string path = TypedPath(folder.Native("a: one?"));
+    QvAddMRUNames(RECENT_FOLDERS, folder.Path("a： one？").c_str());
+    QvAddMRUNames(RECENT_FOLDERS, path.c_str());
+    EXPECT_THAT(RecentNames_Get(RECENT_FOLDERS), testing::ElementsAre(path));
 }
 
 TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
