@@ -36,12 +36,12 @@ protected:
         current = this;
         user::StartHeadless();
         *storage.Out() = new MemoryStorage;
-        storage->Add("Desktop\\My Computer\\C:\\Music\\Winter\\");
-        storage->Add("Desktop\\My Computer\\C:\\Music\\sea.wav", "3.5 MB\tWave");
-        storage->Add("Desktop\\My Computer\\C:\\Music\\alps.wav", "12.0 MB\tWave");
-        storage->Add("Desktop\\My Computer\\C:\\Music\\notes.txt", "1 KB\tText");
-        storage->Add("Desktop\\My Computer\\C:\\Films\\");
-        storage->Add("Desktop\\Network Neighborhood\\");
+        storage->Add("Desktop\\Computer\\C:\\Music\\Winter\\");
+        storage->Add("Desktop\\Computer\\C:\\Music\\sea.wav", "3.5 MB\tWave");
+        storage->Add("Desktop\\Computer\\C:\\Music\\alps.wav", "12.0 MB\tWave");
+        storage->Add("Desktop\\Computer\\C:\\Music\\notes.txt", "1 KB\tText");
+        storage->Add("Desktop\\Computer\\C:\\Films\\");
+        storage->Add("Desktop\\Network\\");
         const WNDCLASS description{.lpfnWndProc = HostProcedure, .lpszClassName = "ExplorerHost"};
         RegisterClass(&description);
         host = CreateWindow("ExplorerHost", "", WS_POPUP | WS_VISIBLE | WS_CLIPCHILDREN, 100, 100, 640, 400, nullptr,
@@ -101,7 +101,7 @@ protected:
         return found;
     }
 
-    static constexpr char MusicPath[] = "Desktop\\My Computer\\C:\\Music";
+    static constexpr char MusicPath[] = "Desktop\\Computer\\C:\\Music";
     ComPtr<MemoryStorage> storage;
     HWND host = nullptr, window = nullptr;
     std::vector<UINT> notices;
@@ -203,7 +203,7 @@ TEST_F(ExplorerTest, RenamesMakesAndDeletes) {
     SetFocus(Tree());
     user::Key(VK_DELETE);
     Settle();
-    EXPECT_EQ(Path(), "Desktop\\My Computer\\C:\\Films") << "the next folder takes its place";
+    EXPECT_EQ(Path(), "Desktop\\Computer\\C:\\Films") << "the next folder takes its place";
     EXPECT_THAT(asked, ElementsAre(2, 2, 1));
 }
 
@@ -228,7 +228,7 @@ TEST_F(ExplorerTest, MovesWhatIsDraggedIntoAFolder) {
     });
     user::Release();
     Settle();
-    EXPECT_TRUE(storage->At("Desktop\\My Computer\\C:\\Films\\sea.wav"));
+    EXPECT_TRUE(storage->At("Desktop\\Computer\\C:\\Films\\sea.wav"));
     EXPECT_THAT(Rows(), ElementsAre("Winter", "alps.wav", "notes.txt"));
     EXPECT_THAT(TakeNotices({QVEXPN_BEGINDRAG, QVEXPN_DROPOUT}), ElementsAre(QVEXPN_BEGINDRAG, QVEXPN_DROPOUT));
 }
@@ -256,7 +256,7 @@ TEST_F(ExplorerTest, FoldersAreDraggedInTheTree) {
     user::Release();
     Settle();
     EXPECT_EQ(std::pair(told.x, told.y), std::pair(from.x, from.y)) << "on the screen";
-    EXPECT_TRUE(storage->At("Desktop\\My Computer\\C:\\Films\\Winter"));
+    EXPECT_TRUE(storage->At("Desktop\\Computer\\C:\\Films\\Winter"));
     EXPECT_THAT(TakeNotices({QVEXPN_DRAGOUT}), ElementsAre()) << "it never left the window";
 }
 
@@ -277,11 +277,11 @@ TEST_F(ExplorerTest, TheMenuOfTheTreeIsAboutTheMarkedFolder) {
     user::Press(VK_RBUTTON);
     user::Release(VK_RBUTTON);
     Settle();
-    EXPECT_EQ(path, "Desktop\\My Computer\\C:\\Films");
+    EXPECT_EQ(path, "Desktop\\Computer\\C:\\Films");
 }
 
 TEST_F(ExplorerTest, LooksAgainWhereItsHostHasChangedAFile) {
-    Open("Desktop\\My Computer\\C:\\Films", EXPSTATE_TREE | EXPSTATE_LIST);
+    Open("Desktop\\Computer\\C:\\Films", EXPSTATE_TREE | EXPSTATE_LIST);
     const auto edit = reinterpret_cast<HWND>(SendMessage(GetDlgItem(window, AddressPane), CBEM_GETEDITCONTROL, 0, 0));
     const auto go = [&](const char* typed) {
         SetFocus(edit);
@@ -290,7 +290,7 @@ TEST_F(ExplorerTest, LooksAgainWhereItsHostHasChangedAFile) {
         Settle();
     };
     go("C:\\Music");
-    storage->Add("Desktop\\My Computer\\C:\\Films\\sea.avi");
+    storage->Add("Desktop\\Computer\\C:\\Films\\sea.avi");
     SendMessage(window, QVEXPM_REFRESH, 0, "C:\\Films\\sea.avi");
     Settle();
     EXPECT_EQ(Path(), MusicPath) << "the user stays where he is";
@@ -300,12 +300,12 @@ TEST_F(ExplorerTest, LooksAgainWhereItsHostHasChangedAFile) {
 
 TEST_F(ExplorerTest, GoesWhereItsAddressSays) {
     Open();
-    const std::pair<const char*, const char*> cases[] = {{"Winter\\", "Desktop\\My Computer\\C:\\Music\\Winter"},
-                                                         {"..", "Desktop\\My Computer\\C:\\Music"},
-                                                         {"..\\Films", "Desktop\\My Computer\\C:\\Films"},
-                                                         {"C:\\Music", "Desktop\\My Computer\\C:\\Music"},
-                                                         {"\\", "Desktop\\My Computer\\C:"},
-                                                         {"C:\\Music\\nothing", "Desktop\\My Computer\\C:\\Music"}};
+    const std::pair<const char*, const char*> cases[] = {{"Winter\\", "Desktop\\Computer\\C:\\Music\\Winter"},
+                                                         {"..", "Desktop\\Computer\\C:\\Music"},
+                                                         {"..\\Films", "Desktop\\Computer\\C:\\Films"},
+                                                         {"C:\\Music", "Desktop\\Computer\\C:\\Music"},
+                                                         {"\\", "Desktop\\Computer\\C:"},
+                                                         {"C:\\Music\\nothing", "Desktop\\Computer\\C:\\Music"}};
     const auto edit = reinterpret_cast<HWND>(SendMessage(GetDlgItem(window, AddressPane), CBEM_GETEDITCONTROL, 0, 0));
     for (const auto& [typed, expected] : cases) {
         SetFocus(edit);
@@ -381,7 +381,7 @@ TEST_F(ExplorerTest, ShowsTheRegionsThatItsHostKnows) {
 }
 
 TEST_F(ExplorerTest, PatternsLeaveOutFilesOnly) {
-    storage->Add("Desktop\\My Computer\\C:\\Mix*1\\a.txt");
+    storage->Add("Desktop\\Computer\\C:\\Mix*1\\a.txt");
     _initexpwindow state{.flags = EXPSTATE_TREE | EXPSTATE_LARGEICONS,
                          .storage = storage.Get(),
                          .treeWidth = 200,
@@ -470,8 +470,8 @@ TEST_F(ExplorerTest, NothingIsLeftDangling) {
                             VK_BACK, VK_DELETE, VK_SPACE, 'A',      VK_HOME, VK_END, VK_MULTIPLY, VK_NEXT,   VK_APPS};
     constexpr UINT Commands[] = {EXPCMD_UP,      EXPCMD_REFRESH, EXPCMD_NEWFOLDER, EXPCMD_DELETE,   EXPCMD_VIEWS,
                                  EXPCMD_DETAILS, EXPCMD_FILTER,  EXPCMD_RENAME,    EXPCMD_LISTVIEW, EXPCMD_CAPTION};
-    const std::string places[] = {"Desktop\\My Computer\\C:\\Music\\", "Desktop\\My Computer\\C:\\Films\\",
-                                  "Desktop\\Network Neighborhood\\", "Desktop\\My Computer\\C:\\Music\\Winter\\"};
+    const std::string places[] = {"Desktop\\Computer\\C:\\Music\\", "Desktop\\Computer\\C:\\Films\\",
+                                  "Desktop\\Network\\", "Desktop\\Computer\\C:\\Music\\Winter\\"};
     for (int i = 0; i < (acts ? std::atoi(acts) : 3000); ++i) {
         const POINT point{pick(640), pick(400)};
         const std::string place = places[pick(4)];

@@ -32,7 +32,7 @@ protected:
         host =
             CreateWindow("Static", "", WS_POPUP | WS_VISIBLE, 100, 100, 800, 400, nullptr, nullptr, nullptr, nullptr);
         storage = ComPtr(GetCExpStorageFS(nullptr, 0, nullptr));
-        Open("Desktop\\My Computer\\" + disk.Path());
+        Open("Desktop\\Computer\\" + disk.Path());
     }
     void TearDown() override {
         DestroyWindow(host);
@@ -141,7 +141,7 @@ TEST_F(FileStorageTest, AddressesAreNeverCut) {
     tQVLIST* const items = ExpList_Create();
     FsData data{.node = FsNode::File};
     ExpList_Insert(items, -1, {.data = &data}, "x");
-    std::string path = "Desktop\\My Computer\\C:\\" + std::string(EXPLORER_PATHROOM - 4, 'a');
+    std::string path = "Desktop\\Computer\\C:\\" + std::string(EXPLORER_PATHROOM - 4, 'a');
     for (const bool fits : {true, false}) {
         char address[EXPLORER_PATHROOM]{};
         _EXPMSG message{.code = EXPMSG_GETADDRESS, .items = items, .text1 = path.data(), .text2 = address};
@@ -157,7 +157,7 @@ TEST_F(FileStorageTest, FoldersMayDifferInCaseOnly) {
         std::filesystem::create_directory(disk.Native(name));
         disk.Write(name + "/" + name + ".wav", "");
         DestroyWindow(window);
-        Open("Desktop\\My Computer\\" + disk.Path(name));
+        Open("Desktop\\Computer\\" + disk.Path(name));
         EXPECT_THAT(Column(0), ElementsAre(name + ".wav"));
     }
 }
@@ -183,7 +183,7 @@ TEST_F(FileStorageTest, TheComputerHasItsDisksAndTheHomeFolder) {
     const std::string home = getenv("HOME");
     setenv("HOME", disk.Native("Winter").c_str(), 1);
     DestroyWindow(window);
-    Open("Desktop\\My Computer");
+    Open("Desktop\\Computer");
     user::SavePicture(host, "explorer_computer");
     ASSERT_GE(Column(0).size(), 2u);
     EXPECT_EQ(Column(0)[0], "/");
