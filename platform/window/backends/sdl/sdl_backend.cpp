@@ -595,7 +595,8 @@ bool OpenVideo() {
 
 std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return nullptr;
-    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");  // X11 first: only there windows have positions
+    // X11 first: only there windows have positions. Without a Wayland desktop its library would fill the terminal.
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, std::getenv("WAYLAND_DISPLAY") ? "x11,wayland" : "x11");
     SDL_SetHint(SDL_HINT_APP_NAME, "Tarvex");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
