@@ -104,13 +104,20 @@ void StartAnew() {
     ShellExecute(nullptr, nullptr, path, nullptr, nullptr, SW_SHOW);
 }
 
+/// The marks around the details are for logs. A terminal shows them as a paragraph.
+void PrintBox(LPCSTR text) {
+    std::string lines = text;
+    for (const auto& [mark, shown] : {std::pair<std::string_view, LPCSTR>("/r/n-----DETAILS START-----/r/n", "\n\n"),
+                                      {"/r/n-----DETAILS END-----", ""}})
+        if (const std::size_t place = lines.rfind(mark); place != std::string::npos)
+            lines.replace(place, mark.size(), shown);
+    std::fprintf(stderr, "%s\n", lines.c_str());
+}
+
 /// Nobody would ever close a box that nobody sees. To be called again whenever the boxes get another owner.
 void AnswerBoxesWithoutDesktop() {
     if (HasDesktop()) return;
-    QvMsgBoxSetNoUIHook([](LPCSTR text) {
-        std::fputs(text, stderr);
-        std::fputc('\n', stderr);
-    });
+    QvMsgBoxSetNoUIHook(PrintBox);
 }
 
 }  // namespace

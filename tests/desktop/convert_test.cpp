@@ -138,10 +138,11 @@ TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
 }
 
 TEST(Desktop, WithoutADisplayTheProgramSaysSoInOneLine) {
-    unsetenv("DISPLAY");
-    unsetenv("WAYLAND_DISPLAY");
-    const std::string said = Output("./tarvex 2>&1 </dev/null");
-    EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << said;
+    for (const char* const name : {"WAYLAND_DISPLAY", "XDG_RUNTIME_DIR"}) unsetenv(name);
+    for (const std::string display : {"env -u DISPLAY", "DISPLAY=:4177"}) {
+        const std::string said = Output(display + " ./tarvex 2>&1 </dev/null");
+        EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << said;
+    }
 }
 
 TEST(Desktop, WithoutADisplayNothingWaitsForAnAnswer) {
@@ -151,5 +152,5 @@ TEST(Desktop, WithoutADisplayNothingWaitsForAnAnswer) {
     Running program("./tarvex /NOWINDOW /videos/typo.mpg 2>'" + folder.Native("errors") + "'");
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 2);
-    EXPECT_THAT(folder.Read("errors"), testing::HasSubstr("/videos/typo.mpg"));
+    EXPECT_THAT(folder.Read("errors"), testing::HasSubstr("\n\nFile /videos/typo.mpg could not"));
 }
