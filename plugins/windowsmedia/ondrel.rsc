@@ -138,7 +138,7 @@ dialog WizardNameDialog, "", 0, 0, 252, 130 {
 
 dialog WizardRatesDialog, "", 0, 0, 252, 130 {
     style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
-    ltext       "One file can hold the pictures for several connections. Each viewer gets the best that the own one can take.", -1, 12, 10, 228, 18
+    ltext       "One file can hold the pictures for several connections. Each viewer gets the best that their connection can take.", -1, 12, 10, 228, 18
     radiobutton "&Use multiple bit rate video", ManyRatesButton, 12, 38, 228, 10, WS_GROUP | WS_TABSTOP
     radiobutton "Use single bit rate &video", OneRateButton, 12, 54, 228, 10
 }
