@@ -7,6 +7,7 @@
 #include "app/preferences.h"
 #include "app/shell/frame.h"
 #include "app/shell/script_commands.h"
+#include "kernel/runtime/path.h"
 #include "kernel/ui/error_box.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
@@ -99,10 +100,13 @@ HRESULT Parse(std::span<const std::string> tokens, std::vector<Item>* items) {
     return S_OK;
 }
 
-/// Names that are there have come as paths of the program. All others are what somebody typed.
+/// Names that are there have come as paths of the program. All others are what somebody typed. The path is whole: the
+/// current folder is another one while a plug-in loads.
 std::string PathOf(const std::string& argument) {
     const bool isPath = !argument.starts_with('/') && GetFileAttributes(argument.c_str()) != INVALID_FILE_ATTRIBUTES;
-    return isPath ? argument : TypedPath(argument);
+    const std::string path = isPath ? argument : TypedPath(argument);
+    char whole[MAX_PATH];
+    return QvQualifyPath(path.c_str(), whole, sizeof whole) ? whole : path;
 }
 
 void ApplyDisplaySwitch(Action action) {

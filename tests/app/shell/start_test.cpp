@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "app/command_ids.h"
+#include "app/conversion/open_list.h"
 #include "app/conversion/script_document.h"
 #include "app/preferences.h"
 #include "app/shell/command_line.h"
@@ -14,6 +15,7 @@
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/clock.h"
+#include "platform/base/file.h"
 #include "platform/base/module.h"
 #include "platform/base/resource.h"
 #include "platform/base/text.h"
@@ -79,6 +81,17 @@ TEST_F(Start, SwitchesCountOnlyWhenTheWholeLineIsRight) {
         EXPECT_EQ(App_RunCommandString(line, false), E_INVALIDARG) << line;
         EXPECT_EQ(program.flags, 0u) << line;
     }
+}
+
+TEST_F(Start, ARelativeScriptIsFoundWhereverAPlugInLoads) {
+    const TestFolder folder;
+    folder.Write("a:b.tvs", std::string("RIFF\4\0\0\0TRVX", 12));
+    char before[MAX_PATH]{};
+    GetCurrentDirectory(sizeof before, before);
+    SetCurrentDirectory(folder.Path().c_str());
+    EXPECT_EQ(App_RunCommandString("a:b.tvs", false), S_OK);
+    SetCurrentDirectory(before);
+    EXPECT_EQ(ReadablePath(OpenList_TakeScript()), folder.Native("a:b.tvs"));
 }
 
 TEST_F(Start, ResponseFilesThatNameEachOtherEnd) {
