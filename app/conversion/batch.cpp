@@ -25,6 +25,8 @@ struct Run {
     ULONGLONG start = 0;  ///< a file time
     UniqueHandle jobEnd;
     UniqueHandle thread;
+    LONG convertedCount = 0;
+    LONG failedCount = 0;
     std::optional<PreviewRequest> preview;
     bool isPlayed = false;
 };
@@ -169,11 +171,23 @@ void FinishPreview(const PreviewRequest& preview, bool isPlayed) {
     if (!wasStopped) preview.tellEnd(end);
 }
 
-LONG RemainingItems() {
+std::string FilesText(LONG count) { return count == 1 ? std::string("1 file") : FormatProgramText("$d files", count); }
+
+std::string ClosingText(const Run& ended) {
+    SYSTEMTIME end;
+    GetLocalTime(&end);
+    const std::string time = DateTimeText(end), elapsed = ElapsedText(ended.start, Now());
     const PoolItems& items = MediaPool_Items();
-    return static_cast<LONG>(std::count_if(items.begin(), items.end(), [](const auto& item) {
-        return item->status == ItemStatus::Error || (item->record && item->record->order != 0);
-    }));
+    const auto waiting = static_cast<LONG>(std::count_if(
+        items.begin(), items.end(), [](const auto& item) { return item->record && item->record->order != 0; }));
+    if (waiting)
+        return FormatProgramText("Processing stopped on %s. %s remaining. (Elapsed: %s)", time.c_str(),
+                                 FilesText(waiting).c_str(), elapsed.c_str());
+    if (ended.failedCount)
+        return FormatProgramText("%s converted and $d failed on %s. (Elapsed: %s)",
+                                 FilesText(ended.convertedCount).c_str(), ended.failedCount, time.c_str(),
+                                 elapsed.c_str());
+    return FormatProgramText("All files processed on %s. (Elapsed: %s)", time.c_str(), elapsed.c_str());
 }
 
 void Finish() {
@@ -184,15 +198,8 @@ void Finish() {
         FinishPreview(*ended->preview, ended->isPlayed);
         return;
     }
-    SYSTEMTIME end;
-    GetLocalTime(&end);
-    const std::string time = DateTimeText(end), elapsed = ElapsedText(run->start, Now());
-    const LONG remaining = RemainingItems();
+    progress.text = ClosingText(*run);
     run.reset();
-    progress.text = remaining
-                        ? FormatProgramText("Processing stopped on %s. $d file(s) remaining. (Elapsed: %s)",
-                                            time.c_str(), remaining, elapsed.c_str())
-                        : FormatProgramText("All files processed on %s. (Elapsed: %s)", time.c_str(), elapsed.c_str());
     NoteChange(CHANGE_BATCH | CHANGE_COMMANDS);
 }
 
@@ -270,6 +277,10 @@ bool Batch_End() {
 }
 
 const BatchProgress& Batch_Progress() { return progress; }
+
+void Batch_OnFileEnd(bool isConverted) {
+    if (run) ++(isConverted ? run->convertedCount : run->failedCount);
+}
 
 void Batch_OnProgress(LONG percentage) {
     progress.percentage = percentage;

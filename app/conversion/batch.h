@@ -40,3 +40,4 @@ struct BatchProgress {
 };
 const BatchProgress& Batch_Progress();
 void Batch_OnProgress(LONG percentage);  ///< of the running job
+void Batch_OnFileEnd(bool isConverted);  ///< or else it has failed

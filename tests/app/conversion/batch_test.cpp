@@ -203,7 +203,7 @@ TEST_P(Conversion, StopsAfterTheCurrentFileAndGoesOnLater) {
     isLongFilmDone = true;
     ServeToTheEnd();
     EXPECT_THAT(Rows(), ElementsAre("a.in   Complete", "b.in 1 ", "c.in 2 "));
-    EXPECT_THAT(Batch_Progress().text, AllOf(StartsWith("Processing stopped on"), HasSubstr("2 file(s) remaining")));
+    EXPECT_THAT(Batch_Progress().text, AllOf(StartsWith("Processing stopped on"), HasSubstr("2 files remaining")));
     Convert();
     EXPECT_THAT(converted, ElementsAre("a.in", "b.in", "c.in"));
 }
@@ -256,6 +256,9 @@ TEST_P(Conversion, TheProgramEndsDuringAJob) {
     Add({"a.in", "b.in"});
     folder.Write("a.out", "an older film");
     StartLong("a.in");
+    SendMessage(program.frame, WM_CLOSE, 0, 0);
+    EXPECT_THAT(boxes, ElementsAre(HasSubstr("Would you like to cancel"))) << "nobody agrees";
+    EXPECT_TRUE(Batch_IsRunning());
     Frame_Close(program.frameState);
     EXPECT_EQ(program.engine, nullptr);
     EXPECT_FALSE(Batch_IsRunning());
@@ -286,6 +289,11 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
              std::ofstream(ToNativePath(source), std::ios::app) << "more";
              return FakeFormat::Write(source, target, sink);
          }},
+        {"The file was changed while it was converted.",
+         [](const std::string& source, const auto&...) {
+             std::ofstream(ToNativePath(source), std::ios::app) << "more";
+             return QV_E_READ;
+         }},
         {"The file has no audio.", FakeFormat::Write, true},
         {"An error occurred while opening a codec.", FakeFormat::Write, true, QV_E_AUDIOCODEC},
     };
@@ -301,6 +309,8 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
         Convert();
         EXPECT_EQ(Item("a.in")->statusText, item.text);
         EXPECT_EQ(Item("b.in")->status, item.wantsAudio ? ItemStatus::Error : ItemStatus::Complete) << "goes on";
+        EXPECT_THAT(Batch_Progress().text, StartsWith(item.wantsAudio ? "0 files converted and 2 failed on"
+                                                                      : "1 file converted and 1 failed on"));
         EXPECT_EQ(folder.Read("a.out"), "an older film");
         EXPECT_THAT(Names(), UnorderedElementsAre("a.in", "a.out", "b.in", "b.out")) << item.text;
     }
