@@ -79,6 +79,32 @@ TEST(AudioSourceStream, OtherRatesStayCleanInBlocksOfAnySizeAndAfterJumps) {
     for (std::size_t i = 0; i < later.size(); ++i) EXPECT_NEAR(later[i], samples[30000 + i], 1);
 }
 
+TEST(AudioSourceStream, NoRatioAddsFalseTones) {
+    constexpr double Level = 20000, Hertz = 3000;
+    struct Case {
+        DWORD from, to;
+    };
+    for (const auto& [from, to] :
+         {Case{22050, 44100}, {16000, 48000}, {48000, 24000}, {48000, 16000}, {44100, 48000}}) {
+        const auto tone = [step = 2 * std::numbers::pi * Hertz / from](LONGLONG frame, int) {
+            return Level * std::sin(step * static_cast<double>(frame));
+        };
+        const auto stream = Input(new FakeAudio(1, from, 2 * from, tone), Pcm16(1, to));
+        const std::vector<std::int16_t> samples = ReadAll(*stream.Get(), 1, 1471);
+        // Over whole periods of the tone, what a sine and a cosine don't explain is false.
+        double sine = 0, cosine = 0, power = 0;
+        for (std::size_t i = to / 2; i < to; ++i) {
+            const double angle = 2 * std::numbers::pi * Hertz * static_cast<double>(i) / to;
+            sine += samples[i] * std::sin(angle);
+            cosine += samples[i] * std::cos(angle);
+            power += samples[i] * samples[i];
+        }
+        const double heard = (sine * sine + cosine * cosine) * 2 / (to / 2);
+        EXPECT_LT(10 * std::log10((power - heard) / heard), -78) << from << " to " << to;
+        EXPECT_NEAR(10 * std::log10(heard / (to / 2) * 2 / Level / Level), 0, 1) << from << " to " << to;
+    }
+}
+
 TEST(AudioSourceStream, TonesThatTheNewRateCantHoldDontComeBackLower) {
     constexpr double Level = 20000;
     const auto tone = [](LONGLONG frame, int) {
@@ -107,6 +133,9 @@ TEST(AudioSourceStream, ChannelsAndSampleFormats) {
     const auto surround = mixed(6, 2, {32767, 0, 32767, 32767, 32767, 0});
     EXPECT_NEAR(surround[0], 32767, 2) << "loud everywhere, and still no clipping";
     EXPECT_GT(surround[0], surround[1]);
+    const auto centre = mixed(4, 2, {0, 0, 20000, 0});
+    EXPECT_GT(centre[0], 0);
+    EXPECT_EQ(centre[0], centre[1]);
 
     const auto render = ComPtr<AudioRenderSource>::Adopt(new AudioRenderSource);
     const auto quad = ComPtr<FakeAudio>::Adopt(new FakeAudio(4, 44100, 10, Ramp));

@@ -122,6 +122,19 @@ TEST_F(Background, CancellingEndsWhatWaitsAndNothingThatComesLater) {
     EXPECT_EQ(BgOp_ExitCode(), 0);
 }
 
+TEST_F(Background, ALogOutDuringABoxEndsTheWorkWithoutWaitingForIt) {
+    bool goesOn = false;
+    BgOp_Enqueue(new Operation([](int phase) {
+        if (phase == 0) return;
+        EnableWindow(program.frame, FALSE);  // as boxes do
+        BgOp_FinishForLogOut();
+        EnableWindow(program.frame, TRUE);
+    }));
+    BgOp_Enqueue(new Operation([&](int phase) { goesOn |= phase == 0; }));
+    BgOp_WaitAll();
+    EXPECT_FALSE(goesOn);
+}
+
 TEST_F(Background, TheEndDoesNotWaitForWhatIsCancelled) {
     std::atomic<bool> isRunning = false;
     auto* const failing = new Operation(nullptr);

@@ -217,6 +217,17 @@ TEST_F(Docking, TheKeyboardIsEnough) {
     EXPECT_EQ(GetFocus(), Script().field);
 }
 
+TEST_F(Docking, AKeyOpensAPaneWhereItWas) {
+    Pane_Float(*Find(PANE_FILES), {300, 200, 700, 500});
+    user::CloseWindow(Find(PANE_FILES)->window);
+    Serve();
+    ASSERT_EQ(Arrangement(), "script*");
+    user::Key('M', {VK_CONTROL});
+    user::Key(VK_ESCAPE);  // the dialog for media
+    Serve();
+    EXPECT_EQ(Arrangement(), "script* ~ files");
+}
+
 TEST_F(Docking, AShortMoveOfTheGripChangesNothing) {
     const POINT from = HandleOf(PANE_SCRIPT);
     const RECT place = PlaceOf(PANE_SCRIPT);

@@ -63,6 +63,11 @@ TEST_F(PreferencesSheet, OkTakesWhatWasChosenAndCancelNothing) {
     for (const int end : {VK_ESCAPE, VK_RETURN}) {
         user::Key(VK_SPACE);  // the first choice
         user::Then([] { SetFocus(Item(RecentEdit)); });
+        for (const auto& [key, last] : {std::pair{VK_DOWN, 1u}, {VK_UP, 9u}}) {
+            for (int i = 0; i < 10; ++i) user::Key(key);
+            user::Then(
+                [last] { EXPECT_EQ(GetDlgItemInt(GetParent(Item(RecentEdit)), RecentEdit, nullptr, FALSE), last); });
+        }
         user::Key(VK_DELETE);
         user::Type("0");
         user::Then([] { user::SavePicture(Sheet(), "preferences"); });

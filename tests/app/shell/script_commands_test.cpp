@@ -4,6 +4,7 @@
 #include "app/conversion/open_list.h"
 #include "app/conversion/script_file.h"
 #include "app/preferences.h"
+#include "app/shell/command_line.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"
@@ -135,6 +136,17 @@ TEST_F(ScriptCommands, NoChangeIsLostWithoutAQuestion) {
             }
         }
     }
+}
+
+TEST_F(ScriptCommands, OpeningOneLeavesTheFilesHidden) {
+    Run(COMMAND_FIRSTPANE + PANE_SCRIPT);
+    user::DropFiles(program.frame, 400, 300, {folder.Native("a.tvs")});
+    Serve();
+    EXPECT_EQ(program.script->path, folder.Path("a.tvs"));
+    App_RunCommandString(folder.Native("b.tvs"), false);
+    Serve();
+    EXPECT_EQ(program.script->path, folder.Path("b.tvs"));
+    EXPECT_FALSE(IsWindowVisible(Frame_FindPaneById(program.frameState, PANE_FILES)->window));
 }
 
 TEST_F(ScriptCommands, SavingGivesNewScriptsTheirDefaultsAndTheMenuAnItem) {

@@ -101,12 +101,12 @@ protected:
     static HWND Metadata() { return OfClass(QVSPREAD_CLASS, 1); }
 
     static void Click(HWND window) { user::Click(window, 8, 8); }
-    static void ClickCell(HWND grid, LONG row, LONG column) {
+    static void ClickCell(HWND grid, LONG row, LONG column, void (*click)(HWND, int, int) = user::Click) {
         for (int y = 0; y < 400; y += 4)
             for (int x = 0; x < 1000; x += 10) {
                 const LRESULT hit = SendMessage(grid, QVSPM_HITTEST, x, y);
                 if (LOWORD(hit) != row || HIWORD(hit) != column) continue;
-                user::Click(grid, x + 10, y + 4);
+                click(grid, x + 10, y + 4);
                 return;
             }
         ADD_FAILURE() << "no cell " << row << ", " << column;
@@ -248,6 +248,13 @@ TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
         {"bypass by key", [] { user::Key(VK_SPACE); }},
         {"another field", [] { ClickCell(Metadata(), 1, 1); }, false},
         {"a value", [] { user::Type("me"), user::Key(VK_RETURN); }},
+        {"more of it after a double click",
+         [] {
+             ClickCell(Metadata(), 1, 1, user::DoubleClick);
+             user::Key(VK_END), user::Type("!"), user::Key(VK_RETURN);
+             Serve();
+             EXPECT_EQ(CellText(Metadata(), 1, 1), "me!");
+         }},
         {"force", [] { ClickCell(Metadata(), 2, 2); }},
         {"a new script", [] { Script_Release(Script_MakeCurrent(Script_CreateUsual())); }, false},
     };

@@ -134,6 +134,20 @@ TEST_F(FileList, HasColumnsThatAreSizedMovedHiddenAndMeasured) {
     EXPECT_EQ(CountOf(QVSPN_COLUMNCLICK), 0);
 }
 
+TEST_F(FileList, NumbersItsRowsReadablyToTheLastDigit) {
+    Send(QVSPM_SETTOPROW, 8880);
+    user::ServeMessages();
+    const auto numberOf = [&](DWORD row) {
+        std::vector<std::uint32_t> pixels;
+        const POINT cell = At(row, Mark);
+        for (int y = cell.y - 6; y < cell.y + 6; ++y)
+            for (int x = 2; x < cell.x - columns[Mark].pixelWidth / 2 - 2; ++x)
+                pixels.push_back(user::PixelAt(grid, x, y));
+        return pixels;
+    };
+    EXPECT_TRUE(numberOf(8887) != numberOf(8888));
+}
+
 TEST_F(FileList, FitsItsColumnsAsTheirDividersDo) {
     user::DoubleClick(grid, DividerAt(Status).x, DividerAt(Status).y);
     user::ServeMessages();

@@ -111,6 +111,8 @@ TEST(Normalize, BringsTheLoudnessToTheLevel) {
     const Sound result = ThroughTwice<NormalizeCore>({1, -1600}, Mono, source);
     EXPECT_EQ(result.size(), source.size());
     EXPECT_NEAR(10 * std::log10(Power(result)), -16, 0.1);
+    const Sound pause = Tone(44100, 1000, 0.001);
+    EXPECT_NEAR(Peak(ThroughTwice<NormalizeCore>({1, -1600}, Mono, pause)), 0.001, 1e-5) << "neither raised nor cut";
 }
 
 TEST(Normalize, KeepsPeaksBelowFullScaleAndInStep) {
