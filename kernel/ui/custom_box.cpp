@@ -229,11 +229,9 @@ private:
 
     void PlaceText(const Layout& layout) {
         const HWND text = GetDlgItem(dialog_, IdText);
-        const LONG free = layout.client.cx - layout.textLeft - layout.margin - layout.text.cx;
         SetFont(text);
         SetWindowText(text, box_.text.c_str());
-        MoveWindow(text, layout.textLeft + std::max<LONG>(free, 0) / 2, PlaceInDialog(dialog_, IdText).top,
-                   layout.text.cx, layout.text.cy, FALSE);
+        MoveWindow(text, layout.textLeft, PlaceInDialog(dialog_, IdText).top, layout.text.cx, layout.text.cy, FALSE);
     }
 
     HWND MakeControl(DWORD exStyle, LPCSTR className, LPCSTR text, DWORD style, const RECT& place, LONG id) {

@@ -54,13 +54,20 @@ TEST_F(Boxes, CustomBoxesEndByTheirButtons) {
 TEST_F(Boxes, DetailsAndCheckBox) {
     BOOL isChecked = FALSE;
     int closed = 0, open = 0;
-    const auto height = [] {
+    const auto placeOf = [](HWND window) {
         RECT place{};
-        GetWindowRect(GetActiveWindow(), &place);
+        GetWindowRect(window, &place);
+        return place;
+    };
+    const auto height = [&] {
+        const RECT place = placeOf(GetActiveWindow());
         return static_cast<int>(place.bottom - place.top);
     };
     user::Then([&] {
         closed = height();
+        constexpr int Icon = 1001, Text = 1003;
+        EXPECT_LT(placeOf(GetDlgItem(GetActiveWindow(), Text)).left,
+                  placeOf(GetDlgItem(GetActiveWindow(), Icon)).right + 20);
         user::SavePicture(GetActiveWindow(), "custom_box");
     });
     user::Key('T', {VK_MENU});
