@@ -5,6 +5,7 @@
 #include "app/program_texts.h"
 #include "kernel/runtime/path.h"
 #include "kernel/ui/msgbox.h"
+#include "platform/base/file.h"
 #include "platform/shell/open_document.h"
 #include "platform/window/dialog.h"
 #include "platform/window/menu.h"
@@ -52,8 +53,10 @@ void Explore(const std::string& path) {
 
 void Play(const std::string& path) {
     if (path.empty()) return;
-    if (!ShellSucceeded(
-            ShellExecute(program.frame, nullptr, path.c_str(), nullptr, FolderOf(path).c_str(), SW_SHOWNORMAL)))
+    if (GetFileAttributes(path.c_str()) == INVALID_FILE_ATTRIBUTES)
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_CANTOPENFILE), ReadablePath(path).c_str());
+    else if (!ShellSucceeded(
+                 ShellExecute(program.frame, nullptr, path.c_str(), nullptr, FolderOf(path).c_str(), SW_SHOWNORMAL)))
         QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_NOPLAYER));
 }
 

@@ -8,6 +8,7 @@
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "kernel/controls/spread/spread.h"
+#include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/module.h"
 #include "platform/base/text.h"
@@ -26,7 +27,8 @@ using testing::ElementsAre;
 namespace {
 
 constexpr int GridId = 65001, ListId = 65002, StripId = 65003;
-constexpr UINT ShowNames = 40142, ShowDetails = 40143, AutoSizeColumns = 40177, ReorderBySort = 40200;
+constexpr UINT ShowNames = 40142, ShowDetails = 40143, AutoSizeColumns = 40177, ReorderBySort = 40200,
+               PlaySource = 40207;
 
 /// The program's window over some files that nobody has to read.
 struct PoolPane : testing::Test {
@@ -343,6 +345,16 @@ TEST_F(PoolPane, ItsOrderOutlivesALogOut) {
     ClickTitle(COLUMN_SIZE);
     EXPECT_TRUE(SendMessage(program.frame, WM_QUERYENDSESSION, 0, 0));
     EXPECT_EQ(QvGetMetric(program.settings, SortColumn), DWORD{COLUMN_SIZE});
+}
+
+TEST_F(PoolPane, AFilmThatIsGoneLacksNoPlayer) {
+    static std::string said;
+    QvMsgBoxSetHook([](void*, HWND, LPCSTR text, LPCSTR, UINT) { return said = text, LONG{IDOK}; }, nullptr);
+    Add({"a.mpg"});
+    Click("a.mpg");
+    Run(PlaySource);
+    QvMsgBoxSetHook(nullptr, nullptr);
+    EXPECT_EQ(said, "File /films of a long winter at the sea/a.mpg could not be opened.");
 }
 
 TEST_F(PoolPane, MoreFilesThanTheDialogHoldsEndWithAMessage) {
