@@ -24,6 +24,7 @@ TEST(Installation, RunsFromAnyFolderAndIsRenewedWhileItConverts) {
              " -c:v mpeg2video -b:v 4M -c:a mp2 -f vob");
     ASSERT_TRUE(Install(prefix));
     EXPECT_EQ(std::system(("desktop-file-validate '" + prefix + "/share/applications/tarvex.desktop'").c_str()), 0);
+    EXPECT_EQ(std::system(("appstreamcli validate --no-net '" + prefix + "'/share/metainfo/*.xml").c_str()), 0);
 
     const Desktop desktop;
     Running program("'" + prefix + "/bin/tarvex' '" + film + "'");
