@@ -7,6 +7,7 @@
 #include "app/conversion/queue.h"
 #include "app/preferences.h"
 #include "kernel/runtime/path.h"
+#include "kernel/runtime/results.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/clock.h"
 #include "platform/base/file.h"
@@ -224,7 +225,7 @@ HRESULT Batch_Start(ScriptDocument* script) {
         NoteChange(CHANGE_BATCH);
         return S_FALSE;
     }
-    if (!PrepareDestination(script)) return E_FAIL;
+    if (!PrepareDestination(script)) return QV_E_CANCELLED;  // and has said why
     Queue_CountDone();
     Prefs_SetText(preferences.temporaryFolder, script->output.destinationFolder);
     NoteChange(CHANGE_DISK);

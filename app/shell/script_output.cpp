@@ -217,8 +217,11 @@ HRESULT ScriptWnd_EditTemplate(ScriptDocument* script) {
 }
 
 bool ScriptWnd_BrowseFolder(HWND owner, std::string& folder) {
+    // One that is yet to be made is sought from the nearest one above it.
+    std::string start = folder;
+    for (std::size_t end = 0; !IsFolder(start) && (end = start.rfind('\\')) != std::string::npos;) start.resize(end);
     char path[MAX_PATH];
-    lstrcpyn(path, folder.c_str(), sizeof path);
+    lstrcpyn(path, start.c_str(), sizeof path);
     if (QvSelectDirectoryDlgEx(owner, ProgramText(TEXT_CHOOSEDESTINATION), path, sizeof path, TRUE, TRUE) != S_OK)
         return false;
     folder = path;

@@ -216,7 +216,16 @@ TEST_F(ScriptPanes, ResultsGoToTheFolderThatIsTyped) {
     EXPECT_EQ(Item_GetColumnText(*MediaPool_Items().front(), COLUMN_NAME), odd + ".mpg");
     EXPECT_EQ(Item_GetColumnText(*MediaPool_Items().front(), COLUMN_PATH), folder.Native(odd + ".mpg"));
     user::Key(VK_SPACE, {VK_CONTROL});
-    user::Key('Y');  // the folder is to be made
+    user::Key('N');  // the folder isn't to be made, and no other box follows
+    user::Then([] { EXPECT_EQ(GetActiveWindow(), program.frame); });
+    Serve();
+    EXPECT_FALSE(folder.Has(odd));
+    Click(Named("&Browse..."));
+    user::Then([&] { EXPECT_EQ(TextOf(GetDlgItem(GetActiveWindow(), 101)), folder.Native()); });
+    user::Key(VK_ESCAPE);
+    Serve();
+    user::Key(VK_SPACE, {VK_CONTROL});
+    user::Key('Y');
     Serve();
     while (Batch_IsRunning()) Serve();
     EXPECT_TRUE(folder.Has(odd + '/' + odd + ".mpg"));
