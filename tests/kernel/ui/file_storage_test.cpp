@@ -195,6 +195,17 @@ TEST_F(FileStorageTest, TheComputerHasItsDisksAndTheHomeFolder) {
     setenv("HOME", home.c_str(), 1);
 }
 
+/// A path through the tree has only names: what it means is what would be deleted.
+TEST_F(FileStorageTest, NoFolderOnTheDesktopStandsWhereAPlaceOfThatNameDoes) {
+    const std::string desktop = ToNativePath(DesktopFolder());
+    for (const char* name : {"/Computer", "/notes"}) std::filesystem::create_directories(desktop + name);
+    DestroyWindow(window);
+    Open("Desktop");
+    EXPECT_EQ(std::ranges::count(Column(0), "Computer"), 1);
+    EXPECT_THAT(Column(0), Contains("notes"));
+    std::filesystem::remove_all(desktop);
+}
+
 /// In the box for addresses, in the title, and as a name.
 TEST_F(FileStorageTest, PathsAreTypedAndShownAsTheyLieOnTheDisk) {
     const std::string home = getenv("HOME"), name = "a:b \"c\"\\d*";

@@ -179,6 +179,19 @@ TEST_F(FileDialogTest, FoldersAreChosenWithinTheirRoot) {
     user::Key(VK_ESCAPE);
     EXPECT_EQ(ChooseFolder(request), "");
     EXPECT_EQ(refused, folder + "\\no\\where");
+
+    user::Then([] {
+        const HWND path = GetWindow(GetDlgItem(Dialog(), IDOK), GW_HWNDPREV);
+        SetWindowText(path, "Spring");
+        SetFocus(path);
+    });
+    user::Key(VK_RETURN);
+    user::Key('N');
+    user::Then([&] { EXPECT_FALSE(disk.Has("Spring")); });
+    user::Key(VK_RETURN);
+    user::Key('Y');
+    EXPECT_EQ(ChooseFolder(request), folder + "\\Spring");
+    EXPECT_TRUE(disk.Has("Spring"));
 }
 
 /// What stands in a field, and what is typed there, is what lies on the disk.
