@@ -424,6 +424,18 @@ TEST(MpegFilm, Ac3OfRecordersIsRead) {
     EXPECT_GT(Loudest(sound), 2000);
 }
 
+TEST(MpegFilm, ADamagedFirstFrameOfSoundIsSilent) {
+    TestFolder folder;
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=440:r=48000:d=1 -ac 2 -c:a ac3 -b:a 192k '" + folder.Native("film.ac3") + "'"),
+              "");
+    std::string bytes = folder.Read("film.ac3");
+    bytes[6] = static_cast<char>(bytes[6] ^ 0x80);  // other channels than there are
+    folder.Write("film.mpg", InPrivatePackets(bytes, 768, ""));
+    Sound sound(Open(folder.Native("film.mpg")));
+    EXPECT_EQ(Loudest(sound.Read(0, 1536)), 0);
+    EXPECT_GT(Loudest(sound.Read(1536, 9600)), 2000);
+}
+
 TEST(MpegFilm, SaysWhatCantBeRead) {
     TestFolder folder;
     const std::string path = folder.Native("film.mpg");
