@@ -51,6 +51,9 @@ SoundFeed::SoundFeed(const WAVEFORMATEX& format, const AVCodecContext& encoder)
     CheckMedia(swr_alloc_set_opts2(&converter, &channels_, sampleFormat_, rate_, &source, SampleFormatOf(format),
                                    static_cast<int>(format.nSamplesPerSec), 0, nullptr));
     converter_.reset(converter);
+    // Several channels in one are no louder than each of them, also for encoders that take more than the loudest
+    // sample.
+    CheckMedia(av_opt_set_double(converter, "rematrix_maxval", 1, 0));
     if (format.nChannels == 1 && channels_.nb_channels == 2) {
         // As loud on both sides; FFmpeg would take 3 dB off.
         const double both[] = {1, 1};

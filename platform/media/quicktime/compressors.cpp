@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/encoders.h"
@@ -149,6 +150,19 @@ constexpr PictureRow PictureRows[] = {
 
 // ---- Sound
 
+FramePtr SilenceLike(const AVFrame& frame, int samples) {
+    FramePtr silence = NewFrame();
+    CheckMedia(av_frame_copy_props(silence.get(), &frame));
+    silence->format = frame.format;
+    silence->sample_rate = frame.sample_rate;
+    silence->nb_samples = samples;
+    CheckMedia(av_channel_layout_copy(&silence->ch_layout, &frame.ch_layout));
+    CheckMedia(av_frame_get_buffer(silence.get(), 0));
+    av_samples_set_silence(silence->extended_data, 0, samples, frame.ch_layout.nb_channels,
+                           static_cast<AVSampleFormat>(frame.format));
+    return silence;
+}
+
 /// Fills the last packet of a codec that only knows whole ones.
 class WholePacketCoder final : public CodecCoder {
 public:
@@ -157,19 +171,30 @@ public:
     void Encode(FramePtr frame, const TakePacket& take) override {
         const int wanted = codec_->frame_size;
         if (!frame || frame->nb_samples >= wanted) return CodecCoder::Encode(std::move(frame), take);
-        FramePtr whole = NewFrame();
-        CheckMedia(av_frame_copy_props(whole.get(), frame.get()));
-        whole->format = frame->format;
-        whole->sample_rate = frame->sample_rate;
-        whole->nb_samples = wanted;
-        const int channels = frame->ch_layout.nb_channels;
-        const auto format = static_cast<AVSampleFormat>(frame->format);
-        CheckMedia(av_channel_layout_copy(&whole->ch_layout, &frame->ch_layout));
-        CheckMedia(av_frame_get_buffer(whole.get(), 0));
-        av_samples_set_silence(whole->extended_data, 0, wanted, channels, format);
-        av_samples_copy(whole->extended_data, frame->extended_data, 0, 0, frame->nb_samples, channels, format);
+        FramePtr whole = SilenceLike(*frame, wanted);
+        av_samples_copy(whole->extended_data, frame->extended_data, 0, 0, frame->nb_samples,
+                        frame->ch_layout.nb_channels, static_cast<AVSampleFormat>(frame->format));
         CodecCoder::Encode(std::move(whole), take);
     }
+};
+
+/// The first packet of AAC is coarse, which is a click where the sound begins at once. A silent one goes before the
+/// film, and the movie's edit list leaves it out.
+class AacCoder final : public CodecCoder {
+public:
+    using CodecCoder::CodecCoder;
+
+    void Encode(FramePtr frame, const TakePacket& take) override {
+        if (frame && !std::exchange(hasBegun_, true)) {
+            FramePtr silence = SilenceLike(*frame, codec_->frame_size);
+            silence->pts = frame->pts - codec_->frame_size;
+            CodecCoder::Encode(std::move(silence), take);
+        }
+        CodecCoder::Encode(std::move(frame), take);
+    }
+
+private:
+    bool hasBegun_ = false;
 };
 
 const char* SoundEncoderName(const SoundCompression& compression, bool isStreamed) {
@@ -313,6 +338,8 @@ SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression
     std::unique_ptr<TrackCoder> coder;
     if (compression.code == MovieCode("ima4"))
         coder = std::make_unique<WholePacketCoder>(std::move(codec));
+    else if (compression.code == MovieCode("mp4a"))
+        coder = std::make_unique<AacCoder>(std::move(codec));
     else
         coder = std::make_unique<CodecCoder>(std::move(codec));
     return {std::move(coder), std::move(feed)};

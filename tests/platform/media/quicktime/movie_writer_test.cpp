@@ -171,6 +171,20 @@ TEST_F(Movies, ALoudSoundEndsWithoutAClick) {
     EXPECT_LT(worst, 5000);
 }
 
+TEST_F(Movies, ASoundThatIsThereAtOnceBeginsWithoutAClick) {
+    for (const WORD channels : {WORD{1}, WORD{2}}) {
+        const SoundCompression aac{MovieCode("mp4a"), SoundRate, channels, 16, channels * 64000u};
+        ASSERT_EQ(Write({64, 48}, {.code = MovieCode("jpeg")}, aac, MovieStyle::FastStart), S_OK);
+        const std::string decoded = DecodedBytes(Film(), "-vn -ac 1 -f s16le");
+        ASSERT_GE(decoded.size(), 4000u);
+        double worst = 0;
+        for (int i = 0; i < 2000; ++i)
+            worst = std::max(worst,
+                             std::abs(reinterpret_cast<const SHORT*>(decoded.data())[i] - 12000 * std::sin(i * 0.05)));
+        EXPECT_LT(worst, 500);
+    }
+}
+
 TEST_F(Movies, EachStyleOpens) {
     const std::pair<MovieStyle, std::string> styles[] = {
         {MovieStyle::Plain, "wide"}, {MovieStyle::FastStart, "moov"}, {MovieStyle::CompressedHeader, "moov"}};
