@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "app/program_texts.h"
+#include "platform/base/registry.h"
 
 const std::array<PoolColumnInfo, POOLCOLUMN_COUNT> PoolColumns{{
     {40150, 176, true, 1},   {40152, 96, false, 2},   {40202, 128, true, 3},   {40160, 80, false, 6},
@@ -87,9 +88,11 @@ void PoolColumnSet::Save() const {
     std::transform(all_.begin(), all_.end(), all.begin(), toStored);
     std::transform(visible_.begin(), visible_.end(), visible.begin(), toStored);
     for (const _spreadcol& column : visible_) all[static_cast<std::size_t>(column.value)] = toStored(column);
-    QvSetMetric(program.settings, VisibleCountId, static_cast<DWORD>(visible_.size()));
-    QvSetMetricBinary(program.settings, AllColumnsId, &all, sizeof all);
-    QvSetMetricBinary(program.settings, VisibleColumnsId, &visible, sizeof visible);
+    const auto count = static_cast<DWORD>(visible_.size());
+    const QVMETRICVALUE values[] = {{VisibleCountId, REG_DWORD, &count, sizeof count},
+                                    {AllColumnsId, REG_BINARY, &all, sizeof all},
+                                    {VisibleColumnsId, REG_BINARY, &visible, sizeof visible}};
+    QvSetMetrics(program.settings, values, std::size(values));
 }
 
 int PoolColumnSet::ColumnAt(DWORD place) const {

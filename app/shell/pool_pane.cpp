@@ -16,6 +16,7 @@
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
+#include "platform/base/registry.h"
 #include "platform/window/dialog.h"
 
 namespace {
@@ -292,13 +293,16 @@ void LoadSettings() {
 
 void FilesPane::SaveSettings() const {
     const PoolSort& sort = MediaPool_Sort();
-    QvSetMetric(program.settings, LayoutVersionId, LayoutVersion);
     grid.Save();
-    QvSetMetric(program.settings, SortColumnId, static_cast<DWORD>(sort.column));
-    QvSetMetric(program.settings, SortAscendingId, sort.isAscending);
-    QvSetMetric(program.settings, SecondColumnId, static_cast<DWORD>(sort.secondColumn));
-    QvSetMetric(program.settings, SecondAscendingId, sort.isSecondAscending);
-    QvSetMetric(program.settings, GridViewId, showsGrid);
+    const std::pair<LONG, DWORD> numbers[] = {{LayoutVersionId, LayoutVersion},
+                                              {SortColumnId, sort.column},
+                                              {SortAscendingId, sort.isAscending},
+                                              {SecondColumnId, sort.secondColumn},
+                                              {SecondAscendingId, sort.isSecondAscending},
+                                              {GridViewId, showsGrid}};
+    std::vector<QVMETRICVALUE> values;
+    for (const auto& [id, number] : numbers) values.push_back({id, REG_DWORD, &number, sizeof number});
+    QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size()));
 }
 
 LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {

@@ -7,6 +7,7 @@
 #include "app/preferences.h"
 #include "app/shell/script_commands.h"
 #include "kernel/runtime/path.h"
+#include "platform/base/registry.h"
 #include "platform/base/text.h"
 #include "platform/window/menu.h"
 
@@ -56,10 +57,13 @@ void ScriptMru_Load() {
 
 void ScriptMru_Save() {
     if (!preferences.showsRecentScripts) return;
+    std::vector<QVMETRICVALUE> values;
     for (std::size_t i = 0; i < Room(); ++i) {
-        QvSetMetricString(program.settings, PathId(i), i < scripts.size() ? scripts[i].c_str() : "");
-        if (i < scripts.size()) QvSetMetricBinary(program.settings, PathId(i) + 1, &PathTag, sizeof PathTag);
+        const char* const path = i < scripts.size() ? scripts[i].c_str() : "";
+        values.push_back({PathId(i), REG_SZ, path, lstrlen(path) + 1});
+        if (*path) values.push_back({PathId(i) + 1, REG_BINARY, &PathTag, sizeof PathTag});
     }
+    QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size()));
 }
 
 HRESULT ScriptMru_OpenItem(std::size_t index) {

@@ -11,6 +11,7 @@
 #include "app/shell/fonts.h"
 #include "app/shell/frame.h"
 #include "app/shell/plugin_setup.h"
+#include "app/shell/recent_scripts.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
@@ -169,6 +170,25 @@ TEST_F(Start, PreferencesAreWholeAfterAKillAndOnAFullDisk) {
         }
         ExpectWholePreferences();
     }
+}
+
+TEST_F(Start, RecentScriptsAreWholeOnAFullDisk) {
+    const auto stored = [](LONG id) {
+        char path[MAX_PATH];
+        QvGetMetricStringEx(program.settings, id, path, sizeof path, "", TRUE);
+        return std::string(path).substr(0, 50);
+    };
+    for (char version = 'a'; version <= 'z'; ++version) {
+        for (DWORD i = 0; i < preferences.recentScripts; ++i)
+            ScriptMru_Add("C:\\" + std::string(100, version) + std::to_string(i));
+        RegFlushKey(HKEY_CURRENT_USER);  // the next changes go to the beginning of their file
+        {
+            const FullDisk disk((version - 'a') * 4096);
+            ScriptMru_Save();
+        }
+        EXPECT_EQ(stored(1000), stored(1010)) << "the first and the last";
+    }
+    EXPECT_EQ(stored(1000)[3], 'z');
 }
 
 TEST_F(Start, PlugInsThatWereRegisteredInPartAreRegisteredAgain) {
