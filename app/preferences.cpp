@@ -7,6 +7,7 @@
 #include "kernel/runtime/path.h"
 #include "platform/base/file.h"
 #include "platform/base/registry.h"
+#include "platform/base/replacement_file.h"
 #include "platform/base/text.h"
 #include "platform/window/window.h"
 
@@ -233,13 +234,8 @@ void Prefs_Save(Preferences* record) {
     QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size()));
 }
 
-bool TempDir_IsWritable(const std::string& folder) {
-    char name[MAX_PATH];
-    if (folder.empty() || !GetTempFileName(folder.c_str(), "MOO", 0, name)) return false;
-    const bool opens = static_cast<bool>(
-        UniqueFile(CreateFile(name, GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr)));
-    return DeleteFile(name) && opens;
-}
+/// The file that is tried has no name yet: a kill leaves nothing of it.
+bool TempDir_IsWritable(const std::string& folder) { return !folder.empty() && ReplacementFile(folder + "\\try"); }
 
 std::string TempDir_FindWritable(const std::string& folder) {
     if (TempDir_IsWritable(folder)) return folder;

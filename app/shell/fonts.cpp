@@ -1,31 +1,25 @@
 #include "app/shell/fonts.h"
 
-#include <string>
 #include <utility>
+#include <vector>
 
 #include "app/program.h"
-#include "kernel/runtime/results.h"
-#include "platform/base/file.h"
 #include "platform/base/resource.h"
 #include "platform/base/text.h"
 #include "platform/window/window.h"
 
 namespace {
 
-constexpr struct {
-    UINT resource;
-    const char* file;
-} Files[] = {{1, "QvHandle.fnt"}, {2, "QvLogo.ttf"}};
+constexpr UINT FontResources[] = {1, 2};
 constexpr char CheckedFace[] = "QvLogo";
 
-/// Of this process alone, since the program's own folder can't be written to.
-std::string folder;
+std::vector<HANDLE> installed;
 
-std::string MakeFolder() {
-    char parent[MAX_PATH], path[MAX_PATH];
-    if (!GetTempPath(sizeof parent, parent) || !GetTempFileName(parent, "QvF", 0, path)) return {};
-    DeleteFile(path);
-    return CreateDirectory(path, nullptr) ? std::string(path) + '\\' : std::string();
+HANDLE AddFont(UINT id) {
+    const HRSRC resource = QvFindResource(program.language, MAKEINTRESOURCE(id), RT_FONT);
+    const void* const bytes = resource ? LockResource(QvLoadResource(program.language, resource)) : nullptr;
+    DWORD count = 0;
+    return bytes ? AddFontMemResourceEx(bytes, QvSizeofResource(program.language, resource), nullptr, &count) : nullptr;
 }
 
 bool IsInstalled(const char* name) {
@@ -43,38 +37,11 @@ bool IsInstalled(const char* name) {
 
 }  // namespace
 
-HRESULT Resource_WriteToFile(UINT id, LPCSTR type, LPCSTR path) {
-    const HRSRC resource = QvFindResource(program.language, MAKEINTRESOURCE(id), type);
-    if (!resource) return QV_E_NOTFOUND;
-    const void* const bytes = LockResource(QvLoadResource(program.language, resource));
-    const DWORD size = QvSizeofResource(program.language, resource);
-    if (!bytes || !size) return E_UNEXPECTED;
-    const UniqueFile file(CreateFile(path, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, nullptr, OPEN_ALWAYS,
-                                     FILE_ATTRIBUTE_NORMAL, nullptr));
-    if (!file) return QV_E_OPEN;
-    DWORD written = 0;
-    const bool isWhole = WriteFile(file.get(), bytes, size, &written, nullptr) && written == size;
-    return isWhole && SetEndOfFile(file.get()) ? S_OK : QV_E_WRITE;
-}
-
 HRESULT Fonts_Install() {
-    folder = MakeFolder();
-    if (folder.empty()) return QV_E_OPEN;
-    for (const auto& [resource, name] : Files) {
-        const std::string path = folder + name;
-        if (const HRESULT hr = Resource_WriteToFile(resource, RT_FONT, path.c_str()); FAILED(hr)) return hr;
-        AddFontResource(path.c_str());
-    }
+    for (const UINT id : FontResources) installed.push_back(AddFont(id));
     return IsInstalled(CheckedFace) ? S_OK : S_FALSE;
 }
 
 void Fonts_Remove() {
-    const std::string old = std::exchange(folder, {});
-    if (old.empty()) return;
-    for (const auto& [resource, name] : Files) {
-        const std::string path = old + name;
-        RemoveFontResource(path.c_str());
-        DeleteFile(path.c_str());
-    }
-    RemoveDirectory(old.c_str());
+    for (const HANDLE font : std::exchange(installed, {})) RemoveFontMemResourceEx(font);
 }

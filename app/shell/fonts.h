@@ -7,6 +7,3 @@
 /// 0 when they can be used.
 HRESULT Fonts_Install();
 void Fonts_Remove();
-
-/// Puts a resource of the program into a file.
-HRESULT Resource_WriteToFile(UINT id, LPCSTR type, LPCSTR path);

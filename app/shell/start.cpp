@@ -13,7 +13,6 @@
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/command_line.h"
-#include "app/shell/fonts.h"
 #include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/plugin_setup.h"
@@ -217,6 +216,5 @@ void App_EndAtOnce() {
         Prefs_Save(&preferences);
         Keys_Save();
     }
-    Fonts_Remove();
     ExitProcess(static_cast<UINT>(BgOp_ExitCode()));
 }

@@ -1,12 +1,13 @@
 #include "platform/screen/fonts.h"
 
 #include <fontconfig/fontconfig.h>
+#include <sys/mman.h>
 
 #include <algorithm>
+#include <list>
 #include <mutex>
-#include <vector>
 
-#include "platform/base/file.h"
+#include "platform/base/native.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/screen/device_context.h"
@@ -16,9 +17,10 @@ namespace {
 
 constexpr int InterfaceHeight = -11;  // 8 points
 
+/// Fontconfig reads files only. These have no name, so whatever ends the process ends them, too.
 struct AddedFonts {
     Lock lock;
-    std::vector<std::string> files;  // fontconfig can only forget all at once
+    std::list<Descriptor> files;
 };
 
 AddedFonts& TheAddedFonts() {
@@ -26,8 +28,9 @@ AddedFonts& TheAddedFonts() {
     return fonts;
 }
 
-bool AddToProcess(const std::string& file) {
-    return FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(file.c_str())) == FcTrue;
+bool AddToProcess(const Descriptor& file) {
+    const std::string path = "/proc/self/fd/" + std::to_string(file.Get());
+    return FcConfigAppFontAddFile(nullptr, reinterpret_cast<const FcChar8*>(path.c_str())) == FcTrue;
 }
 
 }  // namespace
@@ -71,26 +74,24 @@ HFONT CreateFont(int height, int width, int escapement, int orientation, int wei
     return CreateFontIndirect(&description);
 }
 
-int AddFontResource(LPCSTR path) {
-    const std::string file = ToNativePath(path);
-    if (file.empty()) return 0;
+HANDLE AddFontMemResourceEx(const void* bytes, DWORD size, void*, DWORD* count) {
+    Descriptor file(memfd_create("font", MFD_CLOEXEC));
+    if (!file || !WriteWhole(file.Get(), bytes, size)) return nullptr;
     AddedFonts& added = TheAddedFonts();
     std::lock_guard guard(added.lock);
-    if (!AddToProcess(file)) return 0;
-    added.files.push_back(file);
+    if (!AddToProcess(file)) return nullptr;
+    added.files.push_back(std::move(file));
     Typeface::ForgetAll();
-    return 1;
+    *count = 1;
+    return &added.files.back();
 }
 
-BOOL RemoveFontResource(LPCSTR path) {
-    const std::string file = ToNativePath(path);
+BOOL RemoveFontMemResourceEx(HANDLE font) {
     AddedFonts& added = TheAddedFonts();
     std::lock_guard guard(added.lock);
-    const auto place = std::find(added.files.begin(), added.files.end(), file);
-    if (place == added.files.end()) return FALSE;
-    added.files.erase(place);
-    FcConfigAppFontClear(nullptr);
-    for (const std::string& other : added.files) AddToProcess(other);
+    if (added.files.remove_if([&](const Descriptor& file) { return &file == font; }) == 0) return FALSE;
+    FcConfigAppFontClear(nullptr);  // it can only forget all at once
+    for (const Descriptor& other : added.files) AddToProcess(other);
     Typeface::ForgetAll();
     return TRUE;
 }

@@ -255,8 +255,9 @@ HFONT CreateFont(int height, int width, int escapement, int orientation, int wei
                  DWORD strikeOut, DWORD charSet, DWORD outPrecision, DWORD clipPrecision, DWORD quality,
                  DWORD pitchAndFamily, LPCSTR face);
 HFONT CreateFontIndirect(const LOGFONT* description);
-int AddFontResource(LPCSTR path);  ///< for this process
-BOOL RemoveFontResource(LPCSTR path);
+/// For this process alone, from the bytes of a font's file.
+HANDLE AddFontMemResourceEx(const void* bytes, DWORD size, void* reserved, DWORD* count);
+BOOL RemoveFontMemResourceEx(HANDLE font);
 BOOL GetTextMetrics(HDC dc, TEXTMETRIC* metrics);
 int GetTextFace(HDC dc, int size, LPSTR out);
 int GetTextCharset(HDC dc);

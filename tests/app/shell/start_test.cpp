@@ -119,13 +119,12 @@ TEST_F(Start, ANewScriptHasAnInstalledFormat) {
 
 TEST_F(Start, OwnTypefacesCanBeUsedWhileTheProgramRuns) {
     ASSERT_EQ(QvLang_Open(&program.language, GetModuleHandle(nullptr), 0x409, 0), S_OK);
+    const TestFolder temporary;
+    setenv("TMPDIR", temporary.Native().c_str(), 1);
     EXPECT_EQ(Fonts_Install(), S_OK);
+    EXPECT_TRUE(std::filesystem::is_empty(temporary.Native())) << "a kill would leave it";
     Fonts_Remove();
-    const TestFolder folder;
-    folder.Write("logo.ttf", std::string(100000, 'x'));
-    EXPECT_EQ(Resource_WriteToFile(2, RT_FONT, folder.Path("logo.ttf").c_str()), S_OK);
-    EXPECT_LT(folder.Read("logo.ttf").size(), 20000u) << "cut to its size";
-    EXPECT_EQ(Resource_WriteToFile(3, RT_FONT, folder.Path("logo.ttf").c_str()), QV_E_NOTFOUND);
+    unsetenv("TMPDIR");
     QvLang_Close(program.language);
 }
 
