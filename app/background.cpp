@@ -170,6 +170,7 @@ bool BgOp_Shutdown() {
         QvQueueDelete(head);
     }
     queue.isEnding = false;
+    queue.cancelsAll = false;
     return true;
 }
 
@@ -251,7 +252,8 @@ void BgOp_Flush(bool resume) {
     std::vector<BgOp*> dropped;
     {
         const QueueLock lock;
-        if (resume) queue.queued = queue.done = queue.failurePosition;
+        // Without work to go on with, the worker may have gone idle already.
+        if (resume && QvQueueWait(&queue.held, 0)) queue.queued = queue.done = queue.failurePosition;
         while (BgOp* operation = TakeFirst(queue.held)) {
             if (resume) {
                 QvQueueInsert(&queue.pending, operation);

@@ -71,6 +71,20 @@ TEST_F(Background, ProgressIsReadWhileOperationsEnd) {
     EXPECT_EQ(seen, 2);
 }
 
+TEST_F(Background, AFailureThatIsDealtWithLeavesNothingToWaitFor) {
+    auto* const failing = new Operation(nullptr);
+    failing->flags = 0;
+    failing->work = [failing](int phase) { failing->result = phase == 0 ? QV_E_OPEN : S_OK; };
+    BgOp_Enqueue(failing);
+    Sleep(50);  // the worker is idle before we hear of it
+    for (int i = 0; i < 10'000 && BgOp_IsBusy(); ++i) {
+        MSG message;
+        while (PeekMessage(&message, nullptr, 0, 0, PM_REMOVE)) DispatchMessage(&message);
+        Sleep(1);
+    }
+    EXPECT_FALSE(BgOp_IsBusy());
+}
+
 TEST_F(Background, MistypedPathsAreReportedByNameOrNumber) {
     std::string said;
     QvMsgBoxSetAppData(nullptr, program.frame, "");
