@@ -65,7 +65,6 @@ void ScriptLock::UnlockRead() {
     }
 }
 
-DWORD ScriptLock::SetOwner(DWORD thread) { return std::exchange(owner_, thread); }
 bool ScriptLock::IsOwner() const { return owner_ == GetCurrentThreadId(); }
 
 // ---- The document
@@ -148,9 +147,6 @@ void Script_Unlock(ScriptDocument* script, BOOL write) {
         script->lock.UnlockRead();
 }
 
-DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread) { return script->lock.SetOwner(thread); }
-BOOL Script_IsOwnerThread(const ScriptDocument* script) { return script->lock.IsOwner() ? TRUE : FALSE; }
-
 void Script_KeepDefaults(const ScriptDocument& script) {
     const OutputSettings& output = script.output;
     preferences.keepsFormat = output.keepsFormat;
@@ -213,6 +209,3 @@ HRESULT FileStream::Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) {
 }
 
 FileStream* FileStream_Create() { return new (std::nothrow) FileStream; }
-HRESULT FileStream_Open(FileStream* stream, LPCSTR path, BOOL readOnly) {
-    return stream->Open(path, readOnly != FALSE);
-}

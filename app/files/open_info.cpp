@@ -1,7 +1,5 @@
 #include "app/files/open_info.h"
 
-#include <algorithm>
-
 #include "app/conversion/media_file.h"
 #include "app/conversion/script_file.h"
 #include "app/program_texts.h"
@@ -72,11 +70,6 @@ void ShowStream(HWND panel, MediaFileRecord& record, DWORD kind, int formatText,
 }
 
 }  // namespace
-
-int MultiSel_CountNames(const std::string& text) {
-    if (text.empty()) return 0;
-    return std::max<int>(static_cast<int>(std::ranges::count(text, '"')) / 2, 1);
-}
 
 std::string MultiSel_GetName(const std::string& text, int index) {
     if (!text.starts_with('"')) return index == 0 ? text : "";

@@ -13,7 +13,6 @@ constexpr int OPENINFO_AUDIOLENGTH = 40191;
 constexpr int OPENINFO_VIDEOLENGTH = 40192;
 
 // The name field of the dialog: one name as it stands, or several in double quotes.
-int MultiSel_CountNames(const std::string& text);
 std::string MultiSel_GetName(const std::string& text, int index);
 
 UINT PathKind_DescriptionId(PathKind kind);

@@ -11,7 +11,4 @@ void StatusBar_ShowProgress(BOOL show, LPCSTR text);
 void StatusBar_SetProgress(LONG percentage, LONG item, LONG count);
 /// Lies over the text until it is empty again. Progress goes before it.
 void StatusBar_SetHint(LPCSTR hint);
-void StatusBar_SetProgressText(LPCSTR text);  ///< only while progress shows
-bool StatusBar_IsProgressShown();
 void StatusBar_UpdateDiskFree();
-void StatusBar_FormatPart(int part, LONG fill, COLORREF colour, LPCSTR format, ...);

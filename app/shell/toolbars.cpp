@@ -1,9 +1,5 @@
 #include "app/shell/toolbars.h"
 
-#include <algorithm>
-#include <string>
-#include <utility>
-
 #include "app/program.h"
 #include "app/shell/skin.h"
 #include "kernel/ui/window_tools.h"
@@ -37,37 +33,6 @@ HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons)
     SendMessage(toolbar, TB_SETIMAGELIST, 0, images.normal);
     for (const ToolbarButton& button : buttons) Add(toolbar, button);
     return toolbar;
-}
-
-bool Toolbar_Recreate(HWND& toolbar, HWND parent) {
-    if (!toolbar) return false;
-    RECT place;
-    GetWindowRect(toolbar, &place);
-    MapWindowPoints(nullptr, parent, reinterpret_cast<POINT*>(&place), 2);
-    const HWND anew =
-        QvCreateToolbarEmpty(program.language, parent, GetWindowLong(toolbar, GWL_STYLE), GetDlgCtrlID(toolbar));
-    if (!anew) return false;
-    SendMessage(anew, TB_SETEXTENDEDSTYLE, 0, SendMessage(toolbar, TB_GETEXTENDEDSTYLE, 0, 0));
-    for (const auto& [get, set] :
-         {std::pair(TB_GETDISABLEDIMAGELIST, TB_SETDISABLEDIMAGELIST),
-          std::pair(TB_GETHOTIMAGELIST, TB_SETHOTIMAGELIST), std::pair(TB_GETIMAGELIST, TB_SETIMAGELIST)})
-        SendMessage(anew, set, 0, SendMessage(toolbar, get, 0, 0));
-    const auto count = SendMessage(toolbar, TB_BUTTONCOUNT, 0, 0);
-    for (LRESULT i = 0; i < count; ++i) {
-        TBBUTTON button{};
-        SendMessage(toolbar, TB_GETBUTTON, static_cast<WPARAM>(i), &button);
-        const auto command = static_cast<WPARAM>(button.idCommand);
-        std::string label(std::max<LRESULT>(SendMessage(toolbar, TB_GETBUTTONTEXT, command, 0), 0), '\0');
-        if (!label.empty()) {
-            SendMessage(toolbar, TB_GETBUTTONTEXT, command, label.data());
-            button.iString = reinterpret_cast<INT_PTR>(label.c_str());
-        }
-        SendMessage(anew, TB_ADDBUTTONS, 1, &button);
-    }
-    SetWindowPos(anew, nullptr, place.left, place.top, place.right - place.left, place.bottom - place.top,
-                 SWP_NOZORDER | SWP_NOACTIVATE);
-    DestroyWindow(std::exchange(toolbar, anew));
-    return true;
 }
 
 SIZE Toolbar_GetSize(HWND toolbar) {

@@ -15,7 +15,5 @@ struct ToolbarButton {
 
 /// All buttons begin enabled. The caller places the toolbar: Toolbar_GetSize says how much it needs.
 HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons);
-/// The same toolbar in another window, at the same place of the screen. False without one.
-bool Toolbar_Recreate(HWND& toolbar, HWND parent);
 SIZE Toolbar_GetSize(HWND toolbar);
 void Toolbar_Enable(HWND toolbar, UINT command, bool enable);

@@ -426,7 +426,9 @@ TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
     ServeUntil([] { return !BgOp_IsBusy(); });
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     EXPECT_THAT(boxes, IsEmpty());
-    OpenList_OpenPath(folder.Path("a.qvl"));
+    files.clear();
+    OpenList_AddPath(files, folder.Path("a.qvl"));
+    OpenList_OpenAll(files);
     ServeUntil([] { return !BgOp_IsBusy(); });
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], HasSubstr("a.qvl could not be opened. The file is an unsupported format"));

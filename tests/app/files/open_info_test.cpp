@@ -22,9 +22,6 @@
 #include "tests/support/test_folder.h"
 
 TEST(OpenInfo, NamesStandAloneOrInQuotes) {
-    EXPECT_EQ(MultiSel_CountNames(""), 0);
-    EXPECT_EQ(MultiSel_CountNames("a b.mpg"), 1);
-    EXPECT_EQ(MultiSel_CountNames("\"a.mpg\" \"b c.mpg\" \"d\""), 3);
     EXPECT_EQ(MultiSel_GetName("a b.mpg", 0), "a b.mpg");
     EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 1), "b c.mpg");
     EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 2), "d");

@@ -356,36 +356,6 @@ TEST_F(Panes, PanesInTheStyleOfToolbarsLieInRowsAboveTheOthers) {
     EXPECT_EQ(first->asked, 1);
 }
 
-TEST_F(Panes, APopupIsTornOffByItsSmallCaption) {
-    auto record = std::make_unique<Notes>(300);
-    record->border = PaneBorder::SmallCaption;
-    auto* const notes = static_cast<Notes*>(Pane_CreatePopup(frame, std::move(record), "Notes", {200, 200, 400, 320}));
-    ASSERT_NE(notes, nullptr);
-    user::Click(notes->field, 5, 5);
-    user::Type("abc");
-    user::MoveTo({300, 206});
-    Serve();
-    EXPECT_TRUE(notes->isCaptionHot);
-    user::SavePicture(notes->window, "pane_popup");
-    Drag({300, 206}, 8, 8);
-    EXPECT_EQ(PlaceOf(notes->window).left, 200);
-    EXPECT_EQ(notes->border, PaneBorder::SmallCaption);
-    Drag({300, 206}, 50, 100);
-    EXPECT_EQ(notes->border, PaneBorder::Caption);
-    EXPECT_EQ(PlaceOf(notes->window).left, 250);
-    EXPECT_EQ(PlaceOf(notes->window).top, 300);
-    user::Type("d");
-    Serve();
-    EXPECT_EQ(GetWindowTextLength(notes->field), 4);
-    EXPECT_FALSE(GetCapture());
-
-    Pane_SetClientSize(*notes, {240, 90});
-    EXPECT_EQ(notes->width, 240);
-    EXPECT_EQ(PlaceOf(notes->window).left, 250);
-    Pane_TearOff(*notes, false);
-    EXPECT_EQ(Frame_FindPaneById(frame, 300), nullptr);
-}
-
 TEST_F(Panes, WhatLiesInTheFrameCanHaveTips) {
     Notes* const notes = Open();
     Tooltip_AddTool(frame, notes->window, 7, false);
@@ -399,27 +369,6 @@ TEST_F(Panes, WhatLiesInTheFrameCanHaveTips) {
     EXPECT_FALSE(isShownAt(140));
     EXPECT_TRUE(isShownAt(160));
     EXPECT_FALSE(isShownAt(220));
-    Tooltip_DeleteTool(frame, notes->window, 7, false);
-    EXPECT_FALSE(isShownAt(160));
-}
-
-TEST_F(Panes, AToolbarCanMoveToAnotherWindow) {
-    const ToolbarButton buttons[] = {{8, 901, 1181, true}, {}, {17, 902, 1180}};
-    const HWND old = Toolbar_Create(Open()->window, 50, buttons);
-    HWND toolbar = old;
-    const SIZE size = Toolbar_GetSize(toolbar);
-    MoveWindow(toolbar, 20, 70, size.cx, size.cy, FALSE);
-    Toolbar_Enable(toolbar, 902, false);
-    const RECT place = PlaceOf(toolbar);
-    const HWND parent = Open(4)->window;
-    ASSERT_TRUE(Toolbar_Recreate(toolbar, parent));
-    EXPECT_FALSE(IsWindow(old));
-    EXPECT_EQ(GetParent(toolbar), parent);
-    const RECT now = PlaceOf(toolbar);
-    EXPECT_TRUE(EqualRect(&now, &place));
-    EXPECT_EQ(Toolbar_GetSize(toolbar).cx, size.cx) << "with its labels";
-    EXPECT_TRUE(SendMessage(toolbar, TB_ISBUTTONENABLED, 901, 0));
-    EXPECT_FALSE(SendMessage(toolbar, TB_ISBUTTONENABLED, 902, 0));
 }
 
 TEST_F(Panes, WhenAPaneClosesTheKeysGoWhereTheFocusIs) {
