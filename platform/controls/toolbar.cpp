@@ -561,18 +561,3 @@ WNDCLASS ToolbarClass() {
             .hCursor = LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)),
             .lpszClassName = TOOLBARCLASSNAME};
 }
-
-HWND CreateToolbarEx(HWND parent, DWORD style, UINT id, int bitmaps, HINSTANCE module, UINT_PTR bitmap,
-                     const TBBUTTON* buttons, int count, int buttonWidth, int buttonHeight, int /*imageWidth*/,
-                     int /*imageHeight*/, UINT /*recordSize*/) {
-    const HWND toolbar = CreateWindow(TOOLBARCLASSNAME, nullptr, style | WS_CHILD, 0, 0, 0, 0, parent,
-                                      ChildId(static_cast<int>(id)), module, nullptr);
-    if (!toolbar) return nullptr;
-    const TBADDBITMAP images{module, bitmap};
-    if (bitmaps > 0) SendMessage(toolbar, TB_ADDBITMAP, static_cast<WPARAM>(bitmaps), &images);
-    if (buttonWidth > 0 && buttonHeight > 0)
-        SendMessage(toolbar, TB_SETBUTTONSIZE, 0, MAKELONG(buttonWidth, buttonHeight));
-    if (buttons) SendMessage(toolbar, TB_ADDBUTTONS, static_cast<WPARAM>(count), buttons);
-    SendMessage(toolbar, TB_AUTOSIZE, 0, 0);
-    return toolbar;
-}

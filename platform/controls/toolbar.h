@@ -82,11 +82,6 @@ struct TBADDBITMAP {
     UINT_PTR nID;
 };
 
-/// A toolbar with its first buttons, as the messages above make it. Without pictures `bitmaps` is 0.
-HWND CreateToolbarEx(HWND parent, DWORD style, UINT id, int bitmaps, HINSTANCE module, UINT_PTR bitmap,
-                     const TBBUTTON* buttons, int count, int buttonWidth, int buttonHeight, int imageWidth,
-                     int imageHeight, UINT recordSize);
-
 // ---- Notifications. A click is WM_COMMAND with code 0; TTN_NEEDTEXT comes with the button's command.
 
 constexpr UINT TBN_DROPDOWN = static_cast<UINT>(-710);

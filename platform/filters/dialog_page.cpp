@@ -86,19 +86,6 @@ HRESULT DialogPage::Move(const RECT* rectangle) {
     return S_OK;
 }
 
-HRESULT DialogPage::Apply() {
-    if (!object_ || !site_) return E_UNEXPECTED;
-    if (!isDirty_) return S_OK;
-    const HRESULT hr = OnApplyChanges();
-    if (SUCCEEDED(hr)) isDirty_ = false;
-    return hr;
-}
-
-void DialogPage::SetDirty(bool isDirty) {
-    isDirty_ = isDirty;
-    if (site_) site_->OnStatusChange(isDirty ? PROPPAGESTATUS_DIRTY : 0);
-}
-
 INT_PTR DialogPage::Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_INITDIALOG) {
         SetWindowLong(dialog, DWL_USER, lParam);

@@ -16,8 +16,8 @@ public:
     HRESULT SetObjects(ULONG count, IUnknown** objects) override;
     HRESULT Show(UINT command) override;
     HRESULT Move(const RECT* rectangle) override;
-    HRESULT IsPageDirty() override { return isDirty_ ? S_OK : S_FALSE; }
-    HRESULT Apply() override;
+    HRESULT IsPageDirty() override { return S_FALSE; }  ///< pages change their object at once
+    HRESULT Apply() override { return object_ && site_ ? S_OK : E_UNEXPECTED; }
     HRESULT Help(LPCWSTR) override { return E_NOTIMPL; }
     HRESULT TranslateAccelerator(MSG*) override { return E_NOTIMPL; }
 
@@ -29,11 +29,9 @@ protected:
     virtual HRESULT OnDisconnect() { return S_OK; }
     virtual HRESULT OnActivate() { return S_OK; }  ///< the window is there and hidden
     virtual HRESULT OnDeactivate() { return S_OK; }
-    virtual HRESULT OnApplyChanges() { return S_OK; }
     /// The dialog's messages, from WM_INITDIALOG on; what a dialog procedure answers.
     virtual INT_PTR OnMessage(HWND, UINT, WPARAM, LPARAM) { return FALSE; }
 
-    void SetDirty(bool isDirty);
     HWND Window() const { return window_; }  ///< NULL while the page isn't active
     HINSTANCE Module() const { return module_; }
 
@@ -46,5 +44,4 @@ private:
     HWND window_ = nullptr;
     ComPtr<IPropertyPageSite> site_;
     ComPtr<IUnknown> object_;
-    bool isDirty_ = false;
 };

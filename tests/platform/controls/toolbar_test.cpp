@@ -33,9 +33,12 @@ protected:
 
     /// With "Add Media" shown beside its picture.
     HWND MakeBar(HWND parent) {
-        const HWND made = CreateToolbarEx(
-            parent, WS_VISIBLE | TBSTYLE_LIST | TBSTYLE_FLAT | TBSTYLE_TOOLTIPS | CCS_NORESIZE | CCS_NODIVIDER, 1703, 1,
-            HINST_COMMCTRL, IDB_STD_SMALL_COLOR, nullptr, 0, 0, 0, 0, 0, sizeof(TBBUTTON));
+        const HWND made = CreateWindow(
+            TOOLBARCLASSNAME, nullptr,
+            WS_CHILD | WS_VISIBLE | TBSTYLE_LIST | TBSTYLE_FLAT | TBSTYLE_TOOLTIPS | CCS_NORESIZE | CCS_NODIVIDER, 0, 0,
+            0, 0, parent, ChildId(1703), nullptr, nullptr);
+        const TBADDBITMAP pictures{HINST_COMMCTRL, IDB_STD_SMALL_COLOR};
+        SendMessage(made, TB_ADDBITMAP, 0, &pictures);
         SendMessage(made, TB_SETEXTENDEDSTYLE, 0, TBSTYLE_EX_MIXEDBUTTONS | TBSTYLE_EX_DRAWDDARROWS);
         SendMessage(made, TB_ADDSTRING, 0, "Add Media\0Save Script (Ctrl+S)\0");
         const TBBUTTON buttons[]{{STD_DELETE, Add, TBSTATE_ENABLED, BTNS_SHOWTEXT, 0, 0},
