@@ -169,8 +169,8 @@ bool BgOp_Shutdown() {
         while (BgOp* operation = TakeFirst(*head)) delete operation;
         QvQueueDelete(head);
     }
-    queue.isEnding = false;
-    queue.cancelsAll = false;
+    queue.queued = queue.done = 0;
+    queue.cancelsAll = queue.hasFailed = queue.isEnding = false;
     return true;
 }
 

@@ -162,4 +162,5 @@ TEST_F(Background, TheEndDoesNotWaitForWhatIsCancelled) {
     BgOp_Enqueue(failing);
     while (!isRunning) Sleep(1);
     EXPECT_TRUE(BgOp_Shutdown());
+    EXPECT_FALSE(BgOp_IsBusy());
 }
