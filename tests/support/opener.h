@@ -17,9 +17,10 @@ public:
     ~DesktopOpener() { setenv("PATH", path_.c_str(), 1); }
 
     void AnswerWith(int exitCode) const {
+        const std::string asked = folder_.Native("asked");
         for (const std::string name : {"bin/xdg-open", "bin/xdg-email"}) {
-            folder_.Write(name, "#!/bin/sh\nprintf '%s|' \"$@\" > '" + folder_.Native("asked") + "'\nexit " +
-                                    std::to_string(exitCode) + "\n");
+            folder_.Write(name, "#!/bin/sh\nprintf '%s|' \"$@\" > '" + asked + ".new' && mv '" + asked + ".new' '" +
+                                    asked + "'\nexit " + std::to_string(exitCode) + "\n");
             std::filesystem::permissions(folder_.Native(name), std::filesystem::perms::owner_all);
         }
     }
@@ -27,7 +28,7 @@ public:
     std::string Asked() const { return folder_.Read("asked"); }
     std::string TakeAsked() const {
         const std::string asked = Asked();
-        std::filesystem::remove(folder_.Native("asked"));
+        if (!asked.empty()) std::filesystem::remove(folder_.Native("asked"));
         return asked;
     }
 

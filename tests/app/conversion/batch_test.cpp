@@ -20,6 +20,7 @@
 #include "platform/window/headless.h"
 #include "tests/app/conversion/fake_plugin.h"
 #include "tests/app/shell/open_program.h"
+#include "tests/support/await.h"
 #include "tests/support/test_folder.h"
 #include "tests/support/threads.h"
 
@@ -239,7 +240,7 @@ TEST_P(Conversion, TheScriptIsFreeAfterFilesWereRemoved) {
         Script_Lock(program.script, FALSE);
         Script_Unlock(program.script, FALSE);
     });
-    EXPECT_EQ(WaitForSingleObject(reader.Handle(), 10'000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(reader.Handle(), LongTime), WAIT_OBJECT_0);
     Script_Unlock(program.script, TRUE);  // else a failed test would wait for ever
 }
 

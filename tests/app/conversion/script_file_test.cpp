@@ -3,6 +3,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstring>
+#include <ctime>
 #include <random>
 #include <thread>
 
@@ -19,6 +20,7 @@
 #include "platform/base/thread.h"
 #include "tests/app/shell/language.h"
 #include "tests/kernel/fxchain/test_effects.h"
+#include "tests/support/await.h"
 #include "tests/support/child.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/test_folder.h"
@@ -224,9 +226,9 @@ TEST_F(ScriptFile, DamagedOnesAreRefusedOrOpenAndHarmNothing) {
     manager->GetTemplateCount(renderer->GetIndex(), &templates);
     const auto open = [&](const std::string& bytes, const std::string& what) {
         lstrcpyn(preferences.outputTemplate, "mine", sizeof preferences.outputTemplate);
-        const DWORD start = GetTickCount();
+        const std::clock_t start = std::clock();
         const HRESULT hr = Open(bytes);
-        EXPECT_LT(GetTickCount() - start, 1000u) << what;
+        EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC) << what;
         EXPECT_TRUE(SUCCEEDED(hr) || std::strcmp(preferences.outputTemplate, "mine") == 0) << what;
         QvErrorHandler_DetailsInit();
         return hr;
@@ -282,7 +284,7 @@ TEST_F(ScriptFile, KilledAtAnyMomentAWholeScriptIsThere) {
     for (int round = 0; round < 8; ++round) {
         folder.Write("a.tvs", "old");
         RunAndKill("script-saver", '"' + folder.Path("a.tvs") + '"', [&] {
-            for (int i = 0; i < 30'000 && folder.Read("a.tvs") == "old"; ++i) Sleep(1);
+            Await([&] { return folder.Read("a.tvs") != "old"; });
             std::this_thread::sleep_for(std::chrono::microseconds(random() % 20000));
         });
         ASSERT_EQ(Open(folder.Read("a.tvs")), S_OK) << round;

@@ -20,6 +20,7 @@
 #include "platform/base/module.h"
 #include "platform/base/resource.h"
 #include "platform/base/text.h"
+#include "tests/support/await.h"
 #include "tests/support/child.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/test_folder.h"
@@ -156,7 +157,7 @@ TEST_F(Start, PreferencesAreWholeAfterAKillAndOnAFullDisk) {
     for (int round = 0; round < 5; ++round) {
         SavePreferences('A');
         RunAndKill("preferences-saver", "", [&] {
-            for (int i = 0; i < 30'000 && QvGetMetric(program.settings, 10006) == 'A'; ++i) Sleep(1);
+            Await([] { return QvGetMetric(program.settings, 10006) != 'A'; });
             std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
         });
         ExpectWholePreferences();

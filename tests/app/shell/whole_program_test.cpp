@@ -18,6 +18,7 @@
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
+#include "tests/support/await.h"
 #include "tests/support/gray_film.h"
 #include "tests/support/test_folder.h"
 
@@ -79,11 +80,7 @@ TEST(WholeProgram, RandomActsLeaveNothingBehind) {
         BgOp_Enqueue(new Endless);
         user::Key(VK_ESCAPE);
         Serve();
-        for (int i = 0; BgOp_IsBusy() && i < 1000; ++i) {  // its thread may be slow to hear of it
-            Sleep(5);
-            Serve();
-        }
-        EXPECT_FALSE(BgOp_IsBusy()) << id;
+        EXPECT_TRUE(Await([] { return Serve(), !BgOp_IsBusy(); })) << id;
     }
     const int windows = CountBelow(GetDesktopWindow());
 

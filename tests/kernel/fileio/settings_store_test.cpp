@@ -9,6 +9,7 @@
 #include "kernel/fxchain/fx_packages.h"
 #include "kernel/runtime/registry.h"
 #include "platform/base/clock.h"
+#include "tests/support/await.h"
 #include "tests/support/child.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/test_folder.h"
@@ -78,7 +79,7 @@ TEST(SavedSettings, AreWholeAfterAKill) {
             const TestFolder folder;
             Kinds[kind].save('A');
             RunAndKill("settings-saver", std::to_string(kind) + " \"" + folder.Native("begun") + '"', [&] {
-                for (int i = 0; i < 30'000 && !folder.Has("begun"); ++i) Sleep(1);
+                Await([&] { return folder.Has("begun"); });
                 std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
             });
             Kinds[kind].expectWhole();

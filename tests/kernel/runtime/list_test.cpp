@@ -10,6 +10,7 @@
 #include "kernel/runtime/queue.h"
 #include "platform/base/clock.h"
 #include "platform/base/thread.h"
+#include "tests/support/await.h"
 
 namespace {
 
@@ -135,7 +136,7 @@ TEST(Queue, ElementsArriveAndDeletionWakesWaiters) {
     const UniqueHandle thread(CreateThread(nullptr, 0, wait, &head, 0, nullptr));
     Sleep(20);
     QvQueueDelete(&head);
-    EXPECT_EQ(WaitForSingleObject(thread.get(), 5000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(thread.get(), LongTime), WAIT_OBJECT_0);
 }
 
 TEST(Queue, NobodyWaitsForADeletedOne) {
@@ -159,6 +160,6 @@ TEST(Queue, NobodyWaitsForADeletedOne) {
         QvQueueInsert(&round.head, &element);
         QvQueueDelete(&round.head);
         for (const UniqueHandle& thread : threads)
-            ASSERT_EQ(WaitForSingleObject(thread.get(), 5000), WAIT_OBJECT_0) << i;
+            ASSERT_EQ(WaitForSingleObject(thread.get(), LongTime), WAIT_OBJECT_0) << i;
     }
 }

@@ -13,6 +13,7 @@
 
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
+#include "tests/support/await.h"
 
 // Given by the sanitizers' libraries, so that a test can stand in the allocator's way.
 extern "C" [[gnu::weak]] int __sanitizer_install_malloc_and_free_hooks(void (*onMalloc)(const volatile void*,
@@ -67,7 +68,7 @@ FaultAnswer Keep(const FaultRecord& record, void* context) {
 
 DWORD RunInThread(THREAD_START_ROUTINE routine, void* parameter) {
     const UniqueHandle thread(CreateThread(nullptr, 0, routine, parameter, 0, nullptr));
-    EXPECT_EQ(WaitForSingleObject(thread.get(), 10'000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(thread.get(), LongTime), WAIT_OBJECT_0);
     DWORD exitCode = 0;
     EXPECT_TRUE(GetExitCodeThread(thread.get(), &exitCode));
     return exitCode;

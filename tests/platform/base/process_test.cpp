@@ -11,12 +11,11 @@
 #include "platform/base/file.h"
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
+#include "tests/support/await.h"
 #include "tests/support/child.h"
 #include "tests/support/threads.h"
 
 namespace {
-
-constexpr DWORD LongTime = 20'000;
 
 struct Child {
     explicit Child(std::string commandLine, LPCSTR program = nullptr) {
@@ -85,8 +84,7 @@ TEST(CreateProcess, ChildGetsNoneOfOurFiles) {
 TEST(CreateProcess, ChildWithoutHandlesIsStillReaped) {
     pid_t id;
     { id = Child("sleep 0.1").id; }
-    for (int tries = 0; tries < 500 && kill(id, 0) == 0; ++tries) Sleep(10);
-    EXPECT_NE(kill(id, 0), 0);
+    EXPECT_TRUE(Await([&] { return kill(id, 0) != 0; }));
 }
 
 TEST(Process, IsActiveUntilItEnds) {
@@ -140,7 +138,7 @@ TEST(SharedEvent, AutoResetReleasesOneWaiterOfAllHandles) {
         a.AwaitSleep();
         b.AwaitSleep();
         signal(first.get());
-        for (DWORD waited = 0; served == 0 && waited < LongTime; ++waited) Sleep(1);
+        Await([&] { return served > 0; });
         Sleep(20);
         EXPECT_EQ(served, 1);
         EXPECT_EQ(WaitForSingleObject(second.get(), 0), WAIT_TIMEOUT);

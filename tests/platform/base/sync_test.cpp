@@ -9,11 +9,10 @@
 #include <vector>
 
 #include "platform/base/clock.h"
+#include "tests/support/await.h"
 #include "tests/support/threads.h"
 
 namespace {
-
-constexpr DWORD LongTime = 5000;
 
 UniqueHandle ManualEvent(BOOL isSet = FALSE) { return UniqueHandle(CreateEvent(nullptr, TRUE, isSet, nullptr)); }
 UniqueHandle AutoEvent(BOOL isSet = FALSE) { return UniqueHandle(CreateEvent(nullptr, FALSE, isSet, nullptr)); }
@@ -44,7 +43,7 @@ public:
     bool AreServedOneByOne(HANDLE event) {
         for (int expected = 1; expected <= static_cast<int>(results.size()); ++expected) {
             if (expected > 1) SetEvent(event);
-            for (DWORD waited = 0; served_ < expected && waited < LongTime; ++waited) Sleep(1);
+            Await([&] { return served_ >= expected; });
             Sleep(10);
             if (served_ != expected) return false;
         }

@@ -4,6 +4,7 @@
 #include <sched.h>
 
 #include "platform/base/sync.h"
+#include "tests/support/await.h"
 #include "tests/support/threads.h"
 
 namespace {
@@ -19,7 +20,7 @@ TEST(Thread, IsReadyWhenItHasEnded) {
     EXPECT_EQ(code, STILL_ACTIVE);
     EXPECT_EQ(WaitForSingleObject(thread.get(), 0), WAIT_TIMEOUT);
     SetEvent(goOn.get());
-    EXPECT_EQ(WaitForSingleObject(thread.get(), 5000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(thread.get(), LongTime), WAIT_OBJECT_0);
     EXPECT_TRUE(GetExitCodeThread(thread.get(), &code));
     EXPECT_EQ(code, id);
 }

@@ -8,6 +8,7 @@
 #include "platform/base/text.h"
 #include "platform/com/com.h"
 #include "platform/filters/renderer.h"
+#include "tests/support/await.h"
 #include "tests/support/gray_film.h"
 
 namespace {
@@ -38,7 +39,7 @@ public:
         wanted_ = samples;
         AllowSample();
     }
-    bool AwaitEnd() { return WaitForSingleObject(done_.get(), 20000) == WAIT_OBJECT_0; }
+    bool AwaitEnd() { return WaitForSingleObject(done_.get(), LongTime) == WAIT_OBJECT_0; }
 
     std::vector<int> numbers;
     REFERENCE_TIME lastStart = -1;
@@ -146,9 +147,7 @@ TEST(FilterGraph, AFaultOnTheWayIsAFailure) {
     collector->isBroken = true;
     graph.graph.As<IMediaControl>()->Run();
     collector->Want(1);
-    const ULONGLONG end = GetTickCount() + 20000ull;
-    while (SUCCEEDED(work->GetWorkState()) && GetTickCount() < end) Sleep(1);
-    EXPECT_TRUE(FAILED(work->GetWorkState()));
+    EXPECT_TRUE(Await([&] { return FAILED(work->GetWorkState()); }));
 }
 
 TEST(FilterGraph, ShowsWhatItCantDecode) {

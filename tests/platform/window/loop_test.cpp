@@ -8,6 +8,7 @@
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
 #include "tests/platform/window/window_test.h"
+#include "tests/support/await.h"
 
 // The order of messages, loops, timers, and calls from other threads.
 
@@ -133,8 +134,7 @@ TEST_F(OtherThreads, RegisterClassesWhileTheWindowsThreadIsBusy) {
         isDone = RegisterClass(&description) && GetClassInfo(nullptr, "Made elsewhere", &found) &&
                  UnregisterClass("Made elsewhere", nullptr);
     });
-    for (int i = 0; i < 1000 && !isDone; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_TRUE(isDone);
+    EXPECT_TRUE(Await([&] { return isDone.load(); }));
     user::ServeMessages();
     worker.join();
 }
@@ -224,9 +224,11 @@ TEST_F(OtherThreads, WaitForHandlesAloneSinceTheyHaveNoWindows) {
 
 TEST_F(OtherThreads, EndAWaitForMessagesOnlyWhenItAsksForSentOnes) {
     for (const DWORD mask : {QS_ALLINPUT, QS_ALLEVENTS}) {
-        std::thread sender([&] { SendMessage(top, WM_USER, 0, 0); });
+        std::atomic<bool> isAnswered = false;
+        std::thread sender([&] { isAnswered = SendMessage(top, WM_USER, 0, 0) == 0; });
         const DWORD expected = mask == QS_ALLINPUT ? WAIT_OBJECT_0 : WAIT_TIMEOUT;
         EXPECT_EQ(MsgWaitForMultipleObjects(0, nullptr, FALSE, mask == QS_ALLINPUT ? INFINITE : 100, mask), expected);
+        while (!isAnswered) user::ServeMessages();  // it may come late
         sender.join();
     }
     EXPECT_EQ(CountOf(top, WM_USER), 2);

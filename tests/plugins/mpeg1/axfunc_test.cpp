@@ -189,11 +189,11 @@ TEST(Grabber, WaitsForASlowSourceAndGivesUpOnAnIdleOne) {
     grabber->Run(0);
     void* bits = nullptr;
     {
+        const auto start = std::chrono::steady_clock::now();
         TestThread later([&] {
             Sleep(2300);
             source->state = S_FALSE;
         });
-        const auto start = std::chrono::steady_clock::now();
         EXPECT_EQ(grabber->ReadFrame(&bits, nullptr, nullptr, nullptr), E_FAIL);
         EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(4200));
     }

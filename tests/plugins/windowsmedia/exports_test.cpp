@@ -14,6 +14,7 @@
 #include "plugins/windowsmedia/net_reader.h"
 #include "plugins/windowsmedia/script_file.h"
 #include "plugins/windowsmedia/template_store.h"
+#include "tests/support/await.h"
 #include "tests/support/gray_film.h"
 
 using ::testing::HasSubstr;
@@ -172,22 +173,19 @@ TEST_F(WMFilm, PlaysFromTheNetwork) {
         }
         const UniqueHandle ended{CreateEvent(nullptr, TRUE, FALSE, nullptr)};
     };
-    const std::string port = std::to_string(20000 + getpid() % 20000);
-    const std::string serve = "python3 -m http.server " + port + " --bind 127.0.0.1 --directory '" + folder.Native() +
-                              "' >/dev/null 2>&1 & echo $!";
-    const std::string server = OutputOf(serve);
-    folder.Write("list.asx", "<ASX version = \"3.0\"><Entry><Ref href = \"http://127.0.0.1:" + port +
-                                 "/film.wmv\" /></Entry></ASX>");
+    const std::string server = OutputOf("python3 -u -m http.server 0 --bind 127.0.0.1 --directory '" + folder.Native() +
+                                        "' >'" + folder.Native("said") + "' 2>/dev/null & echo $!");
+    std::string said;
+    ASSERT_TRUE(Await([&] { return (said = folder.Read("said")).ends_with('\n'); }));
+    const std::size_t begin = said.find("http://");
+    const std::string host = said.substr(begin, said.find("/)") - begin);
+    folder.Write("list.asx", "<ASX version = \"3.0\"><Entry><Ref href = \"" + host + "/film.wmv\" /></Entry></ASX>");
     folder.Write("local.asx", "<ASX version = \"3.0\"><Entry><Ref href = \"film.wmv\" /></Entry></ASX>");
     const auto readers = ComPtr<CWMNetReadClass>::Adopt(new CWMNetReadClass);
     const auto callback = ComPtr<Callback>::Adopt(new Callback);
     ComPtr<IQvNetReadFile> file;
-    HRESULT hr = E_FAIL;
-    for (int i = 0; i < 50 && FAILED(hr); ++i) {
-        readers->SetCallback(callback.Get());
-        hr = readers->CreateInstance(file.Out(), ToWide("http://127.0.0.1:" + port + "/list.asx").c_str(), nullptr);
-        if (FAILED(hr)) Sleep(100);
-    }
+    readers->SetCallback(callback.Get());
+    const HRESULT hr = readers->CreateInstance(file.Out(), ToWide(host + "/list.asx").c_str(), nullptr);
     const auto sink = ComPtr<Sink>::Adopt(new Sink);
     if (SUCCEEDED(hr)) {
         LONG count = 0;
@@ -203,16 +201,19 @@ TEST_F(WMFilm, PlaysFromTheNetwork) {
         file->PauseResume(0);
         // Two seconds, whose end is told once the last sample is due.
         int tenths = 0;
-        while (WaitForSingleObject(callback->ended.get(), 10) == WAIT_TIMEOUT && ++tenths < 1000) user::PassTime(100);
+        EXPECT_TRUE(Await([&] {
+            user::PassTime(100);
+            ++tenths;
+            return WaitForSingleObject(callback->ended.get(), 0) == WAIT_OBJECT_0;
+        }));
         EXPECT_GE(tenths, 15);
-        EXPECT_LT(tenths, 1000);
         EXPECT_NEAR(static_cast<double>(sink->total) / 48000, 2, 0.1);
         file->Start(0, 0, 0, nullptr);
         file.Reset();
         callback->AddRef();
         EXPECT_EQ(callback->Release(), 1u) << "nobody else holds a file that plays";
     }
-    const std::string local = "http://127.0.0.1:" + port + "/local.asx";
+    const std::string local = host + "/local.asx";
     ComPtr<IQvNetReadFile> none;
     EXPECT_EQ(readers->CreateInstance(none.Out(), ToWide(local).c_str(), nullptr), QV_E_OPEN);
     OutputOf("kill " + server);

@@ -12,6 +12,7 @@
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 #include "plugins/windowsmedia/reader_class.h"
+#include "tests/support/await.h"
 #include "tests/support/gray_film.h"
 
 namespace {
@@ -193,7 +194,8 @@ TEST(WMReadFile, ClosesWhileOthersRead) {
                 sound.Get())};
         Sleep(static_cast<DWORD>(round));
         EXPECT_EQ(file->Close(), S_OK);
-        for (const UniqueHandle& thread : threads) EXPECT_EQ(WaitForSingleObject(thread.get(), 10000), WAIT_OBJECT_0);
+        for (const UniqueHandle& thread : threads)
+            EXPECT_EQ(WaitForSingleObject(thread.get(), LongTime), WAIT_OBJECT_0);
         ASSERT_EQ(file->Open(0, 32), S_OK);
     }
 }
