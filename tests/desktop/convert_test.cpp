@@ -6,8 +6,6 @@
 #include "tests/support/clips.h"
 #include "tests/support/test_folder.h"
 
-using namespace std::chrono_literals;
-
 namespace {
 
 /// Each second begins with a white corner and a beep.
@@ -46,8 +44,7 @@ TEST(Desktop, ThreeFilmsAreConvertedByKeyboard) {
 
     const Desktop desktop;
     Running program("./tarvex '" + films[0] + "' '" + films[1] + "' '" + films[2] + "'");
-    ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
-    std::this_thread::sleep_for(1s);
+    ASSERT_TRUE(Desktop::AwaitFilms(3));
     Desktop::SavePicture("program_with_films");
     Desktop::Keys("ctrl+space");
     const auto isDone = [&] {
@@ -55,9 +52,9 @@ TEST(Desktop, ThreeFilmsAreConvertedByKeyboard) {
                            [](const std::string& film) { return std::filesystem::exists(ConvertedName(film)); });
     };
     EXPECT_TRUE(Await(isDone));
-    std::this_thread::sleep_for(1s);
+    EXPECT_TRUE(Desktop::AwaitRest());
     Desktop::SavePicture("program_after_conversion");
-    Desktop::Keys("Return alt+F4");
+    Desktop::Keys("alt+F4");
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
 
@@ -87,22 +84,21 @@ TEST(Desktop, AMistypedPathHoldsUpNothingAndTheMouseIsFollowed) {
     MakeClip(film, FlashAndBeep("160x128", "25", 1) + " -c:v mpeg1video -c:a mp2 -f mpeg");
     const Desktop desktop;
     Running program("./tarvex /LOGO '" + film + "' /videos/typo.mpg");
-    const auto showsBox = [] { return Desktop::CountWindows("Quorvane Tarvex") == 2; };
-    ASSERT_TRUE(Await(showsBox));
+    ASSERT_TRUE(Desktop::AwaitWindow(BoxTitle));
     Desktop::SavePicture("program_with_a_mistyped_path");
     Desktop::Keys("Return");
-    ASSERT_TRUE(Await([&] { return !showsBox(); }));
+    ASSERT_TRUE(Await([] { return Desktop::CountWindows(BoxTitle) == 0; }));
 
-    const auto viewMenu = [] { return Desktop::Pixels(40, 2, 40, 16); };
-    Desktop::Click(300, 400);
-    const std::string atRest = viewMenu();
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    const auto isViewMenuMarked = [] { return Desktop::Pixels(42, 4, 4, 2) != Desktop::Pixels(600, 4, 4, 2); };
     Desktop::MoveMouse(60, 10);
-    EXPECT_TRUE(Await([&] { return viewMenu() != atRest; })) << "the menu is marked under the pointer";
+    EXPECT_TRUE(Await(isViewMenuMarked));
     Desktop::Click(300, 400);
-    EXPECT_TRUE(Await([&] { return viewMenu() == atRest; }));
+    EXPECT_TRUE(Await([&] { return !isViewMenuMarked(); }));
 
     Desktop::Keys("ctrl+space");
     EXPECT_TRUE(Await([&] { return std::filesystem::exists(ConvertedName(film)); }));
+    EXPECT_TRUE(Desktop::AwaitRest());
     Desktop::Keys("alt+F4");
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 2) << "a file couldn't be opened";
@@ -113,28 +109,29 @@ TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
     const std::string film = folder.Native("long.mpg"), next = folder.Native("b.mpg"), errors = folder.Native("errors");
     MakeClip(film, FlashAndBeep("720x576", "25", 40) + " -c:v mpeg2video -b:v 4M -c:a mp2 -f vob");
     MakeClip(next, FlashAndBeep("160x128", "25", 1) + " -c:v mpeg1video -c:a mp2 -f mpeg");
-    std::ofstream(ConvertedName(film)) << "old";
     const auto isConverting = [&] {
         std::error_code none;
         return std::filesystem::file_size(Destination(".1.TMP/long (2).mpg"), none) + 1 > 1;
     };
 
     auto desktop = std::make_unique<Desktop>();
+    const std::string old = ConvertedName(film);
+    std::ofstream(old) << "old";
     Running program("./tarvex '" + film + "' '" + next + "' 2>'" + errors + "'");
-    ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
-    std::this_thread::sleep_for(1s);
+    ASSERT_TRUE(Desktop::AwaitFilms(2));
     Desktop::Keys("ctrl+space");
     ASSERT_TRUE(Await(isConverting));
     std::filesystem::resize_file(film, std::filesystem::file_size(film) / 2);
     EXPECT_TRUE(Await([&] { return std::filesystem::exists(ConvertedName(next)); }));
-    EXPECT_EQ(ContentsOf(ConvertedName(film)), "old");
+    EXPECT_EQ(ContentsOf(old), "old");
 
+    EXPECT_TRUE(Desktop::AwaitRest());
     Desktop::Keys("alt+2 alt+c a ctrl+space");  // Reset All
     ASSERT_TRUE(Await(isConverting));
     desktop.reset();
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(folder.Read("errors"), "The display is gone.\n");
-    EXPECT_EQ(ContentsOf(ConvertedName(film)), "old");
+    EXPECT_EQ(ContentsOf(old), "old");
 }
 
 TEST(Desktop, WithoutADisplayTheProgramSaysSoInOneLine) {

@@ -4,13 +4,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <chrono>
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <memory>
 #include <string>
-#include <thread>
+
+#include "tests/support/await.h"
 
 // The real program on a screen that nobody sees, used with keys and mouse from outside.
 
@@ -22,18 +24,6 @@ inline std::string Output(const std::string& command) {
     while (const std::size_t read = std::fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, read);
     pclose(pipe);
     return output;
-}
-
-/// Asks again and again until the answer is yes. Only a test that fails waits to the end: however busy the machine is,
-/// the program gets there earlier.
-template <typename Question>
-bool Await(Question question) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(5);
-    while (!question()) {
-        if (std::chrono::steady_clock::now() > end) return false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    }
-    return true;
 }
 
 /// A process that ends with the test.
@@ -72,15 +62,24 @@ private:
     int exitCode_ = -1;
 };
 
-/// A screen with a small window manager. Programs started while it lives show themselves there.
+constexpr char ProgramTitle[] = "^Quorvane Tarvex - ", BoxTitle[] = "^Quorvane Tarvex$";
+
+/// A screen with a small window manager. Programs started while it lives show themselves there,
+/// and find no arrangement and no films of an earlier test.
 class Desktop {
 public:
-    /// The server chooses a number that nobody else has, and tells it when it can be asked.
+    /// The server chooses a number that nobody else has, and tells it when it can be asked. It may not begin anew when
+    /// its first question has been answered: that would end the window manager.
     Desktop() {
+        static int count = 0;
+        const std::string home = home_ + "/desktop-" + std::to_string(++count);
+        std::filesystem::create_directories(home + "/documents");
+        setenv("TARVEX_HOME", home.c_str(), 1);
+
         int ends[2]{};
         if (pipe(ends) != 0) return;
         server_ = std::make_unique<Running>("Xvfb -displayfd " + std::to_string(ends[1]) +
-                                            " -screen 0 1280x960x24 -nolisten tcp >/dev/null 2>&1");
+                                            " -screen 0 1280x960x24 -nolisten tcp -noreset >/dev/null 2>&1");
         close(ends[1]);
         FILE* const told = fdopen(ends[0], "r");
         int number = 0;
@@ -96,6 +95,7 @@ public:
     ~Desktop() {
         manager_.reset();
         unsetenv("DISPLAY");
+        setenv("TARVEX_HOME", home_.c_str(), 1);
     }
 
     /// Until the window is there and has the keyboard.
@@ -127,11 +127,30 @@ public:
             std::to_string(width) + 'x' + std::to_string(height) + '+' + std::to_string(x) + '+' + std::to_string(y);
         return Output("import -window $(xdotool getactivewindow) -crop " + area + " -depth 8 rgb:- 2>/dev/null");
     }
+    static bool HasDarkPixels(const std::string& pixels) {
+        return std::any_of(pixels.begin(), pixels.end(),
+                           [](char value) { return static_cast<unsigned char>(value) < 128; });
+    }
+    /// Until the program's list has so many rows, with names on white.
+    static bool AwaitFilms(int count) {
+        return AwaitWindow(ProgramTitle) && Await([&] {
+                   const std::string row = Pixels(60, 65 + 18 * count, 80, 12);
+                   return HasDarkPixels(row) && row.find('\xFF') != std::string::npos;
+               });
+    }
+    /// Until the program converts nothing any more: the buttons that stop it are light grey.
+    static bool AwaitRest() {
+        return AwaitWindow(ProgramTitle) && Await([] {
+                   const std::string buttons = Pixels(346, 28, 60, 24);
+                   return !buttons.empty() && !HasDarkPixels(buttons);
+               });
+    }
     static void SavePicture(const std::string& name) {
         std::system(("mkdir -p pictures && import -window root 'pictures/" + name + ".png' 2>/dev/null").c_str());
     }
 
 private:
+    const std::string home_ = getenv("TARVEX_HOME");
     std::unique_ptr<Running> server_;
     std::unique_ptr<Running> manager_;
 };

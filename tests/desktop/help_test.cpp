@@ -8,7 +8,7 @@ TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
     const Desktop desktop;
     const DesktopOpener opener;
     const Running program("./tarvex");
-    ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
     const auto asksFor = [&](const std::string& page) {
         std::string asked;
         Await([&] { return !(asked = opener.TakeAsked()).empty(); });

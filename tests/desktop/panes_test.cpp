@@ -29,32 +29,38 @@ void DragTo(int fromX, int fromY, int toX, int toY) {
     Do(acts + "sleep 0.2 mouseup 1 sleep 0.3");
 }
 
-/// The panes, with the keyboard in the list and the mouse out of the way. The status bar has news of its own.
+/// The panes at rest, with the keyboard in the list and the mouse out of the way. The status bar has news of its own.
 std::string Panes() {
-    Do("key alt+2 mousemove 1279 959 sleep 0.5");
-    const Place window = ActiveWindow();
-    return Desktop::Pixels(0, 0, window.width, window.height - 30);
+    Do("key alt+2 mousemove 1279 959");
+    std::string panes, before;
+    Await([&] {
+        before = std::move(panes);
+        Do("sleep 0.5");
+        const Place window = ActiveWindow();
+        panes = Desktop::Pixels(0, 0, window.width, window.height - 30);
+        return !panes.empty() && panes == before;
+    });
+    return panes;
 }
 
 }  // namespace
 
 TEST(Desktop, TheWindowIsFoundAgainAsItWasLeft) {
     const Desktop desktop;
-    const std::string title = "^Quorvane Tarvex - ";
     auto program = std::make_unique<Running>("./tarvex -nologo");
-    ASSERT_TRUE(Desktop::AwaitWindow(title));
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
     Do("getactivewindow windowsize --sync 1000 700 windowmove --sync 90 80 sleep 0.5 key alt+2 sleep 0.3");
     const Place first = ActiveWindow();
     DragTo(first.x + 6, first.y + 200, first.x + 600, first.y + 300);
-    Desktop::AwaitWindow(title);
+    Desktop::AwaitWindow(ProgramTitle);
     const std::string arranged = Panes();
     const Place place = ActiveWindow();
     ASSERT_GT(arranged.size(), 1000000u);
     Desktop::SavePicture("arranged");
 
-    const std::string onTitle = At(first.x + 500, first.y - 28) + "click --repeat 2 --delay 50 1 sleep 0.7 ";
+    const std::string onTitle = At(first.x + 500, first.y - 28) + "click --repeat 2 --delay 1 1";
     Do(onTitle);
-    EXPECT_GT(ActiveWindow().width, 1200) << "maximised";
+    EXPECT_TRUE(Await([] { return ActiveWindow().width > 1200; })) << "maximised";
     const std::string maximised = Panes();
     for (const bool isLogOut : {true, false}) {
         if (isLogOut)
@@ -63,11 +69,11 @@ TEST(Desktop, TheWindowIsFoundAgainAsItWasLeft) {
             Desktop::Keys("alt+F4");
         ASSERT_TRUE(program->AwaitEnd());
         program = std::make_unique<Running>("./tarvex -nologo");
-        ASSERT_TRUE(Desktop::AwaitWindow(title));
-        EXPECT_TRUE(Panes() == maximised);
+        ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+        EXPECT_TRUE(Await([&] { return Panes() == maximised; }));
     }
-    Do(At(600, 8) + "click --repeat 2 --delay 50 1 sleep 0.7 ");
-    EXPECT_TRUE(Panes() == arranged);
+    Do(At(600, 8) + "click --repeat 2 --delay 1 1");
+    EXPECT_TRUE(Await([&] { return Panes() == arranged; }));
     EXPECT_TRUE(ActiveWindow() == place);
     Desktop::SavePicture("arranged_again");
 }

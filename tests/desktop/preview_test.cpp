@@ -6,8 +6,6 @@
 #include "tests/support/clips.h"
 #include "tests/support/opener.h"
 
-using namespace std::chrono_literals;
-
 namespace {
 
 /// The film that the desktop's player was given.
@@ -33,8 +31,7 @@ TEST(Desktop, APreviewIsTheWantedPartAndLeavesNothing) {
 
     const Desktop desktop;
     Running program("./tarvex '" + films[0] + "' '" + films[1] + "'");
-    ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
-    std::this_thread::sleep_for(1s);
+    ASSERT_TRUE(Desktop::AwaitFilms(2));
     Desktop::Keys("alt+2 Home alt+c v");
     ASSERT_TRUE(Desktop::AwaitWindow("Preview Settings"));
     Desktop::Keys("3 Tab 5 Return");
@@ -46,17 +43,18 @@ TEST(Desktop, APreviewIsTheWantedPartAndLeavesNothing) {
     ASSERT_EQ(beeps.size(), 5u);
     for (int second = 0; second < 5; ++second) EXPECT_NEAR(beeps[static_cast<std::size_t>(second)], second, 0.04);
 
-    std::this_thread::sleep_for(500ms);
+    EXPECT_TRUE(Desktop::AwaitRest());
     player.AnswerWith(3);  // no player; and what begins behind the end shows the end
     Desktop::Keys("alt+2 Down alt+c v");
     ASSERT_TRUE(Desktop::AwaitWindow("Preview Settings"));
     Desktop::Keys("3 6 0 Tab 2 Return");
     const std::string second = AwaitPlayed(player);
     EXPECT_EQ(Probe(second).frames, 50);
-    EXPECT_TRUE(Await([] { return Desktop::CountWindows("Quorvane Tarvex") == 2; })) << "says so";
+    EXPECT_TRUE(Desktop::AwaitWindow(BoxTitle)) << "says so";
     Desktop::SavePicture("program_without_player");
     Desktop::Keys("Return");
-    std::this_thread::sleep_for(500ms);
+    EXPECT_TRUE(Await([] { return Desktop::CountWindows(BoxTitle) == 0; }));
+    EXPECT_TRUE(Desktop::AwaitRest());
     Desktop::Keys("alt+F4");
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);

@@ -67,7 +67,7 @@ TEST(Desktop, ABoxGrowsWithItsDetails) {
     folder.Write("a.mpg", "no film");
     const Desktop desktop;
     const Running program("./tarvex '" + folder.Native("a.mpg") + "'");
-    ASSERT_TRUE(Desktop::AwaitWindow("^Quorvane Tarvex$"));
+    ASSERT_TRUE(Desktop::AwaitWindow(BoxTitle));
     const int height = HeightOfActiveWindow();
     Desktop::Keys("alt+d");
     EXPECT_TRUE(Await([&] { return HeightOfActiveWindow() > height + 100; }));

@@ -6,8 +6,6 @@
 #include "tests/support/clips.h"
 #include "tests/support/test_folder.h"
 
-using namespace std::chrono_literals;
-
 namespace {
 
 bool Install(const std::string& folder) {
@@ -28,8 +26,7 @@ TEST(Installation, RunsFromAnyFolderAndIsRenewedWhileItConverts) {
 
     const Desktop desktop;
     Running program("'" + prefix + "/bin/tarvex' '" + film + "'");
-    ASSERT_TRUE(Desktop::AwaitWindow("Quorvane Tarvex"));
-    std::this_thread::sleep_for(1s);
+    ASSERT_TRUE(Desktop::AwaitFilms(1));
     Desktop::Keys("ctrl+space");
     const std::string documents = std::string(getenv("TARVEX_HOME")) + "/documents/";
     const std::string begun = documents + ".1.TMP/a.mpg", done = documents + "a.mpg";
@@ -41,8 +38,8 @@ TEST(Installation, RunsFromAnyFolderAndIsRenewedWhileItConverts) {
     program.Signal(SIGCONT);
 
     EXPECT_TRUE(Await([&] { return std::filesystem::exists(done); }));
-    std::this_thread::sleep_for(1s);
-    Desktop::Keys("Return alt+F4");
+    EXPECT_TRUE(Desktop::AwaitRest());
+    Desktop::Keys("alt+F4");
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
     EXPECT_NEAR(Probe(done).frames, 500, 1);
