@@ -1,6 +1,7 @@
 #include "app/conversion/working_folder.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <optional>
 #include <vector>
@@ -226,6 +227,19 @@ struct WorkingFolder::Job {
         return !MediaCache_HoldsFile(path) && IsFilmOf(source, *file, path) && IsWritable(path);
     }
 
+    /// That of the source's film which this run has made here under a number. It is renewed, not followed by another.
+    std::string NumberedBefore() const {
+        Outputs& outputs = AllOutputs();
+        std::lock_guard guard(outputs.lock);
+        for (const Output& output : outputs.made) {
+            if (output.source != source || !output.path.starts_with(destination + wantedStem + " (")) continue;
+            const int number = std::atoi(output.path.c_str() + destination.size() + wantedStem.size() + 2);
+            const std::string numbered = NumberedStem(wantedStem, number);
+            if (output.path == destination + numbered + extension && Exists(output.path)) return numbered;
+        }
+        return {};
+    }
+
     /// The film's stem, or the first numbered one that is free for each of the names.
     std::string ChooseStem(const std::vector<std::string>& endings) const {
         const auto fits = [&](const std::string& ending) { return MayTake(stem + ending); };
@@ -344,6 +358,11 @@ HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::strin
     job->wantedStem = job->stem = destination.substr(nameStart, stemEnd - nameStart);
     job->extension = destination.substr(stemEnd);
     job->before = FilesLike(job->destination, job->stem + ".*");
+    if (const std::string numbered = job->NumberedBefore();
+        !numbered.empty() && !job->MayTake(job->stem + job->extension)) {
+        job->stem = numbered;
+        job->before = FilesLike(job->destination, job->stem + ".*");
+    }
     job->writtenStem = job->stem = job->ChooseStem({job->extension});
     if (!job->OpenNote()) return ResultOfFailure(QV_E_CREATE);
     HRESULT hr = job->WriteAll() ? job->MakeFolder() : ResultOfFailure(QV_E_CREATE);

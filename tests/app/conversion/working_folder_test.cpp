@@ -83,6 +83,7 @@ TEST(WorkingFolder, DeliversOverItsOwnOlderFilmOnly) {
     // Another source of that name, from another folder.
     folder.Write("b.avi", "other source");
     EXPECT_EQ(Convert(folder.Path("b.avi"), folder.Path("a.mpg"), "third"), folder.Path("a (2).mpg"));
+    EXPECT_EQ(Convert(folder.Path("b.avi"), folder.Path("a.mpg"), "fourth"), folder.Path("a (2).mpg"));
     // A file that appears while the job runs.
     WorkingFolder job;
     std::string output;
