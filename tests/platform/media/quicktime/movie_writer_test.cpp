@@ -190,7 +190,8 @@ TEST_F(Movies, EachStyleOpens) {
         {MovieStyle::Plain, "wide"}, {MovieStyle::FastStart, "moov"}, {MovieStyle::CompressedHeader, "moov"}};
     std::string sounds[3], pictures[3];
     for (std::size_t i = 0; i < 3; ++i) {
-        ASSERT_EQ(Write({64, 48}, {.code = MovieCode("avc1")}, {MovieCode("mp4a"), SoundRate, 2, 16, 0},
+        // MPEG-4, since the coder of H.264 may choose other bits the next time.
+        ASSERT_EQ(Write({64, 48}, {.code = MovieCode("mp4v")}, {MovieCode("mp4a"), SoundRate, 2, 16, 0},
                         styles[i].first, false, 100),
                   S_OK);
         EXPECT_EQ(folder.Read("film.mov").substr(4, 4), styles[i].second);
