@@ -98,6 +98,8 @@ public:
         setenv("TARVEX_HOME", home_.c_str(), 1);
     }
 
+    void EndManager() { manager_.reset(); }
+
     /// Until the window is there and has the keyboard.
     static bool AwaitWindow(const std::string& title) {
         const std::string search = "window=$(xdotool search --onlyvisible --name '" + title + "' | head -n 1); ";

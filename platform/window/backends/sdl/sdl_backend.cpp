@@ -203,6 +203,7 @@ void SdlBackend::Show(NativeWindow& window, int command) {
             SDL_RestoreWindow(target);
             break;
         default:
+            if (Of(window).id) x11::Map(display_, Of(window).id);
             SDL_ShowWindow(target);
             break;
     }

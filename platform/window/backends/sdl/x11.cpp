@@ -5,6 +5,7 @@
 #include <X11/Xutil.h>
 #include <X11/extensions/shape.h>
 #include <X11/keysym.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <array>
@@ -120,6 +121,28 @@ void AnnounceDialog(Display display, WindowId window, bool isResizable) {
     constexpr unsigned long Border = 2, Title = 8, Menu = 16;
     const std::array<unsigned long, 5> hints{Functions | Decorations, Move | Close, Border | Title | Menu, 0, 0};
     set("_MOTIF_WM_HINTS", atom("_MOTIF_WM_HINTS"), hints);
+}
+
+void Map(Display display, WindowId window) {
+    ::Display* const real = Real(display);
+    const auto isMapped = [&] {
+        XWindowAttributes attributes{};
+        XGetWindowAttributes(real, window, &attributes);
+        return attributes.map_state != IsUnmapped;
+    };
+    if (isMapped()) return;
+
+    constexpr int WaitMilliseconds = 10, WaitsPerRequest = 100;
+    for (int waits = 0; !isMapped(); ++waits) {
+        if (waits % WaitsPerRequest == 0) {
+            XMapRaised(real, window);
+            continue;
+        }
+        pollfd answer{ConnectionNumber(real), POLLIN, 0};
+        poll(&answer, 1, WaitMilliseconds);
+    }
+    XEvent event;
+    XCheckTypedWindowEvent(real, window, MapNotify, &event);  // to SDL it would mean a window that was minimised
 }
 
 void SetShape(Display display, WindowId window, const std::vector<RECT>* shape) {

@@ -23,13 +23,16 @@ int Descriptor(Display display);
 /// The window's position is that of its client area, whatever frame the window manager draws around it.
 void PositionByClientArea(Display display, WindowId window);
 void Place(Display display, WindowId window, const RECT& area);
-/// For windows that the user can't size. The window manager holds the program to these limits as well, so they have to
-/// follow each size that it gives.
 /// What the server itself shows in the window as soon as that gets another size: rows of `width` pixels. Null ends it.
 void SetBackground(Display display, WindowId window, const std::uint32_t* pixels, int width, int height);
+/// For windows that the user can't size. The window manager holds the program to these limits as well, so they have to
+/// follow each size that it gives.
 void FixSize(Display display, WindowId window, SIZE size);
 /// Before it is first shown. What can't be sized gets no buttons to minimise and maximise.
 void AnnounceDialog(Display display, WindowId window, bool isResizable);
+/// Returns when the window is there. SDL asks for that only once, and would wait for ever where a window manager that
+/// has only just begun loses the request.
+void Map(Display display, WindowId window);
 /// Null: the whole window.
 void SetShape(Display display, WindowId window, const std::vector<RECT>* shape);
 void SetOwner(Display display, WindowId window, WindowId owner);
