@@ -28,8 +28,9 @@ public:
 
     HRESULT Await(const std::function<HRESULT(DWORD)>& progress) {
         HRESULT hr = S_OK;
-        while (!isDone_) {
+        for (bool isDone = false; !isDone;) {
             WaitForSingleObject(progress_.get(), INFINITE);
+            isDone = isDone_;  // before the last percentage is read, however quickly the index was made
             if (SUCCEEDED(hr)) hr = progress(percent_);
             if (FAILED(hr)) isCancelled_ = true;
         }
