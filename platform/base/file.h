@@ -109,7 +109,6 @@ DWORD GetCurrentDirectory(DWORD size, LPSTR out);
 BOOL SetCurrentDirectory(LPCSTR path);
 DWORD GetTempPath(DWORD size, LPSTR out);       ///< ends with a backslash
 UINT GetSystemDirectory(LPSTR out, UINT size);  ///< the program's own folder, where its helpers lie
-UINT GetTempFileName(LPCSTR folder, LPCSTR prefix, UINT number, LPSTR out);
 DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart);
 
 BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total, ULONGLONG* free);

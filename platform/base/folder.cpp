@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <vector>
 
-#include "platform/base/clock.h"
 #include "platform/base/open_file.h"
 #include "platform/base/text.h"
 
@@ -225,28 +224,4 @@ BOOL RemoveDirectory(LPCSTR path) {
     const std::optional<FileFacts> facts = GetFileFacts(native);
     const bool isLink = facts && facts->attributes & FILE_ATTRIBUTE_REPARSE_POINT;
     return (isLink ? unlink(native.c_str()) : rmdir(native.c_str())) == 0 ? TRUE : FailForPath(native);
-}
-
-UINT GetTempFileName(LPCSTR folder, LPCSTR prefix, UINT number, LPSTR out) {
-    std::string start = folder;
-    if (!start.ends_with('\\')) start += '\\';
-    start.append(prefix, CutAtCharacter(prefix, 3));
-    auto candidate = static_cast<WORD>(number ? number : static_cast<UINT>(MonotonicNanoseconds() >> 10));
-    for (int attempt = 0; attempt < 0x10000; ++attempt, ++candidate) {
-        if (candidate == 0) continue;
-        char ending[16];
-        std::snprintf(ending, sizeof ending, "%X.tmp", candidate);
-        const std::string path = start + ending;
-        if (path.size() >= MAX_PATH) return Fail(ERROR_INVALID_NAME);
-        if (!number) {
-            const std::string native = ToNativePath(path, PathUse::ExactName);
-            if (native.empty()) return 0;
-            const Descriptor made(open(native.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
-            if (!made && errno == EEXIST) continue;
-            if (!made) return FailForPath(native);
-        }
-        HandOutText(path, out, MAX_PATH);
-        return candidate;
-    }
-    return Fail(ERROR_FILE_EXISTS);
 }

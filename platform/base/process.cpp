@@ -6,7 +6,6 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <mutex>
 #include <thread>
 
 #include "platform/base/command_line.h"
@@ -20,39 +19,14 @@ namespace {
 
 class Process : public Ending {
 public:
-    explicit Process(pid_t id) : id_(id) {}
-
     /// Waits for the child and takes it off the system's list, whether or not anybody still has a handle.
-    void Reap() {
-        siginfo_t ignored;
-        while (waitid(P_PID, static_cast<id_t>(id_), &ignored, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
-        }
+    void Reap(pid_t id) {
         int status = 0;
-        DWORD exitCode;
-        {
-            std::lock_guard guard(dispatcher);  // from here on the id may be another process's
-            waitpid(id_, &status, 0);
-            isReaped_ = true;
-            constexpr int ShellSignalBase = 128;
-            exitCode = static_cast<DWORD>(WIFEXITED(status) ? WEXITSTATUS(status) : ShellSignalBase + WTERMSIG(status));
-            if (isTerminated_ && WIFSIGNALED(status)) exitCode = terminationCode_;
+        while (waitpid(id, &status, 0) < 0 && errno == EINTR) {
         }
-        End(exitCode);
+        constexpr int ShellSignalBase = 128;
+        End(static_cast<DWORD>(WIFEXITED(status) ? WEXITSTATUS(status) : ShellSignalBase + WTERMSIG(status)));
     }
-
-    bool Terminate(DWORD code) {
-        std::lock_guard guard(dispatcher);
-        if (isReaped_ || kill(id_, SIGKILL) != 0) return false;
-        isTerminated_ = true;
-        terminationCode_ = code;
-        return true;
-    }
-
-private:
-    const pid_t id_;
-    bool isReaped_ = false;
-    bool isTerminated_ = false;
-    DWORD terminationCode_ = 0;
 };
 
 /// As posix_spawnp takes it: with a slash for a file, without one for a name on the search path.
@@ -120,8 +94,8 @@ BOOL CreateProcess(LPCSTR application, LPSTR commandLine, SECURITY_ATTRIBUTES*, 
     const int error = posix_spawnp(&id, program.c_str(), &settings.actions, &settings.attributes, argv.data(), environ);
     if (error != 0) return FailFromErrno(error);
 
-    const auto process = std::make_shared<Process>(id);
-    std::thread([process] { process->Reap(); }).detach();
+    const auto process = std::make_shared<Process>();
+    std::thread([process, id] { process->Reap(id); }).detach();
     *information = {NewHandle(process), NewHandle(process), static_cast<DWORD>(id), static_cast<DWORD>(id)};
     return TRUE;
 }
@@ -131,12 +105,6 @@ BOOL GetExitCodeProcess(HANDLE handle, DWORD* code) {
     if (!process) return Fail(ERROR_INVALID_HANDLE);
     *code = process->ExitCode();
     return TRUE;
-}
-
-BOOL TerminateProcess(HANDLE handle, UINT code) {
-    const auto process = ObjectFromHandle<Process>(handle);
-    if (!process) return Fail(ERROR_INVALID_HANDLE);
-    return process->Terminate(code) ? TRUE : Fail(ERROR_ACCESS_DENIED);
 }
 
 /// Other threads may still run, so nothing is freed under them: the handlers of exit() don't run.

@@ -32,16 +32,11 @@ public:
         std::lock_guard guard(dispatcher);
         if (IsReady()) return false;  // the id may be another thread's by now
         const sched_param none{};
-        if (sched_setscheduler(static_cast<pid_t>(id), priority < 0 ? SCHED_BATCH : SCHED_OTHER, &none) != 0)
-            return false;
-        priority_ = priority;
-        return true;
+        return sched_setscheduler(static_cast<pid_t>(id), priority < 0 ? SCHED_BATCH : SCHED_OTHER, &none) == 0;
     }
-    int Priority() const { return priority_; }
 
 private:
     std::atomic<std::uint32_t> id_ = 0;
-    std::atomic<int> priority_ = THREAD_PRIORITY_NORMAL;
 };
 
 /// What is due when a thread ends. It is made before any other object of its thread, so it goes last.
@@ -153,11 +148,4 @@ BOOL SetThreadPriority(HANDLE handle, int priority) {
     if (priority < THREAD_PRIORITY_LOWEST || priority > THREAD_PRIORITY_HIGHEST) return Fail(ERROR_INVALID_PARAMETER);
     const auto thread = ThreadFromHandle(handle);
     return thread && thread->SetPriority(priority) ? TRUE : Fail(ERROR_INVALID_HANDLE);
-}
-
-int GetThreadPriority(HANDLE handle) {
-    constexpr int THREAD_PRIORITY_ERROR_RETURN = 0x7FFFFFFF;
-    if (const auto thread = ThreadFromHandle(handle)) return thread->Priority();
-    SetLastError(ERROR_INVALID_HANDLE);
-    return THREAD_PRIORITY_ERROR_RETURN;
 }

@@ -22,7 +22,6 @@ DWORD GetCurrentThreadId();
 HANDLE GetCurrentThread();
 BOOL GetExitCodeThread(HANDLE thread, DWORD* code);
 BOOL SetThreadPriority(HANDLE thread, int priority);
-int GetThreadPriority(HANDLE thread);
 
 /// Gives a thread that a library started what our code relies on: an alternate signal stack, and the attach
 /// and detach calls of the modules.
@@ -54,7 +53,6 @@ BOOL CreateProcess(LPCSTR application, LPSTR commandLine, struct SECURITY_ATTRIB
                    struct SECURITY_ATTRIBUTES* thread, BOOL inheritHandles, DWORD flags, void* environment,
                    LPCSTR directory, STARTUPINFO* startup, PROCESS_INFORMATION* information);
 BOOL GetExitCodeProcess(HANDLE process, DWORD* code);
-BOOL TerminateProcess(HANDLE process, UINT code);
 [[noreturn]] void ExitProcess(UINT code);
 
 /// The process's command line, made anew from its arguments: paths are C:\... texts, also behind '@' and

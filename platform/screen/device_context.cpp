@@ -152,7 +152,6 @@ int GetDeviceCaps(HDC, int index) {
 }
 
 int SetBkMode(HDC dc, int mode) { return Change(dc, &DrawingState::backMode, mode); }
-int SetROP2(HDC dc, int operation) { return Change(dc, &DrawingState::penOperation, operation); }
 int SetStretchBltMode(HDC dc, int mode) { return Change(dc, &DrawingState::stretchMode, mode); }
 UINT SetTextAlign(HDC dc, UINT align) { return Change(dc, &DrawingState::textAlign, align, CLR_INVALID); }
 COLORREF SetTextColor(HDC dc, COLORREF colour) {

@@ -25,7 +25,6 @@ struct DrawingState {
     COLORREF textColour = RGB(0, 0, 0);
     COLORREF backColour = RGB(255, 255, 255);
     int backMode = OPAQUE;
-    int penOperation = R2_COPYPEN;
     int stretchMode = BLACKONWHITE;
     UINT textAlign = TA_LEFT | TA_TOP;
     POINT viewport{};

@@ -30,18 +30,11 @@ int GetDeviceCaps(HDC dc, int index);
 
 constexpr int TRANSPARENT = 1;
 constexpr int OPAQUE = 2;
-constexpr int R2_BLACK = 1;
-constexpr int R2_NOT = 6;
-constexpr int R2_XORPEN = 7;
-constexpr int R2_NOTXORPEN = 10;
-constexpr int R2_COPYPEN = 13;
-constexpr int R2_WHITE = 16;
 constexpr int BLACKONWHITE = 1;
 constexpr int WHITEONBLACK = 2;
 constexpr int COLORONCOLOR = 3;
 constexpr int HALFTONE = 4;
 int SetBkMode(HDC dc, int mode);
-int SetROP2(HDC dc, int operation);
 int SetStretchBltMode(HDC dc, int mode);
 COLORREF SetTextColor(HDC dc, COLORREF colour);
 COLORREF GetTextColor(HDC dc);
@@ -400,14 +393,6 @@ HICON LoadIcon(HINSTANCE module, LPCSTR name);
 HCURSOR LoadCursor(HINSTANCE module, LPCSTR name);
 HANDLE LoadImage(HINSTANCE module, LPCSTR name, UINT type, int width, int height, UINT flags);
 
-struct ICONINFO {
-    BOOL fIcon;
-    DWORD xHotspot;
-    DWORD yHotspot;
-    HBITMAP hbmMask;
-    HBITMAP hbmColor;
-};
-HICON CreateIconIndirect(const ICONINFO* information);
 BOOL DestroyIcon(HICON icon);
 BOOL DestroyCursor(HCURSOR cursor);
 constexpr UINT DI_MASK = 1;

@@ -47,30 +47,10 @@ const IconImage& BestImage(const std::vector<IconImage>& images, int width) {
 std::uint32_t Over(std::uint32_t below, std::uint32_t above) {
     const std::uint32_t opacity = above >> 24;
     if (opacity == 0xFF) return above & 0xFFFFFF;
-    if (opacity == 0) return below ^ (above & 0xFFFFFF);
     const std::uint32_t rest = 256 - (opacity + (opacity >> 7));
     const std::uint32_t redBlue = ((below & 0xFF00FF) * rest >> 8) & 0xFF00FF;
     const std::uint32_t green = ((below & 0x00FF00) * rest >> 8) & 0x00FF00;
     return (above & 0xFFFFFF) + (redBlue | green);
-}
-
-/// The picture in a colour bitmap and its mask, where 1 lets through what lies below.
-IconImage ImageFromBitmaps(const BitmapObject* colour, const BitmapObject& mask) {
-    const int width = mask.surface->Width();
-    const int height = colour ? mask.surface->Height() : mask.surface->Height() / 2;
-    IconImage image{{width, height}, 1, {}, {}};
-    for (int y = 0; y < height; ++y) {
-        for (int x = 0; x < width; ++x) {
-            std::uint32_t pixel = 0;
-            if (!colour)
-                pixel = mask.surface->PixelAt(x, y + height);  // a mask alone holds both halves
-            else if (x < colour->surface->Width() && y < colour->surface->Height())
-                pixel = colour->surface->PixelAt(x, y);
-            const bool isOpaque = mask.surface->PixelAt(x, y) == BlackPixel;
-            image.pixels.push_back(isOpaque ? 0xFF000000 | pixel : pixel);
-        }
-    }
-    return image;
 }
 
 std::shared_ptr<IconObject> FindIcon(HICON icon) { return FindObject<IconObject>(icon); }
@@ -125,21 +105,6 @@ BOOL DrawIconEx(HDC handle, int x, int y, HICON icon, int width, int height, UIN
     if (ground) drawing.Fill(area, drawing.InkOf(BrushFromHandle(ground).get()));
     DrawIconImage(drawing, at, *image, area);
     return TRUE;
-}
-
-HICON CreateIconIndirect(const ICONINFO* information) {
-    const auto mask = FindObject<BitmapObject>(information->hbmMask);
-    const auto colour = FindObject<BitmapObject>(information->hbmColor);
-    if (!mask) return nullptr;
-    const auto icon = std::make_shared<IconObject>();
-    icon->images.push_back(ImageFromBitmaps(colour.get(), *mask));
-    icon->size = icon->images[0].size;
-    if (icon->size.cy == 0) return nullptr;
-    icon->isCursor = !information->fIcon;
-    icon->images[0].hotspot =
-        information->fIcon ? POINT{icon->size.cx / 2, icon->size.cy / 2}
-                           : POINT{static_cast<LONG>(information->xHotspot), static_cast<LONG>(information->yHotspot)};
-    return NewObjectHandle<HICON>(icon);
 }
 
 BOOL DestroyIcon(HICON handle) {

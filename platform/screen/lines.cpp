@@ -74,7 +74,6 @@ void DrawThinLine(Drawing& drawing, const PixelLine& line) {
     DeviceContext& dc = *drawing;
     const PenObject& pen = *dc.state.pen.object;
     const DashRhythm rhythm = DashRhythm::Of(pen.style);
-    const RasterOperation operation = RasterOperation::OfPen(dc.state.penOperation);
     const Ink marks = Ink::Plain(dc.PixelFor(pen.colour));
     const Ink gaps = dc.state.backMode == OPAQUE ? Ink::Plain(dc.PixelFor(dc.state.backColour)) : Ink{.draws = false};
 
@@ -93,31 +92,27 @@ void DrawThinLine(Drawing& drawing, const PixelLine& line) {
             run = CommonBox(run, {next.x, next.y, next.x + 1, next.y + 1});
         }
         const Ink& ink = isMark ? marks : gaps;
-        if (ink.draws) drawing.Fill(run, ink, operation);
+        if (ink.draws) drawing.Fill(run, ink);
     }
     dc.state.dashOffset = static_cast<int>((dc.state.dashOffset + line.Length()) % rhythmLength);
 }
 
-// Wide lines touch no pixel twice, or inverting ones would have holes where their pieces meet.
 void DrawWideLines(Drawing& drawing, const POINT* points, int count) {
     DeviceContext& dc = *drawing;
     const PenObject& pen = *dc.state.pen.object;
     const RECT visible = VisibleBox(dc);
     const RECT reached{visible.left - pen.width, visible.top - pen.width, visible.right + pen.width,
                        visible.bottom + pen.width};
-    std::vector<RECT> stamps;
+    const Ink ink = Ink::Plain(dc.PixelFor(pen.colour));
     for (int i = 1; i < count; ++i) {
         const PixelLine line(points[i - 1], points[i]);
         const auto [first, last] = line.StepsWithin(reached);
         for (std::int64_t step = std::max<std::int64_t>(first, 0); step <= std::min(line.Length(), last); ++step) {
             const POINT at = line.At(step);
             const int left = at.x - pen.width / 2, top = at.y - pen.width / 2;
-            stamps.push_back({left, top, left + pen.width, top + pen.width});
+            drawing.Fill({left, top, left + pen.width, top + pen.width}, ink);
         }
     }
-    const Ink ink = Ink::Plain(dc.PixelFor(pen.colour));
-    for (const RECT& part : Region(stamps).Rectangles())
-        drawing.Fill(part, ink, RasterOperation::OfPen(dc.state.penOperation));
 }
 
 std::vector<POINT> OnSurface(const DeviceContext& dc, const POINT* points, int count) {
@@ -183,8 +178,7 @@ BOOL Polygon(HDC handle, const POINT* points, int count) {
         }
         std::sort(crossings.begin(), crossings.end());
         for (std::size_t i = 1; i < crossings.size(); i += 2)
-            drawing.Fill({crossings[i - 1], y, crossings[i], y + 1}, ink,
-                         RasterOperation::OfPen(drawing->state.penOperation));
+            drawing.Fill({crossings[i - 1], y, crossings[i], y + 1}, ink);
     }
     drawing->state.dashOffset = 0;
     DrawLines(drawing, outline.data(), static_cast<int>(outline.size()));

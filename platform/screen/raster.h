@@ -11,12 +11,6 @@ class RasterOperation {
 public:
     /// As BitBlt names it: the third byte holds the eight results.
     constexpr explicit RasterOperation(DWORD operation) : code_(static_cast<BYTE>(operation >> 16)) {}
-    /// As pens name it (R2_ values): four results, for pen and destination.
-    static constexpr RasterOperation OfPen(int mode) {
-        const DWORD results = static_cast<DWORD>(mode - 1) & 0xF;
-        const DWORD withoutPen = results & 3, withPen = results >> 2;
-        return RasterOperation((withoutPen | withoutPen << 2 | withPen << 4 | withPen << 6) << 16);
-    }
 
     constexpr bool UsesPattern() const { return (code_ >> 4) != (code_ & 0x0F); }
     constexpr bool UsesSource() const { return (code_ >> 2 & 0x33) != (code_ & 0x33); }

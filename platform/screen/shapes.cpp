@@ -28,9 +28,8 @@ void DrawShape(Drawing& drawing, const RECT& box, RowOfShape rowOf) {
     const bool hasOutline = pen.style != PS_NULL;
     const Ink inside = drawing.InkOf(state.brush.object.get());
     const Ink outline = hasOutline ? Ink::Plain(drawing->PixelFor(pen.colour)) : inside;
-    const RasterOperation operation = RasterOperation::OfPen(state.penOperation);
     const auto fill = [&](const Ink& ink, int left, int right, int y) {
-        if (ink.draws && left < right) drawing.Fill({left, y, right, y + 1}, ink, operation);
+        if (ink.draws && left < right) drawing.Fill({left, y, right, y + 1}, ink);
     };
 
     const int middle = (box.top + box.bottom) / 2;
@@ -68,9 +67,7 @@ BOOL Rectangle(HDC handle, int left, int top, int right, int bottom) {
     const RECT r = drawing->ToSurface(box);
     const Ink ink = drawing.InkOf(drawing->state.brush.object.get());
     const int edge = pen.style == PS_NULL ? 0 : 1;
-    if (ink.draws)
-        drawing.Fill({r.left + edge, r.top + edge, r.right - edge, r.bottom - edge}, ink,
-                     RasterOperation::OfPen(drawing->state.penOperation));
+    if (ink.draws) drawing.Fill({r.left + edge, r.top + edge, r.right - edge, r.bottom - edge}, ink);
     const POINT outline[] = {
         {r.left, r.top}, {r.right - 1, r.top}, {r.right - 1, r.bottom - 1}, {r.left, r.bottom - 1}, {r.left, r.top}};
     drawing->state.dashOffset = 0;

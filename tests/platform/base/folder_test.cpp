@@ -170,21 +170,10 @@ TEST(Folder, CopyingAFileOntoItselfLeavesItWhole) {
     EXPECT_EQ(Names(folder.Path("*.*")), (List{".", "..", "link", "other", "Song"})) << "nothing else is left";
 }
 
-TEST(Folder, TemporaryFilesAreMadeAndNamed) {
-    char folder[MAX_PATH], name[MAX_PATH];
+TEST(Folder, ForTemporaryFilesEndsWithABackslash) {
+    char folder[MAX_PATH];
     const DWORD length = GetTempPath(sizeof folder, folder);
     EXPECT_EQ(folder[length - 1], '\\');
-    const TestFolder own;
-    const UINT number = GetTempFileName(own.Path().c_str(), "MOOse", 0, name);
-    ASSERT_NE(number, 0u);
-    char expected[16];
-    std::snprintf(expected, sizeof expected, "MOO%X.tmp", number);
-    EXPECT_TRUE(own.Has(expected));
-    EXPECT_EQ(name, own.Path(expected));
-    EXPECT_EQ(GetTempFileName(own.Path().c_str(), "MOO", number, name), number) << "names it only";
-    const std::string deep = own.Path() + std::string(MAX_PATH, 'x');
-    EXPECT_EQ(GetTempFileName(deep.c_str(), "MOO", 1, name), 0u);
-    EXPECT_EQ(GetLastError(), ERROR_INVALID_NAME);
 }
 
 TEST(Volume, SpaceIsThatOfAFolder) {

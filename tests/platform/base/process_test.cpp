@@ -93,8 +93,8 @@ TEST(Process, IsActiveUntilItEnds) {
     EXPECT_TRUE(GetExitCodeProcess(child.process.get(), &code));
     EXPECT_EQ(code, STILL_ACTIVE);
     EXPECT_EQ(WaitForSingleObject(child.process.get(), 0), WAIT_TIMEOUT);
-    EXPECT_TRUE(TerminateProcess(child.process.get(), 5));
-    EXPECT_EQ(child.ExitCode(), 5u);
+    kill(child.id, SIGKILL);
+    EXPECT_EQ(child.ExitCode(), 128u + SIGKILL);
 }
 
 TEST(SharedEvent, SignalOfAnotherProcessReachesWhoWaits) {

@@ -29,7 +29,6 @@ TEST(Thread, LowerPriorityCanBeTakenBack) {
     TestThread([] {
         EXPECT_TRUE(SetThreadPriority(GetCurrentThread(), THREAD_PRIORITY_LOWEST));
         EXPECT_EQ(sched_getscheduler(0), SCHED_BATCH);
-        EXPECT_EQ(GetThreadPriority(GetCurrentThread()), THREAD_PRIORITY_LOWEST);
         EXPECT_TRUE(SetThreadPriority(GetCurrentThread(), THREAD_PRIORITY_HIGHEST));
         EXPECT_EQ(sched_getscheduler(0), SCHED_OTHER);
     });

@@ -78,23 +78,6 @@ TEST(ImageLists, GiveTheirImagesAsIconsAndAreCopiedByName) {
     ImageList_Destroy(copy);
 }
 
-TEST(Icons, MaskedBitmapsInvertWhereTheyAreClearButNotBlack) {
-    Canvas canvas(4, 1);
-    canvas.Clear(RGB(0x10, 0x20, 0x30));
-    const BYTE maskBits[] = {0x70, 0};  // the first pixel is opaque
-    const std::uint32_t colours[] = {0x00FF00, 0x000000, 0xFFFFFF, 0x000000};
-    ICONINFO information{TRUE, 0, 0, CreateBitmap(4, 1, 1, 1, maskBits), CreateBitmap(4, 1, 1, 32, colours)};
-    const HICON icon = CreateIconIndirect(&information);
-    DeleteObject(information.hbmMask);
-    DeleteObject(information.hbmColor);
-    EXPECT_TRUE(DrawIcon(canvas.dc, 0, 0, icon));
-    EXPECT_EQ(canvas.At(0, 0), 0x00FF00u);
-    EXPECT_EQ(canvas.At(1, 0), 0x102030u);
-    EXPECT_EQ(canvas.At(2, 0), 0xEFDFCFu);
-    EXPECT_TRUE(DestroyIcon(icon));
-    EXPECT_FALSE(DrawIcon(canvas.dc, 0, 0, icon));
-}
-
 TEST(Icons, SystemsOwnLiveForever) {
     const HCURSOR arrow = LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW));
     ASSERT_NE(arrow, nullptr);
