@@ -91,7 +91,7 @@ constexpr std::array<IconObject::Drawer, PictureCount> Drawers{
 Picture PictureOf(const FileType& type) {
     const std::string_view name = type.mediaType;
     if (name.starts_with("audio/")) return Sound;
-    if (name.starts_with("video/")) return Film;
+    if (name.starts_with("video/") || name == "application/vnd.ms-asf") return Film;
     if (name.starts_with("image/")) return Image;
     if (name.starts_with("text/")) return Text;
     return name == "application/x-sharedlib" || name == "application/x-executable" ? Program : Sheet;
