@@ -47,6 +47,7 @@ const IconImage& BestImage(const std::vector<IconImage>& images, int width) {
 std::uint32_t Over(std::uint32_t below, std::uint32_t above) {
     const std::uint32_t opacity = above >> 24;
     if (opacity == 0xFF) return above & 0xFFFFFF;
+    if (opacity == 0) return below ^ (above & 0xFFFFFF);
     const std::uint32_t rest = 256 - (opacity + (opacity >> 7));
     const std::uint32_t redBlue = ((below & 0xFF00FF) * rest >> 8) & 0xFF00FF;
     const std::uint32_t green = ((below & 0x00FF00) * rest >> 8) & 0x00FF00;

@@ -2,7 +2,7 @@
 
 #include "platform/base/module.h"
 #include "platform/screen/draw_dib.h"
-#include "platform/screen/icon_image.h"
+#include "platform/screen/icon_objects.h"
 #include "platform/screen/image_list.h"
 #include "tests/platform/screen/canvas.h"
 
@@ -76,6 +76,21 @@ TEST(ImageLists, GiveTheirImagesAsIconsAndAreCopiedByName) {
     ImageList_Draw(copy, 2, canvas.dc, 1, 1, ILD_TRANSPARENT);
     EXPECT_EQ(canvas.Rows({{'r', 0xFF0000}}), (Rows{"....", "..r.", "...."}));
     ImageList_Destroy(copy);
+}
+
+TEST(Icons, InvertWhereTheyAreClearButNotBlack) {
+    const auto object = std::make_shared<IconObject>();
+    object->size = {3, 1};
+    object->images.push_back({object->size, 1, {}, {0xFF00FF00, 0, 0x00FFFFFF}});
+    const auto icon = NewObjectHandle<HICON>(object);
+    Canvas canvas(3, 1);
+    canvas.Clear(RGB(0x10, 0x20, 0x30));
+    EXPECT_TRUE(DrawIcon(canvas.dc, 0, 0, icon));
+    EXPECT_EQ(canvas.At(0, 0), 0x00FF00u);
+    EXPECT_EQ(canvas.At(1, 0), 0x102030u);
+    EXPECT_EQ(canvas.At(2, 0), 0xEFDFCFu);
+    EXPECT_TRUE(DestroyIcon(icon));
+    EXPECT_FALSE(DrawIcon(canvas.dc, 0, 0, icon));
 }
 
 TEST(Icons, SystemsOwnLiveForever) {
