@@ -134,6 +134,12 @@ TEST(Desktop, NeitherACutSourceNorALostDisplayCostsAnOldFilm) {
     EXPECT_EQ(ContentsOf(old), "old");
 }
 
+TEST(Desktop, PlugInsFindTheProgramsFunctions) {
+    const std::string functions = Output("nm --dynamic --defined-only ./tarvex");
+    for (const char* const name : {"Project_FileOpenDlg", "QvAddMRUNames"})
+        EXPECT_THAT(functions, testing::HasSubstr(std::string(" T ") + name + '\n'));
+}
+
 TEST(Desktop, WithoutADisplayTheProgramSaysSoInOneLine) {
     for (const char* const name : {"WAYLAND_DISPLAY", "XDG_RUNTIME_DIR"}) unsetenv(name);
     for (const std::string display : {"env -u DISPLAY", "DISPLAY=:4177"}) {
