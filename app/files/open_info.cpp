@@ -1,5 +1,7 @@
 #include "app/files/open_info.h"
 
+#include <algorithm>
+
 #include "app/conversion/media_file.h"
 #include "app/conversion/script_file.h"
 #include "app/program_texts.h"
@@ -69,7 +71,19 @@ void ShowStream(HWND panel, MediaFileRecord& record, DWORD kind, int formatText,
     Put(panel, lengthText, length);
 }
 
+/// Only what is called like a script is looked into.
+bool HoldsScript(const std::string& folder, const std::string& names) {
+    for (int i = MultiSel_CountNames(names); i-- > 0;)
+        if (OpenList_ClassifyPath(folder + MultiSel_GetName(names, i)) == PathKind::Script) return true;
+    return false;
+}
+
 }  // namespace
+
+int MultiSel_CountNames(const std::string& text) {
+    if (text.empty()) return 0;
+    return std::max<int>(static_cast<int>(std::ranges::count(text, '"')) / 2, 1);
+}
 
 std::string MultiSel_GetName(const std::string& text, int index) {
     if (!text.starts_with('"')) return index == 0 ? text : "";
@@ -112,7 +126,7 @@ void OpenInfo_Clear(HWND panel) {
 void OpenInfo_Show(HWND panel, const std::string& folder, const std::string& names) {
     const std::string first = MultiSel_GetName(names, 0);
     if (folder.empty() || first.empty()) return;
-    const std::string path = folder + (folder.ends_with('\\') ? "" : "\\") + first;
+    const std::string prefix = folder + (folder.ends_with('\\') ? "" : "\\"), path = prefix + first;
     PathKind kind = OpenList_ClassifyPath(path);
     std::unique_ptr<MediaFileRecord> record;
     if (kind == PathKind::Unclassified && SUCCEEDED(MediaFile_Create(path, 0, 0, &record))) {
@@ -124,6 +138,7 @@ void OpenInfo_Show(HWND panel, const std::string& folder, const std::string& nam
         if (kind == PathKind::Unclassified && Script_IsScriptFile(path.c_str())) kind = PathKind::Script;
         Put(panel, OPENINFO_FILETYPE, ProgramText(PathKind_DescriptionId(kind)));
     }
-    if (const HWND control = GetDlgItem(panel, OPENINFO_SCRIPT)) EnableWindow(control, kind == PathKind::Script);
+    if (const HWND control = GetDlgItem(panel, OPENINFO_SCRIPT))
+        EnableWindow(control, kind == PathKind::Script || HoldsScript(prefix, names));
     QvErrorHandler_DetailsInit();
 }

@@ -22,10 +22,32 @@
 #include "tests/support/test_folder.h"
 
 TEST(OpenInfo, NamesStandAloneOrInQuotes) {
+    EXPECT_EQ(MultiSel_CountNames(""), 0);
+    EXPECT_EQ(MultiSel_CountNames("a b.mpg"), 1);
+    EXPECT_EQ(MultiSel_CountNames("\"a.mpg\" \"b c.mpg\" \"d\""), 3);
     EXPECT_EQ(MultiSel_GetName("a b.mpg", 0), "a b.mpg");
     EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 1), "b c.mpg");
     EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 2), "d");
     EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 3), "");
+}
+
+TEST(OpenInfo, AScriptIsNoticedAmongSeveralFiles) {
+    const TestFolder folder;
+    OpenProgram();
+    folder.Write("a.tvs", std::string("RIFF\x04\0\0\0TRVX", 12));
+    folder.Write("b.qvk", "peaks");
+    const HWND panel = CreateWindow("Static", "", 0, 0, 0, 200, 50, nullptr, nullptr, program.instance, nullptr);
+    for (const int id : {OPENINFO_FILETYPE, OPENINFO_SCRIPT})
+        CreateWindow("Static", "", WS_CHILD, 0, 0, 200, 20, panel, ChildId(id), program.instance, nullptr);
+    for (const auto& [names, hasScript] : {std::pair("\"b.qvk\" \"a.tvs\"", TRUE), std::pair("b.qvk", FALSE)}) {
+        char text[100];
+        OpenInfo_Show(panel, folder.Path(), names);
+        EXPECT_EQ(IsWindowEnabled(GetDlgItem(panel, OPENINFO_SCRIPT)), hasScript) << names;
+        GetDlgItemText(panel, OPENINFO_FILETYPE, text, sizeof text);
+        EXPECT_STREQ(text, "Quorvane peak file") << "the first one is described";
+    }
+    DestroyWindow(panel);
+    CloseProgram();
 }
 
 TEST(OpenInfo, LengthsAreTimesToTheNearestSecond) {
