@@ -215,6 +215,7 @@ constexpr Text Texts[] = {
     {1448, "Template:"},
     {1449, "Description:"},
 
+    {1404, "Plug-in: '%s' failed to load because the track can take no more plug-ins."},
     {1412, "Quorvane EDL"},
     {1417, "Quorvane self-registering DLL"},
     {1418, "Quorvane peak file"},

@@ -5,6 +5,7 @@
 #include "app/shell/chooser_package.h"
 #include "app/shell/chooser_window.h"
 #include "kernel/controls/tab_control.h"
+#include "kernel/ui/msgbox.h"
 #include "platform/base/text.h"
 
 // What users do with the chain. The graph has every change at once.
@@ -55,14 +56,20 @@ void PlugInChooser::Add() {
     if (nodes.size() == 1 && nodes.front()->IsPackage()) return LoadPackage(*nodes.front());
     const int before = chain.Count();
     bool isAnyNew = false;
+    std::string refused;
     for (const ChooserNode* node : nodes) {
         if (!node->IsPlugIn()) continue;
         if (chain.maximum == 1) chain.effects.clear();
-        if (chain.Room() == 0) break;
+        if (chain.Room() == 0) {
+            refused = node->name;
+            break;
+        }
         chain.effects.push_back({node->guid, node->name, {}, {}});
         isAnyNew = true;
     }
     if (isAnyNew) Apply(std::max(chain.Count() - 1, before));
+    if (!refused.empty())
+        QvMsgBoxId(program.language, window, MB_ICONEXCLAMATION, TEXT_NOROOMFORPLUGIN, refused.c_str());
 }
 
 void PlugInChooser::Remove() {

@@ -15,6 +15,7 @@
 #include "kernel/controls/tab_control.h"
 #include "kernel/fxchain/fx_packages.h"
 #include "kernel/ui/explorer/window.h"
+#include "kernel/ui/msgbox.h"
 #include "platform/base/fault.h"
 #include "platform/base/thread.h"
 #include "platform/com/persist.h"
@@ -359,6 +360,16 @@ TEST_F(Chooser, WhereThereIsRoomForOneEffectTheFirstChoiceIsTheLast) {
     const ChosenChain chosen = ChosenChain::Of(*graph.Get());
     ASSERT_EQ(chosen.Count(), 1);
     EXPECT_EQ(chosen.effects.front().name, "Quorvane Bit Depth");
+}
+
+TEST_F(Chooser, AFullChainSaysWhichEffectItCantTake) {
+    for (int i = 0; i < FXCHAIN_MAXIMUM; ++i) AddEffect("Quorvane DC Offset");
+    static std::string said;
+    QvMsgBoxSetHook([](void*, HWND, LPCSTR text, LPCSTR, UINT) { return said = text, LONG{IDOK}; }, nullptr);
+    Do({[] { user::Type("quorvane b"); }, [] { user::Key(VK_RETURN); }, [] { Click(ChooserOk); }});
+    EXPECT_EQ(Run(), S_FALSE);
+    QvMsgBoxSetHook(nullptr, nullptr);
+    EXPECT_EQ(said, "Plug-in: 'Quorvane Bit Depth' failed to load because the track can take no more plug-ins.");
 }
 
 TEST_F(Chooser, EscEndsADragFirst) {
