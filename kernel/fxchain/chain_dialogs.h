@@ -10,6 +10,8 @@ void ShowChainOrganizer(HWND parent, ChainGraph& graph);  ///< for longer ones
 void RunChainDialog(HWND parent, ChainGraph& graph);
 /// The same beside other windows. The chain hears of its end.
 HWND CreateChainDialog(HWND parent, ChainGraph& graph);
+/// The pages of one effect as a child of `parent`.
+HWND CreateEmbeddedPages(HWND parent, IQvFilterWrapper& effect);
 
 // For all of these.
 std::vector<ComPtr<IQvFilterWrapper>> EffectsOf(ChainGraph& graph);

@@ -47,6 +47,13 @@ dialog 167, "", 0, 0, 272, 132 {
     checkbox    "Bypass &all", 71, 203, 97, 62, 10
 }
 
+dialog 168, "", 0, 0, 196, 106 {
+    style WS_CHILD | WS_CLIPSIBLINGS | WS_CLIPCHILDREN | DS_CONTROL
+    control     "", 1078, "SysTabControl32", 4, 4, 188, 80, WS_TABSTOP | WS_CLIPSIBLINGS
+    pushbutton  "OK", IDOK, 88, 88, 50, 14
+    pushbutton  "Cancel", IDCANCEL, 142, 88, 50, 14
+}
+
 dialog 169, "Presets of the Chain", 0, 0, 166, 48 {
     combobox    1081, 7, 7, 152, 100, CBS_DROPDOWNLIST | WS_VSCROLL | WS_TABSTOP
     defpushbutton "OK", IDOK, 55, 27, 50, 14

@@ -7,11 +7,12 @@
 #include "platform/controls/tab_control.h"
 
 // The dialog with the settings of all effects of a chain: a tab for each effect, and where one has several pages, a
-// second row of tabs.
+// second row of tabs. And these pages alone, inside another window.
 
 namespace {
 
 constexpr int PagesDialog = 167;
+constexpr int EmbeddedPages = 168;
 constexpr int PresetsDialog = 169;
 
 constexpr int EffectPresets = 60;
@@ -28,13 +29,17 @@ constexpr int ChainPresets = 1082;
 constexpr UINT CloseText = 4282;
 constexpr std::size_t NameLength = 256;
 
-struct PagesRecord {
+/// What a dialog shows.
+struct ShownPage {
+    IQvFilterWrapper* effect = nullptr;
+    int page = -1;
+};
+
+struct PagesRecord : ShownPage {
     PagesRecord(ChainGraph& chain, bool isWaitedFor) : graph(chain), isModal(isWaitedFor) {}
     ChainGraph& graph;
     const bool isModal;
     std::vector<ComPtr<IQvFilterWrapper>> effects;
-    IQvFilterWrapper* effect = nullptr;  ///< the one that is shown
-    int page = -1;
 };
 
 PagesRecord& RecordOf(HWND dialog) { return *reinterpret_cast<PagesRecord*>(GetWindowLong(dialog, DWL_USER)); }
@@ -111,7 +116,7 @@ void FitPages(HWND dialog) {
 
 // ---- Pages
 
-void HidePage(HWND dialog, PagesRecord& shown) {
+void HidePage(HWND dialog, ShownPage& shown) {
     if (!shown.effect) return;
     const auto pages = PagesOf(*shown.effect);
     const auto index = static_cast<std::size_t>(std::exchange(shown.page, -1));
@@ -120,7 +125,7 @@ void HidePage(HWND dialog, PagesRecord& shown) {
     static_cast<FilterWrapper*>(shown.effect)->ActivatePage(dialog, {}, index);
 }
 
-void ShowPage(HWND dialog, PagesRecord& shown, int wanted, RECT area) {
+void ShowPage(HWND dialog, ShownPage& shown, int wanted, RECT area) {
     HidePage(dialog, shown);
     const auto pages = PagesOf(*shown.effect);
     const auto index = static_cast<std::size_t>(wanted);
@@ -295,7 +300,71 @@ INT_PTR PagesProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
     return FALSE;
 }
 
+// ---- The pages of one effect inside another window
+
+struct EmbeddedRecord : ShownPage {
+    explicit EmbeddedRecord(IQvFilterWrapper& of) : kept(&of) { effect = &of; }
+    const ComPtr<IQvFilterWrapper> kept;
+};
+
+/// As large as the largest page, with the buttons below.
+void InitEmbedded(HWND dialog, EmbeddedRecord& record) {
+    const auto pages = PagesOf(*record.effect);
+    const HWND tabs = GetDlgItem(dialog, PageTabs);
+    const RECT before = PlaceOf(dialog, PageTabs);
+    RECT around{};
+    for (const FxPageInfo* page : pages) {
+        around.right = std::max<LONG>(around.right, page->information.size.cx);
+        around.bottom = std::max<LONG>(around.bottom, page->information.size.cy);
+    }
+    if (pages.size() > 1) {
+        FillPageTabs(tabs, pages);
+        TabCtrl_AdjustRect(tabs, TRUE, &around);
+    }
+    ShowWindow(tabs, pages.size() > 1 ? SW_SHOW : SW_HIDE);
+    const int wider = around.right - around.left - (before.right - before.left);
+    const int higher = around.bottom - around.top - (before.bottom - before.top);
+    Move(dialog, PageTabs, 0, wider, higher);
+    RECT frame;
+    GetWindowRect(dialog, &frame);
+    SetWindowPos(dialog, nullptr, 0, 0, frame.right - frame.left + wider, frame.bottom - frame.top + higher,
+                 SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    for (const int id : {IDOK, IDCANCEL}) {
+        const RECT place = PlaceOf(dialog, id);
+        SetWindowPos(GetDlgItem(dialog, id), nullptr, place.left + wider, place.top + higher, 0, 0,
+                     SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+    }
+    ShowPage(dialog, record, 0, PlaceOf(dialog, PageTabs));
+}
+
+INT_PTR EmbeddedProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_INITDIALOG) {
+        SetWindowLong(dialog, DWL_USER, lParam);
+        InitEmbedded(dialog, *reinterpret_cast<EmbeddedRecord*>(lParam));
+        return FALSE;
+    }
+    auto* const record = reinterpret_cast<EmbeddedRecord*>(GetWindowLong(dialog, DWL_USER));
+    if (!record) return FALSE;
+    if (KeepsScreen(message, wParam)) return TRUE;
+    if (message == WM_NOTIFY && reinterpret_cast<const NMHDR*>(lParam)->code == TCN_SELCHANGE)
+        ShowPage(dialog, *record, TabCtrl_GetCurSel(GetDlgItem(dialog, PageTabs)), PlaceOf(dialog, PageTabs));
+    if (message == WM_COMMAND && (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL)) DestroyWindow(dialog);
+    if (message == WM_DESTROY) {
+        HidePage(dialog, *record);
+        SetWindowLong(dialog, DWL_USER, 0);
+        delete record;
+    }
+    return FALSE;
+}
+
 }  // namespace
+
+HWND CreateEmbeddedPages(HWND parent, IQvFilterWrapper& effect) {
+    const HWND dialog = QvCreateDialogParam(KernelLanguage(), MAKEINTRESOURCE(EmbeddedPages), parent, EmbeddedProc,
+                                            reinterpret_cast<LPARAM>(new EmbeddedRecord(effect)));
+    if (dialog) ShowWindow(dialog, SW_SHOW);
+    return dialog;
+}
 
 void RunChainDialog(HWND parent, ChainGraph& graph) {
     QvDialogBoxParam(KernelLanguage(), MAKEINTRESOURCE(PagesDialog), parent, PagesProc,

@@ -91,6 +91,8 @@ bool FilterWrapper::ActivatePage(HWND parent, POINT origin, std::size_t index) {
     return entry_ && entry_->node->ActivatePage(parent, origin, index);
 }
 
+HWND FilterWrapper::ShowPages(HWND parent) { return entry_ ? CreateEmbeddedPages(parent, *this) : nullptr; }
+
 HRESULT FilterWrapper::GetPresetCount(int* count) {
     if (!count) return E_POINTER;
     if (!entry_) return E_UNEXPECTED;

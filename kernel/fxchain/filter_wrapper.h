@@ -43,6 +43,8 @@ public:
 
     /// Shows the page, or hides it, as its record says.
     bool ActivatePage(HWND parent, POINT origin, std::size_t index);
+    /// All pages, inside another window. They end with it, or by their own buttons.
+    HWND ShowPages(HWND parent);
 
 private:
     ChainEntry* entry_;

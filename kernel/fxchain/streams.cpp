@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "kernel/runtime/errors.h"
+#include "platform/base/file.h"
+
 namespace {
 
 /// A place moved by a distance; nothing when that lies before 0 or behind all numbers.
@@ -125,6 +128,99 @@ HRESULT WindowStream::Seek(LONGLONG distance, DWORD origin, ULONGLONG* position)
     return hr;
 }
 
+class BlockStream final : public StreamBase {
+public:
+    BlockStream(void* block, ULONGLONG capacity, ULONGLONG used, ULONGLONG position = 0)
+        : block_(static_cast<BYTE*>(block)),
+          capacity_(capacity),
+          used_(std::min(used, capacity)),
+          position_(position) {}
+
+    HRESULT Read(void* data, ULONG bytes, ULONG* read) override {
+        const auto count = static_cast<ULONG>(std::min<ULONGLONG>(bytes, used_ - std::min(position_, used_)));
+        if (read) *read = count;
+        if (position_ >= used_) return S_FALSE;
+        std::memcpy(data, block_ + position_, count);
+        position_ += count;
+        return S_OK;
+    }
+    HRESULT Write(const void* data, ULONG bytes, ULONG* written) override {
+        const auto count = static_cast<ULONG>(std::min<ULONGLONG>(bytes, capacity_ - std::min(position_, capacity_)));
+        if (written) *written = count;
+        if (position_ >= capacity_) return S_FALSE;
+        if (position_ > used_) std::memset(block_ + used_, 0, position_ - used_);
+        std::memcpy(block_ + position_, data, count);
+        position_ += count;
+        used_ = std::max(used_, position_);
+        return S_OK;
+    }
+    HRESULT Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) override {
+        const ULONGLONG from = origin == STREAM_SEEK_SET ? 0 : origin == STREAM_SEEK_CUR ? position_ : used_;
+        ULONGLONG target = 0;
+        const bool isGood = origin <= STREAM_SEEK_END && !(origin == STREAM_SEEK_END && distance > 0) &&
+                            Moved(from, distance, &target) && target <= capacity_;
+        if (isGood) position_ = target;
+        if (position) *position = position_;
+        return isGood ? S_OK : STG_E_INVALIDFUNCTION;
+    }
+    HRESULT Clone(IStream** stream) override {
+        if (!stream) return STG_E_INVALIDPOINTER;
+        *stream = new BlockStream(block_, capacity_, used_, position_);
+        return S_OK;
+    }
+
+private:
+    BYTE* const block_;
+    const ULONGLONG capacity_;
+    ULONGLONG used_;
+    ULONGLONG position_;
+};
+
+class HandleStream final : public StreamBase {
+public:
+    explicit HandleStream(HANDLE file, ULONGLONG position = 0)
+        : file_(file), size_(static_cast<ULONGLONG>(std::max<LONGLONG>(GetFileSize64(file), 0))), position_(position) {}
+
+    HRESULT Read(void* data, ULONG bytes, ULONG* read) override {
+        DWORD count = 0;
+        const bool isRead = GoToPosition() && ReadFile(file_, data, bytes, &count, nullptr);
+        return Advance(isRead, count, read);
+    }
+    HRESULT Write(const void* data, ULONG bytes, ULONG* written) override {
+        DWORD count = 0;
+        const bool isWritten = GoToPosition() && WriteFile(file_, data, bytes, &count, nullptr);
+        return Advance(isWritten, count, written);
+    }
+    HRESULT Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) override {
+        const ULONGLONG from = origin == STREAM_SEEK_SET ? 0 : origin == STREAM_SEEK_CUR ? position_ : size_;
+        ULONGLONG target = 0;
+        const bool isGood =
+            origin <= STREAM_SEEK_END && !(origin == STREAM_SEEK_END && distance > 0) && Moved(from, distance, &target);
+        if (isGood) position_ = target;
+        if (position) *position = position_;
+        return isGood ? S_OK : STG_E_INVALIDFUNCTION;
+    }
+    HRESULT Clone(IStream** stream) override {
+        if (!stream) return STG_E_INVALIDPOINTER;
+        *stream = new HandleStream(file_, position_);
+        return S_OK;
+    }
+
+private:
+    bool GoToPosition() { return SeekFile(file_, static_cast<LONGLONG>(position_), FILE_BEGIN) >= 0; }
+    HRESULT Advance(bool isGood, DWORD count, ULONG* out) {
+        if (out) *out = isGood ? count : 0;
+        if (!isGood) return QvErrorHandler_TranslateWin32Error(GetLastError());
+        position_ += count;
+        size_ = std::max(size_, position_);
+        return S_OK;
+    }
+
+    const HANDLE file_;
+    ULONGLONG size_;
+    ULONGLONG position_;
+};
+
 }  // namespace
 
 HRESULT MakeWindowStream(IStream* inner, IQvWindowStream** stream) {
@@ -134,4 +230,28 @@ HRESULT MakeWindowStream(IStream* inner, IQvWindowStream** stream) {
     const HRESULT hr = window->Attach(inner);
     if (SUCCEEDED(hr)) *stream = window.Detach();
     return hr;
+}
+
+HRESULT MakeWindowStream(HANDLE file, IQvWindowStream** stream) {
+    ComPtr<IStream> inner;
+    const HRESULT hr = MakeHandleStream(file, inner.Out());
+    return FAILED(hr) ? hr : MakeWindowStream(inner.Get(), stream);
+}
+
+HRESULT MakeWindowStream(void* block, ULONGLONG capacity, ULONGLONG used, IQvWindowStream** stream) {
+    ComPtr<IStream> inner;
+    const HRESULT hr = MakeBlockStream(block, capacity, used, inner.Out());
+    return FAILED(hr) ? hr : MakeWindowStream(inner.Get(), stream);
+}
+
+HRESULT MakeBlockStream(void* block, ULONGLONG capacity, ULONGLONG used, IStream** stream) {
+    if (!block || capacity == 0 || !stream) return E_INVALIDARG;
+    *stream = new BlockStream(block, capacity, used);
+    return S_OK;
+}
+
+HRESULT MakeHandleStream(HANDLE file, IStream** stream) {
+    if (!file || file == INVALID_HANDLE_VALUE || !stream) return E_INVALIDARG;
+    *stream = new HandleStream(file);
+    return S_OK;
 }

@@ -74,21 +74,29 @@ TEST_F(ChainDialogs, ShowSeveralPagesOfOneEffect) {
         while (page && !(IsWindowVisible(page) && GetDlgItem(page, Number))) page = GetWindow(page, GW_HWNDNEXT);
         return page;
     };
+    ComPtr<IQvFilterWrapper> several;
     graph->RemoveAll();
-    ASSERT_EQ(graph->AddPlugIn(TwoPagesClass, u"Two Pages", nullptr), S_OK);
+    ASSERT_EQ(graph->AddPlugIn(TwoPagesClass, u"Two Pages", several.Out()), S_OK);
+    const auto turnPages = [&](HWND window, const char* picture) {
+        user::ServeMessages();
+        const HWND first = shownPage(window);
+        ASSERT_TRUE(first);
+        user::Click(GetDlgItem(window, PageTabs), 75, 8);
+        user::ServeMessages();
+        EXPECT_FALSE(IsWindow(first));
+        EXPECT_TRUE(shownPage(window));
+        user::SavePicture(window, picture);
+        Middle(window, IDOK, user::Click);
+        user::ServeMessages();
+        EXPECT_FALSE(IsWindow(window));
+    };
     HWND dialog = nullptr;
     ASSERT_EQ(graph->ShowChainDialog(1, nullptr, &dialog), S_OK);
-    user::ServeMessages();
-    const HWND first = shownPage(dialog);
-    ASSERT_TRUE(first);
-    user::Click(GetDlgItem(dialog, PageTabs), 75, 8);
-    user::ServeMessages();
-    EXPECT_FALSE(IsWindow(first));
-    EXPECT_TRUE(shownPage(dialog));
-    user::SavePicture(dialog, "effect_chain_pages");
-    Middle(dialog, IDOK, user::Click);
-    user::ServeMessages();
-    EXPECT_FALSE(IsWindow(dialog));
+    turnPages(dialog, "effect_chain_pages");
+    const HWND host =
+        CreateWindow("Static", "", WS_POPUP | WS_VISIBLE, 50, 50, 420, 260, nullptr, nullptr, nullptr, nullptr);
+    turnPages(static_cast<FilterWrapper*>(several.Get())->ShowPages(host), "effect_pages_embedded");
+    DestroyWindow(host);
 }
 
 constexpr CLSID Normalize{0x236EEBDC, 0xC7A6, 0x4C79, {0x9C, 0xBA, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};

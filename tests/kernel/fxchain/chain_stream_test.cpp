@@ -205,11 +205,9 @@ std::string ReadText(IStream& stream, ULONG bytes, HRESULT expected) {
 }
 
 TEST(EffectStreams, ShowAPartOfAnother) {
-    ComPtr<IStream> whole;
+    char block[] = "0123456789abcdef";
     ComPtr<IQvWindowStream> window;
-    ASSERT_EQ(CreateStreamOnHGlobal(nullptr, TRUE, whole.Out()), S_OK);
-    whole->Write("0123456789abcdef", 16, nullptr);
-    ASSERT_EQ(MakeWindowStream(whole.Get(), window.Out()), S_OK);
+    ASSERT_EQ(MakeWindowStream(block, 16, 16, window.Out()), S_OK);
     window->SetWindow(TRUE, FALSE, 4, 6);
     ULONGLONG position = 0;
     EXPECT_EQ(window->Seek(0, STREAM_SEEK_SET, &position), S_OK);
@@ -223,14 +221,26 @@ TEST(EffectStreams, ShowAPartOfAnother) {
     EXPECT_EQ(position, 6u);
 }
 
-TEST(EffectGraphs, StandInAFileOneAfterTheOther) {
+TEST(EffectStreams, FillABlockAndAFile) {
+    char block[9] = "ab......";
+    ComPtr<IStream> stream;
+    ULONG written = 0;
+    ASSERT_EQ(MakeBlockStream(block, 8, 2, stream.Out()), S_OK);
+    EXPECT_EQ(stream->Seek(5, STREAM_SEEK_SET, nullptr), S_OK);
+    EXPECT_EQ(stream->Write("wxyz", 4, &written), S_OK);
+    EXPECT_EQ(written, 3u);
+    EXPECT_EQ(std::string_view(block, 8), std::string_view("ab\0\0\0wxy", 8));
+
     TestFolder folder;
     const UniqueFile file(
         CreateFile(folder.Path("chains").c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr));
     DWORD size = 0;
     for (const CLSID& clsid : {AddOneClass, MonoClass})
         EXPECT_EQ(QvGraph_SaveToFile(NewGraph({clsid}).Get(), file.get(), &size), S_OK);
-    EXPECT_EQ(GetFileSize64(file.get()), size * 2);
+    ASSERT_EQ(MakeHandleStream(file.get(), stream.Out()), S_OK);
+    ULONGLONG end = 0;
+    EXPECT_EQ(stream->Seek(0, STREAM_SEEK_END, &end), S_OK);
+    EXPECT_EQ(end, size * 2);
     SeekFile(file.get(), 0, FILE_BEGIN);
     for (const CLSID& clsid : {AddOneClass, MonoClass}) {
         ComPtr<IQvAudioGraph> graph;
