@@ -138,12 +138,17 @@ HRESULT CQTVideoStream::ReadFrame(LONGLONG frame, void** bits, LONG* pitch, cons
         shown_ = std::move(picture);
     }
     *bits = isStored ? stored_.data() : bits_.data();
-    if (pitch) *pitch = 0;
+    if (pitch) *pitch = isStored ? static_cast<LONG>(stored_.size()) : 0;
     if (format) *format = reinterpret_cast<const BITMAPINFO*>(format_.data());
     if (extra) *extra = &extra_;
     if (delivered) *delivered = frame;
     guard.Keep();
     return S_OK;
+}
+
+HRESULT CQTVideoStream::UnlockFrame(DWORD unlock) {
+    if (unlock) stored_.clear();
+    return VideoStreamBase::UnlockFrame(unlock);
 }
 
 /// Whether a writer of that form could take the pictures over as they are. What either side leaves open fits.

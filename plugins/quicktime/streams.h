@@ -36,8 +36,9 @@ public:
     HRESULT ReadFrame(LONGLONG frame, void** bits, LONG* pitch, const BITMAPINFO** format,
                       const QVVIDEO_FORMAT_EXTRA** extra, LONGLONG* delivered, DWORD flags,
                       const QVVIDEO_COMPRESSED_FORMAT* wanted) override;
+    HRESULT UnlockFrame(DWORD unlock) override;
     HRESULT GetCompressedFormat(const QVVIDEO_COMPRESSED_FORMAT** format, DWORD* size) override;
-    /// The bytes of what was last read as it is stored, as a DWORD.
+    /// The bytes of the stored picture that is held, as a DWORD.
     HRESULT GetCompressedFrameInfo(LONGLONG frame, void** information) override;
     HRESULT ReadPicture(LONGLONG frame, IMediaPicture** picture) override;
 

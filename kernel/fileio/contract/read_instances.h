@@ -50,8 +50,8 @@ struct IQvVideoStream : IQvFileStream {
     virtual HRESULT GetFrameCount(LONGLONG* frames) = 0;
     virtual HRESULT GetFormat(BITMAPINFO* format, DWORD formatSize, DWORD* formatNeeded, QVVIDEO_FORMAT_EXTRA* extra,
                               DWORD extraSize, DWORD* extraNeeded) = 0;
-    /// `pitch`: 0 or positive for rows from the bottom up, negative for rows from the top down. After S_OK the
-    /// stream stays locked, and the picture valid, until UnlockFrame.
+    /// `pitch`: 0 or positive for rows from the bottom up, negative for rows from the top down; of a picture as it is
+    /// stored the size in bytes. After S_OK the stream stays locked, and the picture valid, until UnlockFrame.
     virtual HRESULT ReadFrame(LONGLONG frame, void** bits, LONG* pitch, const BITMAPINFO** format,
                               const QVVIDEO_FORMAT_EXTRA** extra, LONGLONG* delivered, DWORD flags,
                               const QVVIDEO_COMPRESSED_FORMAT* wanted) = 0;

@@ -174,8 +174,9 @@ TEST_F(QTReading, KeyFramesAreGivenAsTheyAreStored) {
     void *bits = nullptr, *bytes = nullptr;
     const QVVIDEO_COMPRESSED_FORMAT* format = nullptr;
     DWORD size = 0;
+    LONG length = 0;
     const auto read = [&](const ComPtr<IQvVideoStream>& stream, const QVVIDEO_COMPRESSED_FORMAT* wanted) {
-        return stream->ReadFrame(7, &bits, nullptr, nullptr, nullptr, nullptr, QVREADFRAME_COMPRESSED, wanted);
+        return stream->ReadFrame(7, &bits, &length, nullptr, nullptr, nullptr, QVREADFRAME_COMPRESSED, wanted);
     };
     const auto pictures = StreamOf<IQvVideoStream>(keys, QVSTREAM_VIDEO);
     pictures->GetCompressedFormat(&format, &size);
@@ -183,7 +184,9 @@ TEST_F(QTReading, KeyFramesAreGivenAsTheyAreStored) {
     ASSERT_EQ(read(pictures, format), S_OK);
     ASSERT_EQ(pictures->GetCompressedFrameInfo(7, &bytes), S_OK);
     const std::string stored(static_cast<const char*>(bits), *static_cast<DWORD*>(bytes));
+    EXPECT_EQ(length, static_cast<LONG>(stored.size()));
     pictures->UnlockFrame(1);
+    EXPECT_EQ(pictures->GetCompressedFrameInfo(7, &bytes), S_FALSE) << "it is held no more";
     EXPECT_EQ(stored, OutputOf("ffmpeg -v quiet -nostdin -i " + folder.Native("keys.mov") +
                                " -c copy -ss 0.28 -frames:v 1 -f mjpeg -"));
     QVVIDEO_COMPRESSED_FORMAT wider = *format;
