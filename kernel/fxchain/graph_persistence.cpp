@@ -8,18 +8,11 @@
 #include "platform/base/file.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
-#include "platform/com/persist.h"
 
 namespace {
 
 /// In memory and in files a block begins with the count of what follows.
 constexpr DWORD LengthBytes = sizeof(DWORD);
-
-HRESULT CreateFromBytes(IQvAudioGraph** graph, const void* bytes, DWORD size, BOOL reportErrors) {
-    ComPtr<IStream> stream;
-    const HRESULT hr = StreamOf(bytes, size, stream.Out());
-    return FAILED(hr) ? hr : QvGraph_CreateFromStream(graph, stream.Get(), reportErrors);
-}
 
 /// The length of a block in memory; nothing when it can't be all of one.
 DWORD LengthOfBlock(const void* block) {
@@ -90,7 +83,10 @@ HRESULT QvGraph_CreateFromMem(IQvAudioGraph** graph, const void* block, DWORD_PT
     *graph = nullptr;
     const DWORD length = LengthOfBlock(block);
     if (length == 0) return QV_E_FORMAT;
-    return CreateFromBytes(graph, static_cast<const BYTE*>(block) + LengthBytes, length, reportErrors);
+    auto* const chain = const_cast<BYTE*>(static_cast<const BYTE*>(block)) + LengthBytes;  // nobody writes there
+    ComPtr<IStream> stream;
+    const HRESULT hr = MakeBlockStream(chain, length, length, stream.Out());
+    return FAILED(hr) ? hr : QvGraph_CreateFromStream(graph, stream.Get(), reportErrors);
 }
 
 HRESULT QvGraph_SaveToFile(IQvAudioGraph* graph, HANDLE file, DWORD* written) {
@@ -110,11 +106,16 @@ HRESULT QvGraph_CreateFromFile(IQvAudioGraph** graph, HANDLE file) {
     *graph = nullptr;
     DWORD length = 0, read = 0;
     if (!ReadFile(file, &length, LengthBytes, &read, nullptr) || read != LengthBytes) return S_FALSE;
-    const LONGLONG left = GetFileSize64(file) - SeekFile(file, 0, FILE_CURRENT);
-    if (left < 0 || length > static_cast<ULONGLONG>(left)) return QV_E_FORMAT;
-    std::vector<BYTE> bytes(length);
-    if (!ReadFile(file, bytes.data(), length, &read, nullptr) || read != length) return S_FALSE;
-    return CreateFromBytes(graph, bytes.data(), length, FALSE);
+    const LONGLONG start = SeekFile(file, 0, FILE_CURRENT);
+    if (start < 0 || length > GetFileSize64(file) - start) return QV_E_FORMAT;
+    ComPtr<IQvWindowStream> chain;
+    HRESULT hr = MakeWindowStream(file, chain.Out());
+    if (FAILED(hr)) return hr;
+    chain->SetWindow(TRUE, FALSE, static_cast<ULONGLONG>(start), length);
+    chain->Seek(0, STREAM_SEEK_SET, nullptr);
+    hr = QvGraph_CreateFromStream(graph, chain.Get(), FALSE);
+    SeekFile(file, start + length, FILE_BEGIN);  // whatever was read of it
+    return hr;
 }
 
 HRESULT QvGraph_GetNameFromMem(const void* block, DWORD_PTR reserved, LPSTR name, int size) {

@@ -234,19 +234,23 @@ TEST(EffectStreams, FillABlockAndAFile) {
     TestFolder folder;
     const UniqueFile file(
         CreateFile(folder.Path("chains").c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr));
+    constexpr char damaged[] = "\x08\0\0\0no chain";  // it doesn't hide the next
+    constexpr DWORD damagedBytes = sizeof damaged - 1;
     DWORD size = 0;
-    for (const CLSID& clsid : {AddOneClass, MonoClass})
-        EXPECT_EQ(QvGraph_SaveToFile(NewGraph({clsid}).Get(), file.get(), &size), S_OK);
+    EXPECT_EQ(QvGraph_SaveToFile(NewGraph({AddOneClass}).Get(), file.get(), &size), S_OK);
+    EXPECT_TRUE(WriteFile(file.get(), damaged, damagedBytes, nullptr, nullptr));
+    EXPECT_EQ(QvGraph_SaveToFile(NewGraph({MonoClass}).Get(), file.get(), &size), S_OK);
     ASSERT_EQ(MakeHandleStream(file.get(), stream.Out()), S_OK);
     ULONGLONG end = 0;
     EXPECT_EQ(stream->Seek(0, STREAM_SEEK_END, &end), S_OK);
-    EXPECT_EQ(end, size * 2);
+    EXPECT_EQ(end, size * 2 + damagedBytes);
     SeekFile(file.get(), 0, FILE_BEGIN);
-    for (const CLSID& clsid : {AddOneClass, MonoClass}) {
+    for (const CLSID& clsid : {AddOneClass, GUID_NULL, MonoClass}) {
         ComPtr<IQvAudioGraph> graph;
         CLSID found{};
-        ASSERT_EQ(QvGraph_CreateFromFile(graph.Out(), file.get()), S_OK);
-        EffectsOf(graph.Get())[0]->GetCLSID(&found);
+        const HRESULT hr = QvGraph_CreateFromFile(graph.Out(), file.get());
+        EXPECT_EQ(SUCCEEDED(hr), clsid != GUID_NULL);
+        if (graph) EffectsOf(graph.Get())[0]->GetCLSID(&found);
         EXPECT_EQ(found, clsid);
     }
 }
