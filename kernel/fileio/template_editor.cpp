@@ -75,6 +75,7 @@ public:
         if (!store_) return;
         auto size = static_cast<DWORD>(shown_.size());
         if (FAILED(store_->GetData(&renderer_, name.c_str(), shown_.data(), &size))) {
+            size = static_cast<DWORD>(shown_.size());
             store_->GetDefaultData(shown_.data(), &size);
             if (!isBuiltIn) store_->StoreData(&renderer_, name.c_str(), shown_.data(), size);
         }

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <cstring>
+#include <map>
+
 #include "app/conversion/render_templates.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"
@@ -22,6 +25,40 @@ constexpr int TemplateBox = 302, DescriptionEdit = 303, TabBar = 304, PageFrame 
 constexpr int SaveCommand = 307, DeleteCommand = 308;
 constexpr int SizeBox = 1015;  // on the page "MPEG"
 
+/// Keeps a number with each template: 7, unless somebody wants another.
+struct Numbers final : ComObject<IQvTemplateDataStore> {
+    std::map<std::string, int> numbers;
+    int current = 0;
+
+    static HRESULT Give(int number, void* data, DWORD* size) {
+        const bool fits = data && *size >= sizeof number;
+        *size = sizeof number;
+        if (fits) std::memcpy(data, &number, sizeof number);
+        return fits || !data ? S_OK : E_FAIL;
+    }
+    HRESULT GetData(IQvRenderFileClass*, LPCSTR name, void* data, DWORD* size) override {
+        if (numbers.contains(name)) return Give(numbers[name], data, size);
+        *size = 0;
+        return E_FAIL;
+    }
+    HRESULT StoreData(IQvRenderFileClass*, LPCSTR name, const void* data, DWORD size) override {
+        EXPECT_EQ(size, sizeof(int));
+        std::memcpy(&numbers[name], data, sizeof(int));
+        return S_OK;
+    }
+    HRESULT DeleteData(IQvRenderFileClass*, LPCSTR name) override { return numbers.erase(name), S_OK; }
+    LONG PageCount(IQvRenderFileClass*) override { return 0; }
+    HRESULT CreatePage(IQvRenderFileClass*, LONG, IPropertyPage**) override { return E_NOTIMPL; }
+    HRESULT GetCurrentData(void* data, DWORD* size) override { return Give(current, data, size); }
+    HRESULT SetCurrentData(const void* data, DWORD size) override {
+        EXPECT_EQ(size, sizeof current);
+        std::memcpy(&current, data, sizeof current);
+        return S_OK;
+    }
+    HRESULT ReservedData(DWORD_PTR) override { return E_NOTIMPL; }
+    HRESULT GetDefaultData(void* data, DWORD* size) override { return Give(7, data, size); }
+};
+
 /// The editor with the pages of the MPEG plug-in.
 struct Templates : testing::Test {
     void SetUp() override {
@@ -43,8 +80,8 @@ struct Templates : testing::Test {
         user::StartHeadless();
     }
 
-    HRESULT Edit() {
-        return manager->EditTemplates(renderer->GetIndex(), nullptr, &selected, 0, 0, 96000, 24, 1, 1, 1, nullptr);
+    HRESULT Edit(IQvTemplateDataStore* store = nullptr) {
+        return manager->EditTemplates(renderer->GetIndex(), nullptr, &selected, 0, 0, 96000, 24, 1, 1, 1, store);
     }
     static HWND Dialog() { return GetForegroundWindow(); }
     static void OpenPage(int number) {
@@ -167,4 +204,21 @@ TEST_F(Templates, WhatCannotBeSavedStaysInTheEditor) {
     user::Key(VK_RETURN);
     EXPECT_EQ(Edit(), S_OK);
     EXPECT_EQ(Name(selected), "New");
+}
+
+TEST_F(Templates, HaveDataOfTheProgramWithThem) {
+    const auto store = ComPtr<Numbers>::Adopt(new Numbers);
+    user::Then([&] { EXPECT_EQ(std::exchange(store->current, 42), 7); });
+    TypeName("Mine");
+    user::Key(VK_RETURN);
+    EXPECT_EQ(Edit(store.Get()), S_OK);
+    EXPECT_EQ(Name(selected), "Mine");
+    store->current = 0;
+    user::Then([&] { EXPECT_EQ(store->current, 42); });
+    Command(DeleteCommand);
+    user::Key('Y');
+    user::Then([&] { EXPECT_EQ(store->current, 7); });
+    user::Key(VK_ESCAPE);
+    EXPECT_EQ(Edit(store.Get()), S_FALSE);
+    EXPECT_TRUE(store->numbers.empty());
 }
