@@ -44,6 +44,7 @@ private:
     void PaintPush(HDC dc, const ControlState& state) const;
     void PaintChoice(HDC dc, const ControlState& state) const;
     void PaintGroup(HDC dc) const;
+    void EraseTitle() const;
 
     bool isChecked_ = false;
     bool isHot_ = false;
@@ -185,6 +186,14 @@ void Button::PaintGroup(HDC dc) const {
     RestoreDC(dc, saved);
 }
 
+/// A shorter title would leave the end of the old one.
+void Button::EraseTitle() const {
+    RECT title = Client();
+    title.bottom = LineHeight();
+    MapWindowPoints(window_, GetParent(window_), reinterpret_cast<POINT*>(&title), 2);
+    InvalidateRect(GetParent(window_), &title, TRUE);
+}
+
 void Button::Paint() const {
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(window_, &paint);
@@ -210,6 +219,9 @@ LRESULT Button::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_NCHITTEST:
             return Kind() == BS_GROUPBOX ? HTTRANSPARENT : HandleByDefault(message, wParam, lParam);
+        case WM_SETTEXT:
+            if (Kind() == BS_GROUPBOX) EraseTitle();
+            break;
         case WM_GETDLGCODE:
             return DialogCode();
         case WM_SETFOCUS:

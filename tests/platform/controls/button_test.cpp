@@ -92,6 +92,23 @@ TEST_F(ButtonTest, LabelsAndGroupsLetTheMouseThrough) {
     EXPECT_THAT(CodesFrom(group), IsEmpty());
 }
 
+TEST_F(ButtonTest, AGroupShowsNothingOfItsLongerOldTitle) {
+    const HWND fresh = Make("Button", "New", BS_GROUPBOX, {10, 10, 200, 60});
+    const HWND renamed = Make("Button", "A longer title", BS_GROUPBOX, {10, 110, 200, 160});
+    Serve();
+    SetWindowText(renamed, "New");
+    Serve();
+    const auto titleOf = [](HWND group) {
+        std::vector<COLORREF> pixels;
+        const HDC dc = GetDC(group);
+        for (int y = 0; y < 16; ++y)
+            for (int x = 0; x < 190; ++x) pixels.push_back(GetPixel(dc, x, y));
+        ReleaseDC(group, dc);
+        return pixels;
+    };
+    EXPECT_TRUE(titleOf(renamed) == titleOf(fresh));
+}
+
 TEST_F(ButtonTest, TheSizeGripSizesTheWindowItLiesIn) {
     const HWND grip = Make("Scrollbar", "", SBS_SIZEGRIP, {384, 284, 400, 300});
     user::Drag(grip, {8, 8}, {48, 28});
