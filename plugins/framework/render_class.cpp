@@ -4,7 +4,9 @@
 #include <cstring>
 
 #include "kernel/runtime/printf.h"
+#include "kernel/runtime/registry.h"
 #include "kernel/ui/about_box.h"
+#include "kernel/ui/web_links.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -13,7 +15,7 @@ constexpr DWORD LongestSummaryText = 1024;
 constexpr UINT BitRate = 71;  // the text that every plug-in has for it
 
 // What each plug-in says of itself.
-constexpr UINT NameText = 462, CommentsText = 463, VersionText = 464;
+constexpr UINT NameText = 462, CommentsText = 463, VersionText = 464, CopyrightText = 465, WebText = 466;
 
 }  // namespace
 
@@ -259,9 +261,16 @@ HRESULT RenderClassBase::Next(DWORD* id, DWORD* longest) {
 
 HRESULT RenderClassBase::ShowAbout(HWND parent) {
     const std::string name = PlugInText(NameText), comments = PlugInText(CommentsText),
-                      version = PlugInText(VersionText);
-    const QVABOUTBOXINFO information{
-        .pages = QVABOUT_PLUGIN, .name = name.c_str(), .version = version.c_str(), .comments = comments.c_str()};
+                      version = PlugInText(VersionText), copyright = PlugInText(CopyrightText),
+                      webText = PlugInText(WebText);
+    const bool hasWebSite = !SharedInformation(SHARED_WEBSITE).empty();
+    const QVABOUTBOXINFO information{.pages = QVABOUT_PLUGIN,
+                                     .name = name.c_str(),
+                                     .version = version.c_str(),
+                                     .copyright = copyright.c_str(),
+                                     .comments = comments.c_str(),
+                                     .webText = webText.c_str(),
+                                     .webPage = hasWebSite ? WEBPAGE_HOME : 0};
     QvAboutBox(parent, &information, sizeof information);
     return S_OK;
 }

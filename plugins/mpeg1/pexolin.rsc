@@ -25,6 +25,8 @@ strings {
     462, "Quorvane MPEG Plug-In"
     463, "Reads and writes MPEG-1 and MPEG-2 films and sound."
     464, "Version 1.0"
+    465, "Copyright by Quorvane"
+    466, "Our web site"
     477, "%d"
     480, "Bitrate Control"
     481, "VideoCD NTSC"

@@ -47,6 +47,8 @@ strings {
     462, "Quorvane Windows Media Plug-In"
     463, "Reads and writes Windows Media music and films."
     464, "Version 1.0"
+    465, "Copyright by Quorvane"
+    466, "Our web site"
     501, "28.8 Kbps Video"
     502, "56 Kbps Video"
     503, "100 Kbps Video"

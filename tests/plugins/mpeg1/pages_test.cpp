@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "kernel/image/pixeltype.h"
+#include "kernel/runtime/registry.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
+#include "platform/controls/property_sheet.h"
 #include "plugins/mpeg1/render_class.h"
 #include "tests/plugins/framework/settings_pages.h"
 
@@ -218,9 +220,11 @@ TEST_F(MpegPages, OlderTemplatesMeanWhatTheyMeant) {
     }
 }
 
-TEST_F(MpegPages, TheAboutBoxNamesThePlugIn) {
+TEST_F(MpegPages, TheAboutBoxNamesThePlugInAndItsWebSite) {
+    StoreSharedInformation(SHARED_WEBSITE, "https://example.org");
     user::Then([] {
         const HWND box = GetActiveWindow();
+        EXPECT_TRUE(IsWindowVisible(GetDlgItem(PropSheet_GetCurrentPageHwnd(box), 1014)));
         char title[100];
         GetWindowText(box, title, sizeof title);
         EXPECT_NE(std::string(title).find("MPEG Plug-In"), std::string::npos) << title;
