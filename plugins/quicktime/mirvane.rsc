@@ -138,8 +138,8 @@ dialog AudioDialog, "", 0, 0, 252, 100 {
 dialog StreamingDialog, "", 0, 0, 252, 90 {
     style WS_CHILD | WS_CLIPSIBLINGS | DS_CONTROL | DS_3DLOOK
     checkbox   "&Prepare for streaming", StreamedCheck, 8, 8, 140, 10
-    ltext      "&Method:", StyleLabel, 8, 26, 56, 8
-    combobox   StyleBox, 68, 24, 116, 60, CBS_DROPDOWNLIST
+    ltext      "&Method:", StyleLabel, 8, 26, 32, 8
+    combobox   StyleBox, 42, 24, 142, 60, CBS_DROPDOWNLIST
     pushbutton "&Configure", ConfigureButton, 190, 23, 54, 14
     checkbox   "Optimize hints for &server (creates larger file)", OptimizeCheck, 8, 44, 236, 10
     ltext      "The formats of these settings have no hints. Choose H.264, MPEG-4 or JPEG pictures, and sound other than IMA 4:1 and aLaw 2:1.", NoHintsText, 8, 62, 236, 18
