@@ -41,6 +41,7 @@ constexpr double Rates[] = {0, 0.25, 12, 12.5, 15000.0 / 1001, 15, 24, 25, 30000
 
 constexpr double Aspects[] = {1.0, 10.0 / 11, 40.0 / 33, 59.0 / 54, 118.0 / 81};
 constexpr double LowestAspect = 0.5, HighestAspect = 2.0;
+bool IsAspect(double aspect) { return aspect >= LowestAspect && aspect <= HighestAspect; }
 
 constexpr UINT FirstOrderText = 490;
 constexpr DWORD FieldOrders = 3;
@@ -234,8 +235,9 @@ void VideoPage::Fill() {
 
     const bool hasRate = extra.frameRate >= LowestRate && extra.frameRate <= HighestRate;
     frameRate_ = params.keepsRate ? 0 : hasRate ? extra.frameRate : ProjectRate();
-    const bool hasAspect = extra.pixelAspect >= LowestAspect && extra.pixelAspect <= HighestAspect;
-    SetDlgItemText(Window(), AspectBox, Decimal("%.3f", hasAspect ? extra.pixelAspect : 1.0).c_str());
+    const double projectAspect = video && IsAspect(video->secondExtra.pixelAspect) ? video->secondExtra.pixelAspect : 1;
+    const double aspect = IsAspect(extra.pixelAspect) ? extra.pixelAspect : projectAspect;
+    SetDlgItemText(Window(), AspectBox, Decimal("%.3f", aspect).c_str());
     ChooseData(OrderBox, static_cast<DWORD>(std::clamp<LONG>(extra.pictureProperty, 0, FieldOrders - 1)));
     ShowFrameRate();
     ShowQuality();
@@ -335,7 +337,7 @@ HRESULT VideoPage::Read() {
             std::ranges::find_if(Aspects, [&](double each) { return std::abs(each - aspect) < 0.0006; });
         if (listed != std::end(Aspects))
             video->extra.pixelAspect = *listed;
-        else if (aspect >= LowestAspect && aspect <= HighestAspect)
+        else if (IsAspect(aspect))
             video->extra.pixelAspect = aspect;
         video->extra.pictureProperty = static_cast<LONG>(ChosenData(OrderBox));
     }
