@@ -305,9 +305,11 @@ HRESULT AxFuncGetStreamType(AXFUNC_INFO* info, LONG pin, DWORD* kind) {
 HRESULT AxFuncCreateStream(AXFUNC_INFO* info, LPCWSTR displayName) {
     if (displayName && *displayName) {
         CLSID filterClass;
-        const HRESULT hr = ClassOfDisplayName(displayName, &filterClass);
-        if (FAILED(hr)) return hr;
-        return AxFuncAddFilter(info, filterClass, 0);
+        HRESULT hr = ClassOfDisplayName(displayName, &filterClass);
+        if (SUCCEEDED(hr)) hr = AxFuncAddFilter(info, filterClass, 0);
+        if (SUCCEEDED(hr)) hr = TakeControls(*info);
+        if (SUCCEEDED(hr)) hr = info->position->put_CurrentPosition(0);
+        return SUCCEEDED(hr) ? info->control->Run() : hr;
     }
     const ComPtr<IPin> pin = FirstFree(PinsOf(info->lastFilter, PINDIR_OUTPUT));
     return pin ? StartStream(*info, pin) : E_FAIL;

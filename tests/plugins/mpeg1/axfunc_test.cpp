@@ -87,6 +87,21 @@ TEST(AxFunc, ReadsFramesAndSamplesToTheEnd) {
     EXPECT_EQ(AxFuncReadAudioSamples(&pictures.info, block.data(), 1, &read), E_INVALIDARG);
 }
 
+TEST(AxFunc, StreamsThroughAFilterByItsName) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 0.4);
+    AXFUNC_INFO info{};
+    ASSERT_EQ(AxFuncOpenRaw(folder.Path("film.mpg").c_str(), &info, AXFUNC_READ), S_OK);
+    EXPECT_TRUE(FAILED(AxFuncCreateStream(&info, u"@device:sw:none")));
+    EXPECT_EQ(AxFuncCreateStream(&info, u"@device:sw:{CB51EFC1-40D6-11D3-B265-00A0C9A3A56F}"), S_OK);
+    EXPECT_EQ(AxFuncCreateStream(&info, nullptr), S_OK);
+    void* bits = nullptr;
+    DWORD size = 0;
+    EXPECT_EQ(AxFuncGetFrameBits(&info, &bits, &size), S_OK);
+    EXPECT_EQ(AxFuncClose(&info), S_OK);
+    AxFuncFreeStruct(&info);
+}
+
 TEST(AxFunc, DescribesTheStreamsOfAFile) {
     TestFolder folder;
     MakeGrayFilm(folder.Native("film.mpg"), "25", 0.4);
