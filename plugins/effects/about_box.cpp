@@ -1,6 +1,7 @@
 #include "plugins/effects/about_box.h"
 
 #include "kernel/controls/static_control.h"
+#include "kernel/runtime/lang_windows.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/web_links.h"
 #include "kernel/ui/window_tools.h"
@@ -57,5 +58,5 @@ INT_PTR Procedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
 }  // namespace
 
 BOOL ShowPackAbout(HWND owner) {
-    return DialogBoxParam(PlugInModule(), MAKEINTRESOURCE(AboutDialog), owner, Procedure, 0) == TRUE;
+    return QvDialogBoxParam(PlugInLanguage(), MAKEINTRESOURCE(AboutDialog), owner, Procedure, 0) == TRUE;
 }
