@@ -1,7 +1,6 @@
 #include "app/conversion/pool_items.h"
 
 #include <algorithm>
-#include <cstring>
 #include <unordered_map>
 
 #include "app/conversion/errors.h"
@@ -25,12 +24,6 @@ const char* FieldOrderText(LONG order) {
 const char* AlphaText(LONG alpha) {
     static constexpr const char* Texts[] = {"None", "Straight (unmatted)", "Premultiplied", "Premultiplied (dirty)"};
     return alpha >= 0 && alpha < 4 ? Texts[alpha] : "Undefined";
-}
-
-LONG AlphaOf(const QVVIDEO_FORMAT_EXTRA& extra) {
-    LONG alpha = 0;
-    std::memcpy(&alpha, extra.reserved + 8, sizeof alpha);
-    return alpha;
 }
 
 std::string RateText(LONGLONG rate) {
@@ -100,7 +93,7 @@ void DescribeVideo(MediaFileRecord& record, const MediaStreamEntry& stream, Item
     const std::string format = MediaFile_GetStreamFormatName(record, stream.streamIndex);
     const double rate = stream.videoExtra.frameRate;
     const char* const fieldOrder = FieldOrderText(stream.videoExtra.pictureProperty);
-    const char* const alpha = AlphaText(AlphaOf(stream.videoExtra));
+    const char* const alpha = AlphaText(stream.videoExtra.alpha);
     if (!details.hasVideo) {
         const BITMAPINFOHEADER& header = stream.VideoHeader();
         details.hasVideo = true;

@@ -82,6 +82,7 @@ HRESULT CQTVideoStream::Open(const Movie& movie, LONG number, LONG numberInKind,
                                   .biSizeImage = bytes};
     const double rate = static_cast<double>(track.rateNumerator) / track.rateDenominator;
     SetFormat(header, rate, track.pixelAspect, track.fieldOrder, track.count);
+    extra_.alpha = track.depth == 32 ? -1 : 0;  // movies don't say of which kind
     isAllKeys_ = track.isAllKeys;
     stored_.clear();
     compressed_ = {};

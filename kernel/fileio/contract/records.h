@@ -32,7 +32,9 @@ struct QVVIDEO_FORMAT_EXTRA {
     LONG pictureProperty;  ///< -1, or a value of the plug-in's own
     double frameRate;
     double pixelAspect;  ///< 1.0 for square pixels
-    BYTE reserved[32];
+    BYTE reserved1[8];
+    LONG alpha;  ///< 0 none, 1 straight, 2 premultiplied, 3 premultiplied with dirty edges; -1 when nobody knows
+    BYTE reserved2[20];
 };
 static_assert(sizeof(QVVIDEO_FORMAT_EXTRA) == 64);
 

@@ -167,6 +167,18 @@ TEST_F(QTReading, PlainPixelsKeepTheirColoursAndRows) {
     EXPECT_TRUE(bitsOf("pal8 -c:v rawvideo") == bitsOf("pal8 -c:v png"));
 }
 
+TEST_F(QTReading, PicturesSayWhetherTheyMayBeTransparent) {
+    for (const auto& [pixels, alpha] : {std::pair{"argb", -1}, {"rgb24", 0}}) {
+        const std::string coding = std::string("-f lavfi -i testsrc=s=32x16:r=5:d=1 -c:v qtrle -pix_fmt ") + pixels;
+        ASSERT_EQ(MakeFilm(coding + " " + folder.Native("film.mov")), "");
+        QVVIDEO_FORMAT_EXTRA extra{};
+        DWORD needed = 0;
+        const auto pictures = StreamOf<IQvVideoStream>(Open("film.mov"), QVSTREAM_VIDEO);
+        EXPECT_EQ(pictures->GetFormat(nullptr, 0, &needed, &extra, sizeof extra, &needed), S_OK);
+        EXPECT_EQ(extra.alpha, alpha) << pixels;
+    }
+}
+
 TEST_F(QTReading, KeyFramesAreGivenAsTheyAreStored) {
     MakeGrayFilm(folder.Native("keys.mov"), "25", 1, "-c:v mjpeg -an");
     MakeGrayFilm(folder.Native("others.mov"), "25", 1, "-c:v libx264 -an");
