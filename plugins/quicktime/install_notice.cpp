@@ -49,7 +49,9 @@ INT_PTR CQTInstallNotice::DialogProcedure(HWND dialog, UINT message, WPARAM wPar
         case WM_NOTIFY: {
             const auto& notice = *reinterpret_cast<const NMHDR*>(lParam);
             if (notice.idFrom != NoticeLink || static_cast<int>(notice.code) != QVSTN_CLICK) return FALSE;
-            Internet_BrowseWebPage(dialog, WEBPAGE_SUPPORT);
+            char address[100];
+            GetDlgItemText(dialog, NoticeLink, address, sizeof address);
+            Internet_BrowseWebPage(dialog, reinterpret_cast<UINT_PTR>(address));
             return TRUE;
         }
         case WM_COMMAND: {

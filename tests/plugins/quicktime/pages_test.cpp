@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kernel/controls/static_control.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/property_sheet.h"
@@ -10,6 +11,7 @@
 #include "plugins/quicktime/render_class.h"
 #include "plugins/quicktime/two_pass_dialog.h"
 #include "tests/plugins/framework/settings_pages.h"
+#include "tests/support/opener.h"
 
 namespace {
 
@@ -163,9 +165,14 @@ TEST_F(QTPages, TheNoticeRemembersThatNobodyWantsIt) {
     const auto site = host.As<IQvFileIOSite>();
     site->DeleteMetric(10007, 0);
     EXPECT_TRUE(notice->IsFirstTime());
-    user::Then([] {
-        user::SavePicture(user::FrontWindow(), "qt-notice");
-        CheckDlgButton(user::FrontWindow(), NoticeCheck, TRUE);
+    const DesktopOpener opener;
+    user::Then([&] {
+        const HWND dialog = user::FrontWindow();
+        user::SavePicture(dialog, "qt-notice");
+        NMHDR click{GetDlgItem(dialog, NoticeLink), NoticeLink, static_cast<UINT>(QVSTN_CLICK)};
+        SendMessage(dialog, WM_NOTIFY, NoticeLink, &click);
+        EXPECT_EQ(opener.Asked(), "https://ffmpeg.org/download.html|");
+        CheckDlgButton(dialog, NoticeCheck, TRUE);
     });
     user::Key(VK_RETURN);
     notice->Show(frame, TRUE);
