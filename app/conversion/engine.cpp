@@ -53,6 +53,7 @@ struct ConversionEngine final : RenderSinkOwner {
     DWORD runningCookie = 0;
 
     std::atomic<DWORD> control = 0;
+    std::atomic<bool> isIdle = true;
     std::atomic<int> percentage = NotTold;
     int priority = THREAD_PRIORITY_NORMAL;
     UniqueHandle wake;
@@ -155,6 +156,7 @@ bool ConversionEngine::TakeJob(ConvertJobRequest* job) {
         runningCookie = job->cookie;
         percentage = NotTold;
     }
+    isIdle = !hasJob;
     return hasJob;
 }
 
@@ -162,6 +164,7 @@ void ConversionEngine::EndJob(const ConvertJobRequest& job) {
     {
         std::lock_guard guard(lock);
         runningCookie = 0;
+        isIdle = true;
         std::erase_if(jobs, [&](const ConvertJobRequest& queued) { return queued.cookie == job.cookie; });
     }
     if (job.doneEvent) SetEvent(job.doneEvent);
@@ -317,6 +320,19 @@ HRESULT Engine_RemoveJob(ConversionEngine* engine, DWORD cookie) {
     return S_OK;
 }
 
+HRESULT Engine_RemoveAllJobs(ConversionEngine* engine) {
+    DWORD running = 0;
+    std::vector<ConvertJobRequest> removed;
+    {
+        std::lock_guard guard(engine->lock);
+        running = engine->runningCookie;
+        removed = TakeWaitingJobs(engine);
+    }
+    if (running) engine->Tell(ENGINE_REMOVED, 0, running);
+    TellRemoved(engine, removed);
+    return S_OK;
+}
+
 void Engine_Stop(ConversionEngine* engine) {
     std::vector<ConvertJobRequest> removed;
     {
@@ -327,11 +343,19 @@ void Engine_Stop(ConversionEngine* engine) {
     TellRemoved(engine, removed);
 }
 
+HRESULT Engine_GetCurrentJob(ConversionEngine* engine, DWORD* cookie, WORD* percentage) {
+    std::lock_guard guard(engine->lock);
+    *cookie = engine->runningCookie;
+    *percentage = static_cast<WORD>(std::max<int>(engine->percentage, 0));
+    return *cookie ? S_OK : S_FALSE;
+}
+
 bool Engine_IsWaiting(ConversionEngine* engine, DWORD cookie) {
     std::lock_guard guard(engine->lock);
     return cookie != engine->runningCookie && FindJob(engine, cookie) != engine->jobs.end();
 }
 
+bool Engine_IsIdle(ConversionEngine* engine) { return engine->isIdle; }
 DWORD Engine_GetControl(ConversionEngine* engine) { return engine->control; }
 
 void Engine_SetControl(ConversionEngine* engine, DWORD set, DWORD clear) {

@@ -61,6 +61,9 @@ void Engine_TellQueued(ConversionEngine* engine, DWORD cookie, WORD place);
 /// S_FALSE when no job has this cookie. `position` is an index from 0.
 HRESULT Engine_MoveJob(ConversionEngine* engine, DWORD cookie, WORD* position);
 HRESULT Engine_RemoveJob(ConversionEngine* engine, DWORD cookie);
+HRESULT Engine_RemoveAllJobs(ConversionEngine* engine);
+HRESULT Engine_GetCurrentJob(ConversionEngine* engine, DWORD* cookie, WORD* percentage);
+bool Engine_IsIdle(ConversionEngine* engine);
 /// Whether the job is queued and hasn't begun.
 bool Engine_IsWaiting(ConversionEngine* engine, DWORD cookie);
 DWORD Engine_GetControl(ConversionEngine* engine);

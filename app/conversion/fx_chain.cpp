@@ -132,6 +132,8 @@ HRESULT FxChain_Clear(FxChain* chain) {
 
 BOOL FxChain_CanAddPlugin(const FxChain* chain) { return chain && chain->entries.size() < FXCHAIN_MAXIMUM; }
 
+BOOL FxChain_HasPlugins(const FxChain* chain) { return chain && !chain->entries.empty(); }
+
 BOOL FxChain_IsPluginBypassed(const FxChain* chain, int index) {
     return Has(chain, index) && chain->entries[static_cast<std::size_t>(index)].flags & FXENTRY_BYPASSED;
 }
@@ -159,6 +161,14 @@ HRESULT FxChain_MovePlugin(FxChain* chain, int from, int to) {
         std::rotate(first + from, first + from + 1, first + to + 1);
     else
         std::rotate(first + to, first + from, first + from + 1);
+    return S_OK;
+}
+
+HRESULT FxChain_GetPluginClsid(const FxChain* chain, int index, CLSID* clsid) {
+    if (!clsid) return E_POINTER;
+    *clsid = GUID_NULL;
+    if (!Has(chain, index)) return E_FAIL;
+    *clsid = chain->entries[static_cast<std::size_t>(index)].classId;
     return S_OK;
 }
 

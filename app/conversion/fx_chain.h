@@ -53,11 +53,13 @@ HRESULT FxChain_AddPluginObject(ScriptDocument* document, FxChain* chain, IUnkno
 HRESULT FxChain_RemovePlugin(ScriptDocument* document, FxChain* chain, int index);
 HRESULT FxChain_Clear(FxChain* chain);
 BOOL FxChain_CanAddPlugin(const FxChain* chain);
+BOOL FxChain_HasPlugins(const FxChain* chain);
 BOOL FxChain_IsPluginBypassed(const FxChain* chain, int index);
 void FxChain_SetPluginBypass(FxChain* chain, int index, BOOL bypassed);
 BOOL FxChain_CanMovePlugin(const FxChain* chain, int index, BOOL up);
 void FxChain_MovePluginUpDown(FxChain* chain, int index, BOOL up);
 HRESULT FxChain_MovePlugin(FxChain* chain, int from, int to);
+HRESULT FxChain_GetPluginClsid(const FxChain* chain, int index, CLSID* clsid);
 ComPtr<IBaseFilter> FxChain_GetPluginFilter(const FxChain* chain, int index);
 
 std::vector<FxCopy> FxChain_Copy(const FxChain* chain);

@@ -111,6 +111,12 @@ void OpenList_OfferScript(const std::string& path) {
 
 std::string OpenList_TakeScript() { return std::exchange(foundScript, {}); }
 
+HRESULT OpenList_OpenPath(const std::string& path) {
+    OpenList list;
+    OpenList_AddPath(list, path);
+    return OpenList_OpenAll(list);
+}
+
 void OpenList_RegisterPlugInDlls(OpenList& list, HWND owner) {
     std::erase_if(list, [&](const OpenEntry& entry) {
         if (entry.kind != PathKind::SelfRegistering) return false;

@@ -41,16 +41,17 @@ HRESULT WalkTo(IStream* stream, DWORD wanted, DWORD* size) {
     }
 }
 
-/// Comes back to where the stream stands.
-HRESULT AddToFormSize(IStream* stream, DWORD delta) {
+/// Adds to the size in a header somewhere before, and comes back.
+HRESULT AddToSize(IStream* stream, LONGLONG headerStart, DWORD delta) {
     const LONGLONG position = PositionOf(stream);
-    DWORD header[2]{};
-    HRESULT hr = position < 0 ? QV_E_READ : stream->Seek(0, STREAM_SEEK_SET, nullptr);
-    if (SUCCEEDED(hr)) hr = RiffStream_Read(stream, header, sizeof header);
-    if (SUCCEEDED(hr) && header[0] != RiffId) hr = QV_E_READ;
-    header[1] += delta;
-    if (SUCCEEDED(hr)) hr = stream->Seek(0, STREAM_SEEK_SET, nullptr);
-    if (SUCCEEDED(hr)) hr = RiffStream_Write(stream, header, sizeof header);
+    if (position < 0 || headerStart < 0) return QV_E_READ;
+    const LONGLONG place = headerStart + static_cast<LONGLONG>(sizeof(DWORD));
+    DWORD size = 0;
+    HRESULT hr = stream->Seek(place, STREAM_SEEK_SET, nullptr);
+    if (SUCCEEDED(hr)) hr = RiffStream_Read(stream, &size, sizeof size);
+    size += delta;
+    if (SUCCEEDED(hr)) hr = stream->Seek(place, STREAM_SEEK_SET, nullptr);
+    if (SUCCEEDED(hr)) hr = RiffStream_Write(stream, &size, sizeof size);
     const HRESULT back = stream->Seek(position, STREAM_SEEK_SET, nullptr);
     return FAILED(hr) ? hr : back;
 }
@@ -77,7 +78,30 @@ HRESULT RiffStream_WriteFormHeader(IStream* stream, DWORD formType, DWORD size) 
 HRESULT RiffStream_WriteChunkHeader(IStream* stream, DWORD id, DWORD size) {
     const DWORD header[]{id, size};
     const HRESULT hr = RiffStream_Write(stream, header, sizeof header);
-    return FAILED(hr) ? hr : AddToFormSize(stream, size + HeaderBytes);
+    return FAILED(hr) ? hr : RiffStream_AddToFormSize(stream, size + HeaderBytes);
+}
+
+HRESULT RiffStream_AddToFormSize(IStream* stream, DWORD delta) {
+    const LONGLONG position = PositionOf(stream);
+    DWORD id = 0;
+    HRESULT hr = position < 0 ? QV_E_READ : stream->Seek(0, STREAM_SEEK_SET, nullptr);
+    if (SUCCEEDED(hr)) hr = RiffStream_Read(stream, &id, sizeof id);
+    if (SUCCEEDED(hr)) hr = stream->Seek(position, STREAM_SEEK_SET, nullptr);
+    if (SUCCEEDED(hr) && id != RiffId) hr = QV_E_READ;
+    return FAILED(hr) ? hr : AddToSize(stream, 0, delta);
+}
+
+HRESULT RiffStream_AddToChunkSize(IStream* stream, LONGLONG chunkStart, DWORD delta) {
+    const HRESULT hr = AddToSize(stream, chunkStart, delta);
+    return FAILED(hr) ? hr : RiffStream_AddToFormSize(stream, delta);
+}
+
+HRESULT RiffStream_AddToChunkSizeById(IStream* stream, DWORD id, DWORD delta) {
+    const LONGLONG position = PositionOf(stream);
+    HRESULT hr = position < 0 ? QV_E_READ : RiffStream_FindChunk(stream, id, nullptr);
+    if (hr == S_OK) hr = RiffStream_AddToChunkSize(stream, RiffStream_ChunkStart(stream), delta);
+    stream->Seek(position, STREAM_SEEK_SET, nullptr);
+    return hr;
 }
 
 HRESULT RiffStream_ReadFormHeader(IStream* stream, DWORD* formType, DWORD* size) {

@@ -12,6 +12,10 @@ HRESULT RiffStream_Write(IStream* stream, const void* data, DWORD size);
 HRESULT RiffStream_WriteFormHeader(IStream* stream, DWORD formType, DWORD size);
 /// The form grows with it.
 HRESULT RiffStream_WriteChunkHeader(IStream* stream, DWORD id, DWORD size);
+HRESULT RiffStream_AddToFormSize(IStream* stream, DWORD delta);
+/// For a chunk that was written before its size was known. The form grows, too.
+HRESULT RiffStream_AddToChunkSize(IStream* stream, LONGLONG chunkStart, DWORD delta);
+HRESULT RiffStream_AddToChunkSizeById(IStream* stream, DWORD id, DWORD delta);
 
 /// QV_E_READ when the stream isn't RIFF, or ends before the form does.
 HRESULT RiffStream_ReadFormHeader(IStream* stream, DWORD* formType, DWORD* size);

@@ -65,6 +65,7 @@ void ScriptLock::UnlockRead() {
     }
 }
 
+DWORD ScriptLock::SetOwner(DWORD thread) { return std::exchange(owner_, thread); }
 bool ScriptLock::IsOwner() const { return owner_ == GetCurrentThreadId(); }
 
 // ---- The document
@@ -147,6 +148,9 @@ void Script_Unlock(ScriptDocument* script, BOOL write) {
         script->lock.UnlockRead();
 }
 
+DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread) { return script->lock.SetOwner(thread); }
+BOOL Script_IsOwnerThread(const ScriptDocument* script) { return script->lock.IsOwner() ? TRUE : FALSE; }
+
 void Script_KeepDefaults(const ScriptDocument& script) {
     const OutputSettings& output = script.output;
     preferences.keepsFormat = output.keepsFormat;
@@ -209,3 +213,6 @@ HRESULT FileStream::Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) {
 }
 
 FileStream* FileStream_Create() { return new (std::nothrow) FileStream; }
+HRESULT FileStream_Open(FileStream* stream, LPCSTR path, BOOL readOnly) {
+    return stream->Open(path, readOnly != FALSE);
+}

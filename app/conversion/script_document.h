@@ -43,6 +43,7 @@ public:
     void UnlockWrite();
     void LockRead();
     void UnlockRead();
+    DWORD SetOwner(DWORD thread);
     bool IsOwner() const;
 
 private:
@@ -56,7 +57,7 @@ private:
 
     Lock lock_;
     std::vector<HANDLE> waiting_;
-    const DWORD owner_;
+    DWORD owner_;
     int writerDepth_ = 0;
     std::vector<Reader> readers_;
 };
@@ -84,6 +85,8 @@ ScriptDocument* Script_MakeCurrent(ScriptDocument* script);
 void Script_SetModified(ScriptDocument* script);
 void Script_Lock(ScriptDocument* script, BOOL write);
 void Script_Unlock(ScriptDocument* script, BOOL write);
+DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread);
+BOOL Script_IsOwnerThread(const ScriptDocument* script);
 /// New scripts begin with this one's folder and names, and the next start with this one itself.
 void Script_KeepDefaults(const ScriptDocument& script);
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script);
@@ -104,3 +107,4 @@ private:
     HANDLE file_ = INVALID_HANDLE_VALUE;
 };
 FileStream* FileStream_Create();
+HRESULT FileStream_Open(FileStream* stream, LPCSTR path, BOOL readOnly);

@@ -427,9 +427,7 @@ TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
     ServeUntil([] { return !BgOp_IsBusy(); });
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     EXPECT_THAT(boxes, IsEmpty());
-    files.clear();
-    OpenList_AddPath(files, folder.Path("a.qvl"));
-    OpenList_OpenAll(files);
+    OpenList_OpenPath(folder.Path("a.qvl"));
     ServeUntil([] { return !BgOp_IsBusy(); });
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], HasSubstr("a.qvl could not be opened. The file is an unsupported format"));

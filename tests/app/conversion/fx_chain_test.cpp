@@ -134,7 +134,7 @@ struct ScriptEffects : testing::Test {
 
 TEST_F(ScriptEffects, StandInAnOrder) {
     EXPECT_EQ(FxChain_AddPlugin(script, chain, MissingClass, 0), REGDB_E_CLASSNOTREG);
-    EXPECT_TRUE(chain->entries.empty());
+    EXPECT_FALSE(FxChain_HasPlugins(chain));
     for (const CLSID& clsid : {AddOneClass, MonoClass, LoudestClass})
         EXPECT_EQ(FxChain_AddPlugin(script, chain, clsid, 100), S_OK);
     EXPECT_FALSE(FxChain_CanMovePlugin(chain, 0, TRUE));

@@ -291,14 +291,17 @@ TEST_F(ScriptFile, KilledAtAnyMomentAWholeScriptIsThere) {
     }
 }
 
-TEST(RiffStream, TheFormGrowsWithItsChunks) {
+TEST(RiffStream, SizesFollowWhatIsWrittenLater) {
     ComPtr<IStream> stream;
     ASSERT_EQ(CreateStreamOnHGlobal(nullptr, TRUE, stream.Out()), S_OK);
     RiffStream_WriteFormHeader(stream.Get(), FourCC("TEST"), 0);
     RiffStream_WriteChunkHeader(stream.Get(), FourCC("1st "), 1);
     RiffStream_Write(stream.Get(), "x", 1);
-    RiffStream_WriteChunkHeader(stream.Get(), FourCC("2nd "), 3);
+    RiffStream_WriteChunkHeader(stream.Get(), FourCC("2nd "), 0);
+    const LONGLONG second = RiffStream_ChunkStart(stream.Get());
     RiffStream_Write(stream.Get(), "abc", 3);
+    EXPECT_EQ(RiffStream_AddToChunkSize(stream.Get(), second, 1), S_OK);
+    EXPECT_EQ(RiffStream_AddToChunkSizeById(stream.Get(), FourCC("2nd "), 2), S_OK);
     DWORD type = 0, size = 0;
     EXPECT_EQ(RiffStream_ReadFormHeader(stream.Get(), &type, &size), S_OK);
     EXPECT_EQ(size, 4u + 9 + 11);

@@ -120,12 +120,7 @@ TEST_F(ScriptCommands, NoChangeIsLostWithoutAQuestion) {
             if (way == Way::New) Run(COMMAND_NEWSCRIPT);
             if (way == Way::Open) Run(1047);
             if (way == Way::Recent) Run(COMMAND_FIRSTRECENT);
-            if (way == Way::Drop) {
-                OpenList dropped;
-                OpenList_AddPath(dropped, other);
-                OpenList_OpenAll(dropped);
-                Serve();
-            }
+            if (way == Way::Drop) OpenList_OpenPath(other), Serve();
             if (way == Way::End) user::CloseWindow(program.frame), Serve();
 
             ASSERT_FALSE(said.empty());
