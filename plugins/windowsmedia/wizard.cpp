@@ -226,6 +226,9 @@ INT_PTR ChooserProcedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam
 }  // namespace
 
 CEncodeWizard::CEncodeWizard(HWND parent, BOOL hasVideo) : parent_(parent), hasVideo_(static_cast<DWORD>(hasVideo)) {}
+// Not in the class: callers have its table of functions in this library alone.
+CEncodeWizard::CEncodeWizard(const CEncodeWizard& other) = default;
+CEncodeWizard& CEncodeWizard::operator=(const CEncodeWizard& other) = default;
 
 void CEncodeWizard::Destroy(DWORD freesMemory) {
     if (freesMemory) delete this;

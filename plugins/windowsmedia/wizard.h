@@ -8,8 +8,8 @@
 class CEncodeWizard final {
 public:
     CEncodeWizard(HWND parent, BOOL hasVideo);
-    CEncodeWizard(const CEncodeWizard&) = default;
-    CEncodeWizard& operator=(const CEncodeWizard&) = default;
+    CEncodeWizard(const CEncodeWizard& other);
+    CEncodeWizard& operator=(const CEncodeWizard& other);
 
     virtual void Destroy(DWORD freesMemory);
     virtual HRESULT MatchTemplate(void* list, LONG* index);
