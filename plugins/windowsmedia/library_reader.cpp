@@ -35,9 +35,10 @@ public:
         if (SUCCEEDED(hr)) hr = file->Open(0, 32);
         if (FAILED(hr)) return hr;
         file_ = std::move(file);
-        hr = TakeStream(QVSTREAM_VIDEO, video_, &videoNumber_);
-        if (SUCCEEDED(hr)) hr = TakeStream(QVSTREAM_AUDIO, audio_, &audioNumber_);
-        if (FAILED(hr)) return hr;
+        if (hr = TakeStreams(); FAILED(hr)) {
+            Close();
+            return hr;
+        }
         if (video_) {
             DWORD size = 0;
             video_->GetFormat(nullptr, 0, &size, nullptr, 0, nullptr);
@@ -128,14 +129,21 @@ public:
     LONGLONG Reserved29() override { return 0; }
 
 private:
-    /// The first one of a kind; a file that has none is fine.
-    template <typename Stream>
-    HRESULT TakeStream(DWORD kind, ComPtr<Stream>& stream, LONG* number) {
-        if (FAILED(file_->FindStream(0, kind, number))) return S_OK;
-        ComPtr<IQvFileStream> found;
-        const HRESULT hr = file_->GetStream(found.Out(), -1, *number, 0, 0, 0);
-        stream = found.As<Stream>();
-        return hr;
+    /// The first ones that can be read. Whoever wants the sound alone doesn't care what the pictures are coded with.
+    HRESULT TakeStreams() {
+        LONG count = 0;
+        HRESULT hr = file_->GetStreamCount(&count);
+        for (LONG i = 0; i < count; ++i) {
+            ComPtr<IQvFileStream> stream;
+            if (const HRESULT opened = file_->GetStream(stream.Out(), -1, i, 0, 0, 0); FAILED(opened)) {
+                hr = opened;
+            } else if (!audio_ && (audio_ = stream.As<IQvAudioStream>())) {
+                audioNumber_ = i;
+            } else if (!video_ && (video_ = stream.As<IQvVideoStream>())) {
+                videoNumber_ = i;
+            }
+        }
+        return audio_ || video_ ? S_OK : hr;
     }
     LONG CodecText(bool hasStream, LONG number, LPSTR out, LONG size) {
         WCHAR text[1024]{};

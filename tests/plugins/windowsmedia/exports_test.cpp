@@ -128,6 +128,17 @@ TEST_F(WMFilm, IsReadByTheLibraryAlone) {
     reader->Release();
 }
 
+TEST_F(WMFilm, GivesItsSoundWhenNobodyKnowsItsPictures) {
+    std::string film = folder.Read("film.wmv");
+    for (std::size_t at = 0; (at = film.find("WMV2", at)) != std::string::npos;) film.replace(at, 4, "XQZ9");
+    folder.Write("film.wmv", film);
+    CFileIO* reader = nullptr;
+    ASSERT_EQ(QvWMF_GetReader(folder.Path("film.wmv").c_str(), &reader, 0), S_OK);
+    EXPECT_FALSE(reader->HasVideo());
+    EXPECT_EQ(reader->GetSampleCount(), 96000);
+    reader->Release();
+}
+
 TEST_F(WMFilm, GetsANewIndexAndTexts) {
     QVWMF_MARKER marker{1000, "One", ""};
     QVASF3_PARAMS params{.hasMarkers = 1, .markers = &marker, .markerCount = 1, .title = "Möwen"};
