@@ -15,7 +15,7 @@ struct WMWriteFacts {
 class CWMRenderFile final : public WriteFileBase {
 public:
     CWMRenderFile(IQvRenderFileClass* rendererClass, HostSettings settings, const WMWriteFacts& facts)
-        : WriteFileBase(rendererClass, std::move(settings), {.tag = "WMF", .hasOptions = true}), facts_(facts) {}
+        : WriteFileBase(rendererClass, std::move(settings), {.hasOptions = true}), facts_(facts) {}
 
     HRESULT Render(IQvRenderSink* sink) override;
     HRESULT WriteSummary(DWORD sampleRate) override;
