@@ -185,3 +185,18 @@ TEST_F(Sheets, LeadThroughAWizard) {
     EXPECT_EQ(Show(PSH_WIZARD), 1);
     EXPECT_EQ(told.back(), (Told{3, PSN_WIZFINISH}));
 }
+
+TEST_F(Sheets, ShowWhatReturnPressesInAWizard) {
+    reply = [this](LPARAM, UINT code) -> LONG_PTR {
+        if (code == PSN_SETACTIVE)
+            PropSheet_SetWizButtons(sheet, answers++ ? PSWIZB_BACK | PSWIZB_FINISH : PSWIZB_NEXT);
+        return 0;
+    };
+    InSteps({[&] { user::Key(VK_RETURN); },
+             [&] {
+                 EXPECT_EQ(GetDlgCtrlID(GetFocus()), Field);
+                 EXPECT_TRUE(SendMessage(GetDlgItem(sheet, Finish), WM_GETDLGCODE, 0, 0) & DLGC_DEFPUSHBUTTON);
+                 user::Key(VK_RETURN);
+             }});
+    EXPECT_EQ(Show(PSH_WIZARD, 0, {1, 1}), 1);
+}
