@@ -236,9 +236,9 @@ UINT QvMsiLib_RemovePluginKeys(MSIHANDLE session) {
 }
 
 UINT QvMsiLib_CheckForExistingPlugin(MSIHANDLE session) {
-    const bool isRead = RunList(session, OwnPlugInList, FindPlugIn) == ERROR_SUCCESS &&
-                        RunList(session, PlugInList, FindPlugIn) == ERROR_SUCCESS;
-    if (!isRead)
+    // Those of one list are found whatever becomes of the other.
+    const UINT own = RunList(session, OwnPlugInList, FindPlugIn), others = RunList(session, PlugInList, FindPlugIn);
+    if (own != ERROR_SUCCESS || others != ERROR_SUCCESS)
         ShowBox(
             "Could not properly determine the location of one or more existing shared components.\nIt's recommended "
             "that you cancel this installation and try to reinstall this application.",

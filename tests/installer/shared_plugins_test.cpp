@@ -1,6 +1,7 @@
 #include <filesystem>
 
 #include "platform/base/file.h"
+#include "platform/window/headless.h"
 #include "tests/installer/package.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/test_folder.h"
@@ -171,10 +172,12 @@ TEST_F(SharedPlugIns, TakeTheSettingsAlongOnlyFromTheProductsOwnList) {
 }
 
 TEST_F(SharedPlugIns, AreFoundWhereAnotherProductHasThem) {
+    user::StartHeadless(false);  // boxes take their default answer
     Register();
     Package package(OtherProduct);
     package.AddFeature("mpeg");
-    package.Set("QvListPluginFeaturesOrlin", "mpeg");
+    package.Set("QvListPluginFeaturesOrlin", std::string(300, 'x'));  // too long to be read
+    package.Set("QvListPluginFeatures", "mpeg");
     package.SetItem("mpeg", "path", "MPEGDIR");
     package.SetItem("mpeg", "CLSID", Clsid);
     package.SetItem("mpeg", "FileIO", "YES");
