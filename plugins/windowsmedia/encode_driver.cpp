@@ -348,17 +348,19 @@ HRESULT CWMEncodeDriver::CountTemplates(BOOL builtInOnly, BOOL hasVideo, LONG* c
 HRESULT CWMEncodeDriver::ListTemplates(BOOL builtInOnly, BOOL hasVideo, QVWMF_DRIVER_TEMPLATE* templates, LONG capacity,
                                        LONG* count) {
     const DriverSession session(hasVideo != FALSE);
-    HRESULT hr = session.Result();
-    const LONG wanted = std::min(*count, capacity);
-    for (*count = 0; SUCCEEDED(hr) && *count < wanted; ++*count) {
-        QVWMF_DRIVER_TEMPLATE& row = templates[*count] = {};
-        IQvRenderFileClass& renderer = *session.Renderer();
-        IQvFileIOManager& manager = *session.Manager();
-        const LONG i = *count, index = renderer.GetIndex();
-        hr = builtInOnly ? renderer.TemplateName(i, row.name, 260) : manager.GetTemplateName(index, i, row.name, 260);
-        if (SUCCEEDED(hr))
+    const LONG wanted = std::min(std::exchange(*count, 0), capacity);
+    if (FAILED(session.Result())) return session.Result();
+    IQvRenderFileClass& renderer = *session.Renderer();
+    IQvFileIOManager& manager = *session.Manager();
+    const LONG index = renderer.GetIndex();
+    for (LONG i = 0; i < wanted; *count = ++i) {
+        QVWMF_DRIVER_TEMPLATE& row = templates[i] = {};
+        HRESULT hr =
+            builtInOnly ? renderer.TemplateName(i, row.name, 260) : manager.GetTemplateName(index, i, row.name, 260);
+        if (hr == S_OK)
             hr = builtInOnly ? renderer.TemplateDescription(i, row.description, 1024)
                              : manager.GetTemplateDescription(index, i, row.description, 1024);
+        if (hr != S_OK) return hr;
     }
-    return hr;
+    return S_OK;
 }

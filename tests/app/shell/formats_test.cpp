@@ -187,6 +187,11 @@ TEST_F(Formats, WindowsMediaFilmsAreWrittenInOneCall) {
     LONG count = 0;
     EXPECT_EQ(driver.As<IQvDriverTemplates>()->CountTemplates(TRUE, TRUE, &count), S_OK);
     EXPECT_EQ(count, 6);
+    const auto templates = std::make_unique<QVWMF_DRIVER_TEMPLATE[]>(8);
+    count = 8;
+    driver.As<IQvDriverTemplates>()->ListTemplates(TRUE, TRUE, templates.get(), 8, &count);
+    EXPECT_EQ(count, 6) << "there are no more";
+    EXPECT_EQ(FromWide(templates[5].name), "1 Mbps Video");
     const auto source = std::make_unique<GraySource>();
     const auto settings = std::make_unique<QVWMF_DRIVER_SETTINGS>();
     lstrcpynW(settings->templateName, u"256 Kbps Video", 100);
