@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "platform/base/file.h"
+#include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/asf_objects.h"
 
@@ -436,8 +437,9 @@ const WMAttribute* AsfHeader::Find(std::u16string_view name) const {
     return found == attributes.end() ? nullptr : &found->second;
 }
 
+/// Some programs store a "title" beside the "Title": players would go on showing the old one.
 void AsfHeader::Remove(std::u16string_view name) {
-    std::erase_if(attributes, [&](const auto& row) { return row.first == name; });
+    std::erase_if(attributes, [&](const auto& row) { return EqualNoCase(FromWide(row.first), FromWide(name)); });
 }
 
 void AsfHeader::Set(std::u16string_view name, WMAttribute attribute) {

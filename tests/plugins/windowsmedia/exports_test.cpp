@@ -144,6 +144,10 @@ TEST_F(WMFilm, GetsANewIndexAndTexts) {
     QVASF3_PARAMS params{.hasMarkers = 1, .markers = &marker, .markerCount = 1, .title = "Möwen"};
     ASSERT_EQ(QvWMF_ReindexFile(folder.Path("film.wmv").c_str(), &params), S_OK);
     EXPECT_EQ(DecodingErrors(folder.Native("film.wmv")), "");
+    EXPECT_EQ(
+        OutputOf("ffprobe -v error -show_entries format_tags=title -of csv=p=0 '" + folder.Native("film.wmv") + "'"),
+        "Möwen\n")
+        << "other programs have stored it twice";
     const auto editors = ComPtr<CWMEditClass>::Adopt(new CWMEditClass);
     ComPtr<IQvEditFile> file;
     ASSERT_EQ(editors->CreateInstance(file.Out(), ToWide(folder.Path("film.wmv")).c_str(), 0, 0), S_OK);
