@@ -43,6 +43,24 @@ private:
     Running* next_ = nullptr;
 };
 
+/// Tells how long the first sample of a connection takes, also when none comes.
+class BufferingReport {
+public:
+    /// NULL for films that are there.
+    BufferingReport(IWMReaderCallback* callback, void* context) : callback_(callback), context_(context) {
+        if (callback_) callback_->OnStatus(WMT_BUFFERING_START, S_OK, nullptr, context_);
+    }
+    ~BufferingReport() {
+        if (callback_) callback_->OnStatus(WMT_BUFFERING_STOP, S_OK, nullptr, context_);
+    }
+    BufferingReport(const BufferingReport&) = delete;
+    BufferingReport& operator=(const BufferingReport&) = delete;
+
+private:
+    IWMReaderCallback* const callback_;
+    void* const context_;
+};
+
 class Reader final : public ComObject<IWMReader, IWMReaderAdvanced, HeaderInfo, IWMProfile> {
 public:
     Reader() : wake_(CreateEvent(nullptr, FALSE, FALSE, nullptr)) {}
@@ -316,11 +334,14 @@ std::unique_ptr<SampleSupply> Reader::SupplyFrom(LONGLONG time) {
 }
 
 void Reader::DeliverAll(const Request& request) {
-    if (net_) callback_->OnStatus(WMT_BUFFERING_START, S_OK, nullptr, context_);
-    const std::unique_ptr<SampleSupply> supply = SupplyFrom(request.time);
+    std::unique_ptr<SampleSupply> supply;
+    const AsfSample* next = nullptr;
     DWORD output = 0;
-    const AsfSample* next = supply->Peek(&output);
-    if (net_) callback_->OnStatus(WMT_BUFFERING_STOP, S_OK, nullptr, context_);
+    {
+        const BufferingReport report(net_ ? callback_.Get() : nullptr, context_);
+        supply = SupplyFrom(request.time);
+        next = supply->Peek(&output);
+    }
     for (; next && AwaitTime(request, next->time); next = supply->Peek(&output)) {
         const AsfSample sample = supply->Take();
         if (outputs_[output].isSelected)

@@ -106,6 +106,12 @@ protected:
     void SetUp() override {
         MakeGrayFilm(folder.Native("film.wmv"), "25", 2, "-metadata title=Gray -g 20 -c:v wmv2 -c:a wmav2 -b:a 64k");
     }
+    /// Its pictures are coded as nobody codes them.
+    void ForgetCodec() const {
+        std::string film = folder.Read("film.wmv");
+        for (std::size_t at = 0; (at = film.find("WMV2", at)) != std::string::npos;) film.replace(at, 4, "XQZ9");
+        folder.Write("film.wmv", film);
+    }
     const TestFolder folder;
 };
 
@@ -129,9 +135,7 @@ TEST_F(WMFilm, IsReadByTheLibraryAlone) {
 }
 
 TEST_F(WMFilm, GivesItsSoundWhenNobodyKnowsItsPictures) {
-    std::string film = folder.Read("film.wmv");
-    for (std::size_t at = 0; (at = film.find("WMV2", at)) != std::string::npos;) film.replace(at, 4, "XQZ9");
-    folder.Write("film.wmv", film);
+    ForgetCodec();
     CFileIO* reader = nullptr;
     ASSERT_EQ(QvWMF_GetReader(folder.Path("film.wmv").c_str(), &reader, 0), S_OK);
     EXPECT_FALSE(reader->HasVideo());
@@ -173,6 +177,41 @@ TEST_F(WMFilm, StaysAsItIsWhenItWasNeverFinished) {
     EXPECT_TRUE(folder.Read("live.wmv") == before);
 }
 
+/// Serves a folder for as long as it lives.
+class WebServer {
+public:
+    explicit WebServer(const TestFolder& folder)
+        : process_(OutputOf("python3 -u -m http.server 0 --bind 127.0.0.1 --directory '" + folder.Native() + "' >'" +
+                            folder.Native("said") + "' 2>/dev/null & echo $!")) {
+        std::string said;
+        EXPECT_TRUE(Await([&] { return (said = folder.Read("said")).ends_with('\n'); }));
+        const std::size_t begin = said.find("http://");
+        address = said.substr(begin, said.find("/)") - begin);
+    }
+    ~WebServer() { OutputOf("kill " + process_); }
+    WebServer(const WebServer&) = delete;
+    WebServer& operator=(const WebServer&) = delete;
+
+    std::string address;
+
+private:
+    std::string process_;
+};
+
+struct NetCallback final : ComObject<IQvNetReadCallback> {
+    explicit NetCallback(NetStatus status) : awaited(status) {}
+    HRESULT OnStatus(DWORD code, const void*, DWORD size) override {
+        const auto status = static_cast<NetStatus>(code);
+        if (status == NetStatus::Buffering && size == 0) isBuffering = true;
+        if (status == NetStatus::BufferingEnd) isBuffering = false;
+        if (status == awaited) SetEvent(hasCome.get());
+        return S_OK;
+    }
+    const NetStatus awaited;
+    const UniqueHandle hasCome{CreateEvent(nullptr, TRUE, FALSE, nullptr)};
+    std::atomic<bool> isBuffering = false;
+};
+
 TEST_F(WMFilm, PlaysFromTheNetwork) {
     struct Sink final : ComObject<IQvNetAudioSink> {
         HRESULT OnSound(LONGLONG, const void*, DWORD frames) override {
@@ -181,60 +220,57 @@ TEST_F(WMFilm, PlaysFromTheNetwork) {
         }
         std::atomic<LONGLONG> total = 0;
     };
-    struct Callback final : ComObject<IQvNetReadCallback> {
-        HRESULT OnStatus(DWORD code, const void*, DWORD) override {
-            if (code == static_cast<DWORD>(NetStatus::Ended)) SetEvent(ended.get());
-            return S_OK;
-        }
-        const UniqueHandle ended{CreateEvent(nullptr, TRUE, FALSE, nullptr)};
-    };
-    const std::string server = OutputOf("python3 -u -m http.server 0 --bind 127.0.0.1 --directory '" + folder.Native() +
-                                        "' >'" + folder.Native("said") + "' 2>/dev/null & echo $!");
-    std::string said;
-    ASSERT_TRUE(Await([&] { return (said = folder.Read("said")).ends_with('\n'); }));
-    const std::size_t begin = said.find("http://");
-    const std::string host = said.substr(begin, said.find("/)") - begin);
+    const WebServer server(folder);
+    const std::string& host = server.address;
     folder.Write("list.asx", "<ASX version = \"3.0\"><Entry><Ref href = \"" + host + "/film.wmv\" /></Entry></ASX>");
     folder.Write("local.asx", "<ASX version = \"3.0\"><Entry><Ref href = \"film.wmv\" /></Entry></ASX>");
     const auto readers = ComPtr<CWMNetReadClass>::Adopt(new CWMNetReadClass);
-    const auto callback = ComPtr<Callback>::Adopt(new Callback);
+    const auto callback = ComPtr<NetCallback>::Adopt(new NetCallback(NetStatus::Ended));
     ComPtr<IQvNetReadFile> file;
     readers->SetCallback(callback.Get());
-    const HRESULT hr = readers->CreateInstance(file.Out(), ToWide(host + "/list.asx").c_str(), nullptr);
+    ASSERT_EQ(readers->CreateInstance(file.Out(), ToWide(host + "/list.asx").c_str(), nullptr), S_OK);
     const auto sink = ComPtr<Sink>::Adopt(new Sink);
-    if (SUCCEEDED(hr)) {
-        LONG count = 0;
-        file->GetStreamCount(&count);
-        EXPECT_EQ(count, 2);
-        for (LONG i = 0; i < count; ++i) {
-            ComPtr<IUnknown> stream;
-            file->GetStream(stream.Out(), i);
-            if (const auto sound = stream.As<IQvNetAudioStream>()) sound->SetSink(sink.Get());
-        }
-        EXPECT_EQ(file->Start(0, 0, 0, nullptr), S_OK);
-        file->PauseResume(0);
-        file->PauseResume(0);
-        // Two seconds, whose end is told once the last sample is due.
-        int tenths = 0;
-        EXPECT_TRUE(Await([&] {
-            user::PassTime(100);
-            ++tenths;
-            return WaitForSingleObject(callback->ended.get(), 0) == WAIT_OBJECT_0;
-        }));
-        EXPECT_GE(tenths, 15);
-        EXPECT_NEAR(static_cast<double>(sink->total) / 48000, 2, 0.1);
-        file->Start(0, 0, 0, nullptr);
-        file.Reset();
-        callback->AddRef();
-        EXPECT_EQ(callback->Release(), 1u) << "nobody else holds a file that plays";
+    LONG count = 0;
+    file->GetStreamCount(&count);
+    EXPECT_EQ(count, 2);
+    for (LONG i = 0; i < count; ++i) {
+        ComPtr<IUnknown> stream;
+        file->GetStream(stream.Out(), i);
+        if (const auto sound = stream.As<IQvNetAudioStream>()) sound->SetSink(sink.Get());
     }
-    const std::string local = host + "/local.asx";
-    ComPtr<IQvNetReadFile> none;
-    EXPECT_EQ(readers->CreateInstance(none.Out(), ToWide(local).c_str(), nullptr), QV_E_OPEN);
-    OutputOf("kill " + server);
-    ASSERT_EQ(hr, S_OK);
+    EXPECT_EQ(file->Start(0, 0, 0, nullptr), S_OK);
+    file->PauseResume(0);
+    file->PauseResume(0);
+    // Two seconds, whose end is told once the last sample is due.
+    int tenths = 0;
+    EXPECT_TRUE(Await([&] {
+        user::PassTime(100);
+        ++tenths;
+        return WaitForSingleObject(callback->hasCome.get(), 0) == WAIT_OBJECT_0;
+    }));
+    EXPECT_GE(tenths, 15);
+    EXPECT_NEAR(static_cast<double>(sink->total) / 48000, 2, 0.1);
+    file->Start(0, 0, 0, nullptr);
+    file.Reset();
+    callback->AddRef();
+    EXPECT_EQ(callback->Release(), 1u) << "nobody else holds a file that plays";
+
+    EXPECT_EQ(readers->CreateInstance(file.Out(), ToWide(host + "/local.asx").c_str(), nullptr), QV_E_OPEN);
     EXPECT_EQ(readers->CreateInstance(file.Out(), u"", nullptr), E_INVALIDARG);
     EXPECT_EQ(readers->CreateInstance(file.Out(), u"mmsu://127.0.0.1/film.wmv", nullptr), QV_E_OPEN);
+}
+
+TEST_F(WMFilm, DoesNotLoadForEverWhenNobodyKnowsItsPictures) {
+    ForgetCodec();
+    const WebServer server(folder);
+    const auto readers = ComPtr<CWMNetReadClass>::Adopt(new CWMNetReadClass);
+    const auto callback = ComPtr<NetCallback>::Adopt(new NetCallback(NetStatus::MissingCodec));
+    readers->SetCallback(callback.Get());
+    ComPtr<IQvNetReadFile> file;
+    ASSERT_EQ(readers->CreateInstance(file.Out(), ToWide(server.address + "/film.wmv").c_str(), nullptr), S_OK);
+    file->Start(0, 0, 0, nullptr);
+    EXPECT_TRUE(Await([&] { return WaitForSingleObject(callback->hasCome.get(), 0) == WAIT_OBJECT_0; }));
+    EXPECT_FALSE(callback->isBuffering);
 }
 
 }  // namespace
