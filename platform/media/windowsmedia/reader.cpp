@@ -100,6 +100,7 @@ private:
     };
 
     ~Reader() override { Close(); }
+    DWORD PictureRate();
     HRESULT SetPaused(bool isPaused);
     void Run();
     void Serve(const Request& request);
@@ -209,7 +210,21 @@ HRESULT Reader::GetStream(DWORD index, WM_STREAM_CONFIG* stream) {
     stream->height = track.output.picture.biHeight;
     stream->averageTime = track.output.averageTime;
     if (track.stream.bufferWindow) stream->bufferWindow = track.stream.bufferWindow;
+    if (!stream->bitrate) stream->bitrate = PictureRate();
     return S_OK;
+}
+
+/// What the sound leaves. Of films that were only packed anew, the header may know nothing but the sound.
+DWORD Reader::PictureRate() {
+    DWORD sound = 0;
+    WM_STREAM_CONFIG stream;
+    for (DWORD i = 0; i < GetOutputCount(); ++i)
+        if (film_->tracks[i].output.isSound && SUCCEEDED(GetStream(i, &stream))) sound += stream.bitrate;
+    const AsfFileProperties& properties = film_->header.properties;
+    if (properties.bitrate > sound) return properties.bitrate - sound;
+    const double seconds = static_cast<double>(film_->header.Duration()) / UnitsPerSecond;
+    const double whole = seconds > 0 ? static_cast<double>(properties.fileSize) * 8 / seconds : 0;
+    return static_cast<DWORD>(std::clamp(whole - sound, 0.0, 1e9));
 }
 
 HRESULT Reader::Start(LONGLONG time, LONGLONG, float rate, void* context) {

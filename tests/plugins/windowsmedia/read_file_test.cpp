@@ -111,6 +111,24 @@ TEST(WMReadFile, RecordingsThatWereNeverFinishedHaveALength) {
     }
 }
 
+/// Who keeps the format of such films would spoil them with the rate of their sound.
+TEST(WMReadFile, FilmsThatWerePackedAnewKeepTheirRate) {
+    const TestFolder folder;
+    const std::string film = folder.Native("film.wmv"), packed = folder.Native("packed.wmv");
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc2=s=320x240:r=25:d=4 -f lavfi -i sine=d=4 -b:v 500k -c:v wmv2 -b:a 64k "
+                       "-c:a wmav2 '" +
+                       film + "'"),
+              "");
+    ASSERT_EQ(MakeFilm("-i '" + film + "' -c copy '" + packed + "'"), "");
+    const auto rateOf = [&](const std::string& name) {
+        LONGLONG bytes = 0;
+        EXPECT_EQ(OpenFile(folder.Path(name))->GetStreamInfo(&bytes, sizeof bytes, 0, QVINFO_BYTERATE), S_OK);
+        return static_cast<double>(bytes) * 8;
+    };
+    EXPECT_EQ(rateOf("film.wmv"), 500'000);
+    EXPECT_NEAR(rateOf("packed.wmv"), 600'000, 200'000) << "as much as there is";
+}
+
 TEST(WMReadFile, SoundIsTheSameFromAnywhere) {
     const TestFolder folder;
     ASSERT_EQ(MakeFilm("-f lavfi -i \"sine=300:r=44100:d=12,asetrate=44100,tremolo=f=3\" -f lavfi -i "
