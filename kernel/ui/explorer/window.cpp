@@ -138,9 +138,10 @@ bool Explorer::HandleMouse(UINT message, POINT client) {
 }
 
 void Explorer::StartScrolling(POINT point) {
-    POINT screen = point;
-    ClientToScreen(window, &screen);
-    scrolling_ = {.window = WindowFromPoint(screen),
+    ClientToScreen(window, &point);
+    const HWND pane = WindowFromPoint(point);
+    ScreenToClient(pane, &point);
+    scrolling_ = {.window = pane,
                   .module = KernelModule(),
                   .x = static_cast<int>(point.x),
                   .y = static_cast<int>(point.y),

@@ -233,6 +233,23 @@ TEST_F(ExplorerTest, MovesWhatIsDraggedIntoAFolder) {
     EXPECT_THAT(TakeNotices({QVEXPN_BEGINDRAG, QVEXPN_DROPOUT}), ElementsAre(QVEXPN_BEGINDRAG, QVEXPN_DROPOUT));
 }
 
+TEST_F(ExplorerTest, TheMiddleButtonScrollsFromWhereItWasPressed) {
+    for (int i = 0; i < 100; ++i) storage->Add(std::string(MusicPath) + "\\" + std::to_string(i));
+    Open();
+    ListView_EnsureVisible(List(), 60, FALSE);
+    const int before = ListView_GetTopIndex(List());
+    user::MoveTo(List(), 60, 100);
+    user::Press(VK_MBUTTON);
+    user::Release(VK_MBUTTON);
+    user::PassTime(1000);
+    EXPECT_EQ(ListView_GetTopIndex(List()), before);
+    user::MoveTo(List(), 60, 150);
+    user::PassTime(1000);
+    EXPECT_GT(ListView_GetTopIndex(List()), before);
+    user::Click(List(), 60, 150);
+    Settle();
+}
+
 TEST_F(ExplorerTest, FoldersAreDraggedInTheTree) {
     Open(MusicPath, EXPSTATE_TREE | EXPSTATE_LIST);
     const HTREEITEM music = TreeView_GetSelection(Tree()), winter = TreeView_GetChild(Tree(), music);
