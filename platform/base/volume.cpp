@@ -1,4 +1,8 @@
+#include "platform/base/volume.h"
+
+#include <linux/magic.h>
 #include <sys/statvfs.h>
+#include <sys/vfs.h>
 
 #include "platform/base/file.h"
 #include "platform/base/native.h"
@@ -14,4 +18,22 @@ BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total,
     if (total) *total = ULONGLONG{volume.f_blocks} * volume.f_frsize;
     if (free) *free = ULONGLONG{volume.f_bfree} * volume.f_frsize;
     return TRUE;
+}
+
+DiskKind KindOfDisk(const std::string& path) {
+    struct statfs volume;
+    if (statfs(ToNativePath(path).c_str(), &volume) != 0) return DiskKind::Removable;
+    switch (static_cast<std::uint32_t>(volume.f_type)) {
+        case ISOFS_SUPER_MAGIC:
+        case UDF_SUPER_MAGIC:
+            return DiskKind::Disc;
+        case TMPFS_MAGIC:
+            return DiskKind::Memory;
+        case NFS_SUPER_MAGIC:
+        case CIFS_SUPER_MAGIC:
+        case SMB2_SUPER_MAGIC:
+            return DiskKind::Network;
+        default:
+            return DiskKind::Removable;
+    }
 }

@@ -116,7 +116,8 @@ bool ExplorerDrag::MayDrop(const ItemPlace& target, tQVLIST* records) {
 bool ExplorerDrag::Judge(const ItemPlace& target, tQVLIST* records) {
     flags_ &= ~(EXPDRAG_COPY | EXPDRAG_ALLOWED);
     if (explorer_.judgesDrags) {
-        EXPDRAG state{explorer_.tree.Window(), flags_};
+        const std::string address = explorer_.AddressOf(target);
+        EXPDRAG state{explorer_.tree.Window(), flags_, address.c_str()};
         _EXPMSG message{.code = EXPMSG_JUDGEDRAG,
                         .hwnd = explorer_.window,
                         .items = records,

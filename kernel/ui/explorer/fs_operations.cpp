@@ -62,6 +62,13 @@ bool IsAmong(const tQVLIST* records, const void* data) {
 
 std::string FolderOf(const std::string& path) { return path.substr(0, std::min(path.rfind('\\'), path.size())); }
 
+/// The network counts as one volume.
+bool AreOnOneVolume(const std::string& a, const std::string& b) {
+    if (!IsDrivePath(a) || !IsDrivePath(b)) return IsNetworkPath(a) == IsNetworkPath(b);
+    FileIdentity first, second;
+    return !GetFileIdentity(a.c_str(), &first) || !GetFileIdentity(b.c_str(), &second) || first.device == second.device;
+}
+
 /// The same item under another name. Its other columns come back with the next listing.
 bool ReplaceItem(tQVLIST* items, LONG index, const std::string& key, const std::string& text) {
     const _EXPITEM item = *QvList_Item<_EXPITEM>(items, index);
@@ -219,8 +226,7 @@ void FileStorage::JudgeDrag(_EXPMSG& message) const {
         return isWithinList ? decide(true, !accepts) : decide(accepts, false);
     }
     if (!accepts || !message.items->count) return decide(false, false);
-    // A drive path has one volume here, and a network path another.
     const std::string dragged = QvList_Item<_EXPSELITEM>(message.items, 0)->path;
-    const bool isOtherVolume = IsNetworkPath(dragged) != (DataOf(target)->node == FsNode::Share);
+    const bool isOtherVolume = !AreOnOneVolume(FolderOf(dragged), drag.address);
     decide(isOtherVolume || !IsAmong(message.items, target->data), isOtherVolume);
 }

@@ -11,6 +11,7 @@
 #include "platform/base/clock.h"
 #include "platform/base/locale.h"
 #include "platform/base/text.h"
+#include "platform/base/volume.h"
 #include "platform/shell/file_info.h"
 
 namespace {
@@ -45,7 +46,9 @@ constexpr char NetworkClass[] = "{208D2C60-3AEA-1069-A2D7-08002B30309D}";
 constexpr char ProviderKey[] = "SYSTEM\\CurrentControlSet\\Services\\LanmanWorkstation\\networkprovider";
 constexpr char LoginKey[] = "SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\Winlogon";
 
-constexpr UINT RemovableDiskText = 4234, DiskText = 4238, FolderText = 4241;
+/// The kinds of disks stand in their order.
+constexpr UINT RemovableDiskText = 4234, DiscText = 4237, DiskText = 4238, FolderText = 4241;
+static_assert(RemovableDiskText + static_cast<UINT>(DiskKind::Disc) == DiscText);
 
 std::string KernelText(UINT id) { return QvGetString2(KernelLanguage(), id); }
 
@@ -447,17 +450,24 @@ void FileStorage::ListDrives(tQVLIST* items) {
     const auto add = [&](const std::string& key, const std::string& folder, const std::string& name, UINT type) {
         ULONGLONG free = 0, total = 0;
         GetDiskFreeSpaceEx(folder.c_str(), &free, &total, nullptr);
-        const int image = ImageFor(folder, FILE_ATTRIBUTE_DIRECTORY, false);
+        const bool isDisc = type == DiscText;
+        const int image = isDisc ? baseImage_ + DiscIcon : ImageFor(folder, FILE_ATTRIBUTE_DIRECTORY, false);
         Add(items, -1, FsNode::Drive, DriveFlags | (HasSubFolder(folder) ? EXPF_HASCHILDREN : 0), image, image, key,
             name + '\t' + KernelText(type) + '\t' + SizeText(total) + '\t' + SizeText(free),
             {.drive = number++, .size = total, .order = free});
+        if (!isDisc || !hook_) return;
+        _EXPMSG message{.code = EXPMSG_ADDINGDISC,
+                        .value = reinterpret_cast<LONG_PTR>(QvList_Item<_EXPITEM>(items, items->count - 1))};
+        int ignored = 0;
+        hook_(this, &message, hookValue_, &ignored);
     };
     const auto addFolder = [&](const std::string& folder, UINT type) {
         add('*' + folder + '*', folder, ShownName(folder.substr(folder.rfind('\\') + 1)), type);
     };
     add("C:", "C:\\", "/", DiskText);
     if (const std::string home = HomeFolder(); !home.ends_with('\\')) addFolder(home, FolderText);
-    for (const std::string& disk : PluggedInDisks()) addFolder(disk, RemovableDiskText);
+    for (const std::string& disk : PluggedInDisks())
+        addFolder(disk, RemovableDiskText + static_cast<UINT>(KindOfDisk(disk)));
 }
 
 void FileStorage::ListFavorites(tQVLIST* items) {

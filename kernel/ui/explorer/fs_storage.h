@@ -21,6 +21,8 @@ struct _initexpstorage {
     LPCSTR columns[3];  ///< of files, of drives and of the network
 };
 
+constexpr DWORD EXPMSG_ADDINGDISC = 1041;  ///< to the hook: value is the item of a CD, which it may change
+
 extern "C" {
 /// Without a reference: the caller takes the first one.
 IExpStorage* GetCExpStorageFS(EXPSTORAGEPROC hook, DWORD_PTR value, const _initexpstorage* init);

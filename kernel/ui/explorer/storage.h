@@ -156,6 +156,7 @@ constexpr DWORD EXPMSG_READTYPED = 1044;  ///< text1, a name for the item or a p
 struct EXPDRAG {
     HWND tree;
     DWORD flags;
+    const char* address;  ///< of the target
 };
 constexpr DWORD EXPDRAG_COPY = 0x004;  ///< written, else the drop moves
 constexpr DWORD EXPDRAG_SHIFT = 0x040;

@@ -136,6 +136,31 @@ TEST_F(FileStorageTest, CopiesMovesAndDeletes) {
     EXPECT_EQ(std::filesystem::read_symlink(disk.Native("Winter/link")), "nowhere");
 }
 
+TEST_F(FileStorageTest, DragsCopyToAnotherDisk) {
+    struct stat own, other;
+    constexpr char OtherDisk[] = "/dev/shm";
+    if (stat(OtherDisk, &other) != 0 || stat(disk.Native().c_str(), &own) != 0 || own.st_dev == other.st_dev)
+        GTEST_SKIP() << "there is one disk only";
+    tQVLIST *const records = ExpList_Create(), *const items = ExpList_Create();
+    _EXPSELITEM record{};
+    lstrcpyn(record.path, disk.Path("case.txt").c_str(), sizeof record.path);
+    QvList_AllocAndInsertItem(records, &record, sizeof record, 0, nullptr);
+    FsData data{.node = FsNode::File};
+    ExpList_Insert(items, -1, {.flags = EXPF_CONTAINER, .data = &data}, "folder");
+    for (const auto& [folder, copies] :
+         {std::pair(disk.Path("Winter"), 0u), {FromNativePath(OtherDisk), EXPDRAG_COPY}}) {
+        EXPDRAG drag{.address = folder.c_str()};
+        _EXPMSG message{.code = EXPMSG_JUDGEDRAG,
+                        .items = records,
+                        .index = reinterpret_cast<LONG_PTR>(QvList_Item<_EXPITEM>(items, 0)),
+                        .value = reinterpret_cast<LONG_PTR>(&drag)};
+        storage->HandleMessage(&message);
+        EXPECT_EQ(drag.flags, EXPDRAG_ALLOWED | copies) << folder;
+    }
+    QvList_Destroy(records);
+    QvList_Destroy(items);
+}
+
 /// Else deleting a file could delete the folder that it lies in.
 TEST_F(FileStorageTest, AddressesAreNeverCut) {
     tQVLIST* const items = ExpList_Create();
