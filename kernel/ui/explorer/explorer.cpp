@@ -182,13 +182,13 @@ void Explorer::LayOut() {
 
 // ---- Work that several panes do
 
-void Explorer::SetFiltering(std::vector<std::string> wanted) {
-    if (!patterns || wanted.empty()) return;
+/// A path without patterns ends those of the last one.
+void Explorer::SetPatterns(const std::vector<std::string>& wanted) {
     QvList_DeleteList(patterns.get(), 0, patterns->count, FALSE);
     for (const std::string& pattern : wanted)
         QvList_AllocAndInsertItem(patterns.get(), pattern.c_str(), static_cast<LONG>(pattern.size() + 1),
                                   patterns->count, nullptr);
-    isFiltering = true;
+    if (!wanted.empty()) isFiltering = true;
 }
 
 std::shared_ptr<Folder> Explorer::FindTyped(const std::string& text, bool selects) {
@@ -208,13 +208,18 @@ std::shared_ptr<Folder> Explorer::FindTyped(const std::string& text, bool select
 void Explorer::GoToTyped(const std::string& text) {
     if (browse.IsRunning()) return;
     TypedPatterns typed{text, {}};
-    if (hasTopBand && patterns) typed = SplitPatterns(text);
-    // Folders may have such characters in their names.
-    if (!typed.patterns.empty() && FindTyped(ReadTyped({}, text), false)) typed = {text, {}};
-    SetFiltering(std::move(typed.patterns));
+    if (hasTopBand && patterns) {
+        typed = SplitPatterns(text);
+        // Folders may have such characters in their names.
+        if (!typed.patterns.empty() && FindTyped(ReadTyped({}, text), false)) typed = {text, {}};
+        SetPatterns(typed.patterns);
+    }
+    std::string folder = ReadTyped({}, typed.folder);
+    // Backslashes may be those of "..\Music", too.
+    if (folder != typed.folder && !FindTyped(folder, false) && FindTyped(typed.folder, false)) folder = typed.folder;
     const std::shared_ptr<Folder> selected = tree.Selected();
     const bool wasNavigating = std::exchange(isNavigating, true);
-    const std::shared_ptr<Folder> found = FindTyped(ReadTyped({}, typed.folder), true);
+    const std::shared_ptr<Folder> found = FindTyped(folder, true);
     // The same folder again, with other patterns, has other items.
     if (!found || found == selected) tree.Refresh();
     isNavigating = wasNavigating;

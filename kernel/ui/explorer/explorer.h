@@ -68,7 +68,7 @@ public:
 
     void LayOut();
     void LookAgain();
-    void SetFiltering(std::vector<std::string> patterns);
+    void SetPatterns(const std::vector<std::string>& wanted);
     void GoToTyped(const std::string& text);
     /// Also goes there, if that is wanted.
     std::shared_ptr<Folder> FindTyped(const std::string& text, bool selects);

@@ -406,7 +406,7 @@ TEST_F(ExplorerTest, PatternsLeaveOutFilesOnly) {
                              [](tQVLIST* patterns, tQVLIST*, int isOn, const char* key) {
                                  for (LONG i = 0; isOn && i < patterns->count; ++i)
                                      if (QvIsMatchWildCard(QvList_Item<char>(patterns, i), key)) return 1;
-                                 return isOn ? 0 : 1;
+                                 return isOn && patterns->count ? 0 : 1;
                              },
                          .patterns = ExpList_Create()};
     lstrcpyn(state.path, MusicPath, sizeof state.path);
@@ -420,6 +420,8 @@ TEST_F(ExplorerTest, PatternsLeaveOutFilesOnly) {
         {"C:\\Mix*1", {"a.txt"}},
         {"C:\\Music\\*.wav", {"Winter", "sea.wav", "alps.wav"}},
         {"C:\\Music\\*.TXT;a*.*", {"Winter", "alps.wav", "notes.txt"}},
+        {"C:\\Music", {"Winter", "sea.wav", "alps.wav", "notes.txt"}},
+        {"*.txt", {"Winter", "notes.txt"}},
         {"C:\\Films\\*.avi", {}}};
     for (const auto& [typed, expected] : cases) {
         SetFocus(edit);

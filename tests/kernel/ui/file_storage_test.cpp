@@ -262,6 +262,8 @@ TEST_F(FileStorageTest, PathsAreTypedAndShownAsTheyLieOnTheDisk) {
     user::ServeMessages();
     EXPECT_TRUE(disk.Has(name + "/what\\now.wav"));
     EXPECT_THAT(Column(0), ElementsAre("what\\now.wav"));
+    go("..\\Winter\\");
+    EXPECT_THAT(Column(0), ElementsAre("Old", "sea.wav"));
     setenv("HOME", home.c_str(), 1);
 }
 
