@@ -177,7 +177,7 @@ LRESULT Explorer::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
         case QVEXPM_PREVIEW:
             list.StopPreview();
             if (lParam)
-                list.SchedulePreview();
+                list.PreviewSoon();
             else
                 list.PreviewNow();
             return 0;

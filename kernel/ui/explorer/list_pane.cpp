@@ -295,7 +295,10 @@ void ExplorerList::MakeCurrent(const ItemPlace& place) {
 }
 
 void ExplorerList::SchedulePreview() {
-    if (!explorer_.previewsItself) return;
+    if (explorer_.previewsItself) PreviewSoon();
+}
+
+void ExplorerList::PreviewSoon() {
     if (isPreviewDue_) StopPreview();
     if (currentAddress_.empty()) return;
     isPreviewDue_ = true;

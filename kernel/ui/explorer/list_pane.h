@@ -57,7 +57,9 @@ public:
     void ApplyColumnOrder() const;
 
     const std::string& CurrentAddress() const { return currentAddress_; }
+    /// When the window previews by itself what is selected.
     void SchedulePreview();
+    void PreviewSoon();
     /// TRUE when one was still to come; else what the host says.
     LRESULT StopPreview();
     void PreviewNow();

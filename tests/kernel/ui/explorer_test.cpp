@@ -159,6 +159,18 @@ TEST_F(ExplorerTest, TellsItsHostWhatIsSelected) {
     EXPECT_EQ(selected[0], std::string(MusicPath) + "\\sea.wav") << "the focused one comes first";
 }
 
+TEST_F(ExplorerTest, PreviewsAfterAWhile) {
+    Open(MusicPath, EXPSTATE_TREE | EXPSTATE_LIST);
+    ClickRow(1);
+    user::PassTime(2000);
+    EXPECT_THAT(TakeNotices({QVEXPN_PREVIEW}), ElementsAre()) << "it isn't switched on";
+    SendMessage(window, QVEXPM_PREVIEW, 0, TRUE);
+    user::PassTime(900);
+    EXPECT_THAT(TakeNotices({QVEXPN_PREVIEW}), ElementsAre());
+    user::PassTime(200);
+    EXPECT_THAT(TakeNotices({QVEXPN_PREVIEW}), ElementsAre(QVEXPN_PREVIEW));
+}
+
 TEST_F(ExplorerTest, RenamesMakesAndDeletes) {
     Open(MusicPath, EXPSTATE_TREE | EXPSTATE_LIST);
     ClickRow(0);
