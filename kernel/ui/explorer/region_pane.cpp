@@ -115,7 +115,9 @@ void ExplorerRegions::Fill() {
         smallestName_ = ListView_GetColumnWidth(window_, 0);
         FitFirstColumn();
     }
-    SetWindowText(explorer_.PaneWindow(PaneCaption), address.c_str());
+    const ItemPlace place = explorer_.list.SelectedOne();
+    const std::string shown = explorer_.AskText(EXPMSG_GETADDRESSTEXT, place, place.TreePath());
+    SetWindowText(explorer_.PaneWindow(PaneCaption), (shown.empty() ? address : shown).c_str());
     if (request.value || request.regions)
         explorer_.Notify(QVEXPN_REGIONSSHOWN, {.data = reinterpret_cast<LONG_PTR>(&request)});
 }

@@ -182,7 +182,7 @@ bool ExplorerState_Read(const void* data, std::size_t size, _initexpwindow* stat
         if (read.sortKey < -EXPLORER_COLUMNS || read.sortKey > EXPLORER_COLUMNS) read.sortKey = 0;
     }
     for (std::size_t i = 0; i < std::size(state->regionDirections); ++i)
-        state->regionDirections[i] = Get<LONG>(bytes, DirectionsAt + i * 4) < 0 ? -1 : 1;
+        state->regionDirections[i] = std::clamp<LONG>(Get<LONG>(bytes, DirectionsAt + i * 4), -1, 1);
     state->regionSortColumn = std::clamp<LONG>(Get<LONG>(bytes, SortColumnAt), 0, 4);
     for (std::size_t i = 0; i < std::size(state->regionWidths); ++i) {
         const LONG width = Get<LONG>(bytes, WidthsAt + i * 4);

@@ -386,6 +386,8 @@ TEST_F(ExplorerTest, ShowsTheRegionsThatItsHostKnows) {
                          .treeWidth = 200,
                          .regionTop = 230};
     lstrcpyn(state.path, MusicPath, sizeof state.path);
+    const std::vector<BYTE> stored = ExplorerState_Pack(state);
+    ASSERT_TRUE(ExplorerState_Read(stored.data(), stored.size(), &state));
     window = CreateWindow(QVEXPLORER_CLASS, "", WS_CHILD | WS_VISIBLE | QVEXPS_REGIONS, 0, 0, 640, 400, host,
                           ChildId(212), nullptr, &state);
     Settle();

@@ -19,7 +19,7 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 
-constexpr int AddressPane = 2, ListPane = 4;
+constexpr int AddressPane = 2, ListPane = 4, CaptionPane = 5;
 
 /// The window over real files.
 class FileStorageTest : public testing::Test {
@@ -44,8 +44,8 @@ protected:
         _initexpwindow state{.flags = EXPSTATE_TREE | EXPSTATE_DETAILS, .storage = storage.Get(), .treeWidth = 220};
         state.views[0].widths[0] = 160;
         lstrcpyn(state.path, path.c_str(), sizeof state.path);
-        window = CreateWindow(QVEXPLORER_CLASS, "", WS_CHILD | WS_VISIBLE | QVEXPS_DRAGSITEMS, 0, 0, 800, 400, host,
-                              ChildId(212), nullptr, &state);
+        window = CreateWindow(QVEXPLORER_CLASS, "", WS_CHILD | WS_VISIBLE | QVEXPS_DRAGSITEMS | QVEXPS_REGIONS, 0, 0,
+                              800, 400, host, ChildId(212), nullptr, &state);
         do user::ServeMessages();
         while (!IsWindowEnabled(window));
     }
@@ -256,6 +256,8 @@ TEST_F(FileStorageTest, PathsAreTypedAndShownAsTheyLieOnTheDisk) {
     user::SavePicture(host, "explorer_typed");
 
     Select(0);
+    GetWindowText(GetDlgItem(window, CaptionPane), title, sizeof title);
+    EXPECT_EQ(title, disk.Native(name + "/sea.wav"));
     user::Key(VK_F2);
     user::Type("what\\now.wav");
     user::Key(VK_RETURN);
