@@ -256,7 +256,8 @@ int FileStorage::Serve(_EXPMSG& message) {
         case EXPMSG_GETADDRESSTEXT:
             return write(FsAddressText(NodeOf(message), message.text1, names_));
         case EXPMSG_READTYPED:
-            return write(NodeOf(message) == FsNode::Favorite ? message.text1 : TypedPath(message.text1));
+            if (NodeOf(message) == FsNode::Favorite) return write(message.text1);
+            return write(message.items ? FromNativePath(message.text1) : TypedPath(message.text1));
         case EXPMSG_GETIMAGES:
             *reinterpret_cast<HIMAGELIST*>(message.value) = images_;
             return 0;

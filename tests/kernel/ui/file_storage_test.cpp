@@ -258,12 +258,15 @@ TEST_F(FileStorageTest, PathsAreTypedAndShownAsTheyLieOnTheDisk) {
     Select(0);
     GetWindowText(GetDlgItem(window, CaptionPane), title, sizeof title);
     EXPECT_EQ(title, disk.Native(name + "/sea.wav"));
-    user::Key(VK_F2);
-    user::Type("what\\now.wav");
-    user::Key(VK_RETURN);
-    user::ServeMessages();
-    EXPECT_TRUE(disk.Has(name + "/what\\now.wav"));
-    EXPECT_THAT(Column(0), ElementsAre("what\\now.wav"));
+    for (const std::string typed : {"~", "b:", "what\\now"}) {
+        Select(0);
+        user::Key(VK_F2);
+        user::Type(typed);
+        user::Key(VK_RETURN);
+        user::ServeMessages();
+        EXPECT_THAT(Column(0), ElementsAre(typed + ".wav"));
+        EXPECT_TRUE(disk.Has(name + '/' + typed + ".wav"));
+    }
     go("..\\Winter\\");
     EXPECT_THAT(Column(0), ElementsAre("Old", "sea.wav"));
     setenv("HOME", home.c_str(), 1);
