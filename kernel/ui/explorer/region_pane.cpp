@@ -92,8 +92,11 @@ void ExplorerRegions::Fill() {
     Clear();
     const std::string address = explorer_.list.CurrentAddress();
     EXPREGIONREQUEST request{};
-    lstrcpyn(request.path, address.c_str(), sizeof request.path);
-    explorer_.Notify(QVEXPN_GETREGIONS, {.data = reinterpret_cast<LONG_PTR>(&request)});
+    // A path that was cut would be that of another file.
+    if (address.size() < sizeof request.path) {
+        lstrcpyn(request.path, address.c_str(), sizeof request.path);
+        explorer_.Notify(QVEXPN_GETREGIONS, {.data = reinterpret_cast<LONG_PTR>(&request)});
+    }
     for (LONG i = 0; request.regions && i < request.regions->count; ++i) {
         const auto* const region = QvList_Item<EXPREGION>(request.regions, i);
         if (!region) break;
