@@ -155,10 +155,10 @@ void tQVFADER::Select(DWORD selection) {
     active_ = IsSelected(0) ? 0 : 1;
 }
 
-/// A thumb alone goes to its partner, all others go home.
+/// A thumb alone gets its partner to its side, all others go home.
 void tQVFADER::GoHome() {
     if (!IsPair() || selection_ == 3) return Slider::GoHome();
-    values_[active_] = values_[1 - active_];
+    values_[1 - active_] = values_[active_];
     Redraw();
     Tell(SB_THUMBPOSITION);
 }

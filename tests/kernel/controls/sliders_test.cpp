@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <array>
 #include <cstddef>
 #include <functional>
 #include <string>
@@ -310,6 +311,37 @@ TEST_F(Sliders, ASpinnerAndItsFieldPartInAnyOrder) {
             }
         });
     }
+}
+
+TEST(FaderPair, MovesItsThumbsAloneOrTogether) {
+    user::StartHeadless();
+    const HWND fader = CreateWindow(QVFADER_CLASS, "", WS_POPUP | WS_VISIBLE | QVFDS_PAIR, 100, 100, 118, 41, nullptr,
+                                    nullptr, nullptr, nullptr);
+    constexpr int First = 39, Second = 79;  // where they stand at 30 and 70
+    constexpr int Above = 5, Between = 15, Below = 35;
+    const struct {
+        std::function<void()> act;
+        std::array<LONG, 2> values;
+    } rows[] = {{[&] {
+                     user::Drag(fader, {First, Above}, {First + 10, Above});
+                 },
+                 {40, 70}},
+                {[&] {
+                     user::Drag(fader, {First, Between}, {First + 10, Between});
+                 },
+                 {40, 80}},
+                {[&] { user::DoubleClick(fader, First, Above); }, {30, 30}},
+                {[&] { user::DoubleClick(fader, Second, Below); }, {70, 70}},
+                {[&] { user::DoubleClick(fader, First, Between); }, {50, 50}}};
+    for (const auto& row : rows) {
+        std::array<LONG, 2> values{30, 70};
+        SendMessage(fader, QVFDM_SETTHUMB, TRUE, values.data());
+        row.act();
+        user::ServeMessages();
+        SendMessage(fader, QVFDM_GETTHUMB, 0, values.data());
+        EXPECT_EQ(values, row.values);
+    }
+    DestroyWindow(fader);
 }
 
 TEST(TaperedTrackbar, LeavesMostRoomToSmallValues) {
