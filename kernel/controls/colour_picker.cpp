@@ -21,7 +21,6 @@ constexpr int EditLimit = 3;
 constexpr LONG MarkerReach = 6, FieldMarkerReach = 8;
 constexpr float KeyStep = 0.01f;
 constexpr char PreviousProcedure[] = "OrigWndProc";
-constexpr int Ntsc = 2, Pal = 1;
 
 float Clamped(double value) { return static_cast<float>(std::clamp(value, 0.0, 1.0)); }
 double Wrapped(double hue) { return hue < 0 ? hue + 1 : hue > 1 ? hue - 1 : hue; }
@@ -204,7 +203,8 @@ void ColourPicker::SetHsl(const QVHSL& colour) {
 ColourPicker::Channels ColourPicker::Read() const {
     if (!isHsl_) return {colour_.red, colour_.green, colour_.blue, colour_.alpha};
     const QVHSL hsl = Hsl();
-    return {static_cast<float>(hsl.hue), static_cast<float>(hsl.saturation), static_cast<float>(hsl.luminance),
+    const double hue = hsl.hue == 1 && hue_ == 0 ? 0 : hsl.hue;  // red stays at the end where it was chosen
+    return {static_cast<float>(hue), static_cast<float>(hsl.saturation), static_cast<float>(hsl.luminance),
             colour_.alpha};
 }
 
@@ -233,7 +233,7 @@ void ColourPicker::PickInField(const FieldPlace& place) {
 void ColourPicker::Refresh() {
     gamut_ = 0;
     if (style_ & QVCPS_BROADCASTCHECK) {
-        gamut_ = (HotCheckNTSCYUV(&colour_) ? Ntsc : 0) | (HotCheckPALYUV(&colour_) ? Pal : 0);
+        gamut_ = (HotCheckNTSCYUV(&colour_) ? PickerNtsc : 0) | (HotCheckPALYUV(&colour_) ? PickerPal : 0);
         corrected_ = colour_;
         HotCheckPALYUVReturn(&corrected_);
         HotCheckNTSCYUVReturn(&corrected_);
@@ -342,7 +342,8 @@ POINT ColourPicker::MarkerOf(int part) const {
     };
     if (part == PickerField) {
         const FieldPlace place = PlaceInField();
-        return {place.hue ? across(*place.hue) : r.right, down(place.depth)};
+        const bool isRedAtLeft = place.hue == 1 && isAtLeftEdge_;
+        return {place.hue ? across(isRedAtLeft ? 0 : *place.hue) : r.right, down(place.depth)};
     }
     if (part == PickerSwatch) return {r.right, down(1 - colour_.alpha)};
     return {across(Read()[part - PickerBar]), r.bottom};
@@ -384,6 +385,7 @@ void ColourPicker::Press(POINT point) {
     int part = MarkerAt(point);
     const bool isMarker = part != PickerNone;
     if (!isMarker) part = PartAt(point);
+    if (part == PickerSpace && !canSwitch_) return;
     if (part == PickerSpace || part == PickerScreen) focused_ = part;
     if (part == PickerSpace) return SwitchSpace();
     if (part == PickerScreen) return PickFromScreen();
@@ -411,6 +413,7 @@ void ColourPicker::DragTo(POINT point) {
     const RECT place = RectOf(dragged_);
     const double x = FractionX(place, point), y = FractionY(place, point);
     if (dragged_ == PickerField) {
+        isAtLeftEdge_ = x == 0;
         PickInField({dragsGrey_ ? std::nullopt : std::optional(x), y});
     } else {
         Channels channels = Read();

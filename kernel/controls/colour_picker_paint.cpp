@@ -120,8 +120,16 @@ void ColourPicker::DrawWarning(HDC dc) const {
     Painter painter(dc);
     painter.FillShape(std::array<PointF, 3>{{{left, bottom}, {middle, top}, {right, bottom}}}, RGB(255, 200, 0));
     painter.Stroke({{left, bottom}, {middle, top}, {right, bottom}, {left, bottom}}, RGB(100, 78, 0), 1);
-    painter.Stroke({{middle, top + 0.4 * (bottom - top)}, {middle, bottom - 5}}, look::Glyph);
-    painter.Disc({middle, bottom - 2.5}, 1, look::Glyph);
+    const double centre = (top + bottom) / 2, from = left + (right - left) * 3 / 8, to = left + (right - left) * 5 / 8;
+    const double foot = bottom - 2, waist = top + (bottom - top) * 3 / 4;
+    if (gamut_ == PickerNtsc) {
+        painter.Stroke({{from, foot}, {from, centre}, {to, foot}, {to, centre}}, look::Glyph, 1);
+    } else if (gamut_ == PickerPal) {
+        painter.Stroke({{from, foot}, {from, centre}, {to, centre}, {to, waist}, {from, waist}}, look::Glyph, 1);
+    } else {
+        painter.Stroke({{middle, top + 0.4 * (bottom - top)}, {middle, bottom - 5}}, look::Glyph);
+        painter.Disc({middle, bottom - 2.5}, 1, look::Glyph);
+    }
     FillColour(dc, layout_.correction, Shown(corrected_));
     FrameAround(dc, layout_.correction);
 }
@@ -158,6 +166,8 @@ void ColourPicker::DrawButtons(HDC dc) const {
 }
 
 void ColourPicker::DrawMarkers(HDC dc) const {
+    const RECT& swatch = layout_.swatch;
+    if (HasAlpha()) PatBlt(dc, swatch.left, MarkerOf(PickerSwatch).y, swatch.right - swatch.left, 1, DSTINVERT);
     Painter painter(dc);
     for (int part = PickerBar; part < PickerSwatch; ++part) DrawTip(painter, MarkerOf(part), true);
     if (HasAlpha()) DrawTip(painter, MarkerOf(PickerSwatch), false);

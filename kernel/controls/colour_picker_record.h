@@ -19,6 +19,9 @@ enum PickerPart {
     PickerParts = PickerEdit + 4
 };
 
+/// Whose range of colours a colour leaves.
+enum PickerGamut { PickerPal = 1, PickerNtsc = 2 };
+
 struct PickerLayout {
     std::array<RECT, 3> bars{};
     std::array<RECT, 3> labels{};  ///< beside the bars; empty without room
@@ -111,12 +114,13 @@ private:
     bool isHsl_ = false;
     bool canSwitch_ = true;
     bool hasAlpha_ = false;
-    int gamut_ = 0;  ///< 2: outside the range of NTSC, 1: of PAL
+    int gamut_ = 0;  ///< PickerGamut
     QVDIBPIXEL corrected_{};
 
     int focused_ = PickerNone;
     int dragged_ = PickerNone;
-    bool dragsGrey_ = false;  ///< in the field, without a hue
+    bool dragsGrey_ = false;     ///< in the field, without a hue
+    bool isAtLeftEdge_ = false;  ///< of the field, which begins and ends with red
     POINT grab_{};
     bool isPicking_ = false;  ///< from the screen
 };

@@ -95,6 +95,28 @@ TEST_F(ColourPickerTest, TakesNumbersKeysAndPresses) {
     user::SavePicture(picker, "colour_picker_disabled");
 }
 
+TEST_F(ColourPickerTest, KeepsRedAtTheEndWhereItWasChosen) {
+    constexpr int FieldLeft = 66, FieldRight = 355, Row = 190;
+    const auto isMarked = [&](int from, int to) {
+        for (int x = from; x < to; ++x)
+            if (user::PixelAt(picker, x, Row) < 0xA00000) return true;  // around the mark all is red
+        return false;
+    };
+    user::MoveTo(picker, 200, Row);
+    user::Press();
+    for (const bool isLeft : {true, false}) {
+        user::MoveTo(picker, isLeft ? 0 : 359, Row);
+        user::ServeMessages();
+        EXPECT_EQ(isMarked(FieldLeft, FieldLeft + 8), isLeft);
+        EXPECT_EQ(isMarked(FieldRight - 8, FieldRight), !isLeft);
+    }
+    user::Release();
+    SendMessage(picker, QVCPM_SETCOLORSPACE, 0, 1);
+    user::Drag(picker, {200, 20}, {0, 20});
+    user::ServeMessages();
+    EXPECT_EQ(Number(1000), "0");
+}
+
 TEST_F(ColourPickerTest, PicksFromTheScreen) {
     const HWND red =
         CreateWindow("Static", "", WS_POPUP | WS_VISIBLE, 600, 100, 50, 50, nullptr, nullptr, nullptr, nullptr);
