@@ -15,11 +15,26 @@ LONG WidthOf(const QVSPREADCONTROL& button) { return button.home; }
 int ImageOf(const QVSPREADCONTROL& button) { return button.textWidth; }
 
 RECT ButtonRect(const QVSPREADCONTROL& button, RECT cell) {
-    if (FlagsOf(button) & AtRightEnd) cell.left = std::max(cell.left, cell.right - WidthOf(button) - 4);
+    if (FlagsOf(button) & AtRightEnd) cell.left = std::max(cell.left, cell.right - SpaceOfButton(button));
     return cell;
 }
 
 }  // namespace
+
+LONG SpaceOfButton(const QVSPREADCONTROL& button) {
+    if (FlagsOf(button) & AtRightEnd) return WidthOf(button) + 4;
+    int width = 0, height = 0;
+    ImageList_GetIconSize(static_cast<HIMAGELIST>(button.images), &width, &height);
+    return width;
+}
+
+RECT BesideButton(const QVSPREADCONTROL& button, RECT cell) {
+    if (FlagsOf(button) & AtRightEnd)
+        cell.right -= SpaceOfButton(button);
+    else
+        cell.left += SpaceOfButton(button);
+    return cell;
+}
 
 const QVSPREADCONTROL* FindButtonCell(const Spread& spread, DWORD column) {
     if (column >= spread.geometry.columnCount) return nullptr;

@@ -47,6 +47,24 @@ LONG PictureSpace(const Spread& spread, const _spreadcol& column, const QVSPREAD
     return 0;
 }
 
+/// An image at the right has its text at the left.
+bool IsImageAtRight(const _spreadcol& column, const QVSPREADCELL& cell) {
+    return column.flags & QVSPCOL_IMAGE && AlignmentOf(column, cell) == QVSPCOL_RIGHT;
+}
+
+LONG CountInStrip(const QVSPREADCELL& cell, LONG width) {
+    BITMAP strip{};
+    return GetObject(cell.images, sizeof strip, &strip) ? std::max<LONG>(strip.bmWidth / width, 1) : 1;
+}
+
+/// Of all pictures in the cell.
+LONG PicturesWidth(const _spreadcol& column, const QVSPREADCELL& cell) {
+    if (!(column.flags & (QVSPCOL_IMAGE | QVSPCOL_IMAGESTRIP)) || !cell.images) return 0;
+    const LONG width = PictureSize(column, cell).cx;
+    if (column.flags & QVSPCOL_IMAGE || width <= 0) return width;
+    return CountInStrip(cell, width) * (width + StripGap) - StripGap;
+}
+
 LONG WidthOf(HDC dc, std::string_view text) {
     SIZE size{};
     if (!text.empty()) GetTextExtentPoint32(dc, text.data(), static_cast<int>(text.size()), &size);
@@ -113,7 +131,7 @@ void DrawImage(HDC dc, const QVSPREADCELL& cell, const RECT& place, bool isPress
 void DrawStrip(HDC dc, const QVSPREADCELL& cell, const RECT& area, SIZE size, int alignment, CellLook look) {
     BITMAP strip{};
     if (size.cx <= 0 || !GetObject(cell.images, sizeof strip, &strip)) return;
-    const LONG count = std::max<LONG>(strip.bmWidth / size.cx, 1);
+    const LONG count = CountInStrip(cell, size.cx);
     const LONG width = count * (size.cx + StripGap) - StripGap;
     const LONG row = static_cast<LONG>(look) * size.cy + size.cy <= strip.bmHeight ? static_cast<LONG>(look) : 0;
     LONG x = alignment == QVSPCOL_LEFT     ? area.left + Margin
@@ -196,12 +214,16 @@ void DrawCell(Spread& spread, HDC dc, DWORD row, DWORD index, const RECT& area, 
         if (!IsRectEmpty(&parts.slider)) DrawSliderCell(spread, dc, row, index, parts.slider, cell.value);
         return;
     }
-    // Pictures in the middle or at the right stand alone.
-    const bool hasText =
-        button ? ShowsText(*button, isCurrent)
-               : !(column.flags & (QVSPCOL_IMAGE | QVSPCOL_IMAGESTRIP)) || AlignmentOf(column, cell) == QVSPCOL_LEFT;
-    DrawCellText(spread, dc, area, area.left + TextOffset(spread, index, cell), area.right - Margin,
-                 AlignmentOf(column, cell), hasText ? TextOf(cell) : std::string_view());
+    const bool isImageAtRight = IsImageAtRight(column, cell);
+    // Pictures in the middle stand alone, and so do strips at the right.
+    const bool hasText = button ? ShowsText(*button, isCurrent)
+                                : !(column.flags & (QVSPCOL_IMAGE | QVSPCOL_IMAGESTRIP)) || isImageAtRight ||
+                                      AlignmentOf(column, cell) == QVSPCOL_LEFT;
+    RECT room = button ? BesideButton(*button, area) : area;
+    if (isImageAtRight) room.right -= PicturesWidth(column, cell) + PictureGap;
+    DrawCellText(spread, dc, area, room.left + TextOffset(spread, index, cell), room.right - Margin,
+                 button || isImageAtRight ? QVSPCOL_LEFT : AlignmentOf(column, cell),
+                 hasText ? TextOf(cell) : std::string_view());
     if (button)
         DrawButtonCell(spread, dc, area, *button, IsPressed(spread, row, index));
     else
@@ -218,11 +240,15 @@ void DrawHeaderCell(Spread& spread, HDC dc, DWORD row, const RECT& area) {
     if (cell.images && cell.flags >> 8) DrawStrip(dc, cell, area, PictureSize({}, cell), QVSPCOL_LEFT, CellLook::Plain);
 }
 
-LONG MeasureCell(Spread& spread, HDC dc, DWORD row, DWORD column) {
-    const QVSPREADCELL& cell = *spread.source.GetCell(&spread.source, row, column, QVSPPURPOSE_PAINT);
+LONG MeasureCell(Spread& spread, HDC dc, DWORD row, DWORD index) {
+    const QVSPREADCELL& cell = *spread.source.GetCell(&spread.source, row, index, QVSPPURPOSE_PAINT);
+    const _spreadcol& column = spread.geometry.columns[index];
     const HGDIOBJ font = cell.flags & QVSPCELL_FONT ? SelectObject(dc, cell.font) : nullptr;
-    const LONG width =
-        TextOffset(spread, column, cell) + WidthOf(dc, TextOf(cell)) + Margin + 1 + LeastSliderWidth(spread, column);
+    const LONG pictures = PicturesWidth(column, cell);
+    LONG width = TextOffset(spread, index, cell) + WidthOf(dc, TextOf(cell));
+    if (IsImageAtRight(column, cell) && !TextOf(cell).empty()) width += PictureGap + pictures;
+    width = std::max(width, Margin + pictures) + Margin + 1 + LeastSliderWidth(spread, index);
+    if (const QVSPREADCONTROL* const button = FindButtonCell(spread, index)) width += SpaceOfButton(*button);
     if (font) SelectObject(dc, font);
     return width;
 }

@@ -129,8 +129,10 @@ void DrawTitle(const Painting& p, const ShownColumn& column, const RECT& cell) {
     const bool fits = width <= room;
     SetTextAlign(p.dc, (fits ? TA_CENTER : TA_LEFT) | TA_TOP);
     SetBkMode(p.dc, TRANSPARENT);
-    LONG y = cell.top + HeaderPadding;
-    for (std::string_view line : LinesOf(title)) {
+    // Titles of fewer lines than others stand with their last ones.
+    const std::vector<std::string_view> lines = LinesOf(title);
+    LONG y = cell.bottom - HeaderPadding + 1 - static_cast<LONG>(lines.size()) * spread.geometry.digit.cy;
+    for (std::string_view line : lines) {
         ExtTextOut(p.dc, fits ? centre : cell.left + HeaderPadding, y, ETO_CLIPPED, &cell, line.data(),
                    static_cast<UINT>(line.size()), nullptr);
         y += spread.geometry.digit.cy;

@@ -5,6 +5,7 @@
 #include "platform/base/memory.h"
 #include "platform/controls/edit.h"
 #include "platform/controls/tooltip.h"
+#include "platform/screen/image_list.h"
 #include "platform/shell/clipboard.h"
 
 using testing::Each;
@@ -552,4 +553,28 @@ TEST_F(Sheet, AnswersItsMessages) {
 
     EnableWindow(grid, FALSE);
     SavePicture("disabled");
+}
+
+TEST_F(GridTest, GivesPicturesAndTheirTextsRoomInFittedColumns) {
+    constexpr LONG Picture = 80;
+    static HIMAGELIST images;
+    images = ImageList_Create(Picture, 16, ILC_COLOR32, 1, 0);
+    const QVSPREADCONTROL atRightEnd{QVSPCONTROL_BUTTON, 0x2, 0, images, Picture, 0, 0, 0, nullptr};
+    columns = {{.width = 8, .flags = QVSPCOL_IMAGE | QVSPCOL_CENTER},
+               {.width = 8, .flags = QVSPCOL_IMAGE | QVSPCOL_RIGHT},
+               {.width = 8, .flags = QVSPCOL_LEFT, .control = &atRightEnd}};
+    CreateGrid(0, 0);
+    QVSPREADSOURCE source{.rowCount = 1, .GetCell = [](QVSPREADSOURCE* own, DWORD, DWORD column, DWORD) {
+                              own->cell = {.text = "Beside", .length = column ? 6 : 0, .images = images};
+                              return &own->cell;
+                          }};
+    Send(QVSPM_SETSOURCE, 0, &source);
+    Send(QVSPM_FITCOLUMNS, QVSPREAD_ALL);
+    SIZE text{};
+    QvGetTextExtent(QvGetUIFont(QVFONT_UI), "Beside", 6, &text);
+    EXPECT_GT(columns[0].pixelWidth, Picture);
+    EXPECT_GT(columns[1].pixelWidth, Picture + text.cx);
+    EXPECT_GT(columns[2].pixelWidth, Picture + text.cx);
+    DestroyWindow(grid);
+    ImageList_Destroy(images);
 }
