@@ -13,6 +13,7 @@ namespace {
 
 constexpr LONG BandWidth = 13;  // of the usual look; a thumb gets no wider
 constexpr LONG LeastPairWidth = 28, LeastVerticalPairWidth = 14;
+constexpr LONG GrooveWidth = 2;
 constexpr LONG ScaleStep = 10;
 constexpr LONG GripLineGap = 4;
 constexpr int WheelValues = 10, FineWheelValues = 1;  // of a notch
@@ -35,7 +36,8 @@ RECT Turned(const RECT& r, bool isVertical) { return isVertical ? RECT{r.top, r.
 FaderLayout LayOutFader(RECT area, DWORD style, const SliderThumb* thumb) {
     const bool isVertical = (style & QVFDS_VERTICAL) != 0, isPair = (style & QVFDS_PAIR) != 0, isUsual = !thumb;
     const bool isGroove = !isUsual && (style & TrackMask) == QVFDS_GROOVE;
-    FaderLayout layout{.border = isUsual || isGroove ? 1 : 2, .thumbLength = ThumbLength(style, thumb)};
+    FaderLayout layout{
+        .isGroove = isGroove, .border = isUsual || isGroove ? 1 : 2, .thumbLength = ThumbLength(style, thumb)};
     layout.line.isVertical = isVertical;
     const LONG trackWidth = isUsual ? 5 : isGroove ? 10 : 8;
     const LONG length = 2 * (layout.thumbLength - layout.border);
@@ -315,6 +317,12 @@ void tQVFADER::DrawScale(HDC dc) const {
 void tQVFADER::DrawTrack(HDC dc) const {
     RECT track = layout_.track;
     InflateRect(&track, -layout_.border, -layout_.border);
+    if (layout_.isGroove) {
+        LONG& from = IsVertical() ? track.left : track.top;
+        LONG& to = IsVertical() ? track.right : track.bottom;
+        from = (from + to - GrooveWidth) / 2;
+        to = from + GrooveWidth;
+    }
     FillRect(dc, &track, QvGetUIBrush(COLOR_BTNSHADOW));
     if (isDisabled_) return;
     for (std::size_t thumb = 0; thumb < Count(); ++thumb) {

@@ -5,6 +5,7 @@
 
 struct FaderLayout {
     bool hasRoom = false;
+    bool isGroove = false;  ///< a thin line in the middle of the track's room
     LONG border = 0;
     LONG thumbLength = 0;
     RECT track{};
