@@ -533,7 +533,11 @@ void Envelope::OnMouseMove(POINT pixel) {
             break;
         case Drag::Group: {
             const QVENVELOPEPOINT to = ValueAt(pixel), from = ValueAt(anchor_);
-            if (MoveSelection(to.x - from.x, to.y - from.y)) anchor_ = pixel;
+            const POINT before = PixelOf(points_[start_]);
+            MoveSelection(to.x - from.x, to.y - from.y);
+            // Where the selection has stopped it waits for the pointer to come back.
+            const POINT after = PixelOf(points_[start_]);
+            anchor_ = {anchor_.x + after.x - before.x, anchor_.y + after.y - before.y};
             dragged_ = std::clamp(dragged_, start_, end_);
             break;
         }

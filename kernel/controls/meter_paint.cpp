@@ -266,6 +266,7 @@ void tQVMETER::Draw(HDC dc, QVMETERGROUND ground, void* userData) {
         FillRect(dc, &area_, QvGetUIBrush(COLOR_BTNFACE));
     Follow();
     const std::vector<MeterBar> bars = Bars();
+    const bool sharesBox = SharesBox() && style_ & QVMES_PEAKTEXT;  // each channel has a lamp of its own
     LONG maximum = 0;
     for (std::size_t i = 0; i < bars.size(); ++i) {
         const MeterChannel& channel = channels_[i];
@@ -275,9 +276,9 @@ void tQVMETER::Draw(HDC dc, QVMETERGROUND ground, void* userData) {
         else
             DrawBar(dc, bars[i], channel);
         if (Frame() && !isBlank_) DrawFrame(dc, PictureOf(bars[i]));
-        if (boxLength_ && !SharesBox()) DrawBox(dc, BoxOf(bars[i]), channel.maximum);
+        if (boxLength_ && !sharesBox) DrawBox(dc, BoxOf(bars[i]), channel.maximum);
         if (style_ & QVMES_LABELSBETWEEN && style_ & QVMES_LABELS && style_ & QVMES_DECIBELS && i + 1 < bars.size())
             DrawTicks(dc, {bars[i].to, bars[i + 1].from}, GetSysColor(COLOR_BTNTEXT));
     }
-    if (boxLength_ && SharesBox() && !bars.empty()) DrawBox(dc, BoxOf({0, Across()}), maximum);
+    if (boxLength_ && sharesBox && !bars.empty()) DrawBox(dc, BoxOf({0, Across()}), maximum);
 }

@@ -76,6 +76,17 @@ TEST_F(EnvelopeTest, MovesWhatIsSelected) {
     user::SavePicture(envelope, "envelope");
 }
 
+TEST_F(EnvelopeTest, KeepsTheSelectionUnderThePointer) {
+    const Points points{{0, 0}, {40, 50}, {50, 50}, {100, 0}};
+    Set(points);
+    Drag(35, 80, 55, 30);
+    user::MoveTo(envelope, At(40, 50).x, At(40, 50).y);
+    user::Press();
+    for (const LONG y : {130, 50}) user::MoveTo(envelope, At(40, y).x, At(40, y).y);
+    user::Release();
+    EXPECT_EQ(Get(), points) << "also when the pointer was above the range";
+}
+
 TEST_F(EnvelopeTest, TakesBackADragAndKeepsLocksInStep) {
     Set({{0, 0}, {30, 50}, {60, 50}, {100, 0}});
     Send(QVENM_LOCKPOINT, TRUE, 2);
