@@ -83,6 +83,7 @@ void MoveColumns(Spread& spread, DWORD target, const QVSPREADRANGE* range) {
         selected.firstColumn = spread.currentColumn = spread.anchorColumn = moved;
         selected.secondColumn = moved + (end - first) - 1;
     }
+    spread.sliders.clear();
     RequireLayout(spread);
 }
 

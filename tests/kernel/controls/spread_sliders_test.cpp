@@ -162,6 +162,20 @@ TEST_F(SliderCells, OutliveWhatTheClientDoesMeanwhile) {
         }
 }
 
+TEST_F(SliderCells, MoveWithTheirColumns) {
+    const auto pictureOf = [&](DWORD column) {
+        std::vector<std::uint32_t> pixels;
+        for (LONG fromRight = 4; fromRight < 100; ++fromRight)
+            pixels.push_back(user::PixelAt(grid, At(4, column, fromRight).x, At(4, column, fromRight).y));
+        return pixels;
+    };
+    const auto before = pictureOf(Pan);
+    const QVSPREADRANGE moved{QVSPREAD_ALL, Pan, QVSPREAD_ALL, Pan};
+    SendMessage(grid, QVSPM_MOVECOLUMNS, Gain, &moved);
+    user::ServeMessages();
+    EXPECT_TRUE(pictureOf(Gain) == before);
+}
+
 TEST_F(SliderCells, Look) {
     SendMessage(grid, QVSPM_SETCURRENTCELL, 2, Depth);
     user::ServeMessages();
