@@ -272,6 +272,7 @@ HBITMAP tQVFADER::SetThumb(HBITMAP image, HBITMAP mask) {
     const HBITMAP previous = thumb_.image;
     thumb_ = SliderThumb::Of(image, mask);
     hasBitmapLook_ = hasBitmapLook_ || image;
+    LayOut();  // hosts ask for the least size next
     return previous;
 }
 
