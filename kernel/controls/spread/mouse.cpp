@@ -53,7 +53,10 @@ SpreadPress EndPress(Spread& spread) {
 /// A pointer below the last row or beside the last column still means these.
 void ExtendToPoint(Spread& spread, POINT point) {
     const SpreadGeometry& geometry = spread.geometry;
-    DWORD row = RowAt(geometry, point.y), column = ColumnAt(geometry, point.x);
+    const bool alongTitles = spread.area == SpreadArea::ColumnHeader;
+    DWORD row = alongTitles ? QVSPREAD_ALL : RowAt(geometry, point.y), column = ColumnAt(geometry, point.x);
+    // The corner would mean everything.
+    if (alongTitles && column == QVSPREAD_ALL && !(spread.style & QVSPS_ROWSELECT)) column = geometry.across.position;
     if (row != QVSPREAD_ALL) row = std::min(row, LastRow(geometry));
     if (column != QVSPREAD_ALL && geometry.columnCount) column = std::min(column, geometry.columnCount - 1);
     ExtendTo(spread, row, column);
@@ -235,10 +238,12 @@ void MoveOverColumnHeader(Spread& spread, POINT point) {
         if (!press.hasMoved && PtInRect(&press.still, point)) return;
         press.hasMoved = press.isDrag = press.isGridsDrag = true;
         ShowDragCursor(spread, point);
-        if (!PtInRect(&press.boundary, point)) BeginAutoScroll(spread, SpreadScrollTimer);
     } else if (spread.style & QVSPS_COLUMNSELECT && AllowsSeveral(spread)) {
-        ExtendTo(spread, QVSPREAD_ALL, ColumnAt(spread.geometry, point.x));
+        ExtendToPoint(spread, point);
+    } else {
+        return;
     }
+    if (!PtInRect(&press.boundary, point)) BeginAutoScroll(spread, SpreadScrollTimer);
 }
 
 void DropColumn(Spread& spread, DWORD dragged, POINT point) {
@@ -261,6 +266,8 @@ void ReleaseColumnHeader(Spread& spread, POINT point, bool isLeft) {
         DropColumn(spread, press.column, point);
     else if (ColumnAt(spread.geometry, point.x) == press.column)
         Notify(spread, QVSPN_COLUMNCLICK, point);
+    else if (spread.style & QVSPS_COLUMNSELECT && AllowsSeveral(spread))
+        ExtendToPoint(spread, point);  // the columns may have scrolled under a pointer at rest
 }
 
 // ---- Dividers

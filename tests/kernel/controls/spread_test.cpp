@@ -409,6 +409,22 @@ TEST_F(Sheet, ExtendsItsSelectionUnderTheMouseUntilEsc) {
     EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{1, Name, 1, Name}));
 }
 
+TEST_F(GridTest, SelectsColumnsAlongTheirTitlesAndScrollsToTheRest) {
+    AddFiles(3);
+    columns[Name].width = columns[Status].width = 320;
+    CreateGrid(QVSPS_COLUMNSELECT | QVSPS_MULTICOLUMN, 0);
+    const POINT from = TitleAt(Name);
+    user::MoveTo(grid, from.x, from.y);
+    user::Press();
+    user::MoveTo(grid, -5, from.y);
+    user::Then([&] { EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{QVSPREAD_ALL, Name, QVSPREAD_ALL, Mark})); });
+    user::MoveTo(grid, 640, from.y);
+    user::Wait(800);
+    user::Release();
+    user::ServeMessages();
+    EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{QVSPREAD_ALL, Name, QVSPREAD_ALL, Type}));
+}
+
 TEST_F(Sheet, ShowsClippedTextsInTips) {
     Send(QVSPM_SETSTYLE, SheetStyle | QVSPS_TOOLTIPS);
     const auto isTipShown = [&] {
