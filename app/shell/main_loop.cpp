@@ -1,11 +1,14 @@
 #include "app/shell/main_loop.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cstring>
 #include <utility>
 
 #include "app/shell/frame.h"
 #include "app/shell/keyboard_map.h"
+#include "platform/base/clock.h"
+#include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
@@ -13,12 +16,21 @@
 
 namespace {
 
+constexpr DWORD PointerInterval = 500;
 constexpr UINT IsSheetMessage = 0x475;
 constexpr UINT CurrentPageWindow = 0x476;
 constexpr int NoEndCode = -2;
 
 struct LoopState {
     HWND dialog = nullptr;
+    HWND excluded = nullptr;
+    HWND mouseLeave = nullptr;
+    APPIDLE idle = nullptr;
+    void* idleData = nullptr;
+    APPPERIODIC periodic = nullptr;
+    void* periodicData = nullptr;
+    DWORD period = 0;
+    DWORD due = 0;
     HWND modal = nullptr;
     int endCode = NoEndCode;
     bool hasDisabledFrame = false;
@@ -30,8 +42,20 @@ bool IsMouseMessage(UINT message) {
            (message >= WM_NCMOUSEMOVE && message <= WM_NCMBUTTONDBLCLK);
 }
 
-void RelayToTips(const MSG& message) {
-    if (IsMouseMessage(message.message) && program.frameState) Tooltip_Relay(*program.frameState, message);
+void TellMouseLeft() {
+    if (const HWND window = std::exchange(loop.mouseLeave, nullptr)) SendMessage(window, WM_MOUSELEAVE, 0, -1);
+}
+
+void PollMouseLeave() {
+    POINT pointer;
+    GetCursorPos(&pointer);
+    if (loop.mouseLeave && WindowFromPoint(pointer) != loop.mouseLeave) TellMouseLeft();
+}
+
+void WatchPointer(const MSG& message) {
+    if (!IsMouseMessage(message.message)) return;
+    if (loop.mouseLeave && message.hwnd != loop.mouseLeave) TellMouseLeft();
+    if (program.frameState) Tooltip_Relay(*program.frameState, message);
 }
 
 /// Alt with the letter of a menu. Controls that have the same letter stand back.
@@ -49,14 +73,36 @@ bool OpensMenu(const MSG& message) {
 }
 
 void Process(MSG& message) {
-    RelayToTips(message);
-    const bool isTaken = Keys_TranslateAccelerator(&message) || message.message == WM_KEYF1 ||
-                         (loop.dialog && !OpensMenu(message) && IsDialogMessage(loop.dialog, &message));
+    WatchPointer(message);
+    const bool isTaken =
+        Keys_TranslateAccelerator(&message) || message.message == WM_KEYF1 ||
+        (loop.dialog && message.hwnd != loop.excluded && !OpensMenu(message) && IsDialogMessage(loop.dialog, &message));
     if (!isTaken) {
         TranslateMessage(&message);
         DispatchMessage(&message);
     }
     Frame_FlushChanges(false);
+}
+
+/// Waits until a message comes, and keeps the periodic callback and the watch on the pointer going. False when there is
+/// something to look at without a new message.
+bool WaitForMessage() {
+    if (!loop.periodic) {
+        if (!loop.mouseLeave) {
+            WaitMessage();
+            return true;
+        }
+        if (MsgWaitForMultipleObjects(0, nullptr, FALSE, PointerInterval, QS_ALLINPUT) != WAIT_TIMEOUT) return true;
+        PollMouseLeave();
+        return false;
+    }
+    const DWORD now = GetTickCount();
+    const DWORD left = std::min<DWORD>(static_cast<LONG>(loop.due - now) > 0 ? loop.due - now : 0, loop.period);
+    if (left > 1 && MsgWaitForMultipleObjects(0, nullptr, FALSE, left, QS_ALLEVENTS) != WAIT_TIMEOUT) return true;
+    loop.due = GetTickCount() + loop.period;
+    loop.periodic(loop.periodicData);
+    if (loop.mouseLeave) PollMouseLeave();
+    return false;
 }
 
 bool IsOneOf(HWND window, HWND parent) { return window == parent || IsChild(parent, window); }
@@ -85,9 +131,10 @@ PopupAnswer AskPopup(const AppModal& modal, const MSG& message, bool* clickedIns
 }
 
 void ProcessModal(const AppModal& modal, MSG& message) {
-    RelayToTips(message);
-    const bool isTaken = modal.isSheet ? SendMessage(modal.window, IsSheetMessage, 0, &message) != 0
-                                       : IsDialogMessage(modal.window, &message) != FALSE;
+    WatchPointer(message);
+    const bool isTaken =
+        message.hwnd != loop.excluded && (modal.isSheet ? SendMessage(modal.window, IsSheetMessage, 0, &message) != 0
+                                                        : IsDialogMessage(modal.window, &message) != FALSE);
     if (isTaken) return;
     TranslateMessage(&message);
     DispatchMessage(&message);
@@ -123,15 +170,42 @@ int App_MessageLoop() {
         const bool hasMessage = PeekMessage(&message, nullptr, 0, 0, PM_REMOVE) != FALSE;
         if (program.frameState) Frame_FollowFocus(program.frameState);
         if (!hasMessage) {
-            WaitMessage();
+            if (!loop.idle || !loop.idle(nullptr, loop.idleData)) WaitForMessage();
             continue;
         }
         if (message.message == WM_QUIT) return static_cast<int>(message.wParam);
-        Process(message);
+        if (loop.idle && loop.idle(&message, loop.idleData))
+            Frame_FlushChanges(false);
+        else
+            Process(message);
     }
 }
 
-void App_SetDialogWindow(HWND window) { loop.dialog = window; }
+void App_SetDialogWindow(HWND window) {
+    loop.dialog = window;
+    if (!window) loop.excluded = nullptr;
+}
+void App_SetDialogExcludedWindow(HWND window) { loop.excluded = window; }
+void App_SetMouseLeaveWindow(HWND window) { loop.mouseLeave = window; }
+void App_ForgetMouseLeaveWindow(HWND window) {
+    if (loop.mouseLeave == window) loop.mouseLeave = nullptr;
+}
+
+BOOL App_SetIdleCallback(APPIDLE callback, void* data) {
+    if (callback && loop.idle) return FALSE;
+    loop.idle = callback;
+    loop.idleData = data;
+    return TRUE;
+}
+
+BOOL App_SetPeriodicCallback(APPPERIODIC callback, DWORD period, void* data) {
+    if (callback && loop.periodic) return FALSE;
+    loop.periodic = callback;
+    loop.periodicData = data;
+    loop.period = period;
+    loop.due = GetTickCount();
+    return TRUE;
+}
 
 int App_RunModal(const AppModal& modal, bool* clickedInside) {
     bool ignored = false;
@@ -152,7 +226,7 @@ int App_RunModal(const AppModal& modal, bool* clickedInside) {
     do {
         MSG message;
         if (!PeekMessage(&message, nullptr, 0, 0, PM_NOREMOVE)) {
-            WaitMessage();
+            WaitForMessage();
             continue;
         }
         if (message.message == WM_QUIT) break;
@@ -189,5 +263,16 @@ bool App_IsModalRunning() { return loop.modal != nullptr; }
 
 void App_OnEnterIdle(int kind, HWND owner) {
     if (kind == MSGF_DIALOGBOX && GetWindowThreadProcessId(owner, nullptr) != program.mainThread) return;
+    if (loop.mouseLeave) PollMouseLeave();
     Frame_FlushChanges(false);
+    while (loop.periodic) {
+        MSG message;
+        if (PeekMessage(&message, nullptr, 0, 0, PM_NOREMOVE)) {
+            if (message.message != WM_TIMER) return;
+            PeekMessage(&message, nullptr, WM_TIMER, WM_TIMER, PM_REMOVE);
+            DispatchMessage(&message);
+        } else {
+            WaitForMessage();
+        }
+    }
 }

@@ -10,6 +10,16 @@ int App_MessageLoop();
 
 /// The window whose keys are taken for a dialog's; NULL for none.
 void App_SetDialogWindow(HWND window);
+void App_SetDialogExcludedWindow(HWND window);
+/// The window that is told with WM_MOUSELEAVE when the pointer goes elsewhere. It asks anew each time.
+void App_SetMouseLeaveWindow(HWND window);
+void App_ForgetMouseLeaveWindow(HWND window);  ///< unless it is another one meanwhile
+
+/// Called for each message (nonzero: it is done with) and without one when there is nothing to do (nonzero: again).
+using APPIDLE = BOOL (*)(MSG* message, void* data);
+BOOL App_SetIdleCallback(APPIDLE callback, void* data);
+using APPPERIODIC = void (*)(void* data);
+BOOL App_SetPeriodicCallback(APPPERIODIC callback, DWORD period, void* data);
 
 constexpr int APPMODAL_CLOSED = 1;  ///< a popup that something outside has ended
 struct AppModal {

@@ -356,6 +356,45 @@ TEST_F(Panes, PanesInTheStyleOfToolbarsLieInRowsAboveTheOthers) {
     EXPECT_EQ(first->asked, 1);
 }
 
+TEST_F(Panes, CallbacksRunAlongWithTheMainLoop) {
+    Notes* const notes = Open();
+    user::Click(notes->field, 5, 5);
+    Serve();
+    static int periods;
+    periods = 0;
+    const auto count = [](void*) {
+        if (++periods == 5) PostQuitMessage(0);
+        if (periods != 10) return;
+        user::Key(VK_ESCAPE);
+        user::Key(VK_ESCAPE);
+        user::Then([] { PostQuitMessage(0); });
+    };
+    ASSERT_TRUE(App_SetPeriodicCallback(count, 5, nullptr));
+    EXPECT_FALSE(App_SetPeriodicCallback(count, 1, nullptr)) << "one at a time";
+    App_MessageLoop();
+    EXPECT_EQ(periods, 5);
+    user::Key('F', {VK_MENU});
+    App_MessageLoop();
+    EXPECT_GE(periods, 10) << "also while a menu is open";
+    EXPECT_TRUE(App_SetPeriodicCallback(nullptr, 0, nullptr));
+
+    int calls = 0;
+    const auto swallow = [](MSG* message, void* data) -> BOOL {
+        if (!message) return ++*static_cast<int*>(data) % 3 != 0;
+        return message->message == WM_KEYDOWN && message->wParam == 'X';
+    };
+    ASSERT_TRUE(App_SetIdleCallback(swallow, &calls));
+    EXPECT_FALSE(App_SetIdleCallback(swallow, nullptr));
+    user::Type("axb");
+    Serve();
+    EXPECT_TRUE(App_SetIdleCallback(nullptr, nullptr));
+    EXPECT_GT(calls, 0);
+    EXPECT_EQ(calls % 3, 0) << "until it has nothing more to do";
+    char text[10];
+    GetWindowText(notes->field, text, sizeof text);
+    EXPECT_STREQ(text, "ab");
+}
+
 TEST_F(Panes, WhatLiesInTheFrameCanHaveTips) {
     Notes* const notes = Open();
     Tooltip_AddTool(frame, notes->window, 7, false);
