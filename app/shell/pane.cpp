@@ -25,6 +25,9 @@ struct ModeStyles {
     DWORD exStyle;
 };
 ModeStyles StylesOf(const Pane& pane) {
+    if (pane.mode == PANE_FLOATING && pane.border != PaneBorder::Caption)
+        return {WS_POPUP | WS_CLIPSIBLINGS | WS_CLIPCHILDREN | WS_BORDER,
+                WS_EX_CONTROLPARENT | WS_EX_DLGMODALFRAME | WS_EX_TOOLWINDOW | WS_EX_ACCEPTFILES};
     if (pane.mode == PANE_FLOATING)
         return {WS_POPUP | WS_CLIPCHILDREN | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME,
                 WS_EX_CONTROLPARENT | WS_EX_WINDOWEDGE | WS_EX_TOOLWINDOW | WS_EX_ACCEPTFILES};
@@ -152,7 +155,9 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     Pane* const pane = PaneOf(window);
     if (!pane) return DefWindowProc(window, message, wParam, lParam);
     FrameState* const frame = pane->frame;
-    if (LRESULT result; PaneGrip_OnMessage(*pane, message, wParam, lParam, result)) return result;
+    if (LRESULT result; PaneGrip_OnMessage(*pane, message, wParam, lParam, result) ||
+                        PaneCaption_OnMessage(*pane, message, wParam, lParam, result))
+        return result;
     switch (message) {
         case WM_CREATE:
             if (pane->descriptor.contentClass && !CreateContent(*pane)) return -1;
@@ -285,6 +290,21 @@ Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title,
     return pane;
 }
 
+Pane* Pane_CreatePopup(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title, const RECT& place) {
+    Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
+    pane->frame = frame;
+    pane->mode = PANE_FLOATING;
+    if (!MakeWindow(*pane, title, pane)) {
+        Forget(*frame, pane);
+        return nullptr;
+    }
+    Pane_RenewSystemMenu(*pane);
+    Place(pane->window, place);
+    ShowWindow(pane->window, SW_SHOWNA);
+    Pane_BringToFront(*pane);
+    return pane;
+}
+
 Pane* Pane_CreateChild(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title) {
     Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
     pane->frame = frame;
@@ -366,6 +386,36 @@ bool Pane_SetToolbarStyle(Pane& pane, bool isToolbar) {
     Leave(*pane.frame, pane);
     Enter(pane, pane.dock, DockBar_Insert);
     return true;
+}
+
+void Pane_TearOff(Pane& pane, bool tearsOff) {
+    const auto tell = pane.descriptor.tearOff;
+    if (tell) tell(&pane, tearsOff, true);
+    if (tearsOff) {
+        const FocusIsKept focus(pane);
+        const PaneBorder border = std::exchange(pane.border, PaneBorder::Caption);
+        RECT place;
+        GetWindowRect(pane.window, &place);
+        if (const HWND old = ReplaceWindow(pane, PANE_FLOATING)) {
+            DestroyWindow(old);
+            Place(pane.window, place);
+            ShowWindow(pane.window, SW_SHOWNA);
+        } else {
+            pane.border = border;
+        }
+    } else {
+        DestroyWindow(pane.window);
+    }
+    if (tell) tell(tearsOff ? &pane : nullptr, tearsOff, false);
+}
+
+void Pane_SetClientSize(Pane& pane, SIZE size) {
+    if (pane.mode != PANE_FLOATING) return;
+    RECT window, client;
+    GetWindowRect(pane.window, &window);
+    GetClientRect(pane.window, &client);
+    SetWindowPos(pane.window, nullptr, 0, 0, window.right - window.left - client.right + size.cx,
+                 window.bottom - window.top - client.bottom + size.cy, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
 }
 
 PaneLayout Pane_LayoutOf(const Pane& pane) {

@@ -19,6 +19,8 @@ struct PaneDescriptor {
     LPCSTR contentClass = nullptr;
     /// In hover mode it answers the cursor's id, else whether it took the files.
     LRESULT (*drop)(Pane& pane, OpenList* files, POINT screen, int mode) = nullptr;
+    /// Before and after Pane_TearOff. After the pane has been closed by that there is none.
+    void (*tearOff)(Pane* pane, bool tearsOff, bool isBefore) = nullptr;
 };
 
 // Modes of a drop.
@@ -49,6 +51,9 @@ constexpr DWORD PANE_FLOATING = 1;
 constexpr DWORD PANE_CHILD = 2;  ///< the dock bar itself
 constexpr DWORD PANE_DOCKED = 3;
 
+/// What a floating pane has around it. Without a whole caption it belongs to what has opened it, and never docks.
+enum class PaneBorder { Caption, Line, SmallCaption };
+
 /// Kinds derive their records from it.
 struct Pane {
     Pane(const PaneDescriptor& kind, UINT number) : descriptor(kind), id(number) {}
@@ -66,14 +71,17 @@ struct Pane {
     WNDPROC defaultProcedure = DefWindowProc;  ///< that of a dialog while the pane runs as one
     HWND overlay = nullptr;                    ///< covers a floating pane while the frame is busy
     SIZE floatingSize{};
-    DockPlace dock;             ///< the last one of a floating pane
+    DockPlace dock;  ///< the last one of a floating pane
+    PaneBorder border = PaneBorder::Caption;
     bool isToolbar = false;     ///< docks in the strip above the dock bar
     bool canBeToolbar = false;  ///< the user may turn that on and off
     bool docksWhenDragged = true;
     bool isPreviewed = false;  ///< floats over the dock bar and shows how it would be docked
 
+    bool isCaptionHot = false;  ///< a small one, under the pointer
+
     bool IsModal() const { return defaultProcedure != DefWindowProc; }
-    bool CanDock() const { return id < PANE_SLOTS && !IsModal(); }
+    bool CanDock() const { return id < PANE_SLOTS && !IsModal() && border == PaneBorder::Caption; }
     bool IsInDockBar() const { return mode == PANE_DOCKED && !isToolbar; }
 };
 
@@ -83,6 +91,8 @@ BOOL Pane_UnregisterClass(HINSTANCE instance);
 /// The record lives as long as its window. NULL when there is no window. The pane stands where it stood last, or in its
 /// usual place while Ctrl is held.
 Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title, bool isByKey = false);
+/// A floating pane with the border that its record names.
+Pane* Pane_CreatePopup(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title, const RECT& place);
 /// For the dock bar, which lies in the frame.
 Pane* Pane_CreateChild(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title);
 /// The pane as a dialog, until EndDialog gets its window. -1 when the dialog can't be made.
@@ -95,6 +105,10 @@ bool Pane_Dock(Pane& pane, const DockPlace& place);
 bool Pane_ChangeMode(Pane& pane, DWORD mode);
 /// False when it can't be one, or is as asked for already.
 bool Pane_SetToolbarStyle(Pane& pane, bool isToolbar);
+/// Gives a popup a whole caption, where it stands: it is free then. Or closes it.
+void Pane_TearOff(Pane& pane, bool tearsOff);
+/// Of a floating pane. The upper left corner of what it shows stays where it is.
+void Pane_SetClientSize(Pane& pane, SIZE size);
 PaneLayout Pane_LayoutOf(const Pane& pane);
 void Pane_BringToFront(Pane& pane);
 /// For what the user has just put into a pane: one that is closed stays closed.

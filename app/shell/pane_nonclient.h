@@ -8,6 +8,9 @@
 /// Whether the message was the grip's; `result` is then the answer.
 bool PaneGrip_OnMessage(const Pane& pane, UINT message, WPARAM wParam, LPARAM lParam, LRESULT& result);
 
+/// The same for the small caption of a popup, by which the user tears it off.
+bool PaneCaption_OnMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam, LRESULT& result);
+
 void Pane_BuildSystemMenu(const Pane& pane, HMENU menu);
 /// After what its items say has changed.
 void Pane_RenewSystemMenu(const Pane& pane);

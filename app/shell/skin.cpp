@@ -328,4 +328,18 @@ void Skin_DrawEdge(HDC dc, RECT* rectangle, UINT edge, UINT flags) {
     }
 }
 
+void Draw_FrameRect(HDC dc, const RECT& rectangle, int width, int height, DWORD operation) {
+    const int left = rectangle.left, top = rectangle.top;
+    const int across = rectangle.right - left, down = rectangle.bottom - top;
+    if (2 * width >= across || 2 * height >= down) {
+        PatBlt(dc, left, top, across, down, operation);
+        return;
+    }
+    // Each pixel once: some operations undo themselves.
+    PatBlt(dc, left, top, across, height, operation);
+    PatBlt(dc, left, rectangle.bottom - height, across, height, operation);
+    PatBlt(dc, left, top + height, width, down - 2 * height, operation);
+    PatBlt(dc, rectangle.right - width, top + height, width, down - 2 * height, operation);
+}
+
 HBRUSH Skin_GetBackgroundBrush() { return GetSysColorBrush(COLOR_BTNFACE); }

@@ -35,3 +35,5 @@ void Skin_FillRect(HDC dc, const RECT& rectangle, const POINT* origin = nullptr)
 /// As DrawEdge, with the background in place of the face colour.
 void Skin_DrawEdge(HDC dc, RECT* rectangle, UINT edge, UINT flags);
 HBRUSH Skin_GetBackgroundBrush();
+/// A frame, or the whole rectangle where its sides would meet, by an operation of PatBlt.
+void Draw_FrameRect(HDC dc, const RECT& rectangle, int width, int height, DWORD operation);

@@ -15,6 +15,7 @@
 #include "app/shell/status_bar.h"
 #include "app/shell/toolbars.h"
 #include "kernel/ui/msgbox.h"
+#include "platform/base/clock.h"
 #include "platform/base/file.h"
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
@@ -354,6 +355,40 @@ TEST_F(Panes, PanesInTheStyleOfToolbarsLieInRowsAboveTheOthers) {
     EXPECT_EQ(frame->dockBar->height, height) << "and nothing stays behind";
     Frame_OnCommand(frame, 1051, nullptr, 0);
     EXPECT_EQ(first->asked, 1);
+}
+
+TEST_F(Panes, APopupIsTornOffByItsSmallCaption) {
+    auto record = std::make_unique<Notes>(300);
+    record->border = PaneBorder::SmallCaption;
+    auto* const notes = static_cast<Notes*>(Pane_CreatePopup(frame, std::move(record), "Notes", {200, 200, 400, 320}));
+    ASSERT_NE(notes, nullptr);
+    user::Click(notes->field, 5, 5);
+    user::Type("abc");
+    user::MoveTo({300, 206});
+    Serve();
+    EXPECT_TRUE(notes->isCaptionHot);
+    user::SavePicture(notes->window, "pane_popup");
+    user::MoveTo({1200, 900});  // outside the program, which hears nothing more
+    user::Then([] { Sleep(600); });
+    Serve();
+    EXPECT_FALSE(notes->isCaptionHot);
+    Drag({300, 206}, 8, 8);
+    EXPECT_EQ(PlaceOf(notes->window).left, 200);
+    EXPECT_EQ(notes->border, PaneBorder::SmallCaption);
+    Drag({300, 206}, 50, 100);
+    EXPECT_EQ(notes->border, PaneBorder::Caption);
+    EXPECT_EQ(PlaceOf(notes->window).left, 250);
+    EXPECT_EQ(PlaceOf(notes->window).top, 300);
+    user::Type("d");
+    Serve();
+    EXPECT_EQ(GetWindowTextLength(notes->field), 4);
+    EXPECT_FALSE(GetCapture());
+
+    Pane_SetClientSize(*notes, {240, 90});
+    EXPECT_EQ(notes->width, 240);
+    EXPECT_EQ(PlaceOf(notes->window).left, 250);
+    Pane_TearOff(*notes, false);
+    EXPECT_EQ(Frame_FindPaneById(frame, 300), nullptr);
 }
 
 TEST_F(Panes, CallbacksRunAlongWithTheMainLoop) {

@@ -80,6 +80,18 @@ TEST_F(Skins, TheProgramHasItsOwnPictures) {
     EXPECT_EQ(Fill(), GetSysColor(COLOR_BTNFACE));
 }
 
+TEST_F(Skins, AFrameIsDrawnOnceEverywhere) {
+    const auto count = [&](int width, int height) {
+        PatBlt(dc, 0, 0, 16, 16, BLACKNESS);
+        Draw_FrameRect(dc, {2, 3, 12, 9}, width, height, DSTINVERT);
+        int inverted = 0;
+        for (int i = 0; i < 256; ++i) inverted += GetPixel(dc, i % 16, i / 16) != 0;
+        return inverted;
+    };
+    EXPECT_EQ(count(2, 1), 60 - 6 * 4);
+    EXPECT_EQ(count(5, 1), 60);
+}
+
 TEST_F(Skins, ABackgroundIsTiledAndTakesTheUsersColours) {
     Write("back.bmp", Picture(RGB(192, 192, 192), RGB(255, 0, 0)));
     Load("Background=back.bmp\nColorizeBackground=0\n");
