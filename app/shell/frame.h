@@ -79,6 +79,7 @@ bool Frame_IsBusy();  ///< under the overlay
 // Tips for whatever lies in the frame. The id names a part of the window, or is itself a window; `window` is asked for
 // the text each time, by TTN_NEEDTEXT.
 void Tooltip_AddTool(const FrameState* frame, HWND window, UINT_PTR id, bool isIdWindow);
+void Tooltip_DeleteTool(const FrameState* frame, HWND window, UINT_PTR id, bool isIdWindow);
 void Tooltip_SetToolRect(const FrameState* frame, HWND window, UINT_PTR id, const RECT& area);
 void Tooltip_Relay(const FrameState& frame, const MSG& message);  ///< each message of the mouse
 

@@ -20,6 +20,10 @@ void Tooltip_AddTool(const FrameState* frame, HWND window, UINT_PTR id, bool isI
     Send(*frame, TTM_ADDTOOL, window, id, isIdWindow ? TTF_IDISHWND : 0, {});
 }
 
+void Tooltip_DeleteTool(const FrameState* frame, HWND window, UINT_PTR id, bool isIdWindow) {
+    Send(*frame, TTM_DELTOOL, window, id, isIdWindow ? TTF_IDISHWND : 0, {});
+}
+
 void Tooltip_SetToolRect(const FrameState* frame, HWND window, UINT_PTR id, const RECT& area) {
     Send(*frame, TTM_NEWTOOLRECT, window, id, 0, area);
 }

@@ -1,6 +1,7 @@
 #include "app/shell/status_bar.h"
 
 #include <algorithm>
+#include <cstdarg>
 #include <filesystem>
 
 #include "app/background.h"
@@ -10,6 +11,7 @@
 #include "kernel/controls/done_bar.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
+#include "kernel/runtime/printf.h"
 #include "kernel/ui/file_dialogs.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/ui_resources.h"
@@ -26,13 +28,18 @@ constexpr char BarClass[] = "QvStatusBar";
 constexpr UINT DiskIcon = 74;
 constexpr int SmallestHeight = 21;
 constexpr int IconSize = 16;
+constexpr DWORD LowDiskSpace = 2000;  ///< kilobytes
 constexpr std::size_t LongestText = 339;
+constexpr std::size_t LongestPart = 47;
+constexpr COLORREF Red = RGB(255, 0, 0);
 
 struct Part {
     RECT place{};
     int width = 0;
+    int fillWidth = 0;
     int image = -1;
     std::string text;
+    COLORREF fill = 0;
 };
 
 struct Bar {
@@ -133,6 +140,15 @@ void DrawPart(HDC dc, const Part& part) {
     DrawEdge(dc, &place, BDR_SUNKENOUTER, BF_RECT | BF_ADJUST);
     const int x = place.left + 2, y = place.top + 2;
     const auto length = static_cast<UINT>(part.text.size());
+    if (part.fillWidth > 0) {
+        const RECT filled{place.left, place.top, place.left + part.fillWidth, place.bottom};
+        const COLORREF textColour = SetTextColor(dc, GetSysColor(COLOR_WINDOWTEXT));
+        const COLORREF background = SetBkColor(dc, part.fill);
+        ExtTextOut(dc, x, y, ETO_OPAQUE | ETO_CLIPPED, &filled, part.text.c_str(), length, nullptr);
+        SetTextColor(dc, textColour);
+        SetBkColor(dc, background);
+        place.left = filled.right;
+    }
     const int shift = part.image >= 0 ? bar.height : 0;
     ExtTextOut(dc, x + shift, y, ETO_OPAQUE | ETO_CLIPPED, &place, part.text.c_str(), length, nullptr);
     if (part.image >= 0) ImageList_Draw(bar.images, part.image, dc, x, place.top, ILD_TRANSPARENT);
@@ -167,6 +183,7 @@ LRESULT BarWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             OnCreate(window);
             return 0;
         case WM_DESTROY:
+            Tooltip_DeleteTool(program.frameState, window, 0, false);
             ImageList_Destroy(bar.images);
             bar = {};
             return 0;
@@ -247,7 +264,20 @@ void StatusBar_UpdateDiskFree() {
     const std::string root = TypedPath(bar.diskPlace + '/');
     QvFormatDiskFreeSpace(root.c_str(), space);
     bar.disk.image = 0;
-    bar.disk.text = space;
+    StatusBar_FormatPart(0, 0, QvGetDiskFreeSpace(root.c_str(), 1024) < LowDiskSpace ? Red : 0, "%s", space);
     bar.disk.width = Extent(bar.disk.text).cx + 40;
     Layout();
+}
+
+void StatusBar_FormatPart(int part, LONG fill, COLORREF colour, LPCSTR format, ...) {
+    if (part != 0) return;
+    char text[QVPRINTF_ROOM];
+    va_list arguments;
+    va_start(arguments, format);
+    QvVPrintF(text, format, arguments);
+    va_end(arguments);
+    bar.disk.text.assign(text, CutAtCharacter(text, LongestPart));
+    bar.disk.fill = colour;
+    bar.disk.fillWidth = MulDiv(fill, bar.disk.width, 100);
+    Repaint(&bar.disk.place);
 }

@@ -241,6 +241,22 @@ TEST_F(Panes, TheStatusTextComesBackWhenAMenuCloses) {
     EXPECT_EQ(status(), before);
 }
 
+TEST_F(Panes, TheRightPartOfTheStatusBarCanBeFilled) {
+    const auto widthOfRed = [&] {
+        Serve();
+        int width = 0;
+        for (int x = 0; x < 780; ++x) width += user::PixelAt(frame->statusBar, x, 6) == 0xFF0000;
+        return width;
+    };
+    StatusBar_FormatPart(0, 40, RGB(255, 0, 0), "%d%% full", 40);
+    const int part = widthOfRed();
+    EXPECT_GT(part, 0);
+    StatusBar_FormatPart(0, 80, RGB(255, 0, 0), "%d%% full", 80);
+    EXPECT_NEAR(widthOfRed(), 2 * part, 2);
+    StatusBar_FormatPart(0, 0, RGB(255, 0, 0), "empty");
+    EXPECT_EQ(widthOfRed(), 0);
+}
+
 TEST_F(Panes, APaneGetsFocusKeysDropsAndChanges) {
     EXPECT_EQ(StateOf(COMMAND_REMOVE), MF_ENABLED) << "the list of files has the focus";
     Notes* const notes = Open();
@@ -443,6 +459,8 @@ TEST_F(Panes, WhatLiesInTheFrameCanHaveTips) {
     EXPECT_FALSE(isShownAt(140));
     EXPECT_TRUE(isShownAt(160));
     EXPECT_FALSE(isShownAt(220));
+    Tooltip_DeleteTool(frame, notes->window, 7, false);
+    EXPECT_FALSE(isShownAt(160));
 }
 
 TEST_F(Panes, WhenAPaneClosesTheKeysGoWhereTheFocusIs) {
