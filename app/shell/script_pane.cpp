@@ -8,6 +8,7 @@
 #include "app/conversion/script_document.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
+#include "app/shell/button_strip.h"
 #include "app/shell/drop_target.h"
 #include "app/shell/script_grids.h"
 #include "app/shell/script_output.h"
@@ -83,6 +84,7 @@ struct ScriptPane : Pane {
     ScriptWindows windows{};
     ScriptGrids grids;
     ScriptPlaces places;
+    ButtonStrip heading;    ///< of the effects: what their toolbar leaves of its row
     bool isLocked = false;  ///< while films are converted
 
     Splitter splitter = Splitter::None;  ///< that is held
@@ -141,6 +143,8 @@ void LayOut() {
                                    place.bottom - place.top, Flags | SWP_SHOWWINDOW);
     }
     EndDeferWindowPos(moves);
+    pane->heading.window = pane->content;
+    pane->heading.place = {0, 0, client.right, pane->places.controls[ChainGrid].top};
     InvalidateRect(pane->content, nullptr, TRUE);
 }
 
@@ -249,6 +253,17 @@ void Paint() {
     EndPaint(pane->content, &paint);
 }
 
+// ---- The heading of the effects
+
+/// What has begun there ends there. Whoever types in the pane goes on.
+bool IsForHeading(UINT message, POINT point) {
+    if (pane->splitter != Splitter::None) return false;
+    const bool isHeld = GetCapture() && GetCapture() == pane->content;
+    if (message == WM_CANCELMODE) return isHeld;
+    const bool isOfMouse = message >= WM_MOUSEMOVE && message <= WM_RBUTTONUP;
+    return isOfMouse && (isHeld || (PtInRect(&pane->heading.place, point) && !Pane_HasFocus(*pane)));
+}
+
 // ---- Controls
 
 void CreateControl(const ControlKind& kind) {
@@ -288,6 +303,8 @@ void OnControl(HWND window, UINT code) {
 }
 
 LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (IsForHeading(message, PointFromLParam(lParam)))
+        return ButtonStrip_OnMouse(pane->heading, message, wParam, lParam);
     switch (message) {
         case WM_CREATE:
             OnCreate(window);
@@ -302,6 +319,9 @@ LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_PAINT:
             Paint();
+            return 0;
+        case WM_SETFOCUS:
+            SetFocus(pane->window);  // which knows the control that had it last
             return 0;
         case WM_SETCURSOR:
             if (reinterpret_cast<HWND>(wParam) == window && ShowSplitterCursor()) return TRUE;

@@ -383,6 +383,30 @@ TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
     EXPECT_EQ(GetFocus(), Named("Convert to:"));
 }
 
+TEST_F(ScriptPanes, AClickOnTheHeadingGivesTheKeysBack) {
+    Click(Named("Append to name:"));
+    Serve();
+    Pane& files = *Frame_FindPaneById(program.frameState, PANE_FILES);
+    Pane_Float(files, {600, 0, 1000, 250});
+    Pane_BringToFront(files);
+    for (const auto click : {user::Click, user::RightClick}) {
+        user::Key('2', {VK_MENU});
+        Serve();
+        ASSERT_TRUE(Pane_HasFocus(files));
+        click(Named("Audio Processing"), 8, 8);
+        Serve();
+        EXPECT_EQ(GetFocus(), Named("Append to name:"));
+        EXPECT_FALSE(GetCapture());
+    }
+    ClickCell(Metadata(), 0, 1, user::DoubleClick);
+    Serve();
+    const HWND cell = GetFocus();
+    ASSERT_TRUE(IsChild(Metadata(), cell));
+    Click(Named("Audio Processing"));
+    Serve();
+    EXPECT_EQ(GetFocus(), cell) << "whoever types goes on";
+}
+
 TEST_F(ScriptPanes, WhatIsNotInstalledIsNotShownAsSomethingElse) {
     struct Case {
         DWORD first;
