@@ -28,6 +28,9 @@ ModeStyles StylesOf(const Pane& pane) {
     if (pane.mode == PANE_FLOATING && pane.border != PaneBorder::Caption)
         return {WS_POPUP | WS_CLIPSIBLINGS | WS_CLIPCHILDREN | WS_BORDER,
                 WS_EX_CONTROLPARENT | WS_EX_DLGMODALFRAME | WS_EX_TOOLWINDOW | WS_EX_ACCEPTFILES};
+    if (pane.mode == PANE_FLOATING && !pane.docksWhenDragged)
+        return {WS_POPUP | WS_CLIPCHILDREN | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME | WS_MINIMIZEBOX | WS_MAXIMIZEBOX,
+                WS_EX_CONTROLPARENT | WS_EX_CLIENTEDGE | WS_EX_WINDOWEDGE | WS_EX_APPWINDOW | WS_EX_ACCEPTFILES};
     if (pane.mode == PANE_FLOATING)
         return {WS_POPUP | WS_CLIPCHILDREN | WS_CAPTION | WS_SYSMENU | WS_THICKFRAME,
                 WS_EX_CONTROLPARENT | WS_EX_WINDOWEDGE | WS_EX_TOOLWINDOW | WS_EX_ACCEPTFILES};
@@ -200,7 +203,8 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             PaneDrag_End(*pane);
             break;
         case WM_SIZE:
-            if (pane->mode == PANE_FLOATING && !pane->isPreviewed) pane->floatingSize = SizeOfWindow(pane->window);
+            if (pane->mode == PANE_FLOATING && !pane->isPreviewed && wParam == SIZE_RESTORED)
+                pane->floatingSize = SizeOfWindow(pane->window);
             for (const HWND filling : {pane->content, pane->overlay})
                 if (filling) MoveWindow(filling, 0, 0, LOWORD(lParam), HIWORD(lParam), TRUE);
             break;
@@ -352,6 +356,7 @@ bool Pane_Dock(Pane& pane, const DockPlace& place) {
     const FocusIsKept focus(pane);
     const HWND old = ReplaceWindow(pane, PANE_DOCKED);
     if (!old) return false;
+    pane.docksWhenDragged = true;
     Enter(pane, place, DockBar_Drop);
     RedrawWindow(pane.frame->window, nullptr, nullptr, RDW_UPDATENOW | RDW_ALLCHILDREN);
     DestroyWindow(old);
@@ -365,6 +370,14 @@ bool Pane_ChangeMode(Pane& pane, DWORD mode) {
     GetWindowRect(pane.window, &place);
     return Pane_Float(pane,
                       {place.left, place.top, place.left + pane.floatingSize.cx, place.top + pane.floatingSize.cy});
+}
+
+void Pane_SetDocking(Pane& pane, bool docks) {
+    if (pane.mode != PANE_FLOATING || pane.docksWhenDragged == docks) return;
+    WINDOWPLACEMENT placement{sizeof placement};
+    GetWindowPlacement(pane.window, &placement);
+    pane.docksWhenDragged = docks;
+    if (!Pane_Float(pane, placement.rcNormalPosition)) pane.docksWhenDragged = !docks;
 }
 
 bool Pane_SetToolbarStyle(Pane& pane, bool isToolbar) {
@@ -429,6 +442,7 @@ PaneLayout Pane_LayoutOf(const Pane& pane) {
 
 void Pane_BringToFront(Pane& pane) {
     if (pane.IsInDockBar()) DockBar_Select(*pane.frame->dockBar, pane);
+    if (IsIconic(pane.window)) ShowWindow(pane.window, SW_RESTORE);
     BringWindowToTop(pane.window);
     Frame_SetActivePane(pane.frame, &pane);
     if (pane.mode == PANE_DOCKED) pane.frame->lastFocus = pane.window;

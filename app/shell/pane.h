@@ -103,6 +103,9 @@ bool Pane_Float(Pane& pane, const RECT& place);
 bool Pane_Dock(Pane& pane, const DockPlace& place);
 /// Docks a floating pane where it was last, or sets a docked one free where it stands.
 bool Pane_ChangeMode(Pane& pane, DWORD mode);
+/// Whether a floating pane docks where it is dragged. One that doesn't is a window as a program's own: it can be
+/// minimised and maximised, and stands in the task list.
+void Pane_SetDocking(Pane& pane, bool docks);
 /// False when it can't be one, or is as asked for already.
 bool Pane_SetToolbarStyle(Pane& pane, bool isToolbar);
 /// Gives a popup a whole caption, where it stands: it is free then. Or closes it.

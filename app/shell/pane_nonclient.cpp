@@ -92,8 +92,7 @@ void Pane_RenewSystemMenu(const Pane& pane) {
 bool Pane_OnSysCommand(Pane& pane, WPARAM command) {
     switch (command) {
         case COMMAND_DOCKING:
-            pane.docksWhenDragged = !pane.docksWhenDragged;
-            Pane_RenewSystemMenu(pane);
+            Pane_SetDocking(pane, !pane.docksWhenDragged);
             return true;
         case COMMAND_FLOATING:
             Pane_ChangeMode(pane, pane.mode == PANE_DOCKED ? PANE_FLOATING : PANE_DOCKED);

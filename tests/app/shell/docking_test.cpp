@@ -217,6 +217,42 @@ TEST_F(Docking, TheKeyboardIsEnough) {
     EXPECT_EQ(GetFocus(), Script().field);
 }
 
+TEST_F(Docking, APaneThatNoLongerDocksIsAWindowOfItsOwn) {
+    Arrange(Start::Afloat);
+    const SIZE size = Script().floatingSize;
+    const auto chooseDocking = [&] {
+        SendMessage(Script().window, WM_SYSCOMMAND, COMMAND_DOCKING, 0);
+        Serve();
+    };
+    const auto dragOverDockBar = [&] {
+        user::MoveTo(HandleOf(PANE_SCRIPT));
+        user::Press();
+        user::MoveTo({Bar().left + 300, Bar().top + 150});
+        user::MoveTo({Bar().left + 300, Bar().top + 100});
+        user::Release();
+        Serve();
+    };
+    chooseDocking();
+    EXPECT_EQ(GetFocus(), Script().field);
+    dragOverDockBar();
+    EXPECT_EQ(Arrangement(), "files* ~ script");
+    const RECT place = PlaceOf(PANE_SCRIPT);
+    SendMessage(Script().window, WM_SYSCOMMAND, SC_MAXIMIZE, 0);
+    Serve();
+    EXPECT_TRUE(IsZoomed(Script().window));
+    EXPECT_EQ(Script().floatingSize.cx, size.cx);
+    SendMessage(Script().window, WM_SYSCOMMAND, SC_MINIMIZE, 0);
+    user::Key('1', {VK_MENU});
+    Serve();
+    EXPECT_FALSE(IsIconic(Script().window)) << "its command brings it back";
+
+    chooseDocking();
+    const RECT now = PlaceOf(PANE_SCRIPT);
+    EXPECT_TRUE(EqualRect(&now, &place));
+    dragOverDockBar();
+    EXPECT_EQ(Arrangement(), "files* | script*");
+}
+
 TEST_F(Docking, AKeyOpensAPaneWhereItWas) {
     Pane_Float(*Find(PANE_FILES), {300, 200, 700, 500});
     user::CloseWindow(Find(PANE_FILES)->window);
