@@ -25,6 +25,7 @@
 #include "app/shell/skin.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
+#include "app/shell/toolbars.h"
 #include "kernel/controls/plexiglas.h"
 #include "kernel/kernel.h"
 #include "kernel/runtime/lang_windows.h"
@@ -255,7 +256,8 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SETTINGCHANGE:
             QvKernel_UserPrefChanges(window, message, wParam, lParam);
             Skin_Colorize();
-            if (frame->dockBar) SendMessage(frame->dockBar->window, WM_SYSCOLORCHANGE, 0, 0);
+            if (frame->toolbar) Toolbar_TakePictures(frame->toolbar);
+            for (const auto& pane : frame->panes) SendMessage(pane->window, WM_SYSCOLORCHANGE, 0, 0);
             return 0;
         case WM_CONTEXTMENU:
             OnContextMenu(*frame, reinterpret_cast<HWND>(wParam), lParam);

@@ -371,6 +371,10 @@ LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SETFOCUS:
             if (!pane->isLocked) GiveFocus();
             return 0;
+        case WM_SYSCOLORCHANGE:
+            Toolbar_TakePictures(pane->grids.Toolbar());
+            LayOut();
+            return 0;
         case PANE_CHANGED:
             OnChanged(static_cast<DWORD>(wParam), static_cast<DWORD>(lParam));
             return 0;

@@ -27,12 +27,16 @@ HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons)
     const HWND toolbar = QvCreateToolbarEmpty(program.language, parent, Style, id);
     if (!toolbar) return nullptr;
     SendMessage(toolbar, TB_SETEXTENDEDSTYLE, 0, TBSTYLE_EX_DRAWDDARROWS | TBSTYLE_EX_MIXEDBUTTONS);
+    Toolbar_TakePictures(toolbar);
+    for (const ToolbarButton& button : buttons) Add(toolbar, button);
+    return toolbar;
+}
+
+void Toolbar_TakePictures(HWND toolbar) {
     const GlyphStrip& images = Skin_Current().mainButtons;
     SendMessage(toolbar, TB_SETDISABLEDIMAGELIST, 0, images.disabled);
     SendMessage(toolbar, TB_SETHOTIMAGELIST, 0, images.hot);
     SendMessage(toolbar, TB_SETIMAGELIST, 0, images.normal);
-    for (const ToolbarButton& button : buttons) Add(toolbar, button);
-    return toolbar;
 }
 
 SIZE Toolbar_GetSize(HWND toolbar) {

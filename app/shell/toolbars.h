@@ -15,5 +15,7 @@ struct ToolbarButton {
 
 /// All buttons begin enabled. The caller places the toolbar: Toolbar_GetSize says how much it needs.
 HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons);
+/// Those of the skin as it is now: the earlier ones are gone with it.
+void Toolbar_TakePictures(HWND toolbar);
 SIZE Toolbar_GetSize(HWND toolbar);
 void Toolbar_Enable(HWND toolbar, UINT command, bool enable);

@@ -13,8 +13,10 @@
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"
+#include "app/shell/preferences_sheet.h"
 #include "app/shell/script_layout.h"
 #include "app/shell/script_pane.h"
+#include "app/shell/toolbars.h"
 #include "kernel/controls/spread/spread.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "platform/base/thread.h"
@@ -405,6 +407,24 @@ TEST_F(ScriptPanes, AClickOnTheHeadingGivesTheKeysBack) {
     Click(Named("Audio Processing"));
     Serve();
     EXPECT_EQ(GetFocus(), cell) << "whoever types goes on";
+}
+
+TEST_F(ScriptPanes, ToolbarsKeepTheirPicturesWhenTheSkinChanges) {
+    const auto looks = [&] {
+        Serve();
+        std::vector<std::uint32_t> pixels;
+        for (const HWND toolbar : {program.frameState->toolbar, OfClass(TOOLBARCLASSNAME)}) {
+            const SIZE size = Toolbar_GetSize(toolbar);
+            for (int y = 0; y < size.cy; ++y)
+                for (int x = 0; x < size.cx; ++x) pixels.push_back(user::PixelAt(toolbar, x, y));
+        }
+        return pixels;
+    };
+    const auto before = looks();
+    Preferences changed = preferences;
+    changed.skin = 1;
+    Prefs_Apply(&changed, &preferences);
+    EXPECT_TRUE(looks() == before);
 }
 
 TEST_F(ScriptPanes, WhatIsNotInstalledIsNotShownAsSomethingElse) {
