@@ -325,6 +325,15 @@ TEST_F(Panes, TheMainToolbarShowsWhatIsPossible) {
     EXPECT_TRUE(canRemove());
     Frame_OnCommand(frame, 1109, nullptr, 0);
     EXPECT_EQ(widthOfRemove(), width);
+    Pane_Float(*notes, {200, 300, 500, 500});
+    SetFocus(notes->window);
+    RECT glyph{};
+    SendMessage(frame->toolbar, TB_GETRECT, COMMAND_NEWSCRIPT, &glyph);
+    user::MoveTo(frame->toolbar, glyph.left + 5, glyph.top + 5);
+    user::Wait(1000);
+    Serve();
+    EXPECT_TRUE(IsWindowVisible(reinterpret_cast<HWND>(SendMessage(frame->toolbar, TB_GETTOOLTIPS, 0, 0))))
+        << "its tips show over a floating pane, too";
 
     const int height = frame->dockBar->height;
     Frame_OnCommand(frame, 1110, nullptr, 0);
