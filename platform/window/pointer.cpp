@@ -28,6 +28,8 @@ struct PointerWatch {
     HWND window = nullptr;
     int hit = 0;
     void (*function)(Window& window) = nullptr;
+
+    bool operator==(const PointerWatch&) const = default;
 };
 
 struct PointerState {
@@ -36,8 +38,8 @@ struct PointerState {
     std::optional<RECT> clip;
     POINT drift{};  ///< from the desktop's pointer to ours, where the desktop doesn't let us move its own
     std::optional<Press> lastPress;
-    int hit = HTNOWHERE;  ///< of the last message
-    std::optional<PointerWatch> watch;
+    int hit = HTNOWHERE;                ///< of the last message
+    std::vector<PointerWatch> watches;  ///< a control and its tip, for example
 };
 
 PointerState pointer;
@@ -155,15 +157,19 @@ void MoveCapture(Window* next) {
 
 void NotePlaceOfPointer(HWND window, int hit) {
     pointer.hit = hit;
-    if (!pointer.watch || (pointer.watch->window == window && pointer.watch->hit == hit)) return;
-    const PointerWatch left = *std::exchange(pointer.watch, std::nullopt);
-    if (Window* record = FindWindowRecord(left.window)) left.function(*record);
+    for (const PointerWatch& watch : std::exchange(pointer.watches, {})) {
+        if (watch.window == window && watch.hit == hit)
+            pointer.watches.push_back(watch);
+        else if (Window* record = FindWindowRecord(watch.window))
+            watch.function(*record);
+    }
 }
 
 }  // namespace
 
 void TellWhenPointerLeaves(Window& window, void (*function)(Window& window)) {
-    pointer.watch = {window.handle, pointer.hit, function};
+    const PointerWatch watch{window.handle, pointer.hit, function};
+    if (std::ranges::find(pointer.watches, watch) == pointer.watches.end()) pointer.watches.push_back(watch);
 }
 
 void NotePointerLeft() { NotePlaceOfPointer(nullptr, HTNOWHERE); }

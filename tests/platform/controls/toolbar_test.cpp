@@ -105,6 +105,14 @@ TEST_F(Toolbars, NameTheirButtons) {
         user::PassTime(1000);
     }
     EXPECT_THAT(tips, ElementsAre("", "Save Script (Ctrl+S)", ""));
+
+    user::MoveTo(bar, PlaceOf(Save).left + 5, 10);
+    user::PassTime(1000);
+    const auto tip = reinterpret_cast<HWND>(SendMessage(bar, TB_GETTOOLTIPS, 0, 0));
+    EXPECT_TRUE(IsWindowVisible(tip));
+    user::MoveTo(panel, 200, 150);
+    Serve();
+    EXPECT_FALSE(IsWindowVisible(tip));
 }
 
 TEST_F(Toolbars, LieInARebar) {
