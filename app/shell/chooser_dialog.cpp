@@ -61,7 +61,8 @@ ChooserPlaces LayOut(SIZE client, SIZE character, SIZE widest, int stripHeight, 
 
 LRESULT ShowHelp(const PlugInChooser& chooser, LPARAM lParam) {
     auto* const help = reinterpret_cast<HELPINFO*>(lParam);
-    if (!help || help->iContextType != HELPINFO_WINDOW) return FALSE;
+    // Message boxes ask here, too, and their buttons have the numbers of other things.
+    if (!help || !IsChild(chooser.window, static_cast<HWND>(help->hItemHandle))) return FALSE;
     for (const HWND toolbar : {chooser.toolbar, GetDlgItem(chooser.explorer, 1)})
         if (help->hItemHandle == toolbar) QvHelp_HitTestToolbar(toolbar, help);
     QvHelp_ContextPopupHelp(QVHELP_WINHELP, chooser.window, 0, help->iCtrlId, *HelpTexts, nullptr);

@@ -7,6 +7,7 @@
 #include "kernel/fxchain/effect_interfaces.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/ui/error_box.h"
+#include "kernel/ui/help_files.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
@@ -18,6 +19,7 @@ namespace {
 
 constexpr UINT NameDialog = 461;
 constexpr int NameCombo = 40193;
+constexpr DWORD NameHelp[] = {IDOK, 2, IDCANCEL, 3, 0};
 constexpr DWORD LoadOperation = 3;
 constexpr HRESULT PackageNotLoaded = MakeHresult(0x8004E031);
 constexpr DWORD NewPackageType = 4;
@@ -55,8 +57,13 @@ void Ask(HWND dialog, NameQuestion& question) {
     QvWndCenter(dialog, nullptr, nullptr, QVCENTER_PARENT);
 }
 
+void ShowHelp(const HELPINFO& help) {
+    QvHelp_ContextPopupHelp(QVHELP_WINHELP, static_cast<HWND>(help.hItemHandle), 0, help.iCtrlId, NameHelp, nullptr);
+}
+
 INT_PTR NameProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_INITDIALOG) return Ask(dialog, *reinterpret_cast<NameQuestion*>(lParam)), TRUE;
+    if (message == WM_HELP) return ShowHelp(*reinterpret_cast<const HELPINFO*>(lParam)), TRUE;
     if (message != WM_COMMAND) return FALSE;
     char text[sizeof tQVFXPACKAGEINFO::name]{};
     const HWND combo = GetDlgItem(dialog, NameCombo);

@@ -15,6 +15,7 @@
 #include "kernel/controls/tab_control.h"
 #include "kernel/fxchain/fx_packages.h"
 #include "kernel/ui/explorer/window.h"
+#include "kernel/ui/help_files.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/fault.h"
 #include "platform/base/thread.h"
@@ -22,10 +23,12 @@
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/list_view.h"
+#include "platform/controls/tooltip.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/app/shell/open_program.h"
 #include "tests/kernel/fxchain/test_effects.h"
+#include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
 
@@ -345,6 +348,25 @@ TEST_F(Chooser, APackageIsDeletedAfterAQuestion) {
         [&] { EXPECT_EQ(count(), 0); }, [] { Click(ChooserOk); }});
     EXPECT_EQ(Run(), S_FALSE);
     EXPECT_TRUE(Chooser_Installed().packages.empty());
+}
+
+TEST_F(Chooser, HelpForTheNameOfAPackageTellsOfItsOwnButtons) {
+    const TestFolder folder;
+    std::filesystem::create_directory(folder.Native("book"));
+    folder.Write("book/popups.txt", "3\tCloses the window.\n");
+    QvHelp_SetHelpFilePath(QVHELP_WINHELP, folder.Path("book.hlp").c_str());
+    AddEffect("Quorvane Normalize");
+    Do({[] { PostMessage(Dialog(), WM_COMMAND, SaveAs, 0); },
+        [] {
+            SetFocus(GetDlgItem(Dialog(), IDCANCEL));
+            user::Key(VK_F1);
+        },
+        [] {
+            const HWND text = FindWindow(TOOLTIPS_CLASS, nullptr);
+            EXPECT_TRUE(text && IsWindowVisible(text));
+            for (int i = 0; i < 3; ++i) user::Key(VK_ESCAPE);
+        }});
+    EXPECT_EQ(Run(), S_FALSE);
 }
 
 TEST_F(Chooser, WhereThereIsRoomForOneEffectTheFirstChoiceIsTheLast) {
