@@ -62,6 +62,9 @@ void PlugInChooser::UpdateButtons() {
     for (const int id : {CHOOSER_REMOVE, CHOOSER_SAVEAS}) EnableWindow(Item(id), chain.Count() > 0);
     Toolbar_Enable(toolbar, CHOOSER_SHIFTLEFT, selected > 0);
     Toolbar_Enable(toolbar, CHOOSER_SHIFTRIGHT, selected + 1 < chain.Count());
+    // No menu has its commands. Without one that can be used Tab would lead to where nothing is.
+    const LONG_PTR style = GetWindowLong(toolbar, GWL_STYLE);
+    if ((chain.Count() > 1) != ((style & WS_TABSTOP) != 0)) SetWindowLong(toolbar, GWL_STYLE, style ^ WS_TABSTOP);
 
     const HWND usual = Item(canAdd ? CHOOSER_ADD : CHOOSER_OK), focus = GetFocus();
     for (const int id : {CHOOSER_OK, CHOOSER_ADD})

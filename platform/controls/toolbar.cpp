@@ -441,6 +441,10 @@ LRESULT Toolbar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_KEYDOWN:
             if (!PressKey(number)) break;
             return 0;
+        case WM_HELP:
+            // Whoever asks by keyboard means the button that it has reached.
+            if (HasFocus() && Has(hot_)) reinterpret_cast<HELPINFO*>(lParam)->iCtrlId = At(hot_).given.idCommand;
+            break;
 
         case TB_BUTTONSTRUCTSIZE:
             return 0;

@@ -434,11 +434,13 @@ TEST_F(Chooser, PutsAChainTogetherByKeyboard) {
     user::Type("quorvane b");
     user::Key(VK_RETURN);
     user::Then([] { user::SavePicture(Dialog(), "chooser"); });
+    for (int i = 0; i < 3; ++i) user::Key(VK_TAB, {VK_SHIFT});
+    user::Key(VK_SPACE);  // the arrow to the left
     Click(ChooserOk);
     Chain().missing = {{.place = 5}};
     EXPECT_EQ(Run(), S_OK);
     EXPECT_TRUE(Chain().missing.empty()) << "it has no place in another chain";
-    EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize", "Quorvane Bit Depth"));
+    EXPECT_THAT(Names(), ElementsAre("Quorvane Bit Depth", "Quorvane Normalize"));
 
     for (const int way : {0, 1, 2}) {
         user::Type("quorvane r");
@@ -451,7 +453,7 @@ TEST_F(Chooser, PutsAChainTogetherByKeyboard) {
         else
             Click(213);
         EXPECT_EQ(Run(), S_FALSE);
-        EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize", "Quorvane Bit Depth"));
+        EXPECT_THAT(Names(), ElementsAre("Quorvane Bit Depth", "Quorvane Normalize"));
     }
 }
 

@@ -22,6 +22,7 @@ protected:
                 EXPECT_EQ(HIWORD(wParam), 0);
                 commands.push_back(LOWORD(wParam));
             }
+            if (message == WM_HELP) helped = reinterpret_cast<const HELPINFO*>(lParam)->iCtrlId;
             if (message != WM_NOTIFY) return std::nullopt;
             auto& header = *reinterpret_cast<NMHDR*>(lParam);
             if (header.code == TTN_NEEDTEXT) tips.push_back(reinterpret_cast<NMTTDISPINFO&>(header).szText);
@@ -64,6 +65,7 @@ protected:
     std::vector<int> commands, dropped;
     std::vector<std::string> tips;
     int heights = 0;
+    int helped = 0;  ///< the last thing that F1 asked about
 };
 
 }  // namespace
@@ -94,6 +96,9 @@ TEST_F(Toolbars, SendTheirCommands) {
     user::Key(VK_RETURN);
     Serve();
     EXPECT_THAT(commands, ElementsAre(Follow)) << "the grey button is passed over";
+    user::Key(VK_F1);
+    Serve();
+    EXPECT_EQ(helped, Follow);
 }
 
 TEST_F(Toolbars, NameTheirButtons) {
