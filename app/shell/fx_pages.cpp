@@ -75,7 +75,7 @@ void FxPages::Activate(int index) {
         if (SUCCEEDED(result)) result = page->SetPageSite(site.Get());
         if (SUCCEEDED(result)) result = page->SetObjects(1, &record.plugIn);
         if (SUCCEEDED(result)) result = page->Activate(site_, &place, FALSE);
-        if (SUCCEEDED(result)) result = page->Show(SW_SHOW);
+        if (SUCCEEDED(result)) page->Show(SW_SHOW);  // some have shown themselves already, and refuse
         return result;
     });
     if (hr == GuardedFault) page.Detach();  // nobody knows what state it is in
