@@ -230,12 +230,13 @@ void PlugInChooser::Paint(HDC dc) const {
 /// Return means what the focus is on; else the button that looks like it. A folder is open as soon as it is selected.
 void PlugInChooser::PressReturn() {
     const HWND focus = GetFocus();
-    if (focus == GetDlgItem(explorer, FolderTree))
-        Add();
-    else if (IsChild(explorer, focus))
+    const bool isInTree = focus == GetDlgItem(explorer, FolderTree);
+    if (!isInTree && IsChild(explorer, focus))
         SendMessage(explorer, WM_COMMAND, IDOK, 0);
-    else
-        IsWindowEnabled(Item(CHOOSER_ADD)) ? Add() : Accept();
+    else if (IsWindowEnabled(Item(CHOOSER_ADD)))
+        Choose();
+    else if (!isInTree)
+        Accept();
 }
 
 void PlugInChooser::Command(UINT id, UINT notice, bool isFromControl) {

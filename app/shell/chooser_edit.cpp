@@ -72,6 +72,12 @@ void PlugInChooser::Add() {
         QvMsgBoxId(program.language, window, MB_ICONEXCLAMATION, TEXT_NOROOMFORPLUGIN, refused.c_str());
 }
 
+/// Where there is room for one effect, the first choice is the last.
+void PlugInChooser::Choose() {
+    Add();
+    if (chain.maximum == 1 && chain.Count() == 1) Accept();
+}
+
 void PlugInChooser::Remove() {
     if (!chain.Count()) return;
     chain.effects.erase(chain.effects.begin() + selected);

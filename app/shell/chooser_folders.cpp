@@ -103,8 +103,7 @@ LRESULT PlugInChooser::HearExplorer(const _EXPNOTIFY& notice) {
             ClearMarks();
             return 0;
         case QVEXPN_OPEN:
-            Add();
-            if (chain.maximum == 1 && chain.Count() == 1) Accept();
+            Choose();
             return 0;
         case QVEXPN_SELCHANGE:
             UpdateButtons();

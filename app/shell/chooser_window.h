@@ -44,6 +44,7 @@ struct PlugInChooser : Pane {
     void ShowChain(int select);
     void Apply(int select);
     void Add();
+    void Choose();
     void Remove();
     void Shift(int from, int to);
     void LoadPackage(const ChooserNode& package);

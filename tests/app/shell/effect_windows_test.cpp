@@ -376,12 +376,18 @@ TEST_F(Chooser, WhereThereIsRoomForOneEffectTheFirstChoiceIsTheLast) {
     QvAudio_CreateGraphObject(graph.Out());
     graph->SetProperty(QVGRAPHPROPERTY_MAXIMUM, &Maximum);
     graph->AddPlugIn(Chain().entries.front().classId, u"", nullptr);
-    Do({[] { user::Type("quorvane b"); }, [] { user::Key(VK_RETURN); }});
-    ChooserRequest request{program.frame, graph.Get(), nullptr};
-    EXPECT_EQ(graph->SaveToMemCallback(PlugInChooser_RunForGraph, &request, 0, 0), S_OK);
-    const ChosenChain chosen = ChosenChain::Of(*graph.Get());
-    ASSERT_EQ(chosen.Count(), 1);
-    EXPECT_EQ(chosen.effects.front().name, "Quorvane Bit Depth");
+    for (const std::string name : {"Quorvane Bit Depth", "Quorvane Resample"}) {
+        Do({[name] { user::Type(name); },
+            [name] {
+                if (name == "Quorvane Resample") user::Key(VK_TAB, {VK_SHIFT});  // to the folders
+                user::Key(VK_RETURN);
+            }});
+        ChooserRequest request{program.frame, graph.Get(), nullptr};
+        EXPECT_EQ(graph->SaveToMemCallback(PlugInChooser_RunForGraph, &request, 0, 0), S_OK);
+        const ChosenChain chosen = ChosenChain::Of(*graph.Get());
+        ASSERT_EQ(chosen.Count(), 1);
+        EXPECT_EQ(chosen.effects.front().name, name);
+    }
 }
 
 TEST_F(Chooser, AFullChainSaysWhichEffectItCantTake) {
