@@ -140,7 +140,10 @@ HRESULT Package_Save(HWND owner, IQvAudioGraph& graph, const ChooserNode& folder
               .type = replaced ? 0 : NewPackageType,
               .flags = HasTrackEffectsOnly(graph)};
     lstrcpyn(saved->name, question.name.c_str(), sizeof saved->name);
-    const HRESULT hr = FXPackage_SavePackage(&graph, saved);
+    const HRESULT hr = [&] {
+        const BusyCursor busy;
+        return FXPackage_SavePackage(&graph, saved);
+    }();
     if (FAILED(hr)) QvErrorHandler_MsgBox(owner, MB_ICONEXCLAMATION, nullptr, hr, saved->name, FALSE);
     return hr;
 }
