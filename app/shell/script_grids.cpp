@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <utility>
 
 #include "app/conversion/installed_effects.h"
 #include "app/grid_rows.h"
@@ -162,9 +163,13 @@ void ScriptGrids::FillChainRows(const FxChain& chain) {
         rows_.push_back({(entry.flags & FXENTRY_BYPASSED) != 0, PlugInList_GetName(entry.classId),
                          entry.name.empty() ? ProgramText(TEXT_UNTITLED) : entry.name});
     SendMessage(chain_, QVSPM_REQUERYROWS, 0, 0);
+    if (std::exchange(document_, chain.document) != chain.document) SelectFirstPlugIn();
     SendMessage(chain_, QVSPM_REDRAWCELLS, QVSPREAD_ALL, QVSPREAD_ALL);
     UpdateToolbar();
 }
+
+/// What was selected in another chain isn't meant in this one: the next Delete would hit it.
+void ScriptGrids::SelectFirstPlugIn() const { SendMessage(chain_, QVSPM_SETCURRENTCELL, 0, QVSPREAD_ALL); }
 
 void ScriptGrids::ShowMetadata(const MetadataFields& fields) {
     std::vector<DWORD> ids;
@@ -236,6 +241,7 @@ void ScriptGrids::EditChain() {
     if (FxChain_EditAll(program.frame, script.effects) != S_OK) return;
     Script_SetModified(&script);
     FillChainRows(script.effects);
+    SelectFirstPlugIn();
 }
 
 void ScriptGrids::RemovePlugIns() {

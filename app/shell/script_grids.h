@@ -51,6 +51,7 @@ private:
     void ShowMenu(POINT point);
     void OnCheckBox(HWND grid, DWORD row);
 
+    void SelectFirstPlugIn() const;
     void EditChain();
     void RemovePlugIns();
     void MovePlugIn(bool up);
@@ -61,6 +62,7 @@ private:
     HWND metadata_ = nullptr;
     std::vector<_spreadcol> chainColumns_, metadataColumns_;  ///< the grids write the widths into them
     std::vector<ChainRow> rows_;
-    std::vector<DWORD> fields_;  ///< the ids of the metadata that are shown
+    const ScriptDocument* document_ = nullptr;  ///< whose effects these are
+    std::vector<DWORD> fields_;                 ///< the ids of the metadata that are shown
     bool isLocked_ = false;
 };

@@ -313,6 +313,18 @@ TEST_F(ScriptPanes, EffectsGoWhereTheyAreSentAndOnlyTheChosenOnes) {
     EXPECT_THAT(Effects(), ElementsAre());
 }
 
+TEST_F(ScriptPanes, WhatWasSelectedInOneScriptIsNotMeantInTheNext) {
+    AddEffects({AddOneClass, BytesOnlyClass, MonoClass});
+    ClickCell(Chain(), 1, 1);
+    user::Key('A', {VK_CONTROL});
+    Serve();
+    Script_Release(Script_MakeCurrent(Script_Create()));
+    AddEffects({AddOneClass, BytesOnlyClass, MonoClass});
+    user::Key(VK_DELETE);
+    Serve();
+    EXPECT_THAT(Effects(), ElementsAre(BytesOnlyClass, MonoClass));
+}
+
 TEST_F(ScriptPanes, WhileFilmsAreConvertedItCanBeReadButNotChanged) {
     const TestFolder folder;
     MakeGrayFilm(folder.Native("film.mpg"), "25", 1);
