@@ -304,10 +304,10 @@ std::string FolderText(const std::string& folder) {
 void SetFolder(const ScriptWindows& windows, ScriptDocument& script, const std::string& folder) {
     Prefs_SetText(preferences.temporaryFolder, folder);
     ShowText(windows[Folder], FolderText(folder));
+    NoteChange(CHANGE_DISK);
     if (folder == script.output.destinationFolder) return;
     script.output.destinationFolder = folder;
     Script_SetModified(&script);
-    NoteChange(CHANGE_DISK);
 }
 
 void ChooseFolder(const ScriptWindows& windows, ScriptDocument& script) {
