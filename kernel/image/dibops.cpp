@@ -32,6 +32,11 @@ RECT Inside(const BITMAPINFOHEADER* dib, const RECT* rectangle, DWORD flags = 0)
     return inside;
 }
 
+/// What the pixels of a row take. Rows may follow each other without padding.
+std::size_t RowBytes(LONG width, LONG bitsPerPixel) {
+    return static_cast<std::size_t>((LONGLONG{width} * bitsPerPixel + 7) / 8);
+}
+
 bool Contains(const BITMAPINFOHEADER* dib, const RECT& rectangle) {
     return rectangle.left >= 0 && rectangle.top >= 0 && rectangle.right <= dib->biWidth &&
            rectangle.bottom <= dib->biHeight;
@@ -183,7 +188,7 @@ HRESULT QvDibFlip(const BITMAPINFOHEADER* dib, void* pixels, const RECT* rectang
     const DibRows rows = RowsOfDib(dib, pixels, stride);
     BYTE *low = rows.bottom, *high = rows.bottom + (area.bottom - area.top - 1) * rows.stride;
     for (LONG i = 0; i < (area.bottom - area.top) / 2; ++i, low += rows.stride, high -= rows.stride)
-        std::swap_ranges(low, low + PaddedRowSize(dib), high);
+        std::swap_ranges(low, low + RowBytes(dib->biWidth, BitsPerPixel(type)), high);
     return S_OK;
 }
 
@@ -294,7 +299,7 @@ HRESULT QvDibMergeFields(const BITMAPINFOHEADER* destinationDib, void* destinati
         return E_NOTIMPL;
     const DibRows to = RowsOfDib(destinationDib, destinationPixels, destinationStride);
     const ConstDibRows from = RowsOfDib(sourceDib, sourcePixels, sourceStride);
-    const auto rowSize = static_cast<std::size_t>((LONGLONG{destinationDib->biWidth} * bits + 7) / 8);
+    const std::size_t rowSize = RowBytes(destinationDib->biWidth, bits);
     for (LONG y = field == 1 ? 0 : 1; y < to.height; y += 2) std::memcpy(to[y], from[y], rowSize);
     return S_OK;
 }

@@ -76,6 +76,10 @@ TEST(DibFlip, TurnsRowsAround) {
     EXPECT_EQ(QvDibFlip(dib.get(), nullptr, nullptr, 0, 0, TRUE), S_OK);
     EXPECT_EQ(FirstBytes(dib), (std::vector<BYTE>{3, 2, 1}));
     EXPECT_EQ(QvDibFlip(MakeDib(QVPIXEL_GREY8, 1, 1).get(), nullptr, nullptr, 0, 0, TRUE), E_NOTIMPL);
+
+    std::vector<BYTE> unpadded{1, 1, 1, 2, 2, 2, 3, 3, 3, 4};  // and a stranger's byte
+    QvDibFlip(MakeDib(QVPIXEL_RGB24, 1, 3).get(), unpadded.data(), nullptr, 3, 0, TRUE);
+    EXPECT_EQ(unpadded, (std::vector<BYTE>{3, 3, 3, 2, 2, 2, 1, 1, 1, 4}));
 }
 
 TEST(DibSwapRB, ExchangesRedAndBlue) {
