@@ -68,11 +68,6 @@ private:
     std::vector<BYTE> running_, block_;
 };
 
-/// The source's own layout, or the peaks' where no kernel takes it.
-QVSAMPLETYPE TypeToRead(QVSAMPLETYPE peakType, QVSAMPLETYPE sourceType) {
-    return QvAudioPeak_GetMinMaxFunction(peakType, sourceType) ? sourceType : peakType;
-}
-
 }  // namespace
 
 HRESULT AudioPeak::BuildPeaks(DWORD flags, IQvAudioPeakProgress* progress) {

@@ -135,8 +135,7 @@ HRESULT AudioPeak::PeaksFromAudio(LONGLONG start, LONGLONG span, LONGLONG blockS
     if (channels > MostChannels) return E_FAIL;
     // A single frame is a point by itself, so its samples are all there is to convert.
     const bool isSingle = blockSize == QVAUDIOPEAK_FRAMEUNIT;
-    const QVSAMPLETYPE source = SourceType();
-    const QVSAMPLETYPE type = !isSingle && QvAudioPeak_GetMinMaxFunction(peakType, source) ? source : peakType;
+    const QVSAMPLETYPE type = TypeToRead(peakType, SourceType());
     const tQVAUDIOPEAKFUNC makePeak = QvAudioPeak_GetMinMaxFunction(peakType, type);
     PeakFrames frames(*reader_, type);
     const bool isPeakType =
@@ -155,7 +154,7 @@ HRESULT AudioPeak::PeaksFromAudio(LONGLONG start, LONGLONG span, LONGLONG blockS
         if (isSingle) {
             const LONG points = std::min(frames.Count(), count - *produced);
             auto* to = static_cast<BYTE*>(out) + static_cast<std::size_t>(*produced) * channels * PeakBytes(peakType);
-            std::memcpy(to, samples, static_cast<std::size_t>(points) * channels * PeakBytes(peakType) / 2);
+            QvAudio_GetCopyFunction2(peakType, type)(to, samples, points * channels, 1.0f);
             ExpandToPeaks(peakType, to, points * channels);
             *produced += points;
         } else {

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "kernel/audio/convert.h"
+#include "kernel/audio/peak_kernels.h"
 #include "kernel/audio/wave_file.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
@@ -155,6 +156,11 @@ HRESULT QvAudio_DestroyWaveFileStreamReader(CQvAudioPeakStreamReader* reader) {
 
 CQvAudioPeakStreamReader* CreateMemoryReader(const WAVEFORMATEX* format, const void* frames, LONGLONG count) {
     return new (std::nothrow) MemoryReader(format, frames, count);
+}
+
+QVSAMPLETYPE TypeToRead(QVSAMPLETYPE peakType, QVSAMPLETYPE sourceType) {
+    const QVSAMPLETYPE plain = LittleEndianType(sourceType);
+    return QvAudioPeak_GetMinMaxFunction(peakType, plain) ? plain : peakType;
 }
 
 PeakFrames::PeakFrames(CQvAudioPeakStreamReader& reader, QVSAMPLETYPE type)

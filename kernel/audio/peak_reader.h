@@ -33,6 +33,10 @@ HRESULT QvAudio_DestroyWaveFileStreamReader(CQvAudioPeakStreamReader* reader);
 /// For frames that the caller keeps as long as the reader lives.
 CQvAudioPeakStreamReader* CreateMemoryReader(const WAVEFORMATEX* format, const void* frames, LONGLONG count);
 
+/// The layout to read a source in when its peaks are made: its own, in little-endian order, or the peaks' where no
+/// kernel takes that.
+QVSAMPLETYPE TypeToRead(QVSAMPLETYPE peakType, QVSAMPLETYPE sourceType);
+
 /// Reads a source piece by piece, in a layout that the reader's user can handle.
 class PeakFrames {
 public:

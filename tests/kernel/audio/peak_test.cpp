@@ -215,6 +215,24 @@ TEST(PeakQueries, MemoryIsASourceToo) {
     EXPECT_EQ(peak->GetPeaks(0, 100, QVSAMPLE_FLOAT32, frame, 1, &produced), E_UNEXPECTED);
 }
 
+TEST(PeakQueries, TheOrderOfBytesChangesNoPeak) {
+    const std::vector<SHORT> samples = Ramp(1000);
+    std::vector<SHORT> turned(samples);
+    for (SHORT& sample : turned) sample = static_cast<SHORT>(__builtin_bswap16(sample));
+    const auto peaksOf = [](QVSAMPLETYPE type, const std::vector<SHORT>& data, LONG count) {
+        const WAVEFORMATEX format = FormatOfSampleType(type, 1, 8000);
+        ComPtr<IQvAudioPeak> peak;
+        QvAudioPeak_CreateMemoryInstance(peak.Out(), nullptr, &format, data.data(), 1000, 0, 0);
+        std::vector<signed char> peaks(count * 2);
+        LONG produced = 0;
+        EXPECT_EQ(peak->GetPeaks(0, 1000, QVSAMPLE_SIGNED8, peaks.data(), count, &produced), S_OK);
+        EXPECT_EQ(produced, count);
+        return peaks;
+    };
+    for (const LONG count : {10, 1000})
+        EXPECT_EQ(peaksOf(QVSAMPLE_PCM16, samples, count), peaksOf(QVSAMPLE_BIGENDIAN16, turned, count)) << count;
+}
+
 TEST(PeakUpdates, GoOnFromOneAnother) {
     std::string results[2];
     for (int pieces : {1, 2}) {
