@@ -190,7 +190,6 @@ HRESULT AudioPeak::WriteNewHeader(QVSAMPLETYPE peakType) {
     openBlock_ = {};
     if (IsMemoryOnly()) return S_OK;
 
-    if (isReadOnly_) return QV_E_CREATE;
     if (!file_) {
         const HRESULT hr = CreateFileForBuild();
         if (FAILED(hr)) return hr;

@@ -130,6 +130,15 @@ TEST(PeakFile, IsBuiltOnceAndMatchesItsSource) {
     EXPECT_EQ(file.Open(), S_FALSE);
 }
 
+// Who only reads peaks can have them made all the same.
+TEST(PeakFile, MissingPeaksAreBuiltForReadersToo) {
+    PeakedFile file(1000);
+    EXPECT_EQ(file.Open(QVPEAK_READONLY), S_FALSE);
+    EXPECT_EQ(file.peak->BuildPeaks(0, nullptr), S_OK);
+    EXPECT_EQ(file.Open(QVPEAK_READONLY), S_OK);
+    EXPECT_EQ(file.peak->SetLength(500), E_FAIL);
+}
+
 TEST(PeakFile, TemporaryFilesGoWithTheirObject) {
     PeakedFile file(1000);
     file.folder.Write("QVKT000.TMP", "another program's");
