@@ -54,8 +54,7 @@ INT_PTR QvDialogBoxIndirectParam(HQVLANG lang, const DLGTEMPLATE* dialog, HWND p
 }
 
 HACCEL QvLoadAccelerators(HQVLANG lang, LPCSTR name) {
-    const bool isTranslated = FindTranslated(lang, name, RT_ACCELERATOR) != nullptr;
-    return LoadAccelerators(isTranslated ? lang->languageModule : lang->module, name);
+    return LoadAccelerators(QvFindResource(lang, name, RT_ACCELERATOR));
 }
 
 HBITMAP QvLoadBitmap(HQVLANG lang, LPCSTR name) { return LoadBitmap(BaseModule(lang), name); }

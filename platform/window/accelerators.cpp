@@ -47,12 +47,11 @@ int Run(Window& window, WORD command) {
 
 }  // namespace
 
-HACCEL LoadAccelerators(HINSTANCE module, LPCSTR name) {
+HACCEL LoadAccelerators(HRSRC resource) {
     constexpr WORD LastRow = 0x80;
-    const HRSRC resource = FindResource(module, name, RT_ACCELERATOR);
     if (!resource) return nullptr;
-    const auto* next = static_cast<const BYTE*>(LockResource(LoadResource(module, resource)));
-    const DWORD count = SizeofResource(module, resource) / (4 * sizeof(WORD));
+    const auto* next = static_cast<const BYTE*>(LockResource(LoadResource(nullptr, resource)));
+    const DWORD count = SizeofResource(nullptr, resource) / (4 * sizeof(WORD));
     std::vector<ACCEL> rows;
     for (DWORD i = 0; i < count; ++i, next += 4 * sizeof(WORD)) {
         WORD words[4];

@@ -72,7 +72,7 @@ struct ACCEL {
     WORD key;
     WORD cmd;
 };
-HACCEL LoadAccelerators(HINSTANCE module, LPCSTR name);
+HACCEL LoadAccelerators(HRSRC resource);
 HACCEL CreateAcceleratorTable(const ACCEL* rows, int count);
 BOOL DestroyAcceleratorTable(HACCEL table);
 /// For a greyed item it sends nothing and still answers that the key is used.

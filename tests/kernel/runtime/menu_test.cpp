@@ -2,7 +2,9 @@
 
 #include <string>
 
+#include "kernel/runtime/lang_record.h"
 #include "kernel/runtime/lang_windows.h"
+#include "platform/base/module.h"
 
 namespace {
 
@@ -60,4 +62,36 @@ TEST(KernelMenus, CommandsAreFoundInTheirPopup) {
     EXPECT_EQ(position, -1);
     EXPECT_EQ(QvGetSubmenuByID(menu, 'z', &position), nullptr);
     DestroyMenu(menu);
+}
+
+TEST(KernelMenus, TextsAndKeysAreThoseOfTheLanguage) {
+    static WORD command;
+    const WNDCLASS listener{.lpfnWndProc = [](HWND window, UINT message, WPARAM wParam, LPARAM lParam) -> LRESULT {
+                                if (message == WM_COMMAND) command = LOWORD(wParam);
+                                return DefWindowProc(window, message, wParam, lParam);
+                            },
+                            .lpszClassName = "CommandListener"};
+    RegisterClass(&listener);
+    const HWND window =
+        CreateWindowEx(0, listener.lpszClassName, "", WS_POPUP, 0, 0, 9, 9, nullptr, nullptr, nullptr, nullptr);
+    tQVLANG lang;
+    lang.module = lang.languageModule = GetModuleHandle(nullptr);
+    lang.useLanguageModule = true;
+    const struct {
+        LANGID language;
+        const char* text;
+        WORD command;
+    } cases[] = {{0x407, "Neu", 7}, {0x40C, "Nouveau", 12}};
+    for (const auto& c : cases) {
+        lang.language = c.language;
+        char text[20];
+        QvLoadString(&lang, 900, text, sizeof text);
+        EXPECT_STREQ(text, c.text);
+        const HACCEL keys = QvLoadAccelerators(&lang, MAKEINTRESOURCE(900));
+        MSG message{.hwnd = window, .message = WM_KEYDOWN, .wParam = 'N'};
+        EXPECT_TRUE(TranslateAccelerator(window, keys, &message));
+        EXPECT_EQ(command, c.command);
+        DestroyAcceleratorTable(keys);
+    }
+    DestroyWindow(window);
 }
