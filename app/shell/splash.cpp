@@ -2,6 +2,7 @@
 
 #include "app/preferences.h"
 #include "kernel/image/picture_png.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/ui/monitors.h"
 #include "kernel/ui/ui_cursors.h"
@@ -87,7 +88,7 @@ LRESULT SplashWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             KillTimer(window, SplashTimer);
             QvDibFree(picture, 0);
             picture = nullptr;
-            program.splash = nullptr;
+            QvKernel_SetSplash(program.splash = nullptr);
             return 0;
         default:
             return DefWindowProc(window, message, wParam, lParam);
@@ -109,6 +110,7 @@ void Splash_Show(const WINDOWPLACEMENT* frame) {
     }
     program.splash = CreateWindowEx(ExStyle, SplashClass, nullptr, Style, 0, 0, 0, 0, nullptr, nullptr,
                                     program.instance, const_cast<WINDOWPLACEMENT*>(frame));
+    QvKernel_SetSplash(program.splash);  // which closes it when looking for effects takes long
     if (program.splash) UpdateWindow(program.splash);
 }
 
