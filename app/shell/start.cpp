@@ -38,7 +38,7 @@
 namespace {
 
 constexpr int PlacementId = 100;
-constexpr DWORD FileManagerMode = 0x2000200;
+constexpr DWORD HostLevel = 0x2000200;
 constexpr DWORD StartOperation = 26;
 constexpr char PreviewName[] = "TARVPRVW.TMP";
 
@@ -57,7 +57,7 @@ HRESULT OpenServices(HINSTANCE instance) {
 HRESULT StartWorkers() {
     RegisterDeliveredPlugIns();
     ShareInformation();
-    const HRESULT hr = TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, FileManagerMode, 0);
+    const HRESULT hr = TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, HostLevel);
     if (FAILED(hr)) return hr;
     return BgOp_Init() ? S_OK : E_OUTOFMEMORY;
 }
