@@ -123,16 +123,17 @@ LONG QVSMPTE_SMPTECompare(const _smpteval* a, const _smpteval* b) {
 }
 
 void QVSMPTE_IncrementByFrame(_smpteval* value, DWORD) {
-    if (++value->frames < LabelRate(value->type)) return;
-    value->frames = 0;
-    if (++value->seconds == 60) {
-        value->seconds = 0;
-        if (++value->minutes == 60) {
-            value->minutes = 0;
-            value->hours = (value->hours + 1) % 24;
+    if (++value->frames >= LabelRate(value->type)) {
+        value->frames = 0;
+        if (++value->seconds == 60) {
+            value->seconds = 0;
+            if (++value->minutes == 60) {
+                value->minutes = 0;
+                value->hours = (value->hours + 1) % 24;
+            }
         }
     }
-    if (IsDroppedMinute(*value)) value->frames = 2;
+    if (IsDroppedMinute(*value) && value->frames < 2) value->frames = 2;
 }
 
 void QVSMPTE_DeccrementByFrame(_smpteval* value, DWORD) {

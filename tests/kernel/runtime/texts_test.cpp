@@ -126,6 +126,7 @@ TEST_F(Texts, TimeCodesDropTheirLabels) {
     EXPECT_EQ(step({QVSMPTE_2997DROP, 0, 0, 59, 29, 0}, true), "1:0;2");
     EXPECT_EQ(step({QVSMPTE_2997DROP, 0, 9, 59, 29, 0}, true), "10:0;0");
     EXPECT_EQ(step({QVSMPTE_2997DROP, 0, 1, 0, 2, 0}, false), "0:59;29");
+    EXPECT_EQ(step({QVSMPTE_2997DROP, 0, 1, 0, 0, 0}, true), "1:0;2") << "typed, but no label of this minute";
     // Every frame of a day has a label of its own and finds back to its number.
     for (DWORD frame = 0; frame < 2589408; frame += 599) {
         _smpteval value{QVSMPTE_2997DROP, 0, 0, 0, 0, 0};
