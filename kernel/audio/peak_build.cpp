@@ -146,12 +146,14 @@ HRESULT AudioPeak::FillFile(IQvAudioPeakProgress* progress, LONGLONG frames) {
 }
 
 void AudioPeak::BuildOverview(bool always) {
-    const LONGLONG frames = reader_->GetLength(), blocks = frames / overviewFramesPerBlock_;
-    if (!always && overview_ && overview_->blocks == blocks) return;
+    // A file from before may have longer blocks than were asked for, and finer ones would take all of the sound.
+    const LONG framesPerBlock = std::max(overviewFramesPerBlock_, static_cast<LONG>(header_.framesPerBlock));
+    const LONGLONG frames = reader_->GetLength(), blocks = frames / framesPerBlock;
+    if (!always && overview_ && overview_->blocks == blocks && overview_->framesPerBlock == framesPerBlock) return;
     overview_.reset();
     if (blocks > MostOverviewBlocks || blocks == 0) return;
     auto overview = std::make_unique<Overview>();
-    overview->framesPerBlock = overviewFramesPerBlock_;
+    overview->framesPerBlock = framesPerBlock;
     overview->peaks.resize(blocks * Channels() * 2);
     GetPeaks(0, frames, QVSAMPLE_SIGNED8, overview->peaks.data(), static_cast<LONG>(blocks), &overview->blocks);
     if (overview->blocks > 0) overview_ = std::move(overview);

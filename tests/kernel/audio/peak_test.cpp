@@ -49,10 +49,10 @@ struct PeakedFile {
     ComPtr<IQvAudioPeak> peak;
 
     explicit PeakedFile(int frames) : samples(Ramp(frames)) { folder.Write("take.WAV", Wave(samples)); }
-    HRESULT Open(DWORD flags = 0, LONG framesPerBlock = 256) {
+    HRESULT Open(DWORD flags = 0, LONG framesPerBlock = 256, LONG overviewFramesPerBlock = -1) {
         peak.Reset();
         return QvAudioPeak_CreateInstance(peak.Out(), nullptr, folder.Path("take.WAV").c_str(), folder.Path().c_str(),
-                                          framesPerBlock, -1, flags);
+                                          framesPerBlock, overviewFramesPerBlock, flags);
     }
 };
 
@@ -137,6 +137,17 @@ TEST(PeakFile, MissingPeaksAreBuiltForReadersToo) {
     EXPECT_EQ(file.peak->BuildPeaks(0, nullptr), S_OK);
     EXPECT_EQ(file.Open(QVPEAK_READONLY), S_OK);
     EXPECT_EQ(file.peak->SetLength(500), E_FAIL);
+}
+
+TEST(PeakFile, TheOverviewIsMadeOfIt) {
+    PeakedFile file(20000);
+    ASSERT_EQ(file.Open(0, 4096), S_FALSE);
+    ASSERT_EQ(file.peak->BuildPeaks(0, nullptr), S_OK);
+    ASSERT_EQ(file.Open(0, 256, 2048), S_OK);
+    EXPECT_EQ(file.peak->BuildPeaks(0, nullptr), QV_S_PEAKSKEPT);
+    LONG framesPerBlock = 0;
+    file.peak->GetPeakInfo(nullptr, nullptr, nullptr, &framesPerBlock, nullptr);
+    EXPECT_EQ(framesPerBlock, 4096);
 }
 
 TEST(PeakFile, TemporaryFilesGoWithTheirObject) {
