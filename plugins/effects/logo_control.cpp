@@ -6,6 +6,7 @@
 
 #include "kernel/controls/register_control.h"
 #include "kernel/runtime/lang.h"
+#include "kernel/runtime/registry.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/web_links.h"
@@ -87,7 +88,8 @@ void Logo::LayOut() {
 int Logo::HitTest(POINT point) const {
     for (const Button& button : buttons_)
         if (!text_.empty() && PtInRect(&button.place, point)) return button.command;
-    if (PtInRect(&picture_, point)) return OwnId();
+    // The picture leads to our web site, and nobody may have told where that is.
+    if (PtInRect(&picture_, point)) return isCommand_ || !SharedInformation(SHARED_WEBSITE).empty() ? OwnId() : NoItem;
     return PtInRect(&textPlace_, point) ? TextItem : NoItem;
 }
 

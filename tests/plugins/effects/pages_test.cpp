@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "kernel/controls/slider.h"
+#include "kernel/runtime/registry.h"
 #include "platform/controls/combo_box.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
@@ -166,6 +167,20 @@ TEST_F(EffectPages, SayWhoMadeThem) {
     user::Key(VK_RETURN);
     user::ServeMessages();
     EXPECT_TRUE(wasShown);
+}
+
+TEST_F(EffectPages, LeadToTheWebSiteIfThereIsOne) {
+    Open<IUnknown>(CLSID_QvResample);
+    const auto isLink = [this] {
+        user::MoveTo(Item(2), 60, 8);
+        user::MoveTo(Item(2), 8, 8);
+        user::ServeMessages();
+        return GetCursor() != LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW));
+    };
+    EXPECT_FALSE(isLink());
+    StoreSharedInformation(SHARED_WEBSITE, "http://localhost");
+    EXPECT_TRUE(isLink());
+    StoreSharedInformation(SHARED_WEBSITE, "");
 }
 
 }  // namespace
