@@ -28,18 +28,20 @@ struct SecondsField {
     int spinner;
     LONG least;
     LONG usual;
+    LONGLONG PreviewRequest::*part;
 };
-constexpr SecondsField Fields[] = {{501, 40004, 1174, 0, 0}, {502, 1159, 1175, 1, 5}};
+constexpr SecondsField Fields[] = {{501, 40004, 1174, 0, 0, &PreviewRequest::start},
+                                   {502, 1159, 1175, 1, 5, &PreviewRequest::length}};
 
 LONG Stored(const SecondsField& field) {
     return QvGetMetricEx(program.settings, field.setting, field.least, LongestPart, field.usual);
 }
 
+/// Also beyond the spinner's range: that is seen to when the field is left, and Return takes what stands there.
 LONG Typed(HWND dialog, const SecondsField& field) {
     BOOL isNumber = FALSE;
     const UINT value = GetDlgItemInt(dialog, field.edit, &isNumber, FALSE);
-    return isNumber ? static_cast<LONG>(std::clamp<UINT>(value, static_cast<UINT>(field.least), LongestPart))
-                    : field.least;
+    return isNumber ? std::max(static_cast<LONG>(value), field.least) : field.least;
 }
 
 void OnInit(HWND dialog) {
@@ -64,18 +66,26 @@ void OnSpin(HWND dialog, UINT message, WPARAM wParam, HWND spinner) {
     }
 }
 
+void OnOk(HWND dialog) {
+    auto& request = *reinterpret_cast<PreviewRequest*>(GetWindowLong(dialog, DWL_USER));
+    for (const SecondsField& field : Fields) {
+        const LONG seconds = Typed(dialog, field);
+        request.*field.part = seconds * UnitsPerSecond;
+        QvSetMetric(program.settings, field.setting, static_cast<DWORD>(seconds));
+    }
+}
+
 INT_PTR SettingsProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_INITDIALOG:
+            SetWindowLong(dialog, DWL_USER, lParam);
             OnInit(dialog);
             return TRUE;
         case WM_VSCROLL:
             OnSpin(dialog, message, wParam, reinterpret_cast<HWND>(lParam));
             return TRUE;
         case WM_COMMAND:
-            if (LOWORD(wParam) == IDOK)
-                for (const SecondsField& field : Fields)
-                    QvSetMetric(program.settings, field.setting, static_cast<DWORD>(Typed(dialog, field)));
+            if (LOWORD(wParam) == IDOK) OnOk(dialog);
             if (LOWORD(wParam) == IDOK || LOWORD(wParam) == IDCANCEL) EndDialog(dialog, LOWORD(wParam));
             return TRUE;
         default:
@@ -101,17 +111,12 @@ void TellEnd(const PreviewEnd& end) {
 }  // namespace
 
 void Preview_Start(const ConversionItem& item) {
-    const DWORD cookie = item.cookie;
-    if (QvDialogBoxParam(program.language, MAKEINTRESOURCE(SettingsDialog), program.frame, SettingsProc, 0) != IDOK)
+    PreviewRequest request{.cookie = item.cookie, .path = program.previewPath, .play = Play, .tellEnd = TellEnd};
+    if (QvDialogBoxParam(program.language, MAKEINTRESOURCE(SettingsDialog), program.frame, SettingsProc,
+                         reinterpret_cast<LPARAM>(&request)) != IDOK)
         return;
     ScriptWnd_StoreOutputSettings();
     Preview_DeleteFiles();
-    const PreviewRequest request{.cookie = cookie,
-                                 .start = Stored(Fields[0]) * UnitsPerSecond,
-                                 .length = Stored(Fields[1]) * UnitsPerSecond,
-                                 .path = program.previewPath,
-                                 .play = Play,
-                                 .tellEnd = TellEnd};
     if (FAILED(Batch_StartPreview(program.script, request)))
         QvMsgBox(program.frame, MB_ICONEXCLAMATION, "Couldn't process for preview");
 }

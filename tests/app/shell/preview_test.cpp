@@ -18,7 +18,11 @@ TEST(Preview, AsksForSecondsThatMakeSense) {
     user::Key(VK_RETURN);  // there is nothing to convert
     Preview_Start(item);
     EXPECT_EQ(stored(501), 1);
-    EXPECT_EQ(stored(502), 360);
+    EXPECT_EQ(stored(502), 1000);
+    user::Key(VK_RETURN);
+    user::Key(VK_RETURN);
+    Preview_Start(item);
+    EXPECT_EQ(stored(502), 360) << "the next one begins within the spinner's range";
     user::Key(VK_TAB);
     user::Type("0");
     user::Key(VK_RETURN);
