@@ -31,6 +31,12 @@ void* VideoSourceStream::FindInterface(REFIID iid) {
     return ComObject::FindInterface(iid);
 }
 
+/// A writer that gets the source's own frames may know more about its streams than the contract says.
+HRESULT VideoSourceStream::QueryInterface(REFIID iid, void** object) {
+    const HRESULT hr = ComObject::QueryInterface(iid, object);
+    return hr == E_NOINTERFACE && source_ && !output_ ? source_->QueryInterface(iid, object) : hr;
+}
+
 HRESULT VideoSourceStream::SetSource(IQvVideoStream* source, LONGLONG start, LONGLONG count) {
     output_.reset();
     source_ = ComPtr(source);

@@ -14,6 +14,8 @@ public:
     HRESULT SetSource(IQvVideoStream* source, LONGLONG start, LONGLONG count);
     HRESULT SetOutputFormat(const BITMAPINFOHEADER* format);
 
+    HRESULT QueryInterface(REFIID iid, void** object) override;
+
     HRESULT GetClass(IQvReadFileClass**) override { return E_NOTIMPL; }
     IQvReadFile* GetReadFile() override { return nullptr; }
     HRESULT GetFlags(DWORD*) override { return E_NOTIMPL; }

@@ -8,6 +8,7 @@ namespace {
 
 constexpr LONG Side = 4;
 constexpr LONGLONG Frames = 50;
+constexpr IID OwnInterface{0x1B0F2C11, 0x5A0E, 0x4C1D, {0x9B, 0x21, 0x6E, 0x3D, 0x52, 0x0A, 0x7C, 0x44}};
 constexpr BITMAPINFOHEADER FormatOf(WORD bits) { return {sizeof(BITMAPINFOHEADER), Side, Side, 1, bits}; }
 
 struct Picture final : ComObject<IMediaPicture> {
@@ -60,6 +61,7 @@ public:
 
 private:
     void* FindInterface(REFIID iid) override {
+        if (iid == OwnInterface) return static_cast<IQvVideoStream*>(this);
         return iid == InterfaceId<IQvPictureStream> && !hasPictures_ ? nullptr : ComObject::FindInterface(iid);
     }
 
@@ -84,6 +86,9 @@ TEST(VideoSourceStream, GivesPicturesWhereItCan) {
 
         const ComPtr<IQvPictureStream> pictures = stream.As<IQvPictureStream>();
         EXPECT_EQ(static_cast<bool>(pictures), test.givesPictures);
+        ComPtr<IUnknown> own;
+        const bool isConverted = test.bits != 32;
+        EXPECT_EQ(stream->QueryInterface(OwnInterface, own.OutVoid()), isConverted ? E_NOINTERFACE : S_OK);
         ComPtr<IMediaPicture> picture;
         if (pictures) {
             ASSERT_EQ(pictures->ReadPicture(3, picture.Out()), S_OK);
