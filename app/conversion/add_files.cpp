@@ -52,6 +52,14 @@ bool IsNamedLikeMedia(const std::string& path) {
            FoldCase(';' + FromWide(extensions) + ';').find(FoldCase(";*" + extension + ';')) != std::string::npos;
 }
 
+/// What people call films and songs, though no plug-in may read them. Playlists and the like beside them aren't meant.
+bool IsKnownAsMedia(const std::string& path) {
+    constexpr std::string_view Extensions =
+        ";.aac;.ac3;.aif;.aiff;.avi;.divx;.flac;.flv;.m2ts;.mkv;.mts;.oga;.ogg;.ogv;.opus;.ra;.rm;.rmvb;.wav;.webm;";
+    const std::string extension = path.substr(ExtensionStart(path));
+    return !extension.empty() && Extensions.find(';' + FoldCase(extension) + ';') != std::string_view::npos;
+}
+
 /// Longer paths have no room in the records of the plug-ins. Those of other files don't matter.
 HRESULT CheckLength(const std::string& path) {
     if (path.size() < MAX_PATH) return S_OK;
@@ -108,7 +116,8 @@ private:
             ready_.push_back(std::move(record));
         else if (!file.trail && Script_IsScriptFile(file.path.c_str()))
             scripts_.push_back(file.path);
-        else if (!file.trail || (hr != QV_E_UNSUPPORTED && hr != QV_E_FILETYPE) || IsNamedLikeMedia(file.path))
+        else if (!file.trail || (hr != QV_E_UNSUPPORTED && hr != QV_E_FILETYPE) || IsNamedLikeMedia(file.path) ||
+                 IsKnownAsMedia(file.path))
             failed_.push_back({file.path, hr});
     }
 

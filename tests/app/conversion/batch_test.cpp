@@ -375,6 +375,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     folder.Write(deep + "/a.in", "source");
     folder.Write(deep + "/damaged.in", "source");
     folder.Write(deep + "/foreign.in", "");
+    folder.Write(deep + "/Camera.MTS", "of a kind that no plug-in reads");
     folder.Write(deep + "/notes.txt", "text");
     folder.Write(deep + "/notes.i", "text");
     folder.Write(deep + "/.hidden.in", "source");
@@ -390,6 +391,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("foreign.in could not be opened. The file is an unsupported format"),
+                                HasSubstr("Camera.MTS could not be opened. The file is an unsupported format"),
                                 HasSubstr("long.in could not be opened. The path of the file is too long")));
     EXPECT_THAT(boxes[0], Not(AnyOf(HasSubstr(".txt"), HasSubstr("notes"))));
 }
