@@ -16,6 +16,8 @@ int HeightOfActiveWindow() {
     return at == std::string::npos ? 0 : std::atoi(place.c_str() + at + 7);
 }
 
+constexpr char Held[] = "held \u2013 \u6301";  ///< a title that Latin-1 can't write, as names of files may be
+
 /// A press on the first window opens a second one, which goes on with it.
 LRESULT PullOut(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_LBUTTONDOWN) {
@@ -24,7 +26,7 @@ LRESULT PullOut(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         SetFocus(pulled);
         SetCapture(pulled);
     }
-    if (message == WM_MOUSEMOVE && GetCapture() == window) SetWindowText(window, "held");
+    if (message == WM_MOUSEMOVE && GetCapture() == window) SetWindowText(window, Held);
     if (message == WM_LBUTTONUP) {
         POINT point{};
         GetCursorPos(&point);
@@ -82,7 +84,7 @@ TEST(Desktop, APressGoesOnInANewWindow) {
     ASSERT_TRUE(Desktop::AwaitWindow("^pulled$"));
     const auto isHeld = [] {
         std::system("xdotool mousemove 800 500 mousemove 850 550");
-        return Desktop::CountWindows("^held$") == 1;
+        return Output("xdotool getactivewindow getwindowname") == Held + std::string("\n");
     };
     EXPECT_TRUE(Await(isHeld)) << "outside all windows the mouse got lost";
     std::system("xdotool mousemove 900 600 mouseup 1");

@@ -63,7 +63,11 @@ public:
     void PreparePicture(NativeWindow& window, const Surface& surface) override;
     void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) override;
     void SetTitle(NativeWindow& window, const std::string& title) override {
-        SDL_SetWindowTitle(Of(window).window, TextFromOutside(title).c_str());  // it may name any file
+        const std::string text = TextFromOutside(title);  // it may name any file
+        if (Of(window).id)
+            x11::SetTitle(display_, Of(window).id, text);
+        else
+            SDL_SetWindowTitle(Of(window).window, text.c_str());
     }
     void SetIcon(NativeWindow& window, HICON icon) override {
         if (const SurfaceHandle picture = PictureOfIcon(icon, scale_))

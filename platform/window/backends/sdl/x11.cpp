@@ -57,6 +57,14 @@ void EndWithoutServer() {
 
 int Descriptor(Display display) { return ConnectionNumber(Real(display)); }
 
+void SetTitle(Display display, WindowId window, const std::string& title) {
+    const auto atom = [&](const char* name) { return XInternAtom(Real(display), name, False); };
+    XStoreName(Real(display), window, title.c_str());  // for window managers that know nothing else
+    XChangeProperty(Real(display), window, atom("_NET_WM_NAME"), atom("UTF8_STRING"), 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(title.data()), static_cast<int>(title.size()));
+    XFlush(Real(display));
+}
+
 void PositionByClientArea(Display display, WindowId window) {
     const std::unique_ptr<XSizeHints, FreeHints> hints(XAllocSizeHints());
     long supplied = 0;

@@ -20,6 +20,8 @@ void EndWithoutServer();
 
 int Descriptor(Display display);
 
+/// SDL passes on only titles that the locale can write, which is "C".
+void SetTitle(Display display, WindowId window, const std::string& title);
 /// The window's position is that of its client area, whatever frame the window manager draws around it.
 void PositionByClientArea(Display display, WindowId window);
 void Place(Display display, WindowId window, const RECT& area);
