@@ -25,6 +25,7 @@
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/ui/error_box.h"
+#include "kernel/ui/monitors.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
@@ -70,6 +71,20 @@ void PlaceCompactFrame(WINDOWPLACEMENT& placement) {
     place.bottom =
         place.top + GetSystemMetrics(SM_CYCAPTION) + 2 * GetSystemMetrics(SM_CYFRAME) + StatusBar_DefaultHeight();
     QvForceRectOntoDesktop(&place, 80, 80);
+}
+
+/// It may have been placed on a larger screen. The tabs of the panes and the status bar are at its lower edge.
+void FitOnScreen(RECT& place) {
+    const auto isOnScreen = [](LONG x, LONG y) {
+        return QvMonitor_MonitorFromPoint({x, y}, MONITOR_DEFAULTTONULL) != nullptr;
+    };
+    if (isOnScreen(place.left, place.top) && isOnScreen(place.right - 1, place.bottom - 1)) return;
+    MONITORINFO monitor{.cbSize = sizeof monitor};
+    QvMonitor_GetMonitorInfo(QvMonitor_MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST), &monitor);
+    const RECT& area = monitor.rcWork;
+    place.right = std::min(place.right, place.left + area.right - area.left);
+    place.bottom = std::min(place.bottom, place.top + area.bottom - area.top);
+    QvForceRectOntoDesktop(&place, 0, 0);
 }
 
 constexpr DWORD LongestEndOfRecovery = 2000;
@@ -151,6 +166,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
     if (SUCCEEDED(hr)) {
         Script_MakeCurrent(Script_CreateUsual());
         QvFixWindowPlacement(&placement);
+        FitOnScreen(placement.rcNormalPosition);
         if (!Frame_Create(instance)) return nullptr;
         Frame_UpdateTitle();
         AnswerBoxesWithoutDesktop();

@@ -10,11 +10,13 @@
 
 namespace {
 
-int HeightOfActiveWindow() {
-    const std::string place = Output("xdotool getactivewindow getwindowgeometry --shell");
-    const std::size_t at = place.find("HEIGHT=");
-    return at == std::string::npos ? 0 : std::atoi(place.c_str() + at + 7);
+/// "X", "Y", "WIDTH" or "HEIGHT".
+int OfActiveWindow(const std::string& measure) {
+    const std::string place = '\n' + Output("xdotool getactivewindow getwindowgeometry --shell");
+    const std::size_t at = place.find('\n' + measure + '=');
+    return at == std::string::npos ? 0 : std::atoi(place.c_str() + at + measure.size() + 2);
 }
+int HeightOfActiveWindow() { return OfActiveWindow("HEIGHT"); }
 
 constexpr char Held[] = "held \u2013 \u6301";  ///< a title that Latin-1 can't write, as names of files may be
 
@@ -73,6 +75,29 @@ TEST(Desktop, ABoxGrowsWithItsDetails) {
     const int height = HeightOfActiveWindow();
     Desktop::Keys("alt+d");
     EXPECT_TRUE(Await([&] { return HeightOfActiveWindow() > height + 100; }));
+}
+
+TEST(Desktop, AWindowThatWentBeyondTheScreenComesBack) {
+    const Desktop desktop;
+    const auto isOnScreen = [] {
+        constexpr int Caption = 24;  // which xdotool counts twice
+        return OfActiveWindow("X") + OfActiveWindow("WIDTH") <= 1280 &&
+               OfActiveWindow("Y") + OfActiveWindow("HEIGHT") <= 960 + Caption;
+    };
+    const auto pullOut = [&] {
+        Desktop::MoveMouse(300, -10);
+        std::system(
+            "xdotool mousedown 1 mousemove_relative 50 50 sleep 0.1 mousemove_relative 300 300 sleep 0.1 mouseup 1");
+        return !isOnScreen();
+    };
+    Running first("./tarvex");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    ASSERT_TRUE(Await(pullOut));
+    Desktop::Keys("alt+F4");
+    ASSERT_TRUE(first.AwaitEnd());
+    const Running second("./tarvex");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    EXPECT_TRUE(isOnScreen());
 }
 
 TEST(Desktop, APressGoesOnInANewWindow) {
