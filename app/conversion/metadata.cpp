@@ -109,10 +109,11 @@ private:
         if (source_ && SUCCEEDED(source_->GetTextItems(source.Out())) && source) rows = ReadTextRows(source.Get());
         for (const MetadataField& field : fields_) {
             const auto hasId = [&](const TextRow& row) { return row.id == field.id; };
-            if (std::any_of(rows.begin(), rows.end(), hasId)) {
-                if (!field.isEnabled) continue;
-                std::erase_if(rows, hasId);
-            }
+            WCHAR own[2]{};  // sources needn't list all that they tell
+            const bool hasOwn =
+                std::ranges::any_of(rows, hasId) || (source_ && SUCCEEDED(source_->GetText(field.id, own, 2)) && *own);
+            if (hasOwn && !field.isEnabled) continue;
+            std::erase_if(rows, hasId);
             if (!field.value.empty()) rows.push_back({field.id, ToWide(field.value)});
         }
         for (TextRow& row : rows)

@@ -140,6 +140,7 @@ void SummaryRows::Clear() {
     markers.clear();
     commands.clear();
     texts.clear();
+    ownTexts.clear();
     loops.reset();
     for (ComPtr<IStream>* const stream : {&markerStream_, &commandStream_, &textStream_, &stretchStream_})
         stream->Reset();
@@ -149,9 +150,15 @@ HRESULT SummaryRows::GetMarkers(IStream** rows) { return HandOutRows(markerStrea
 HRESULT SummaryRows::GetCommands(IStream** rows) { return HandOutRows(commandStream_, commands, rows); }
 HRESULT SummaryRows::GetTextItems(IStream** rows) { return HandOutRows(textStream_, texts, rows); }
 
+const TextRow* SummaryRows::FindText(DWORD id) const {
+    for (const auto* rows : {&texts, &ownTexts})
+        if (const auto row = std::ranges::find(*rows, id, &TextRow::id); row != rows->end()) return &*row;
+    return nullptr;
+}
+
 HRESULT SummaryRows::GetText(DWORD id, LPWSTR out, LONG size) {
-    const auto row = std::find_if(texts.begin(), texts.end(), [&](const TextRow& text) { return text.id == id; });
-    PutText(row == texts.end() ? std::u16string() : row->text, out, size);
+    const TextRow* const row = FindText(id);
+    PutText(row ? row->text : std::u16string(), out, size);
     return S_OK;
 }
 

@@ -42,6 +42,8 @@ public:
     std::vector<MarkerRow> markers;
     std::vector<CommandRow> commands;
     std::vector<TextRow> texts;
+    /// Told only to who asks for one: the formats that hold texts do, and the others need no side file for these.
+    std::vector<TextRow> ownTexts;
     std::optional<LoopData> loops;  ///< nothing for formats that can't hold any
 
     /// For files that are opened anew.
@@ -58,6 +60,7 @@ public:
     HRESULT GetStretchList(IStream** rows) override;
 
 protected:
+    const TextRow* FindText(DWORD id) const;
     void* FindInterface(REFIID iid) override;
 
 private:

@@ -5,6 +5,7 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/time_units.h"
+#include "plugins/framework/own_texts.h"
 #include "plugins/framework/server.h"
 #include "plugins/mpeg1/params.h"
 #include "plugins/mpeg1/streams.h"
@@ -47,7 +48,14 @@ class EmptySummary final : public ComObject<IQvSummaryInfo> {
 CMpegReadFile::CMpegReadFile(IQvReadFileClass* readerClass) : ReadFileBase(readerClass, Texts) {}
 
 HRESULT CMpegReadFile::GetSummary(IQvSummaryInfo** summary) {
-    *summary = new EmptySummary;
+    LONG pictures = 0;
+    if (IsClosed() == S_OK && FAILED(FindStream(0, QVSTREAM_VIDEO, &pictures))) {
+        auto* const song = new SummaryRows;
+        song->ownTexts = ReadOwnTexts(Path(), "mp3");
+        *summary = song;
+    } else {
+        *summary = new EmptySummary;
+    }
     return S_OK;
 }
 

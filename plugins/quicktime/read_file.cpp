@@ -7,6 +7,7 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
+#include "plugins/framework/own_texts.h"
 #include "plugins/framework/server.h"
 #include "plugins/framework/side_file.h"
 #include "plugins/quicktime/streams.h"
@@ -45,12 +46,13 @@ void CQTSummary::Load(const std::string& movie, DWORD sampleRate) {
         QvMetadata_ReadInfoList(file.get(), &texts);
         return;
     }
+    ownTexts = ReadOwnTexts(movie, "mov");
 }
 
 HRESULT CQTSummary::GetText(DWORD id, LPWSTR out, LONG size) {
     SummaryRows::GetText(id, out, size);
     if (owner_.IsClosed() != S_OK) return QV_E_OPEN;
-    return std::ranges::find(texts, id, &TextRow::id) == texts.end() ? QV_E_NOTFOUND : S_OK;
+    return FindText(id) ? S_OK : QV_E_NOTFOUND;
 }
 
 // ---- The file

@@ -96,13 +96,15 @@ private:
 /// Texts by their codes.
 class FakeSummary final : public ComObject<IQvSummaryInfo> {
 public:
-    explicit FakeSummary(std::vector<std::pair<DWORD, std::string>> texts) : texts_(std::move(texts)) {}
+    using Texts = std::vector<std::pair<DWORD, std::string>>;
+    explicit FakeSummary(Texts texts, Texts unlisted = {}) : texts_(std::move(texts)), unlisted_(std::move(unlisted)) {}
     HRESULT GetMarkers(IStream**) override { return E_FAIL; }
     HRESULT GetCommands(IStream**) override { return E_FAIL; }
     HRESULT GetThirdList(IStream**) override { return E_FAIL; }
     HRESULT GetText(DWORD id, LPWSTR out, LONG size) override {
-        for (const auto& [code, text] : texts_)
-            if (code == id) return lstrcpynW(out, ToWide(text).c_str(), size), S_OK;
+        for (const Texts* const texts : {&texts_, &unlisted_})
+            for (const auto& [code, text] : *texts)
+                if (code == id) return lstrcpynW(out, ToWide(text).c_str(), size), S_OK;
         return S_FALSE;
     }
     HRESULT GetTextItems(IStream** rows) override {
@@ -120,5 +122,5 @@ public:
     }
 
 private:
-    std::vector<std::pair<DWORD, std::string>> texts_;
+    Texts texts_, unlisted_;
 };

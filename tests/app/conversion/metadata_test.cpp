@@ -10,12 +10,14 @@
 using testing::UnorderedElementsAre;
 
 TEST(Metadata, ScriptsReplaceOnlyTheTextsOfASourceThatTheyAreToldTo) {
-    constexpr DWORD Title = FourCC("INAM"), Artist = FourCC("IART"), Comment = FourCC("ICMT");
+    constexpr DWORD Title = FourCC("INAM"), Artist = FourCC("IART"), Comment = FourCC("ICMT"), Album = FourCC("ISRC");
     OpenProgram();
     const auto source = ComPtr<IQvSummaryInfo>::Adopt(new FakeSummary(
-        {{Title, "Wedding"}, {Artist, "Uncle Tom"}, {FourCC("ICRD"), "1987"}, {FourCC("ISFT"), "Another program"}}));
+        {{Title, "Wedding"}, {Artist, "Uncle Tom"}, {FourCC("ICRD"), "1987"}, {FourCC("ISFT"), "Another program"}},
+        {{Album, "Told when asked for"}}));
     const MetadataFields fields{{true, Title, 100, "", "New title"},
                                 {false, Artist, 100, "", "Nobody"},
+                                {false, Album, 100, "", "No album"},
                                 {false, Comment, 100, "", "Digitised"}};
     const auto overlay = ComPtr<IQvSummaryInfo>::Adopt(SummaryOverlay_Create(source.Get(), fields));
     ComPtr<IStream> rows;

@@ -53,4 +53,18 @@ TEST(MpegReadFile, AFilmCutOutOfAnotherKeepsItsShape) {
     EXPECT_EQ(extra.pictureProperty, 1);
 }
 
+TEST(MpegReadFile, ASongHasItsTitle) {
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("song.mp3"), "25", 1, "-vn -c:a libmp3lame -metadata title='Größe 日本'");
+    const auto reader = ComPtr<CMpegReadClass>::Adopt(new CMpegReadClass);
+    ComPtr<IQvReadFile> file;
+    ASSERT_EQ(reader->CreateInstance(file.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path("song.mp3")).c_str(), 1),
+              S_OK);
+    ComPtr<IQvSummaryInfo> summary;
+    file->GetSummary(summary.Out());
+    WCHAR text[64];
+    EXPECT_EQ(summary->GetText(FourCC("INAM"), text, 64), S_OK);
+    EXPECT_EQ(std::u16string(text), u"Größe 日本");
+}
+
 }  // namespace

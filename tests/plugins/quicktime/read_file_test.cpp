@@ -296,12 +296,14 @@ TEST_F(QTReading, KnowsMoviesByTheirFirstAtoms) {
 }
 
 TEST_F(QTReading, TextsAndMarkersLieBesideTheMovie) {
-    MakeGrayFilm(folder.Native("film.mov"), "25", 1, "-c:v libx264 -an");
+    MakeGrayFilm(folder.Native("film.mov"), "25", 1, "-c:v libx264 -an -metadata title=own");
     const ComPtr<IQvReadFile> file = Open("film.mov");
     ComPtr<IQvSummaryInfo> summary;
     WCHAR text[64];
     file->GetSummary(summary.Out());
     EXPECT_EQ(summary->GetText(FourCC("ICMT"), text, 64), QV_E_NOTFOUND);
+    EXPECT_EQ(summary->GetText(FourCC("INAM"), text, 64), S_OK);
+    EXPECT_EQ(std::u16string(text), u"own") << "without a side file";
 
     struct Rows final : SummaryRows {};
     const auto rows = ComPtr<Rows>::Adopt(new Rows);
