@@ -287,12 +287,12 @@ void FxViewPane::Command(UINT id, UINT notice) {
         case FxPresetRow::HelpCommand:
             FxHelp_Show(window, pages);
             break;
+        case IDOK:
         case OkButton:
         case CancelButton:
             name = ResultingName();
             EndDialog(window, static_cast<INT_PTR>(id));
             break;
-        case IDOK:
         case IDCANCEL:
             EndDialog(window, static_cast<INT_PTR>(id));
             break;

@@ -118,7 +118,7 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
         const char* name;
     };
     for (const Case& item :
-         {Case{"Enter", IDOK, "Whisper"}, Case{"Esc", IDCANCEL, "Whisper"}, Case{"OK", OkButton, "(Untitled)"}}) {
+         {Case{"Esc", IDCANCEL, "Whisper"}, Case{"Enter", IDOK, "(Untitled)"}, Case{"OK", OkButton, "(Untitled)"}}) {
         changeOnPage();
         if (item.end == OkButton)
             Click(OkButton);
