@@ -221,7 +221,8 @@ HRESULT Batch_Start(ScriptDocument* script) {
     if (run || !program.engine) return E_FAIL;
     if (MediaPool_Items().empty()) return S_FALSE;
     if (!FirstWaiting()) {
-        progress.text = "All files have been processed. To convert them again, choose Convert > Reset All.";
+        progress.text =
+            "No file is waiting. To convert files again, select them and choose Convert > Reset, or Reset All.";
         NoteChange(CHANGE_BATCH);
         return S_FALSE;
     }
