@@ -43,6 +43,7 @@ std::map<std::string, std::string, std::less<>> ReadExtensions() {
                 types.emplace(FoldCase(extension), line.substr(type, pattern - type - 1));
         }
     }
+    types["mod"] = "video/mpeg";  // of cameras, and no longer the music of old computers
     return types;
 }
 
