@@ -97,6 +97,9 @@ HRESULT PrepareFolder(const ConvertJobRequest& job, IQvRenderFileClass* renderer
     const std::string path = job.destination.empty() ? Render_MakeDestPath(output, job.source, extension)
                                                      : Render_AppendWriterExtension(job.destination, extension);
     if (path.size() >= MAX_PATH) return CONVERT_E_PATHTOOLONG;
+    // It was there when the batch began. Made anew in place of a disk that was removed, it would fill another one.
+    if (job.destination.empty() && !output.usesSourceFolder && !IsFolder(output.destinationFolder))
+        return CONVERT_E_FOLDERGONE;
     return folder.Create(path, job.source);
 }
 

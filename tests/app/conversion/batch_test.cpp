@@ -369,6 +369,20 @@ TEST_P(Conversion, AProtectedFileIsToldAsOne) {
     EXPECT_THAT(Rows()[1], HasSubstr("The file is protected. Files that need a licence can't be converted."));
 }
 
+TEST_P(Conversion, AFolderForResultsThatWentAwayIsNotMadeAnew) {
+    Add({"a.in", "b.in"});
+    program.script->output.usesSourceFolder = false;
+    program.script->output.destinationFolder = folder.Path("disk");
+    std::filesystem::create_directory(folder.Native("disk"));
+    manager->format.render = [this](auto&&...) {
+        std::filesystem::remove_all(folder.Native("disk"));
+        return E_ACCESSDENIED;
+    };
+    Convert();
+    EXPECT_THAT(Rows(), Contains(HasSubstr("The folder for the results is gone")));
+    EXPECT_FALSE(std::filesystem::exists(folder.Native("disk")));
+}
+
 TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     std::string deep = "folder";
     std::filesystem::create_directory(folder.Native(deep));
