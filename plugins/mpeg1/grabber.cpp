@@ -199,6 +199,6 @@ HRESULT CAxGrabber::ReadFrame(void** bits, DWORD* size, REFERENCE_TIME* start, R
     if (hr != S_OK) return hr;
     *bits = current_.data;
     if (size) *size = current_.bytesLeft;
-    if (start || stop) return current_.sample->GetTime(start, stop);
+    current_.sample->GetTime(start, stop);  // not every sample has one
     return S_OK;
 }

@@ -11,7 +11,7 @@ struct IAxGrabber : IUnknown {
     virtual HRESULT SetWanted(DWORD type, const AM_MEDIA_TYPE* format) = 0;
     /// Fewer than asked for only at the end; S_FALSE with none behind it.
     virtual HRESULT ReadBytes(void* buffer, DWORD bytes, DWORD* read) = 0;
-    /// The frame stays until the next call. S_FALSE behind the last one.
+    /// The frame stays until the next call. S_FALSE behind the last one. Without a time of its own it changes neither.
     virtual HRESULT ReadFrame(void** bits, DWORD* size, REFERENCE_TIME* start, REFERENCE_TIME* stop) = 0;
     /// The same without making a bitmap of it.
     virtual HRESULT ReadPicture(IMediaPicture** picture) = 0;

@@ -179,6 +179,7 @@ TEST(Grabber, HandsOverEverySample) {
                 const auto sample = pool->Take();
                 std::memcpy(sample->Data(), &i, sizeof(i));
                 sample->Set(sizeof(i), i, i + 1);
+                if (i % 2 == 0) sample->SetTime(nullptr, nullptr);
                 if (input->Receive(sample.Get()) != S_OK) break;
                 ++taken;
             }
@@ -187,8 +188,9 @@ TEST(Grabber, HandsOverEverySample) {
         int wrong = 0;
         for (int i = 0; i < count; ++i) {
             void* bits = nullptr;
-            if (grabber->ReadFrame(&bits, nullptr, nullptr, nullptr) != S_OK) break;
-            wrong += *static_cast<int*>(bits) != i;
+            REFERENCE_TIME start = 0, stop = 0;
+            if (grabber->ReadFrame(&bits, nullptr, &start, &stop) != S_OK) break;
+            wrong += *static_cast<int*>(bits) != i || stop != (i % 2 == 0 ? 0 : i + 1);
         }
         EXPECT_EQ(wrong, 0);
     }
