@@ -198,13 +198,14 @@ const PictureCompressor& VideoPage::Compressor() const {
     return found ? *found : PictureCompressors().front();
 }
 
-void VideoPage::FillRateModes(QTRateMode mode) const {
+void VideoPage::FillRateModes() const {
     EmptyBox(ControlBox);
     AddItem(ControlBox, PlugInText(438), static_cast<DWORD>(QTRateMode::Unconstrained));
     if (Compressor().hasDataRate) AddItem(ControlBox, PlugInText(440), static_cast<DWORD>(QTRateMode::Basic));
-    const bool isBound = mode != QTRateMode::Unconstrained;
-    ChooseData(ControlBox, static_cast<DWORD>(isBound ? QTRateMode::Basic : QTRateMode::Unconstrained));
+    ChooseData(ControlBox, static_cast<DWORD>(wantsDataRate_ ? QTRateMode::Basic : QTRateMode::Unconstrained));
 }
+
+bool VideoPage::HasDataRate() const { return ChosenData(ControlBox) != static_cast<DWORD>(QTRateMode::Unconstrained); }
 
 double VideoPage::ProjectRate() {
     const QVVIDEO_SETTINGS* const video = Settings()->video;
@@ -222,7 +223,8 @@ void VideoPage::Fill() {
     SendDlgItemMessage(Window(), QualityBar, QVTBM_SETPOSITION, TRUE, static_cast<LPARAM>(params.quality));
     CheckDlgButton(Window(), KeyFrameCheck, Compressor().hasKeyFrames && params.keyFrameRate > 0);
     SetDlgItemInt(Window(), KeyFrameEdit, params.keyFrameRate, FALSE);
-    FillRateModes(params.mode);
+    wantsDataRate_ = params.mode != QTRateMode::Unconstrained;
+    FillRateModes();
     SetDlgItemInt(Window(), TargetEdit, params.dataRate ? params.dataRate / 1024 : UsualDataRate, FALSE);
 
     const DWORD size = SizeOf(params.width, params.height);
@@ -283,7 +285,7 @@ void VideoPage::ShowSize() const {
 void VideoPage::EnableControls() const {
     const bool isUsed = IsDlgButtonChecked(Window(), VideoCheck);
     const PictureCompressor& compressor = Compressor();
-    const bool isBound = ChosenData(ControlBox) != static_cast<DWORD>(QTRateMode::Unconstrained);
+    const bool isBound = HasDataRate();
     const bool isCustom = ChosenData(SizeBox) == CustomSize;
     for (const int control : {VideoFormatBox, VideoFormatLabel, QualityBar, QualityLabel, QualityText, SizeBox,
                               SizeLabel, RateBox, RateLabel, AspectBox, AspectLabel, OrderBox, OrderLabel})
@@ -304,7 +306,7 @@ HRESULT VideoPage::Read() {
     const auto quality = static_cast<DWORD>(SendDlgItemMessage(Window(), QualityBar, QVTBM_GETPOSITION, 0, 0));
     const bool hasAlpha = compressor.hasAlpha && IsDlgButtonChecked(Window(), AlphaCheck);
     const bool hasKeyFrames = compressor.hasKeyFrames && IsDlgButtonChecked(Window(), KeyFrameCheck);
-    const bool isBound = ChosenData(ControlBox) != static_cast<DWORD>(QTRateMode::Unconstrained);
+    const bool isBound = HasDataRate();
     const DWORD target = NumberOf(TargetEdit, 1, HighestNumber);
 
     if (compressor.code != VideoParamsOf(atoms).code) atoms.Remove({Video, Private});
@@ -347,7 +349,10 @@ HRESULT VideoPage::Read() {
 void VideoPage::OnCommand(WORD id, WORD notice) {
     switch (id) {
         case VideoFormatBox:
-            if (notice == CBN_SELCHANGE) FillRateModes(VideoParamsOf(Atoms()).mode);
+            if (notice == CBN_SELCHANGE) FillRateModes();
+            break;
+        case ControlBox:
+            if (notice == CBN_SELCHANGE) wantsDataRate_ = HasDataRate();
             break;
         case SizeBox:
             if (notice == CBN_SELCHANGE) ShowSize();

@@ -38,7 +38,8 @@ private:
     BOOL OnMessage(UINT message, WPARAM wParam, LPARAM lParam) override;
 
     const PictureCompressor& Compressor() const;
-    void FillRateModes(QTRateMode mode) const;
+    void FillRateModes() const;
+    bool HasDataRate() const;
     void ShowQuality() const;
     void ShowSize() const;
     void ShowFrameRate() const;
@@ -47,6 +48,7 @@ private:
     double ProjectRate();
 
     double frameRate_ = 0;
+    bool wantsDataRate_ = false;  ///< where the compressor can keep to one
 };
 
 class AudioPage final : public CQTSettingsPage {

@@ -42,6 +42,9 @@ TEST_F(QTPages, TheVideoPageOffersWhatTheCompressorCan) {
     const auto isEnabled = [&](int control) { return IsWindowEnabled(GetDlgItem(dialog, control)) != FALSE; };
     EXPECT_TRUE(isEnabled(TargetEdit)) << "the template has a data rate";
     EXPECT_FALSE(isEnabled(AlphaCheck));
+    Press(dialog, ControlBox, VK_HOME);
+    Press(dialog, VideoFormatBox, VK_END);
+    EXPECT_FALSE(isEnabled(TargetEdit)) << "the choice holds for the next compressor, too";
     Press(dialog, VideoFormatBox, VK_HOME);
     EXPECT_EQ(SendDlgItemMessage(dialog, ControlBox, CB_GETCOUNT, 0, 0), 1);
     EXPECT_FALSE(isEnabled(TargetEdit));
