@@ -69,7 +69,7 @@ void TrackReader::SeekTo(std::int64_t time) {
     isEntering_ = true;
     hasEndedEarly_ = false;
     reached_ = AV_NOPTS_VALUE;
-    end_ = time;
+    end_ = std::max(time, Start());
 }
 
 FramePtr TrackReader::Next() {

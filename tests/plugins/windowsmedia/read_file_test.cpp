@@ -148,6 +148,14 @@ TEST(WMReadFile, SoundIsTheSameFromAnywhere) {
     }
 }
 
+TEST(WMReadFile, AClickIsHeard) {
+    const TestFolder folder;
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=r=44100:d=0.05 -c:a wmav2 '" + folder.Native("click.wma") + "'"), "");
+    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("click.wma"));
+    const auto stream = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
+    EXPECT_EQ(Samples(*stream.Get(), 0, 2048).size(), 2048U) << "its only frame has no time";
+}
+
 TEST(WMReadFile, SoundStaysWithThePictures) {
     const TestFolder folder;
     // White pictures and a tone begin together, at 3 seconds.
