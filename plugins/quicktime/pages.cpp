@@ -270,12 +270,16 @@ SIZE VideoPage::ChosenSize() const {
             static_cast<LONG>(NumberOf(HeightEdit, SmallestSide, LargestHeight))};
 }
 
+void VideoPage::KeepNumbersInRange() const {
+    KeepInRange(TargetEdit, 1, HighestNumber, UsualDataRate);
+    KeepInRange(KeyFrameEdit, 0, HighestNumber, 0);
+    if (ChosenData(SizeBox) != CustomSize) return;
+    KeepInRange(WidthEdit, SmallestSide, LargestWidth, UsualWidth);
+    KeepInRange(HeightEdit, SmallestSide, LargestHeight, UsualHeight);
+}
+
 void VideoPage::ShowSize() const {
-    if (ChosenData(SizeBox) == CustomSize) {
-        KeepInRange(WidthEdit, SmallestSide, LargestWidth, UsualWidth);
-        KeepInRange(HeightEdit, SmallestSide, LargestHeight, UsualHeight);
-        return;
-    }
+    if (ChosenData(SizeBox) == CustomSize) return KeepNumbersInRange();
     const SIZE size = ChosenSize();
     const bool isKnown = size.cx > 0;
     SetDlgItemText(Window(), WidthEdit, isKnown ? std::to_string(size.cx).c_str() : "");
@@ -301,6 +305,7 @@ void VideoPage::EnableControls() const {
 }
 
 HRESULT VideoPage::Read() {
+    KeepNumbersInRange();  // Return leaves the focus where it is
     SettingsAtoms& atoms = Atoms();
     const PictureCompressor& compressor = Compressor();
     const auto quality = static_cast<DWORD>(SendDlgItemMessage(Window(), QualityBar, QVTBM_GETPOSITION, 0, 0));
@@ -364,16 +369,10 @@ void VideoPage::OnCommand(WORD id, WORD notice) {
             if (notice == CBN_KILLFOCUS) ShowFrameRate();
             return;
         case WidthEdit:
-            if (notice == EN_KILLFOCUS) KeepInRange(WidthEdit, SmallestSide, LargestWidth, UsualWidth);
-            return;
         case HeightEdit:
-            if (notice == EN_KILLFOCUS) KeepInRange(HeightEdit, SmallestSide, LargestHeight, UsualHeight);
-            return;
         case TargetEdit:
-            if (notice == EN_KILLFOCUS) KeepInRange(TargetEdit, 1, HighestNumber, UsualDataRate);
-            return;
         case KeyFrameEdit:
-            if (notice == EN_KILLFOCUS) KeepInRange(KeyFrameEdit, 0, HighestNumber, 0);
+            if (notice == EN_KILLFOCUS) KeepNumbersInRange();
             return;
         case AspectBox:
             return;

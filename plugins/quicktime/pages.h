@@ -41,6 +41,7 @@ private:
     void FillRateModes() const;
     bool HasDataRate() const;
     void ShowQuality() const;
+    void KeepNumbersInRange() const;
     void ShowSize() const;
     void ShowFrameRate() const;
     void EnableControls() const;

@@ -144,6 +144,8 @@ TEST_F(QTPages, TheVideoPageKeepsNumbersInTheirRange) {
     EXPECT_EQ(video.height, 480);
     EXPECT_EQ(video.dataRate, 50U * 1024);
     EXPECT_DOUBLE_EQ(extra.frameRate, 100);
+    Type(dialog, TargetEdit, "");
+    EXPECT_EQ(VideoParamsOf(Stored()).dataRate, 100U * 1024) << "the focus is still there";
 }
 
 TEST_F(QTPages, AudioAndStreamingComeBack) {
