@@ -350,6 +350,9 @@ LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_DROPFILES:
             Frame_OnDropFiles(program.frameState, window, reinterpret_cast<HANDLE>(wParam));
             return 0;
+        case WM_MENUSELECT:
+        case WM_ENTERIDLE:
+            return SendMessage(pane->window, message, wParam, lParam);
         default:
             break;
     }

@@ -369,6 +369,14 @@ TEST_F(ScriptPanes, WhileFilmsAreConvertedItCanBeReadButNotChanged) {
     EXPECT_TRUE(IsChild(ScriptPane()->window, GetFocus()));
 }
 
+TEST_F(ScriptPanes, TheWindowGoesOnBehindItsMenu) {
+    user::RightClick(Chain(), 100, 60);
+    user::Then([] { Script_SetModified(program.script); });
+    user::Then([] { EXPECT_THAT(TextOf(program.frame), HasSubstr("*")); });
+    user::Key(VK_ESCAPE);
+    Serve();
+}
+
 TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
     Click(Chain());
     std::vector<std::string> walked;
