@@ -280,7 +280,8 @@ void ScriptGrids::ShowMenu(POINT point) {
     for (const ToolbarButton& button : Buttons)
         EnableMenuItem(menu, button.command, MF_BYCOMMAND | (IsPossible(button.command) ? MF_ENABLED : MF_GRAYED));
     ClientToScreen(chain_, &point);
-    OnCommand(Menu_TrackPopup(GetParent(chain_), menu, &point, TPM_RIGHTBUTTON));
+    const UINT command = Menu_TrackPopup(GetParent(chain_), menu, &point, TPM_RIGHTBUTTON);
+    if (command) OnCommand(command);  // without one the pane may be gone
 }
 
 void ScriptGrids::OnCheckBox(HWND grid, DWORD row) {

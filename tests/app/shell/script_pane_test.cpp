@@ -377,6 +377,13 @@ TEST_F(ScriptPanes, TheWindowGoesOnBehindItsMenu) {
     Serve();
 }
 
+TEST_F(ScriptPanes, ItMayCloseUnderItsMenu) {
+    user::RightClick(Chain(), 100, 60);
+    user::Then([] { DestroyWindow(ScriptPane()->window); });
+    Serve();
+    EXPECT_EQ(ScriptPane(), nullptr);
+}
+
 TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
     Click(Chain());
     std::vector<std::string> walked;
