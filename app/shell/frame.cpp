@@ -145,8 +145,9 @@ void OnClose(FrameState* frame) {
         program.restarts = false;  // the user stays, and the next end is one
 }
 
-/// The script that a running conversion follows stays.
-void OnScriptFound() {
+/// The script that a running conversion follows stays. A dialog may be at work on the effects of the current one.
+void OnScriptFound(const FrameState& frame) {
+    if (!IsWindowEnabled(frame.window)) return;  // until it is again
     const std::string path = OpenList_TakeScript();
     if (path.empty()) return;
     if (Batch_IsRunning())
@@ -176,7 +177,7 @@ LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lP
             if (program.flags & APP_ACTIVE) StatusBar_UpdateDiskFree();
             return 0;
         case FRM_SCRIPTFOUND:
-            OnScriptFound();
+            OnScriptFound(*frame);
             return 0;
         case FRM_BGOPDONE:
             BgOp_OnDone(operation);
@@ -237,6 +238,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_ENABLE:
             if (!wParam) Splash_Close();  // a box comes up, and would lie behind it
             Frame_EnablePanes(frame, wParam != 0);
+            if (wParam) PostMessage(window, FRM_SCRIPTFOUND, 0, 0);  // one may have waited
             return 0;
         case WM_CLOSE:
             OnClose(frame);

@@ -8,6 +8,7 @@
 #include "app/conversion/engine.h"
 #include "app/conversion/queue.h"
 #include "app/conversion/script_document.h"
+#include "app/conversion/script_file.h"
 #include "app/preferences.h"
 #include "app/shell/command_table.h"
 #include "app/shell/frame.h"
@@ -382,6 +383,22 @@ TEST_F(ScriptPanes, ItMayCloseUnderItsMenu) {
     user::Then([] { DestroyWindow(ScriptPane()->window); });
     Serve();
     EXPECT_EQ(ScriptPane(), nullptr);
+}
+
+TEST_F(ScriptPanes, AScriptOpensWhenTheEffectsOfTheLastOneAreDone) {
+    const TestFolder folder;
+    ASSERT_EQ(Script_WriteFile(program.script, folder.Path("next.tvs")), S_OK);
+    AddEffects({CLSID_QvNormalize});
+    ClickCell(Chain(), 0, 1, user::DoubleClick);
+    user::Then([&] {
+        user::DropFiles(GetLastActivePopup(program.frame), 100, 12, {folder.Native("next.tvs")});
+        user::Wait(100);
+        user::Then([] { EXPECT_EQ(program.script->path, ""); });
+        user::Key(VK_ESCAPE);
+        user::Then([] { PostQuitMessage(0); });
+    });
+    App_MessageLoop();
+    EXPECT_EQ(program.script->path, folder.Path("next.tvs"));
 }
 
 TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
