@@ -42,7 +42,8 @@ void End(BgOp* operation, const Outcome& outcome) {
     Frame_FlushChanges((operation->flags & BGOP_COUNTED) != 0);
     if (hr != S_OK && hr != S_FALSE) {
         const std::string name = operation->Subject();
-        QvErrorHandler_MsgBox(program.frame, MB_ICONEXCLAMATION, QVOPERATION(operation->errorContext), hr,
+        // Over a dialog that is open: it could end before the box does.
+        QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(operation->errorContext), hr,
                               name.empty() ? nullptr : name.c_str(), outcome.isPending);
     }
     if (BgOp_Progress().hasFailed) BgOp_Flush(SUCCEEDED(hr));

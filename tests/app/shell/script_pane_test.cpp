@@ -401,6 +401,29 @@ TEST_F(ScriptPanes, AScriptOpensWhenTheEffectsOfTheLastOneAreDone) {
     EXPECT_EQ(program.script->path, folder.Path("next.tvs"));
 }
 
+TEST_F(ScriptPanes, AnErrorComesOverTheDialogThatIsOpen) {
+    struct FailingWork : BgOp {
+        HRESULT Run(int) override { return E_FAIL; }
+    };
+    AddEffects({CLSID_QvNormalize});
+    ClickCell(Chain(), 0, 1, user::DoubleClick);
+    HWND editor = nullptr;
+    const std::function<void()> awaitBox = [&] {
+        if (GetLastActivePopup(program.frame) == editor) return user::Then(awaitBox);
+        EXPECT_FALSE(IsWindowEnabled(editor)) << "it would end before the box";
+        user::Key(VK_RETURN);
+        user::Key(VK_ESCAPE);
+        user::Then([] { PostQuitMessage(0); });
+    };
+    user::Then([&] {
+        editor = GetLastActivePopup(program.frame);
+        BgOp_Enqueue(new FailingWork);
+        awaitBox();
+    });
+    App_MessageLoop();
+    EXPECT_TRUE(IsWindowEnabled(program.frame));
+}
+
 TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
     Click(Chain());
     std::vector<std::string> walked;
