@@ -67,7 +67,7 @@ void MoveColumns(Spread& spread, DWORD target, const QVSPREADRANGE* range) {
     const bool movesSelection = !range && index >= 0;
     if (movesSelection) range = &spread.ranges[static_cast<std::size_t>(index)];
     if (!range || (movesSelection && range->firstRow != QVSPREAD_ALL)) return;
-    const auto [first, last] = std::minmax(range->firstColumn, range->secondColumn);
+    const auto [first, last] = std::minmax({range->firstColumn, range->secondColumn});
     const DWORD end = std::min(last + 1, static_cast<DWORD>(columns.size()));
     if (first >= end || target > columns.size() || (target >= first && target <= end)) return;
 

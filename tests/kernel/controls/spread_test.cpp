@@ -425,6 +425,21 @@ TEST_F(GridTest, SelectsColumnsAlongTheirTitlesAndScrollsToTheRest) {
     EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{QVSPREAD_ALL, Name, QVSPREAD_ALL, Type}));
 }
 
+TEST_F(GridTest, MovesTheSelectedColumnsTogetherWithTheirSelection) {
+    AddFiles(3);
+    CreateGrid(QVSPS_COLUMNSELECT | QVSPS_MULTICOLUMN, 0);
+    Click(TitleAt(Length));
+    user::ServeMessages();
+    Send(QVSPM_MOVECOLUMNS, Mark);
+    EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{QVSPREAD_ALL, Mark, QVSPREAD_ALL, Mark}));
+    Send(QVSPM_MOVECOLUMNS, columns.size());
+    EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{QVSPREAD_ALL, Type, QVSPREAD_ALL, Type}));
+    user::Drag(grid, TitleAt(Status), TitleAt(Length));
+    user::ServeMessages();
+    Send(QVSPM_MOVECOLUMNS, Mark);
+    EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{QVSPREAD_ALL, Mark, QVSPREAD_ALL, Name}));
+}
+
 TEST_F(Sheet, ShowsClippedTextsInTips) {
     Send(QVSPM_SETSTYLE, SheetStyle | QVSPS_TOOLTIPS);
     const auto isTipShown = [&] {
