@@ -216,19 +216,21 @@ void RequireLayout(Spread& spread) {
 
 void InvalidateAll(Spread& spread) { InvalidateRect(spread.window, nullptr, TRUE); }
 
-void InvalidateWithHeaders(Spread& spread, RECT area) {
-    if (IsRectEmpty(&area)) return;
-    InflateRect(&area, 1, 1);
-    InvalidateRect(spread.window, &area, TRUE);
-    if (!AllowsSeveral(spread)) return;
-    const RECT above{area.left, 0, area.right, spread.geometry.columnHeaderHeight};
-    const RECT beside{0, area.top, spread.geometry.rowHeaderWidth + 1, area.bottom};
-    InvalidateRect(spread.window, &above, TRUE);
-    InvalidateRect(spread.window, &beside, TRUE);
-}
-
 void InvalidateRange(Spread& spread, const QVSPREADRANGE& range) {
-    InvalidateWithHeaders(spread, RangeRect(spread.geometry, range));
+    if (Contains(range, QVSPREAD_ALL, QVSPREAD_ALL)) return InvalidateAll(spread);  // the corner shows it, too
+    const auto invalidate = [&](RECT area) {
+        if (IsRectEmpty(&area)) return;
+        InflateRect(&area, 1, 1);
+        InvalidateRect(spread.window, &area, TRUE);
+    };
+    const SpreadGeometry& geometry = spread.geometry;
+    invalidate(RangeRect(geometry, range));
+    if (!AllowsSeveral(spread)) return;
+    // Headers also mark what is scrolled away in the other direction.
+    const RECT columns = RangeRect(geometry, {QVSPREAD_ALL, range.firstColumn, QVSPREAD_ALL, range.secondColumn});
+    const RECT rows = RangeRect(geometry, {range.firstRow, QVSPREAD_ALL, range.secondRow, QVSPREAD_ALL});
+    invalidate({columns.left, 0, columns.right, geometry.columnHeaderHeight});
+    invalidate({0, rows.top, geometry.rowHeaderWidth + 1, rows.bottom});
 }
 
 void InvalidateRanges(Spread& spread) {

@@ -124,7 +124,6 @@ void LayOutCells(Spread& spread);
 
 void InvalidateAll(Spread& spread);
 /// With the parts of both headers that belong to it.
-void InvalidateWithHeaders(Spread& spread, RECT area);
 void InvalidateRange(Spread& spread, const QVSPREADRANGE& range);
 void InvalidateRanges(Spread& spread);
 /// `flags` are QVSPREDRAW_ values.

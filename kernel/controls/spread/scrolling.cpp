@@ -74,6 +74,9 @@ void ScrollTo(Spread& spread, DWORD top, DWORD first) {
         ScrollWindowEx(spread.window, dx, dy, &area, &area, nullptr, &uncovered, SW_INVALIDATE | SW_ERASE);
         InflateRect(&uncovered, 1, 1);
         InvalidateRect(spread.window, &uncovered, TRUE);
+        // The frame of a whole row ends with the window.
+        if (dx && spread.currentColumn == QVSPREAD_ALL)
+            InvalidateCell(spread, spread.currentRow, QVSPREAD_ALL, QVSPREDRAW_CELL);
     }
     ShowScrollBars(spread);
     PlaceEditBox(spread);

@@ -101,7 +101,8 @@ void SetCurrentCell(Spread& spread, DWORD row, DWORD column, bool selects) {
 
 void ExtendTo(Spread& spread, DWORD row, DWORD column) {
     EndEdit(spread);
-    if (spread.extended < 0) {
+    const bool isNew = spread.extended < 0;
+    if (isNew) {
         spread.extended = static_cast<int>(spread.ranges.size());
         spread.ranges.push_back({spread.anchorRow, spread.anchorColumn, spread.anchorRow, spread.anchorColumn});
     }
@@ -111,7 +112,7 @@ void ExtendTo(Spread& spread, DWORD row, DWORD column) {
     if (!(spread.style & QVSPS_MULTICOLUMN) || spread.options & QVSPO_MULTIRANGE) column = before.firstColumn;
     SettleOnCell(spread, row, column);
     if (SelectsWholeRows(spread)) column = QVSPREAD_ALL;
-    if (row == before.secondRow && column == before.secondColumn) return;
+    if (!isNew && row == before.secondRow && column == before.secondColumn) return;
 
     const QVSPREADRANGE after{before.firstRow, before.firstColumn, row, column};
     spread.ranges[static_cast<std::size_t>(spread.extended)] = after;

@@ -440,6 +440,44 @@ TEST_F(GridTest, MovesTheSelectedColumnsTogetherWithTheirSelection) {
     EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{QVSPREAD_ALL, Mark, QVSPREAD_ALL, Name}));
 }
 
+TEST_F(GridTest, PaintsAfterEachActWhatItWouldPaintAnew) {
+    AddFiles(60);
+    CreateGrid(QVSPS_ROWSELECT | QVSPS_COLUMNSELECT | QVSPS_MULTIROW, QVSPO_MULTIRANGE, 4);
+    MoveWindow(grid, 8, 8, 300, 160, TRUE);
+    const auto picture = [&] {
+        std::vector<std::uint32_t> pixels;
+        for (int y = 0; y < 140; ++y)
+            for (int x = 0; x < 280; ++x) pixels.push_back(user::PixelAt(grid, x, y));
+        return pixels;
+    };
+    const auto expectWhole = [&](const char* act) {
+        user::ServeMessages();
+        const auto shown = picture();
+        InvalidateRect(grid, nullptr, TRUE);
+        user::ServeMessages();
+        EXPECT_TRUE(shown == picture()) << act;
+    };
+    Click({5, 5});
+    expectWhole("everything selected");
+    Click(At(1, Name));
+    expectWhole("one cell instead");
+    Send(QVSPM_SETTOPROW, 30);
+    Click(At(31, Mark));
+    expectWhole("a cell in another column, with the first one scrolled away");
+    Click({5, At(33, Mark).y});
+    user::Key(VK_DOWN, {VK_SHIFT});
+    user::ServeMessages();
+    Send(WM_HSCROLL, SB_LINERIGHT);
+    expectWhole("scrolled along two rows");
+    Send(WM_HSCROLL, SB_LINELEFT);
+    Click(At(32, Mark));
+    ClickHolding(VK_CONTROL, At(32, Mark));
+    user::ServeMessages();
+    ClickHolding(VK_SHIFT, At(32, Mark));
+    expectWhole("a cell taken out of the selection and back in");
+    EXPECT_THAT(Rows(), ElementsAre(Pair(32, 32)));
+}
+
 TEST_F(Sheet, ShowsClippedTextsInTips) {
     Send(QVSPM_SETSTYLE, SheetStyle | QVSPS_TOOLTIPS);
     const auto isTipShown = [&] {
