@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -91,7 +92,8 @@ struct Spread : SpreadSelection {
 
     // The tip over a clipped cell.
     HWND tip = nullptr;
-    DWORD tipRow = QVSPREAD_ALL, tipColumn = QVSPREAD_ALL;
+    std::string tipText;
+    RECT tipPlace{};
 
     QVSPREADSOURCE source{};
     char sourceText[QVSPREAD_TEXTSIZE]{};

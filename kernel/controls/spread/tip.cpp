@@ -65,19 +65,18 @@ void RefreshTip(Spread& spread) {
     GetCursorPos(&pointer);
     const bool isOver = WindowFromPoint(pointer) == spread.window;
     ScreenToClient(spread.window, &pointer);
-    DWORD row = RowAt(spread.geometry, pointer.y), column = ColumnAt(spread.geometry, pointer.x);
-    if (!isOver || spread.state != SpreadState::Idle || GetCapture() || row >= spread.geometry.rowCount ||
-        column >= spread.geometry.columnCount || GetAncestor(spread.window, GA_ROOT) != GetActiveWindow())
-        row = column = QVSPREAD_ALL;
-    if (row == spread.tipRow && column == spread.tipColumn) return;
-
-    spread.tipRow = row;
-    spread.tipColumn = column;
+    const DWORD row = RowAt(spread.geometry, pointer.y), column = ColumnAt(spread.geometry, pointer.x);
+    const bool isCell = row < spread.geometry.rowCount && column < spread.geometry.columnCount;
     ClippedCell clipped;
-    if (row == QVSPREAD_ALL || !IsClipped(spread, row, column, clipped)) {
+    if (!isOver || !isCell || spread.state != SpreadState::Idle || GetCapture() ||
+        GetAncestor(spread.window, GA_ROOT) != GetActiveWindow() || !IsClipped(spread, row, column, clipped)) {
         if (const HWND tip = std::exchange(spread.tip, nullptr)) DestroyWindow(tip);
         return;
     }
+    // Under a pointer at rest rows come and go, and their texts change.
+    if (spread.tip && clipped.text == spread.tipText && EqualRect(&clipped.place, &spread.tipPlace)) return;
+    spread.tipText = clipped.text;
+    spread.tipPlace = clipped.place;
     Show(spread, clipped);
     SetTimer(spread.window, SpreadTipTimer, CheckPeriod, nullptr);
 }

@@ -487,6 +487,14 @@ TEST_F(Sheet, ShowsClippedTextsInTips) {
     user::MoveTo(grid, At(2, Status).x, At(2, Status).y);
     user::ServeMessages();
     EXPECT_TRUE(isTipShown());
+    files.erase(files.begin());
+    Send(QVSPM_REQUERYROWS);
+    user::ServeMessages();
+    EXPECT_FALSE(isTipShown()) << "another row lies there now";
+    files.erase(files.begin(), files.begin() + 3);
+    Send(QVSPM_REQUERYROWS);
+    user::ServeMessages();
+    EXPECT_TRUE(isTipShown());
     user::MoveTo(grid, At(2, Name).x, At(2, Name).y);
     user::ServeMessages();
     EXPECT_FALSE(isTipShown()) << "that one shows its text whole";
