@@ -74,7 +74,8 @@ void ScrollTabs(TabStrip& strip, std::optional<std::size_t> wanted) {
     const LONG cell = strip.cell.cx;
     strip.overflows = strip.totalWidth > strip.right;
     const LONG right = strip.overflows ? strip.leftButton.left - cell / 2 : strip.right;
-    strip.firstVisible = std::min(strip.firstVisible, tabs.size() - 1);
+    // Without buttons nobody could bring back the first ones.
+    strip.firstVisible = strip.overflows ? std::min(strip.firstVisible, tabs.size() - 1) : 0;
 
     // A strip that is scrolled leaves a second cell for the torn edge.
     LONG margin = tabs[0].left < cell ? 2 * cell : cell;

@@ -145,6 +145,20 @@ TEST_F(Tabs, ScrollWhenTheyDoNotFit) {
     }
 }
 
+TEST_F(Tabs, AreAllThereOnceTheyFit) {
+    const HWND tabs = Make(Named({"Alpha", "Beta", "Gamma"}), 100);
+    const int first = XOf(tabs, 0);
+    for (int width = 100; width < 300; width += 3) {
+        MoveWindow(tabs, 0, 0, 100, 22, TRUE);
+        Select(tabs, 2);
+        MoveWindow(tabs, 0, 0, width, 22, TRUE);
+        user::Click(tabs, width - 24, 10);  // where the button to the left may be
+        user::Click(tabs, width - 24, 10);
+        user::ServeMessages();
+        EXPECT_EQ(XOf(tabs, 0), first) << width;
+    }
+}
+
 TEST_F(Tabs, SayWhereTheOthersAre) {
     const auto isTipShown = [] {
         const HWND tip = FindWindow(TOOLTIPS_CLASS, nullptr);
