@@ -136,7 +136,8 @@ void ExplorerList::InsertRow(int row, LONG position) {
 void ExplorerList::ReadColumns() {
     const HWND header = ListView_GetHeader(window_);
     const int count = header ? std::min(Header_GetItemCount(header), EXPLORER_COLUMNS) : 0;
-    if (explorer_.columnView < 0 || count == 0) return;
+    const bool hasColumns = (GetWindowLong(window_, GWL_STYLE) & LVS_TYPEMASK) == LVS_REPORT;
+    if (explorer_.columnView < 0 || count == 0 || !hasColumns) return;
     for (int column = 0; column < count; ++column)
         explorer_.views[explorer_.columnView].widths[column] =
             static_cast<SHORT>(std::clamp(ListView_GetColumnWidth(window_, column), 1, SHRT_MAX));

@@ -127,9 +127,13 @@ TEST_F(ExplorerTest, OpensAFolderWithItsColumns) {
     user::SavePicture(host, "explorer_details");
     EXPECT_THAT(TakeNotices({QVEXPN_FOLDERCHANGED}), testing::Contains(QVEXPN_FOLDERCHANGED));
 
+    ListView_SetColumnWidth(List(), 0, 222);
     SendMessage(window, WM_COMMAND, EXPCMD_LISTVIEW, 0);
     Settle();
     user::SavePicture(host, "explorer_list");
+    _initexpwindow state{};
+    SendMessage(window, QVEXPM_GETSTATE, 0, &state);
+    EXPECT_EQ(state.views[0].widths[0], 222) << "a list has no columns, but the details will";
     SendMessage(GetDlgItem(window, AddressPane), CB_SHOWDROPDOWN, TRUE, 0);
     Settle();
     user::SavePicture(host, "explorer_address");
