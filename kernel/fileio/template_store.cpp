@@ -76,7 +76,14 @@ HRESULT SaveStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream) {
     if (const HRESULT hr = ReadWholeStream(target.Get(), &settings); FAILED(hr)) return hr;
 
     const std::string name = FromWide(TextInSettings(settings, SavedNameOffset));
-    const HRESULT hr = WriteSettings(Templates, key.get(), name, keyPath.substr(sizeof TemplatesKey), name, settings);
+    // A value keeps the letters of its first name, so one of other letters goes.
+    std::vector<std::string> names;
+    std::vector<RegistryValue> others;
+    ListStoredTemplates(rendererClass, &names);
+    if (std::ranges::any_of(names, [&](const auto& old) { return old != name && EqualNoCase(old, name); }))
+        others.push_back({.key = key.get(), .name = name, .isDeleted = true});
+    const HRESULT hr =
+        WriteSettings(Templates, key.get(), name, keyPath.substr(sizeof TemplatesKey), name, settings, others);
     return hr == S_FALSE ? QV_E_WRITE : hr;  // nobody would find the template again
 }
 

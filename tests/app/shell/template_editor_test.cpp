@@ -160,20 +160,20 @@ TEST_F(Templates, AreSavedReplacedAndDeletedByName) {
     Command(SaveCommand);
     user::Then([&] {
         EXPECT_THAT(said, ElementsAre("Overwrite existing template 'my dvd'?"));
-        EXPECT_THAT(Names(), ElementsAre("My DVD"));
+        EXPECT_THAT(Names(), ElementsAre("my dvd"));
     });
     TypeName("Second");
     Command(SaveCommand);
     Command(DeleteCommand);
     user::Key(VK_RETURN);  // it asks, and means "No"
-    user::Then([&] { EXPECT_THAT(Names(), ElementsAre("My DVD", "Second")); });
+    user::Then([&] { EXPECT_THAT(Names(), ElementsAre("my dvd", "Second")); });
     Command(DeleteCommand);
     user::Key('Y');
     user::Then([] { EXPECT_EQ(GetDlgItemInt(Dialog(), TemplateBox, nullptr, FALSE), 0u); });
     user::Key(VK_ESCAPE);
     EXPECT_EQ(Edit(), S_FALSE);
     EXPECT_EQ(selected, 0);
-    EXPECT_THAT(Names(), ElementsAre("My DVD"));
+    EXPECT_THAT(Names(), ElementsAre("my dvd"));
 
     // What has changed under a name that is taken leaves the template as it is.
     manager->ApplyTemplate(renderer.Get(), "MY DVD", &selected);
@@ -181,7 +181,7 @@ TEST_F(Templates, AreSavedReplacedAndDeletedByName) {
     user::Key(VK_RETURN);
     EXPECT_EQ(Edit(), S_OK);
     EXPECT_EQ(Name(selected), "(Untitled)");
-    EXPECT_THAT(Names(), ElementsAre("My DVD", "(Untitled)"));
+    EXPECT_THAT(Names(), ElementsAre("my dvd", "(Untitled)"));
     manager->ApplyTemplate(renderer.Get(), "My DVD", nullptr);
     QVRENDER_SETTINGS* settings = nullptr;
     renderer->GetSettings(&settings);
