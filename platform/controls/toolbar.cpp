@@ -84,7 +84,7 @@ private:
     bool hasStandardImages_ = false;
     DWORD extendedStyle_ = 0;
     SIZE buttonSize_{UsualButton, UsualButton};
-    HWND tips_ = nullptr;
+    HWND tips_ = nullptr, ownTips_ = nullptr;
     std::vector<int> tipped_;  ///< commands
     int hot_ = -1;             ///< under the pointer, or reached by keyboard
     int pressed_ = -1;
@@ -387,10 +387,12 @@ LRESULT Toolbar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     }
     switch (message) {
         case WM_CREATE:
-            tips_ = CreateWindow(TOOLTIPS_CLASS, nullptr, WS_POPUP, 0, 0, 0, 0, window_, nullptr, nullptr, nullptr);
+            ownTips_ = CreateWindow(TOOLTIPS_CLASS, nullptr, WS_POPUP, 0, 0, 0, 0, window_, nullptr, nullptr, nullptr);
+            tips_ = ownTips_;
             return 0;
         case WM_DESTROY:
             ForgetTips();
+            DestroyWindow(ownTips_);
             return 0;
         case WM_PAINT:
             Paint();

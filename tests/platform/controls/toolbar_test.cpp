@@ -118,6 +118,8 @@ TEST_F(Toolbars, NameTheirButtons) {
     user::MoveTo(panel, 200, 150);
     Serve();
     EXPECT_FALSE(IsWindowVisible(tip));
+    DestroyWindow(bar);
+    EXPECT_FALSE(IsWindow(tip));
 }
 
 TEST_F(Toolbars, LieInARebar) {
