@@ -577,6 +577,9 @@ LRESULT ColourPicker::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_CREATE:
             return Create(*reinterpret_cast<const CREATESTRUCT*>(lParam));
+        case WM_DESTROY:
+            DestroyWindow(tip_);
+            return 0;
         case WM_PAINT:
             Paint();
             return 0;

@@ -469,6 +469,9 @@ LRESULT TabBar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_CREATE:
             return Create(static_cast<const tQVTABS*>(reinterpret_cast<const CREATESTRUCT*>(lParam)->lpCreateParams));
+        case WM_DESTROY:
+            DestroyWindow(tip_);
+            return 0;
         case WM_SYSCOLORCHANGE:
             if (transitions_) ImageList_Destroy(std::exchange(transitions_, nullptr));
             [[fallthrough]];

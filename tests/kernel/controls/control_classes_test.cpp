@@ -13,6 +13,7 @@
 #include "kernel/controls/tab_control.h"
 #include "kernel/controls/trackbar.h"
 #include "kernel/kernel.h"
+#include "platform/controls/tooltip.h"
 #include "platform/window/headless.h"
 
 TEST(ControlClasses, WindowsGoOnWhenTheirClassesHaveGone) {
@@ -54,6 +55,7 @@ TEST(ControlClasses, HelpIsAskedForByKeyInEach) {
         user::ServeMessages();
         EXPECT_EQ(asked, 1) << name;
         DestroyWindow(control);
+        EXPECT_FALSE(FindWindow(TOOLTIPS_CLASS, nullptr)) << name;
     }
     DestroyWindow(top);
     UnregisterClass("Helper", nullptr);

@@ -172,6 +172,8 @@ TEST_F(Tabs, SayWhereTheOthersAre) {
     user::MoveTo(tabs, 143, 10);
     user::PassTime(700);
     EXPECT_FALSE(isTipShown()) << "there are no more";
+    DestroyWindow(tabs);
+    EXPECT_FALSE(FindWindow(TOOLTIPS_CLASS, nullptr));
 }
 
 TEST_F(Tabs, KeepToWhatTheyHave) {
