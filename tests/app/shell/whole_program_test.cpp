@@ -35,6 +35,12 @@ int CountBelow(HWND window) {
     return count;
 }
 
+/// Toolbars may make their tips only now.
+void PassOver(HWND window) {
+    SendMessage(window, WM_MOUSEMOVE, 0, 0);
+    for (HWND child = GetTopWindow(window); child; child = GetWindow(child, GW_HWNDNEXT)) PassOver(child);
+}
+
 /// The program's own loop, until all acts are through. Questions get the answer that changes least.
 void Serve() {
     for (int i = 0; i < 3; ++i)
@@ -134,6 +140,7 @@ TEST(WholeProgram, RandomActsLeaveNothingBehind) {
     while (Batch_IsRunning()) Serve();
     ArrangeAsAtFirst(frame);
     EXPECT_EQ(frame->panes.size(), 3u);
+    PassOver(program.frame);
     EXPECT_EQ(CountBelow(GetDesktopWindow()), windows);
     Frame_Close(frame);
     App_MessageLoop();

@@ -120,6 +120,14 @@ TEST_F(Toolbars, NameTheirButtons) {
     EXPECT_FALSE(IsWindowVisible(tip));
     DestroyWindow(bar);
     EXPECT_FALSE(IsWindow(tip));
+
+    const HWND first = CreateWindow("Static", "", WS_POPUP, 0, 0, 100, 100, nullptr, nullptr, nullptr, nullptr);
+    bar = MakeBar(first);
+    SetParent(bar, panel);
+    DestroyWindow(first);
+    user::MoveTo(bar, PlaceOf(Save).left + 5, 10);
+    user::PassTime(1000);
+    EXPECT_TRUE(IsWindowVisible(reinterpret_cast<HWND>(SendMessage(bar, TB_GETTOOLTIPS, 0, 0))));
 }
 
 TEST_F(Toolbars, LieInARebar) {
