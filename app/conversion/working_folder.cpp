@@ -44,6 +44,12 @@ std::vector<Stamp> FilesLike(const std::string& folder, const std::string& patte
     return files;
 }
 
+std::optional<Stamp> FileAt(const std::string& folder, const std::string& name) {
+    for (Stamp& file : FilesLike(folder, name))
+        if (file.name == name) return std::move(file);
+    return std::nullopt;
+}
+
 /// What a step that has just failed answers. Only a full disk is worth telling apart.
 HRESULT ResultOfFailure(HRESULT usual) { return GetLastError() == ERROR_DISK_FULL ? QV_E_DISKFULL : usual; }
 
@@ -56,12 +62,20 @@ bool IsWritable(const std::string& path) {
                                  OPEN_EXISTING, 0, nullptr));
 }
 
+/// Memory cards have films of the same path one after the other.
+struct Source {
+    std::string path;
+    ULONGLONG size = 0;
+    ULONGLONG written = 0;
+    bool operator==(const Source&) const = default;
+};
+
 /// The films of this run, so that two sources of one name never end in one file.
 struct Output {
     std::string path;
-    FileIdentity identity;
+    Stamp file;             ///< what somebody has changed since isn't ours any more
     ULONGLONG created = 0;  ///< the disk gives the number of a deleted film to the next one
-    std::string source;
+    Source source;
 };
 struct Outputs {
     Lock lock;
@@ -72,28 +86,42 @@ Outputs& AllOutputs() {
     return outputs;
 }
 
-ULONGLONG CreationTime(const std::string& path) {
-    const UniqueFile file(
+UniqueFile OpenToRead(const std::string& path) {
+    return UniqueFile(
         CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
+}
+
+Source SourceAt(const std::string& path) {
+    const UniqueFile file = OpenToRead(path);
+    FILETIME written{};
+    if (!file || !GetFileTime(file.get(), nullptr, nullptr, &written)) return {path};
+    return {path, static_cast<ULONGLONG>(GetFileSize64(file.get())), FileTimeValue(written)};
+}
+
+ULONGLONG CreationTime(const std::string& path) {
+    const UniqueFile file = OpenToRead(path);
     FILETIME created{};
     return file && GetFileTime(file.get(), &created, nullptr, nullptr) ? FileTimeValue(created) : 0;
 }
 
-void NoteOutput(const std::string& path, const std::string& source) {
-    Output output{path, {}, CreationTime(path), source};
-    if (!GetFileIdentity(path.c_str(), &output.identity)) return;
+void NoteOutput(const std::string& folder, const std::string& name, const Source& source) {
+    const std::optional<Stamp> file = FileAt(folder, name);
+    if (!file) return;
+    Output output{folder + name, *file, CreationTime(folder + name), source};
     Outputs& outputs = AllOutputs();
     std::lock_guard guard(outputs.lock);
-    std::erase_if(outputs.made, [&](const Output& old) { return old.path == path || old.identity == output.identity; });
+    std::erase_if(outputs.made, [&](const Output& old) {
+        return old.path == output.path || old.file.identity == output.file.identity;
+    });
     outputs.made.push_back(std::move(output));
 }
 
-bool IsFilmOf(const std::string& source, const Stamp& file, const std::string& path) {
+bool IsFilmOf(const Source& source, const Stamp& file, const std::string& path) {
     const ULONGLONG created = CreationTime(path);
     Outputs& outputs = AllOutputs();
     std::lock_guard guard(outputs.lock);
     return std::any_of(outputs.made.begin(), outputs.made.end(), [&](const Output& output) {
-        return output.identity == file.identity && output.created == created && output.source == source;
+        return output.file == file && output.created == created && output.source == source;
     });
 }
 
@@ -112,7 +140,7 @@ std::string NotesFolder() {
 /// What the note holds: records of a letter, a text and a NUL, each of which replaces an earlier one. One that was cut
 /// by a power failure has no NUL and doesn't count.
 struct WorkingFolder::Job {
-    std::string source;
+    Source source;
     std::string destination;  ///< the folder, with a backslash
     std::string folder;       ///< the working folder, the same
     std::string wantedStem;
@@ -147,7 +175,7 @@ struct WorkingFolder::Job {
     }
 
     bool WriteAll() {
-        bool isWritten = Write('s', source) && Write('d', destination) && Write('w', wantedStem) &&
+        bool isWritten = Write('s', source.path) && Write('d', destination) && Write('w', wantedStem) &&
                          Write('n', writtenStem) && Write('x', extension);
         for (const Stamp& file : before) {
             isWritten =
@@ -164,7 +192,7 @@ struct WorkingFolder::Job {
         unsigned long device = 0, inode = 0, size = 0, written = 0;
         switch (key) {
             case 's':
-                source = std::move(text);
+                source.path = std::move(text);
                 break;
             case 'd':
                 destination = std::move(text);
@@ -223,7 +251,7 @@ struct WorkingFolder::Job {
         const auto file = std::find_if(now.begin(), now.end(), [&](const Stamp& stamp) { return stamp.name == name; });
         if (file == now.end() || std::find(before.begin(), before.end(), *file) == before.end()) return false;
         FileIdentity own;
-        if (GetFileIdentity(source.c_str(), &own) && own == file->identity) return false;
+        if (GetFileIdentity(source.path.c_str(), &own) && own == file->identity) return false;
         return !MediaCache_HoldsFile(path) && IsFilmOf(source, *file, path) && IsWritable(path);
     }
 
@@ -301,7 +329,7 @@ struct WorkingFolder::Job {
                 return ResultOfFailure(QV_E_WRITE);
             hasReplacedFilm |= replaces && ending == extension;
             hasSideFile |= ending == extension + SideFileExtension;
-            NoteOutput(to, source);
+            NoteOutput(destination, stem + ending, source);
             if (output && output->empty()) *output = to;
         }
         const std::string oldSideFile = stem + extension + SideFileExtension;
@@ -352,7 +380,7 @@ HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::strin
     const std::size_t stemEnd = ExtensionStart(destination);
 
     auto job = std::make_unique<Job>();
-    job->source = source;
+    job->source = SourceAt(source);
     job->destination = destination.substr(0, nameStart);
     QvCreateDirectory(job->destination.c_str(), nullptr);
     job->wantedStem = job->stem = destination.substr(nameStart, stemEnd - nameStart);

@@ -8,8 +8,8 @@
 /// Where a job writes: an empty folder beside its destination, out of which the finished files are moved. A note in
 /// the program's data folder says what is there, so that even a killed program leaves nothing half done.
 ///
-/// A job replaces nothing but a film that this run of the program made from the same source, unchanged since the job
-/// began and not in the list. Where anything else has the name, the new film takes the next free number.
+/// A job replaces nothing but a film that this run of the program made from the same source, neither of them changed
+/// since, and that isn't in the list. Where anything else has the name, the new film takes the next free number.
 class WorkingFolder {
 public:
     WorkingFolder();

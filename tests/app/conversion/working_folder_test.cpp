@@ -113,6 +113,25 @@ TEST(WorkingFolder, ADeletedFilmLeavesNothingToTheFileThatGetsItsNumber) {
     EXPECT_EQ(Convert(folder.Path("b.avi"), folder.Path("b.mpg"), "film"), folder.Path("b (2).mpg"));
 }
 
+TEST(WorkingFolder, TheFilmOfAnotherMemoryCardStays) {
+    const TestFolder folder;
+    folder.Write("a.avi", "first card");
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "first"), folder.Path("a.mpg"));
+    folder.Write("a.avi", "the second card");
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "second"), folder.Path("a (2).mpg"));
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "third"), folder.Path("a (2).mpg"));
+    EXPECT_EQ(folder.Read("a.mpg"), "first");
+}
+
+TEST(WorkingFolder, AFilmThatSomebodyHasChangedStays) {
+    const TestFolder folder;
+    folder.Write("a.avi", "source");
+    ASSERT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a.mpg"));
+    std::ofstream(folder.Native("a.mpg"), std::ios::app) << " with a title";
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
+    EXPECT_EQ(folder.Read("a.mpg"), "film with a title");
+}
+
 TEST(WorkingFolder, TheSourceStays) {
     const TestFolder folder;
     folder.Write("a.mpg", "source");
