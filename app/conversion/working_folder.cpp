@@ -321,6 +321,7 @@ struct WorkingFolder::Job {
         stem = ChooseStem(endings);
         if (stem != writtenStem && !(Write('t', stem) && FlushFileBuffers(note.get())))
             return ResultOfFailure(QV_E_WRITE);
+        std::vector<UniqueFile> moved;
         bool hasReplacedFilm = false, hasSideFile = false;
         for (const std::string& ending : endings) {
             const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
@@ -329,13 +330,17 @@ struct WorkingFolder::Job {
                 return ResultOfFailure(QV_E_WRITE);
             hasReplacedFilm |= replaces && ending == extension;
             hasSideFile |= ending == extension + SideFileExtension;
+            moved.push_back(OpenToRead(to));
             NoteOutput(destination, stem + ending, source);
             if (output && output->empty()) *output = to;
         }
         const std::string oldSideFile = stem + extension + SideFileExtension;
         if (hasReplacedFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
             DeleteFile((destination + oldSideFile).c_str());
-        if (RemoveDirectory(folder.c_str()) || !Exists(folder)) DropNote();
+        const bool isRemoved = RemoveDirectory(folder.c_str()) || !Exists(folder);
+        // The note's disk may be quicker than this one, and without a note nobody finds a film that went back.
+        for (const UniqueFile& file : moved) FlushFileBuffers(file.get());
+        if (isRemoved) DropNote();
         return S_OK;
     }
 

@@ -45,6 +45,7 @@ std::string Convert(const std::string& source, const std::string& destination, c
 
 /// What the disk is like, on this thread.
 thread_local bool refusesNames = false, losesFilms = false, isFast = false;
+thread_local std::string lastFilmOnDisk;
 
 std::vector<std::string> Names(const TestFolder& folder) {
     std::vector<std::string> names;
@@ -68,8 +69,11 @@ extern "C" int open(const char* path, int flags, ...) {
 
 extern "C" int fsync(int file) {
     if (isFast) return 0;
-    const std::string name = "/proc/self/fd/" + std::to_string(file);
-    if (losesFilms && std::filesystem::read_symlink(name).extension() == ".mpg") return errno = EIO, -1;
+    const std::filesystem::path path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file));
+    if (path.extension() == ".mpg") {
+        if (losesFilms) return errno = EIO, -1;
+        lastFilmOnDisk = path;
+    }
     return static_cast<int>(syscall(SYS_fsync, file));
 }
 
@@ -160,6 +164,12 @@ TEST(WorkingFolder, AFilmThatMayNotBeOnTheDiskIsNoFilm) {
     EXPECT_EQ(job.Deliver(&output), QV_E_WRITE);
     losesFilms = false;
     EXPECT_THAT(Names(folder), ElementsAre());
+}
+
+TEST(WorkingFolder, APowerFailureTakesNoFilmBackToItsWorkingFolder) {
+    const TestFolder folder;
+    Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film");
+    EXPECT_EQ(lastFilmOnDisk, folder.Native("a.mpg"));
 }
 
 TEST(WorkingFolder, AProtectedFileStays) {
