@@ -2,14 +2,18 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 
 #include "kernel/fileio/render_settings.h"
+#include "kernel/kernel.h"
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
+#include "kernel/runtime/strings.h"
 #include "platform/base/text.h"
 
 namespace {
 
+constexpr UINT UntitledText = 4275;
 constexpr char TemplatesKey[] = "Software\\Quorvane\\FileIO\\Templates";
 constexpr SettingsPlace Templates{TemplatesKey, "File Templates", ".qvt", 1024, true};
 
@@ -21,12 +25,14 @@ HRESULT KeyPath(IQvRenderFileClass* rendererClass, std::string* path) {
     return hr;
 }
 
-HRESULT OpenTemplates(IQvRenderFileClass* rendererClass, UniqueKey* key) {
-    std::string path;
-    if (const HRESULT hr = KeyPath(rendererClass, &path); FAILED(hr)) return hr;
-    *key = OpenKey(HKEY_CURRENT_USER, path);
-    return *key ? S_OK : QV_E_NOTFOUND;
+/// All windows store their settings without a name in one place, but each goes on with its own: another script that is
+/// opened meanwhile doesn't change what a long list is converted to. By the keys of their classes.
+std::map<std::string, SavedSettings>& OwnUntitled() {
+    static std::map<std::string, SavedSettings> settings;
+    return settings;
 }
+
+bool IsUntitled(const std::string& name) { return EqualNoCase(name, QvGetString2(KernelLanguage(), UntitledText)); }
 
 }  // namespace
 
@@ -43,10 +49,18 @@ std::u16string TextInSettings(const SavedSettings& settings, std::size_t offset)
 }
 
 HRESULT ReadStoredTemplate(IQvRenderFileClass* rendererClass, const std::string& name, SavedSettings* settings) {
-    UniqueKey key;
-    if (const HRESULT hr = OpenTemplates(rendererClass, &key); FAILED(hr)) return hr;
+    std::string keyPath;
+    if (const HRESULT hr = KeyPath(rendererClass, &keyPath); FAILED(hr)) return hr;
+    if (const auto own = OwnUntitled().find(keyPath); own != OwnUntitled().end() && IsUntitled(name)) {
+        *settings = own->second;
+        return S_OK;
+    }
+    const UniqueKey key = OpenKey(HKEY_CURRENT_USER, keyPath);
+    if (!key) return QV_E_NOTFOUND;
     const HRESULT hr = ReadSettings(key.get(), name, settings);
-    return hr == QV_E_NOTFOUND || (hr == S_OK && settings->size() < 2) ? E_UNEXPECTED : hr;
+    if (hr == QV_E_NOTFOUND || (hr == S_OK && settings->size() < 2)) return E_UNEXPECTED;
+    if (hr == S_OK && IsUntitled(name)) OwnUntitled()[keyPath] = *settings;
+    return hr;
 }
 
 HRESULT LoadStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream, const std::string& name) {
@@ -84,20 +98,26 @@ HRESULT SaveStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream) {
         others.push_back({.key = key.get(), .name = name, .isDeleted = true});
     const HRESULT hr =
         WriteSettings(Templates, key.get(), name, keyPath.substr(sizeof TemplatesKey), name, settings, others);
+    if (hr == S_OK && IsUntitled(name)) OwnUntitled()[keyPath] = settings;
     return hr == S_FALSE ? QV_E_WRITE : hr;  // nobody would find the template again
 }
 
 HRESULT DeleteStoredTemplate(IQvRenderFileClass* rendererClass, const std::string& name) {
-    UniqueKey key;
-    if (const HRESULT hr = OpenTemplates(rendererClass, &key); FAILED(hr)) return hr;
+    std::string keyPath;
+    if (const HRESULT hr = KeyPath(rendererClass, &keyPath); FAILED(hr)) return hr;
+    if (IsUntitled(name)) OwnUntitled().erase(keyPath);
+    const UniqueKey key = OpenKey(HKEY_CURRENT_USER, keyPath);
+    if (!key) return QV_E_NOTFOUND;
     if (RegQueryValueEx(key.get(), name.c_str(), nullptr, nullptr, nullptr, nullptr) != ERROR_SUCCESS) return S_OK;
     return DeleteSettings(Templates, key.get(), name) == ERROR_SUCCESS ? S_OK : QV_E_NOTFOUND;
 }
 
 HRESULT ListStoredTemplates(IQvRenderFileClass* rendererClass, std::vector<std::string>* names) {
     names->clear();
-    UniqueKey key;
-    if (const HRESULT hr = OpenTemplates(rendererClass, &key); FAILED(hr)) return hr;
+    std::string keyPath;
+    if (const HRESULT hr = KeyPath(rendererClass, &keyPath); FAILED(hr)) return hr;
+    const UniqueKey key = OpenKey(HKEY_CURRENT_USER, keyPath);
+    if (!key) return QV_E_NOTFOUND;
     for (DWORD index = 0;; ++index) {
         char name[MAX_PATH * 4];
         DWORD size = sizeof name;

@@ -115,6 +115,18 @@ TEST_F(TemplateStore, LargeTemplatesLieInFilesOfTheirOwn) {
     EXPECT_EQ(DeleteStoredTemplate(renderer, "never there"), S_OK);
 }
 
+TEST_F(TemplateStore, SettingsWithoutANameStayThoseOfThisWindow) {
+    ASSERT_EQ(Save(u"(Untitled)", 600, 1), S_OK);
+    const UniqueKey key = OpenKey(HKEY_CURRENT_USER, "Software\\Quorvane\\FileIO\\Templates\\" + BracedGuid(Class));
+    const std::vector<BYTE> another(600, 2);
+    RegSetValueEx(key.get(), "(Untitled)", 0, REG_BINARY, another.data(), static_cast<DWORD>(another.size()));
+    EXPECT_EQ(Load("(Untitled)").back(), 1);
+    EXPECT_EQ(Save(u"(Untitled)", 600, 3), S_OK);
+    EXPECT_EQ(Load("(Untitled)").back(), 3);
+    EXPECT_EQ(DeleteStoredTemplate(renderer, "(Untitled)"), S_OK);
+    EXPECT_TRUE(FAILED(LoadStoredTemplate(renderer, nullptr, "(Untitled)")));
+}
+
 TEST_F(TemplateStore, OtherFilesAreNeverDeleted) {
     ASSERT_EQ(Save(u"small", 600), S_OK);
     folder.Write("song.wav", "only copy");
