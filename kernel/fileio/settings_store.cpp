@@ -123,7 +123,7 @@ HRESULT WriteSettings(const SettingsPlace& place, HKEY key, const std::string& v
     const std::string oldFile = FileOf(place, key, valueName);
     if (settings.size() <= place.largestInRegistry) {
         const HRESULT hr = store(REG_BINARY, settings.data(), settings.size());
-        if (hr == S_OK && !oldFile.empty()) DeleteFile(oldFile.c_str());
+        if (hr == S_OK) DeleteUnusedFile(oldFile);
         return hr;
     }
     const std::string folder = SettingsFolder(place) + subFolder;
@@ -133,15 +133,22 @@ HRESULT WriteSettings(const SettingsPlace& place, HKEY key, const std::string& v
     const std::string path = isNew ? NewFileFor(place, folder, name) : oldFile;
     if (const HRESULT hr = WriteSettingsFile(path, settings); FAILED(hr)) return hr;
     const HRESULT hr = store(REG_SZ, path.c_str(), path.size() + place.endsPaths);
-    if (const std::string& unused = hr == S_OK ? oldFile : path; isNew && !unused.empty()) DeleteFile(unused.c_str());
+    if (hr != S_OK && isNew)
+        DeleteFile(path.c_str());
+    else if (oldFile != path)  // which another program may have made free meanwhile
+        DeleteUnusedFile(oldFile);
     return hr;
 }
 
 LONG DeleteSettings(const SettingsPlace& place, HKEY key, const std::string& valueName) {
     const std::string file = FileOf(place, key, valueName);
     const LONG error = RegDeleteValue(key, valueName.c_str());
-    if (error == ERROR_SUCCESS && !file.empty()) DeleteFile(file.c_str());
+    if (error == ERROR_SUCCESS) DeleteUnusedFile(file);
     return error;
+}
+
+void DeleteUnusedFile(const std::string& path) {
+    if (!path.empty() && RegFlushKey(HKEY_CURRENT_USER) == ERROR_SUCCESS) DeleteFile(path.c_str());
 }
 
 HRESULT ReadWholeStream(IStream* stream, SavedSettings* settings) {

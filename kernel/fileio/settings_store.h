@@ -35,5 +35,9 @@ HRESULT WriteSettings(const SettingsPlace& place, HKEY key, const std::string& v
 /// The value, then the file if there is one: nothing ever names a file that has gone.
 LONG DeleteSettings(const SettingsPlace& place, HKEY key, const std::string& valueName);
 
+/// Of a file that the registry has just ceased to name. That goes to the disk first: a power failure would bring the
+/// name back, but not the file.
+void DeleteUnusedFile(const std::string& path);
+
 /// Everything before the stream's position; it stands at its start afterwards.
 HRESULT ReadWholeStream(IStream* stream, SavedSettings* settings);

@@ -60,7 +60,7 @@ HRESULT SaveData(const SavedSettings& data, tQVFXPACKAGEINFO& information, LPCST
         WriteSettings(PlaceWith(extension), key.get(), DataValue, BracedGuid(information.id), NameOf(information), data,
                       {NameValue(key.get(), information), NumberValue(key.get(), "Type", information.type),
                        NumberValue(key.get(), "Flags", information.flags)});
-    if (hr == S_OK && !before.empty() && FileOf(key.get(), information.id) != before) DeleteFile(before.c_str());
+    if (hr == S_OK && FileOf(key.get(), information.id) != before) DeleteUnusedFile(before);
     return hr;
 }
 
@@ -200,7 +200,11 @@ HRESULT FXPackage_RenamePackage(const tQVFXPACKAGEINFO* information) {
             values.push_back({key.get(), DataValue, REG_SZ, to});
     }
     const bool isRenamed = RegSetValues(values) == ERROR_SUCCESS;
-    if (values.size() > 1) DeleteFile(isRenamed ? from.c_str() : values.back().data.c_str());
+    if (values.size() == 1) return S_OK;
+    if (isRenamed)
+        DeleteUnusedFile(from);
+    else
+        DeleteFile(values.back().data.c_str());
     return S_OK;
 }
 

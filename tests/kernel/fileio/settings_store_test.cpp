@@ -1,8 +1,12 @@
 #include "kernel/fileio/settings_store.h"
 
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <fstream>
+#include <iterator>
 #include <random>
 #include <thread>
 
@@ -70,7 +74,40 @@ const ChildRole saver("settings-saver", [](const std::vector<std::string>& argum
     return 0;
 });
 
+/// The registry's latest changes, and what of them a power failure would leave.
+std::string Changes() {
+    std::ifstream file(ConfigFolder() + "/registry.db-wal", std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+std::string changesOnDisk;
+int deletedFiles = 0, deletedTooEarly = 0;
+
 }  // namespace
+
+// In place of the system's.
+
+extern "C" int fdatasync(int file) {
+    const int result = static_cast<int>(syscall(SYS_fdatasync, file));
+    changesOnDisk = Changes();
+    return result;
+}
+
+extern "C" int unlink(const char* path) noexcept {
+    const std::string_view name = path;
+    if (name.ends_with(".qvt") || name.ends_with(".qvg")) {
+        ++deletedFiles;
+        deletedTooEarly += changesOnDisk != Changes();
+    }
+    return static_cast<int>(syscall(SYS_unlink, path));
+}
+
+TEST(SavedSettings, NameNoFileThatIsGoneAfterAPowerFailure) {
+    deletedFiles = deletedTooEarly = 0;
+    for (const Kind& kind : Kinds)
+        for (BYTE version = 'a'; version < 'e'; ++version) kind.save(version);
+    EXPECT_GE(deletedFiles, 4);
+    EXPECT_EQ(deletedTooEarly, 0);
+}
 
 TEST(SavedSettings, AreWholeAfterAKill) {
     std::random_device random;
