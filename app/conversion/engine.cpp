@@ -129,7 +129,8 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
         return S_OK;
     });
     // The film of a recording that still goes on looks whole, and would take the place of a better one.
-    if (hr != QV_E_CANCELLED && FileState::Of(source.get()) != before) hr = CONVERT_E_SOURCECHANGED;
+    if (const FileState now = FileState::Of(source.get()); hr != QV_E_CANCELLED && now != before)
+        hr = now.size < 0 ? QV_E_READ : CONVERT_E_SOURCECHANGED;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();
     ReturnFreeMemory();  // the next job may be hours away, or need far less
