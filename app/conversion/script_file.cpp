@@ -125,8 +125,17 @@ HRESULT WriteEffects(const FxChain& chain, IStream* stream, bool writePlugins) {
     return hr;
 }
 
+/// Also one that can't be read now: its disk may be away.
+bool HasTemplate(IQvRenderFileClass& renderer, const std::string& name) {
+    ComPtr<IQvRenderTemplates> templates;
+    LONG index = 0;
+    program.fileIO->QueryInterface(InterfaceId<IQvRenderTemplates>, templates.OutVoid());
+    return templates && SUCCEEDED(templates->FindTemplate(&renderer, ToWide(name).c_str(), &index));
+}
+
 HRESULT ApplyTemplate(IQvRenderFileClass& renderer, std::string& name) {
     if (SUCCEEDED(program.fileIO->ApplyTemplate(&renderer, name.c_str(), nullptr))) return S_OK;
+    if (HasTemplate(renderer, name)) return QV_E_READ;  // the script's file has what may be the only copy
     WCHAR first[MAX_PATH]{};
     HRESULT hr = renderer.SelectTemplate(0);
     if (SUCCEEDED(hr)) hr = renderer.TemplateName(0, first, MAX_PATH);
@@ -291,11 +300,9 @@ HRESULT KeepTemplate(IQvRenderFileClass& renderer, std::string* name) {
     *name = FromWide(settings->name);
     const std::string untitled = ProgramText(TEXT_UNTITLED);
     if (name->empty() || *name == "Project Default") *name = untitled;
-    if (*name != untitled) {
-        ComPtr<IQvRenderTemplates> templates;
-        LONG index = 0;
-        program.fileIO->QueryInterface(InterfaceId<IQvRenderTemplates>, templates.OutVoid());
-        if (templates && SUCCEEDED(templates->FindTemplate(&renderer, settings->name, &index))) return S_OK;
+    if (*name != untitled && HasTemplate(renderer, *name)) {
+        if (SUCCEEDED(program.fileIO->ApplyTemplate(&renderer, name->c_str(), nullptr))) return S_OK;
+        *name = untitled;
     }
     lstrcpynW(settings->name, ToWide(*name).c_str(), MAX_PATH);
     const HRESULT hr = renderer.SetSettings(settings.get());

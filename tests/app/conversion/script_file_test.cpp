@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <random>
 #include <thread>
 
@@ -124,6 +125,21 @@ struct ScriptFile : testing::Test {
     ComPtr<IQvFileIOManager> manager;
     ComPtr<IQvRenderFileClass> renderer;
 };
+
+TEST_F(ScriptFile, KeepsSettingsWhoseTemplateCantBeRead) {
+    KeepTemplate(u"mine", 400);
+    auto script = New();
+    script->output.templateName = "mine";
+    const std::string saved = Save(script);
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(DataFolder() + "/File Templates"))
+        if (entry.path().filename() == "mine.qvt") std::filesystem::resize_file(entry.path(), 1);
+    EXPECT_EQ(WidthOf("mine"), 0);
+    EXPECT_EQ(Script_WriteFile(script.Get(), folder.Path("a.tvs")), QV_E_READ);
+    EXPECT_TRUE(folder.Read("a.tvs") == saved);
+    EXPECT_EQ(Open(saved, &script), S_OK);
+    EXPECT_EQ(script->output.templateName, "(Untitled)");
+    EXPECT_EQ(WidthOf("(Untitled)"), 400);
+}
 
 TEST_F(ScriptFile, HoldsAllAndDoesTheSameElsewhere) {
     KeepTemplate(u"Müllers 映画", 400);
