@@ -196,9 +196,10 @@ std::unique_ptr<Database> OpenDatabaseAlone() {
     } catch (const DatabaseFailure& failure) {
         if (!failure.isDamaged) throw;
     }
-    // Put aside, not deleted: its settings may be worth a rescue.
-    for (const char* part : {"", "-wal", "-shm"})
-        std::rename((path + ".db" + part).c_str(), (path + ".damaged" + part).c_str());
+    // Put aside, not deleted: its settings may be worth a rescue, and more so those of the first damage.
+    std::string aside = path + ".damaged";
+    for (int number = 2; IsPresentNativePath(aside); ++number) aside = path + ".damaged" + std::to_string(number);
+    for (const char* part : {"", "-wal", "-shm"}) std::rename((path + ".db" + part).c_str(), (aside + part).c_str());
     return OpenDatabase(path + ".db");
 }
 

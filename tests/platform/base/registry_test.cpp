@@ -302,9 +302,13 @@ TEST(RegistryProcesses, WriteAtOnceAndLoseNothingWhenSomeAreKilled) {
 TEST(RegistryProcesses, PutADamagedDatabaseAside) {
     const TestFolder home;
     mkdir(home.Native("config").c_str(), 0700);
-    home.Write("config/registry.db", "no database at all, but long enough to look like something");
-    EXPECT_EQ(Child("registry-writer", home.Native() + " 0").ExitCode(), 0u);
+    for (const char* text : {"no database at all, but long enough to look like something", "once more no database"}) {
+        std::filesystem::remove(home.Native("config/registry.db-wal"));
+        home.Write("config/registry.db", text);
+        EXPECT_EQ(Child("registry-writer", home.Native() + " 0").ExitCode(), 0u);
+    }
     EXPECT_THAT(home.Read("config/registry.damaged"), testing::StartsWith("no database"));
+    EXPECT_THAT(home.Read("config/registry.damaged2"), testing::StartsWith("once more"));
 }
 
 }  // namespace
