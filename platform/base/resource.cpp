@@ -50,11 +50,24 @@ HRSRC FindResourceEx(HMODULE module, LPCSTR type, LPCSTR name, LANGID language) 
     return Find(module, type, name, [&](const ResourceHandle& entry) { return entry.language == language; });
 }
 
-HGLOBAL LoadResource(HMODULE, HRSRC resource) { return resource ? resource->data : nullptr; }
+HGLOBAL LoadResource(HMODULE, HRSRC resource) {
+    return resource && resource->size ? resource->data : nullptr;  // an empty one may lie behind the last byte
+}
 
 void* LockResource(HGLOBAL data) { return data; }
 
 DWORD SizeofResource(HMODULE, HRSRC resource) { return resource ? resource->size : 0; }
+
+std::size_t BytesOfResource(const void* data) {
+    std::size_t size = 0;
+    bool isKnown = false;
+    for (const ResourceHandle& entry : ResourcesAround(data)) {
+        if (entry.data != data) continue;
+        size = std::max<std::size_t>(size, entry.size);  // an empty one lies where the next begins
+        isKnown = true;
+    }
+    return isKnown ? size : SIZE_MAX;
+}
 
 HRSRC FindScaledBitmap(const void* bitmap, int scale) {
     char type[32];

@@ -51,3 +51,5 @@ private:
 std::span<ResourceHandle> ModuleResources(HMODULE module);
 /// Those of the module in whose resources the address lies.
 std::span<ResourceHandle> ResourcesAround(const void* address);
+/// The size of the resource that begins at an address. Other memory has no end that we know.
+std::size_t BytesOfResource(const void* data);

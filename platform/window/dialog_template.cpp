@@ -1,28 +1,35 @@
 #include <array>
 #include <cstring>
 
+#include "platform/base/resource_container.h"
 #include "platform/base/text.h"
 #include "platform/window/dialog_record.h"
 
 namespace {
 
 constexpr std::size_t MostItems = 256;
+constexpr SHORT LargestFont = 72;  ///< in points
 constexpr WORD ExtendedMark = 0xFFFF;
 constexpr WORD OrdinalMark = 0xFFFF;
 
 class TemplateReader {
 public:
-    explicit TemplateReader(const void* bytes) : start_(static_cast<const BYTE*>(bytes)), next_(start_) {}
+    explicit TemplateReader(const void* bytes)
+        : start_(static_cast<const BYTE*>(bytes)), size_(BytesOfResource(bytes)) {}
 
+    /// 0 behind the end.
     template <typename T>
     T Read() {
-        T value;
-        std::memcpy(&value, next_, sizeof value);
-        next_ += sizeof value;
+        T value{};
+        if (position_ <= size_ && size_ - position_ >= sizeof value)
+            std::memcpy(&value, start_ + position_, sizeof value);
+        position_ += sizeof value;
         return value;
     }
-    void Skip(std::size_t bytes) { next_ += bytes; }
-    void Align() { next_ = start_ + (next_ - start_ + 3) / 4 * 4; }
+    void Skip(std::size_t bytes) { position_ += bytes; }
+    void Align() { position_ = (position_ + 3) / 4 * 4; }
+    /// A damaged language module may end too early.
+    bool IsWhole() const { return position_ <= size_; }
 
     /// A text, or a number behind a mark.
     std::string Name(UINT* ordinal) {
@@ -47,7 +54,8 @@ public:
 
 private:
     const BYTE* start_;
-    const BYTE* next_;
+    std::size_t size_;
+    std::size_t position_ = 0;
 };
 
 std::string ClassName(const std::string& name, UINT ordinal) {
@@ -57,7 +65,7 @@ std::string ClassName(const std::string& name, UINT ordinal) {
     return name;
 }
 
-std::string ResourceName(const std::string& name, UINT ordinal) {
+std::string NameOrNumber(const std::string& name, UINT ordinal) {
     return ordinal ? '#' + std::to_string(ordinal) : name;
 }
 
@@ -100,12 +108,13 @@ bool ReadDialogTemplate(const void* bytes, DialogDescription* dialog) {
     dialog->place = reader.Place();
     UINT ordinal = 0;
     std::string name = reader.Name(&ordinal);
-    dialog->menu = ResourceName(name, ordinal);
+    dialog->menu = NameOrNumber(name, ordinal);
     name = reader.Name(&ordinal);
-    if (!name.empty() || ordinal) dialog->className = ResourceName(name, ordinal);
+    if (!name.empty() || ordinal) dialog->className = NameOrNumber(name, ordinal);
     dialog->title = reader.Text();
     if (dialog->style & DS_SETFONT) {
         dialog->pointSize = reader.Read<SHORT>();
+        if (dialog->pointSize > LargestFont) return false;
         if (isExtended) {
             dialog->weight = reader.Read<WORD>();
             dialog->isItalic = reader.Read<BYTE>() != 0;
@@ -114,5 +123,5 @@ bool ReadDialogTemplate(const void* bytes, DialogDescription* dialog) {
         dialog->face = reader.Text();
     }
     for (WORD i = 0; i < count; ++i) dialog->items.push_back(ReadItem(reader, isExtended));
-    return true;
+    return reader.IsWhole();
 }

@@ -1,8 +1,10 @@
 #include "platform/window/menu_items.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/base/resource.h"
+#include "platform/base/resource_container.h"
 #include "platform/base/text.h"
 #include "platform/window/core.h"
 
@@ -45,9 +47,12 @@ UINT ChangeState(HMENU menu, UINT item, UINT flags, UINT bits, UINT state) {
 
 class TemplateReader {
 public:
-    explicit TemplateReader(const void* bytes) : next_(static_cast<const BYTE*>(bytes)) {
+    explicit TemplateReader(const void* bytes)
+        : next_(static_cast<const BYTE*>(bytes)), left_(BytesOfResource(bytes)) {
         Word();  // version
-        next_ += Word();
+        const std::size_t header = std::min<std::size_t>(Word(), left_);
+        next_ += header;
+        left_ -= header;
     }
 
     HMENU ReadMenu() {
@@ -64,15 +69,23 @@ public:
             const UINT_PTR idOrPopup = isPopup ? reinterpret_cast<UINT_PTR>(ReadMenu()) : id;
             record->items.push_back(
                 NewItem((flags & ~LastItem) | (isSeparator ? MF_SEPARATOR : 0), idOrPopup, text.c_str()));
-        } while (!(flags & LastItem));
+        } while (!(flags & LastItem) && isWhole_);
         return menu;
     }
 
+    /// A damaged language module may end too early.
+    bool IsWhole() const { return isWhole_; }
+
 private:
     WORD Word() {
-        WORD value;
+        WORD value = 0;
+        if (left_ < sizeof value) {
+            isWhole_ = false;
+            return 0;
+        }
         std::memcpy(&value, next_, sizeof value);
         next_ += sizeof value;
+        left_ -= sizeof value;
         return value;
     }
     std::string Text() {
@@ -82,6 +95,8 @@ private:
     }
 
     const BYTE* next_;
+    std::size_t left_;
+    bool isWhole_ = true;
 };
 
 }  // namespace
@@ -136,7 +151,14 @@ HMENU LoadMenu(HINSTANCE module, LPCSTR name) {
     return resource ? LoadMenuIndirect(LockResource(LoadResource(module, resource))) : nullptr;
 }
 
-HMENU LoadMenuIndirect(const void* menu) { return menu ? TemplateReader(menu).ReadMenu() : nullptr; }
+HMENU LoadMenuIndirect(const void* bytes) {
+    if (!bytes) return nullptr;
+    TemplateReader reader(bytes);
+    const HMENU menu = reader.ReadMenu();
+    if (reader.IsWhole()) return menu;
+    DestroyMenu(menu);
+    return nullptr;
+}
 HMENU CreateMenu() { return NewMenu(); }
 HMENU CreatePopupMenu() { return NewMenu(); }
 

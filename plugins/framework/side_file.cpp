@@ -282,7 +282,7 @@ bool QvMetadata_IsSidecarOf(const std::string& media, const std::string& sideFil
     DWORD size = 0;
     std::vector<BYTE> name;
     if (!file || FAILED(riff_FindChunkHeaderInRIFF(file.get(), OwnerChunk, &size, nullptr)) ||
-        FAILED(ReadData(file.get(), std::min<DWORD>(size, LongestOwner), &name)))
+        FAILED(ReadData(file.get(), std::min<DWORD>(size, LongestOwner), &name)) || name.empty())
         return false;
     const auto* text = reinterpret_cast<const char*>(name.data());
     return TextFromOutside(std::string(text, strnlen(text, name.size()))) == TextFromOutside(FileName(media));

@@ -1,6 +1,13 @@
 #include "platform/window/dialog.h"
 
+#include <cstring>
+
+#include "platform/base/module.h"
+#include "platform/base/resource.h"
+#include "platform/base/resource_format.h"
+#include "platform/window/menu.h"
 #include "tests/platform/window/window_test.h"
+#include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
 
@@ -183,4 +190,40 @@ TEST_F(DialogTest, KeysWorkInPlainWindowsToo) {
     EXPECT_EQ(LastOf(WM_COMMAND)->wParam, WPARAM{IDOK}) << "a button made by code is no default";
     EXPECT_EQ(LastOf(WM_COMMAND)->lParam, 0);
     EXPECT_EQ(CountOf(top, WM_USER), 0);
+}
+
+TEST_F(DialogTest, ADamagedLanguageModuleEndsWhereItsFileEnds) {
+    const TestFolder folder;
+    const HRSRC sound = FindResource(nullptr, MAKEINTRESOURCE(1), RT_DIALOG);
+    const std::string dialog(static_cast<const char*>(LockResource(LoadResource(nullptr, sound))),
+                             SizeofResource(nullptr, sound));
+    const std::string menu("\0\0\0\0\x10\0a\0\0\0\x80\0\1\0b\0\0\0\x80\0\2\0c\0\0\0", 26);
+    // The last page of the file ends with the resource: whoever reads on faults.
+    const auto load = [&](UINT_PTR type, const std::string& data) {
+        constexpr std::size_t Page = 4096, Head = sizeof(ResourceFileHeader) + sizeof(ResourceFileEntry);
+        const auto size = static_cast<DWORD>((Head + data.size() + Page - 1) / Page * Page);
+        const auto start = static_cast<DWORD>((size - data.size()) / 4 * 4);
+        const ResourceFileHeader header{ResourceMagic, size, 1};
+        const ResourceFileEntry entry{static_cast<DWORD>(type), 1, 0, start, size - start};
+        std::string file(size, '\0');
+        std::memcpy(file.data(), &header, sizeof header);
+        std::memcpy(file.data() + sizeof header, &entry, sizeof entry);
+        data.copy(file.data() + start, data.size());
+        static int number = 0;
+        const std::string name = std::to_string(++number) + ".LNG";
+        folder.Write(name, file);
+        return LoadLibrary(folder.Path(name).c_str());
+    };
+    const auto opens = [&](HMODULE module) {
+        const HRSRC resource = FindResource(module, MAKEINTRESOURCE(1), RT_DIALOG);
+        const auto* bytes = static_cast<const DLGTEMPLATE*>(LockResource(LoadResource(module, resource)));
+        const HWND window = CreateDialogIndirectParam(nullptr, bytes, top, Procedure, 0);
+        return window && DestroyWindow(window);
+    };
+    EXPECT_TRUE(opens(load(5, dialog)));
+    for (std::size_t size = 0; size + 4 < dialog.size(); size += 4)
+        EXPECT_FALSE(opens(load(5, dialog.substr(0, size)))) << size;
+    EXPECT_TRUE(LoadMenu(load(4, menu), MAKEINTRESOURCE(1)));
+    for (std::size_t size = 0; size + 4 < menu.size(); size += 4)
+        EXPECT_FALSE(LoadMenu(load(4, menu.substr(0, size)), MAKEINTRESOURCE(1))) << size;
 }
