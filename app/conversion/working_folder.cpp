@@ -150,6 +150,7 @@ struct WorkingFolder::Job {
     std::vector<Stamp> before;  ///< files of the film's name that lay there when the job began
     bool isMade = false;        ///< the folder is ours
     bool isComplete = false;
+    bool hasName = false;  ///< settled by the run that made the film, which knew whose files it replaces
 
     std::string notePath;
     UniqueFile note;  ///< nobody else opens it while the job lives
@@ -205,6 +206,7 @@ struct WorkingFolder::Job {
                 break;
             case 't':
                 stem = std::move(text);
+                hasName = true;
                 break;
             case 'x':
                 extension = std::move(text);
@@ -252,7 +254,7 @@ struct WorkingFolder::Job {
         if (file == now.end() || std::find(before.begin(), before.end(), *file) == before.end()) return false;
         FileIdentity own;
         if (GetFileIdentity(source.path.c_str(), &own) && own == file->identity) return false;
-        return !MediaCache_HoldsFile(path) && IsFilmOf(source, *file, path) && IsWritable(path);
+        return !MediaCache_HoldsFile(path) && (hasName || IsFilmOf(source, *file, path)) && IsWritable(path);
     }
 
     /// That of the source's film which this run has made here under a number. It is renewed, not followed by another.
@@ -319,8 +321,9 @@ struct WorkingFolder::Job {
         std::stable_partition(endings.begin(), endings.end(), [&](const auto& ending) { return ending == extension; });
 
         stem = ChooseStem(endings);
-        if (stem != writtenStem && !(Write('t', stem) && FlushFileBuffers(note.get())))
-            return ResultOfFailure(QV_E_WRITE);
+        const auto isThere = [&](const std::string& ending) { return Exists(destination + stem + ending); };
+        const bool mustNote = stem != writtenStem || std::any_of(endings.begin(), endings.end(), isThere);
+        if (mustNote && !(Write('t', stem) && FlushFileBuffers(note.get()))) return ResultOfFailure(QV_E_WRITE);
         std::vector<UniqueFile> moved;
         bool hasReplacedFilm = false, hasSideFile = false;
         for (const std::string& ending : endings) {

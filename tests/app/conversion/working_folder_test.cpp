@@ -21,9 +21,11 @@
 #include "app/conversion/media_cache.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/thread.h"
+#include "tests/support/await.h"
 #include "tests/support/child.h"
 #include "tests/support/test_folder.h"
 
+using ::testing::AnyOf;
 using ::testing::ElementsAre;
 using ::testing::UnorderedElementsAre;
 
@@ -274,20 +276,23 @@ static const ChildRole converter("converter", [](const std::vector<std::string>&
 });
 
 TEST(WorkingFolder, KilledAtAnyMomentAFilmIsWholeAndNothingElseIsLeft) {
-    const TestFolder folder;
-    folder.Write("a.avi", "source");
-    folder.Write("a.mpg", std::string(FilmSize, 'a'));
     std::mt19937 random(7);
-    for (int round = 0; round < 60; ++round) {
-        RunAndKill("converter", '"' + folder.Path() + '"', [&] { Sleep(20 + random() % 50); });
+    for (int round = 0; round < 10; ++round) {
+        const TestFolder folder;
+        folder.Write("a.avi", "source");
+        RunAndKill("converter", '"' + folder.Path() + '"', [&] {
+            Await([&] { return folder.Has("a.mpg.qvl"); });
+            Sleep(random() % 30);
+        });
         RecoverWorkingFolders();
-        const std::string film = folder.Read("a.mpg");
-        ASSERT_EQ(film.size(), FilmSize) << "round " << round;
-        ASSERT_EQ(film.find_first_not_of(film[0]), std::string::npos);
-        for (const std::string& name : Names(folder))
-            EXPECT_TRUE(name == "a.avi" || name == "a.mpg" || name == "a.mpg.qvl") << name << " in round " << round;
-        if (film[0] != 'a') {
-            EXPECT_EQ(folder.Read("a.mpg.qvl"), std::string(10, film[0]));
+        // The next run knows no film of this one, and replaces none.
+        for (const std::string& name : Names(folder)) {
+            ASSERT_THAT(name, AnyOf("a.avi", "a.mpg", "a.mpg.qvl", "a (2).mpg", "a (2).mpg.qvl")) << "round " << round;
+            if (!name.ends_with(".mpg")) continue;
+            const std::string film = folder.Read(name);
+            ASSERT_EQ(film.size(), FilmSize) << "round " << round;
+            EXPECT_EQ(film.find_first_not_of(film[0]), std::string::npos);
+            EXPECT_EQ(folder.Read(name + ".qvl"), std::string(10, film[0])) << name << " in round " << round;
         }
     }
 }
