@@ -32,6 +32,19 @@ bool IsWithin(const std::string& folder, const std::string& other) {
     return !error && (inner + '/').starts_with(outer + '/');
 }
 
+/// What has grown or come since it was copied stays.
+bool RemoveCopied(const std::string& from, const std::string& to) {
+    std::error_code error;
+    const fs::file_status status = fs::symlink_status(from, error);
+    if (fs::is_regular_file(status) && fs::file_size(from, error) != fs::file_size(to, error)) return false;
+    if (fs::is_directory(status))
+        for (fs::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error)) {
+            const std::string name = '/' + entry->path().filename().string();
+            if (IsThere(to + name)) RemoveCopied(from + name, to + name);
+        }
+    return fs::remove(from, error);
+}
+
 bool WriteAll(int file, const char* bytes, std::size_t count) {
     while (count) {
         const ssize_t written = write(file, bytes, count);
@@ -114,8 +127,8 @@ bool CopyTask::Move(const std::string& from, const std::string& folder) {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     // Some file systems can't look and rename in one step.
     if (errno == EINVAL && !IsThere(to) && rename(from.c_str(), to.c_str()) == 0) return true;
-    if (errno != EXDEV || !CopyEntry(from, to)) return false;
-    std::error_code error;
-    fs::remove_all(from, error);
-    return !error;
+    if (errno != EXDEV) return false;
+    const Descriptor volume{open(folder.c_str(), O_RDONLY | O_CLOEXEC)};
+    // Some disks tell only when they are asked that they couldn't take all of it.
+    return CopyEntry(from, to) && syncfs(volume.number) == 0 && RemoveCopied(from, to);
 }

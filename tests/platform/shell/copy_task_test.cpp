@@ -1,0 +1,68 @@
+#include "platform/shell/copy_task.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+
+#include "tests/support/test_folder.h"
+
+namespace {
+
+/// Moves to another disk; what `onSync` does happens when the copy is made.
+class MoveToAnotherDisk : public testing::Test {
+protected:
+    void SetUp() override {
+        struct stat own, other;
+        if (!mkdtemp(target.data()) || stat(target.c_str(), &other) != 0 || stat(disk.Native().c_str(), &own) != 0 ||
+            own.st_dev == other.st_dev)
+            GTEST_SKIP() << "there is one disk only";
+        std::filesystem::create_directory(disk.Native("card"));
+        disk.Write("card/a.mov", "film");
+        disk.Write("card/b.mov", "film");
+    }
+    void TearDown() override {
+        onSync = nullptr;
+        std::filesystem::remove_all(target);
+    }
+    bool Move() { return CopyTask().Move(disk.Native("card"), target); }
+
+    const TestFolder disk;
+    std::string target = "/dev/shm/tarvex-test-XXXXXX";
+
+public:
+    static inline std::function<int()> onSync;
+};
+
+}  // namespace
+
+// In place of the system's.
+extern "C" int syncfs(int file) noexcept {
+    return MoveToAnotherDisk::onSync ? MoveToAnotherDisk::onSync() : static_cast<int>(syscall(SYS_syncfs, file));
+}
+
+TEST_F(MoveToAnotherDisk, KeepsWhatThatCouldNotTake) {
+    onSync = [] { return -1; };
+    EXPECT_FALSE(Move());
+    EXPECT_EQ(disk.Read("card/a.mov"), "film");
+    EXPECT_EQ(disk.Read("card/b.mov"), "film");
+}
+
+TEST_F(MoveToAnotherDisk, KeepsWhatCameMeanwhile) {
+    onSync = [this] {
+        disk.Write("card/late.mov", "film");
+        disk.Write("card/b.mov", "film that goes on");
+        return 0;
+    };
+    EXPECT_FALSE(Move());
+    EXPECT_FALSE(disk.Has("card/a.mov"));
+    EXPECT_EQ(disk.Read("card/b.mov"), "film that goes on");
+    EXPECT_EQ(disk.Read("card/late.mov"), "film");
+    onSync = nullptr;
+    EXPECT_TRUE(Move());
+    EXPECT_FALSE(disk.Has("card"));
+}
