@@ -251,7 +251,8 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
     const int keyFrameRate = compression.keyFrameRate > 0 ? compression.keyFrameRate : UsualKeyFrameRate;
     if (compression.code == MovieCode("rpza")) {
         const auto tolerance = static_cast<int>(std::lround(Graded(compression.quality, 4096, 1)));
-        return {std::make_unique<RpzaCoder>(compression.width, compression.height, rate, keyFrameRate, tolerance),
+        return {std::make_unique<RpzaCoder>(compression.width, compression.height, compression.pixelAspect, rate,
+                                            keyFrameRate, tolerance),
                 {compression.width, compression.height, AV_PIX_FMT_RGB24, {}},
                 av_inv_q(rate)};
     }

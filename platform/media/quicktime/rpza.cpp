@@ -162,8 +162,13 @@ private:
 
 }  // namespace
 
-RpzaCoder::RpzaCoder(int width, int height, AVRational rate, int keyFrameRate, int tolerance)
-    : width_(width), height_(height), rate_(rate), keyFrameRate_(keyFrameRate), tolerance_(tolerance) {
+RpzaCoder::RpzaCoder(int width, int height, double pixelAspect, AVRational rate, int keyFrameRate, int tolerance)
+    : width_(width),
+      height_(height),
+      pixelAspect_(pixelAspect),
+      rate_(rate),
+      keyFrameRate_(keyFrameRate),
+      tolerance_(tolerance) {
     const auto blocks = [](int size) { return static_cast<std::size_t>((size + Side - 1) / Side); };
     shown_.resize(blocks(width) * blocks(height) * BlockPixels);
 }
@@ -176,6 +181,7 @@ void RpzaCoder::Describe(AVStream& stream) const {
     codec.width = width_;
     codec.height = height_;
     codec.bits_per_coded_sample = 16;
+    stream.sample_aspect_ratio = codec.sample_aspect_ratio = av_d2q(pixelAspect_, 255);
     stream.time_base = av_inv_q(rate_);
     stream.avg_frame_rate = rate_;
 }

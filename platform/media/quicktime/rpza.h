@@ -7,7 +7,7 @@
 class RpzaCoder final : public TrackCoder {
 public:
     /// `tolerance`: the squared error that a block may have, in steps of 5 bits.
-    RpzaCoder(int width, int height, AVRational rate, int keyFrameRate, int tolerance);
+    RpzaCoder(int width, int height, double pixelAspect, AVRational rate, int keyFrameRate, int tolerance);
 
     void Describe(AVStream& stream) const override;
     void Encode(FramePtr frame, const TakePacket& take) override;
@@ -15,6 +15,7 @@ public:
 private:
     const int width_;
     const int height_;
+    const double pixelAspect_;
     const AVRational rate_;
     const int keyFrameRate_;
     const int tolerance_;

@@ -108,9 +108,9 @@ TEST_F(Movies, EveryCompressorKeepsThePictures) {
     for (const PictureCompressor& compressor : PictureCompressors())
         for (const CalmFilm film : {CalmFilm{176, 144}, CalmFilm{161, 99}, CalmFilm{320, 240}}) {
             SCOPED_TRACE(LettersOf(compressor.code) + " " + std::to_string(film.width));
-            ASSERT_EQ(Write(film, {.code = compressor.code}, Plain, MovieStyle::FastStart), S_OK);
+            ASSERT_EQ(Write(film, {.code = compressor.code, .pixelAspect = 1.5}, Plain, MovieStyle::FastStart), S_OK);
             EXPECT_EQ(DecodingErrors(Film()), "");
-            EXPECT_EQ(ProbeStream(Film(), "v:0", "nb_read_frames"), "25");
+            EXPECT_EQ(ProbeStream(Film(), "v:0", "sample_aspect_ratio,nb_read_frames"), "3:2|25");
             const std::string crop =
                 "-vf format=rgb24,crop=" + std::to_string(film.width) + ":" + std::to_string(film.height) + ":0:0";
             const double likeness = film.Likeness(DecodedBytes(Film(), crop + " -f rawvideo -pix_fmt rgb24"), Rate);
