@@ -25,11 +25,14 @@ HRESULT PictureSource::Open(ComPtr<IQvVideoStream> stream, FrameRate rate, bool 
     if (!wantsBitmaps) pictures_ = stream_.As<IQvPictureStream>();
     rate_ = rate;
     if (!stream_) return S_OK;
-    DWORD size = 0;
+    DWORD size = 0, extraSize = 0;
+    QVVIDEO_FORMAT_EXTRA extra{};
     HRESULT hr = stream_->GetFormat(nullptr, 0, &size, nullptr, 0, nullptr);
     if (FAILED(hr)) return hr;
     format_.resize(std::max<std::size_t>(size, sizeof(BITMAPINFOHEADER)));
-    hr = stream_->GetFormat(reinterpret_cast<BITMAPINFO*>(format_.data()), size, &size, nullptr, 0, nullptr);
+    hr = stream_->GetFormat(reinterpret_cast<BITMAPINFO*>(format_.data()), size, &size, &extra, sizeof extra,
+                            &extraSize);
+    if (extra.pixelAspect > 0) pixelAspect_ = extra.pixelAspect;
     if (SUCCEEDED(hr)) hr = stream_->GetFrameRate(&sourceRate_);
     if (SUCCEEDED(hr)) hr = stream_->GetFrameCount(&sourceFrames_);
     // A still shows for a second.

@@ -31,6 +31,8 @@ public:
     /// Of the bits that are handed out.
     DWORD ImageBytes() const;
     double Rate() const { return rate_.numerator ? rate_.Value() : sourceRate_; }
+    /// Of the pictures, which have a size of their own. The bits already fit the format.
+    double PixelAspect() const { return pixelAspect_; }
     LONGLONG FrameCount() const;
 
     /// Gets a picture as its source has it, or else its bottom-up bits.
@@ -45,6 +47,7 @@ private:
     ComPtr<IQvPictureStream> pictures_;
     FrameRate rate_{0, 1};
     double sourceRate_ = 0;
+    double pixelAspect_ = 1;
     LONGLONG sourceFrames_ = 0;
     std::vector<BYTE> format_;
     std::vector<BYTE> ordered_;

@@ -117,9 +117,13 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
     streams.reserved1[0] = 0;
     video.reserved1 = 0;
     video.nFrameCount = static_cast<LONG>(frames);
-    if (pictures) AdjustForSize(*pictures.Format(), video);
 
     GoMotionOutput output{.videoFormat = pictures.Format(), .audioFormat = sound.Format()};
+    if (const BITMAPINFOHEADER* const format = output.videoFormat) {
+        AdjustForSize(*format, video);
+        const PictureSize size{format->biWidth, std::abs(format->biHeight)};
+        output.sourceAspect = pictures.PixelAspect() / PixelAspectOf(video, size);
+    }
     OutputFiles files;
     if (hr = files.Open(Path(), params->bSeparateStreams != 0, output); FAILED(hr)) return hr;
     {

@@ -150,7 +150,8 @@ PictureSize LargestPicture(LONG level) {
 }
 
 double PixelAspectOf(const GOMOTION_VIDEO_BLOCK& video, PictureSize size) {
-    if (video.nStreamType != 0) return 1 / PelAspectOfCode(static_cast<DWORD>(video.nAspectCode));
+    const double heightToWidth = PelAspectOfCode(static_cast<DWORD>(video.nAspectCode));
+    if (video.nStreamType != 0) return heightToWidth > 0 ? 1 / heightToWidth : 1;
     const bool isSquare = video.nAspectCode < 2 || video.nAspectCode > 4;
     return isSquare ? 1 : ScreenShapes[video.nAspectCode - 2] * size.height / size.width;
 }

@@ -28,12 +28,13 @@ bool SharesColours(AVPixelFormat layout) {
 
 }  // namespace
 
-PictureForm FormFor(const AVCodecContext& encoder, DWORD fieldOrder) {
-    return {encoder.width, encoder.height, encoder.pix_fmt,
-            CodeOf(encoder.colorspace, encoder.color_range, encoder.pix_fmt, encoder.height), fieldOrder};
+PictureForm FormFor(const AVCodecContext& encoder, DWORD fieldOrder, double sourceAspect) {
+    const ColourCode colours = CodeOf(encoder.colorspace, encoder.color_range, encoder.pix_fmt, encoder.height);
+    return {encoder.width, encoder.height, encoder.pix_fmt, colours, fieldOrder, sourceAspect};
 }
 
-PictureFeed::PictureFeed(const BITMAPINFOHEADER& header, const PictureForm& form) : form_(form) {
+PictureFeed::PictureFeed(const BITMAPINFOHEADER& header, const PictureForm& form)
+    : form_(form), area_{0, 0, form.width, form.height} {
     const auto format = FormatOfDib(reinterpret_cast<const BITMAPINFO*>(&header));
     if (!format || format->compression == BI_RLE4 || format->compression == BI_RLE8)
         throw MediaFailure{AVERROR(EINVAL)};
@@ -79,20 +80,54 @@ FramePtr PictureFeed::Finished(const AVFrame& samples, std::int64_t time) const 
 }
 
 FramePtr PictureFeed::NextFrame(const void* bits, std::int64_t time) {
-    return Finished(*FitPixels(PixelsOf(static_cast<const BYTE*>(bits))), time);
+    return Finished(*WithBorders(FitPixels(PixelsOf(static_cast<const BYTE*>(bits)))), time);
 }
 
 FramePtr PictureFeed::NextFrame(ComPtr<DecodedPicture> picture, std::int64_t time) {
     if (!picture) throw MediaFailure{AVERROR(EINVAL)};
     if (picture.Get() != source_.Get()) {
-        fitted_ = Fit(*picture.Get());
+        if (const PictureArea area = AreaOf(*picture.Get()); area != area_) {
+            area_ = area;
+            bordered_.clear();
+        }
+        fitted_ = WithBorders(Fit(*picture.Get()));
         source_ = std::move(picture);
     }
     return Finished(*fitted_, time);
 }
 
+PictureArea PictureFeed::AreaOf(const DecodedPicture& picture) const {
+    if (form_.sourceAspect == 0) return area_;
+    const AVPixFmtDescriptor& layout = *CheckMedia(av_pix_fmt_desc_get(form_.format));
+    // Whole samples of colours, in both fields.
+    const int columns = std::max(1 << layout.log2_chroma_w, 2), lines = std::max(1 << layout.log2_chroma_h, 2);
+    return AreaForFilm({picture.Width(), picture.Height(), form_.sourceAspect}, {form_.width, form_.height, 1}, columns,
+                       form_.fieldOrder != 0 ? lines * 2 : lines);
+}
+
+/// Frames that nobody has any more come again: only the film's area is written anew.
+FramePtr PictureFeed::WithBorders(FramePtr picture) {
+    if (area_.width == form_.width && area_.height == form_.height) return picture;
+    auto frame = std::ranges::find_if(bordered_, [](const FramePtr& made) { return av_frame_is_writable(made.get()); });
+    if (frame == bordered_.end()) {
+        frame = bordered_.insert(frame, NewPicture(form_.format, form_.width, form_.height));
+        const int* const strides = (*frame)->linesize;
+        const std::ptrdiff_t steps[]{strides[0], strides[1], strides[2], strides[3]};
+        CheckMedia(av_image_fill_black((*frame)->data, steps, form_.format,
+                                       form_.colours.isFullRange ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG, form_.width,
+                                       form_.height));
+    }
+    const FramePtr inside(CheckMedia(av_frame_clone(frame->get())));
+    inside->crop_left = static_cast<std::size_t>(area_.left);
+    inside->crop_top = static_cast<std::size_t>(area_.top);
+    CheckMedia(av_frame_apply_cropping(inside.get(), AV_FRAME_CROP_UNALIGNED));
+    av_image_copy(inside->data, inside->linesize, const_cast<const BYTE**>(picture->data), picture->linesize,
+                  form_.format, area_.width, area_.height);
+    return FramePtr(CheckMedia(av_frame_clone(frame->get())));
+}
+
 bool PictureFeed::IsNearlyRight(int width, int height) const {
-    return IsNearly(width, form_.width) && IsNearly(height, form_.height);
+    return IsNearly(width, area_.width) && IsNearly(height, area_.height);
 }
 
 /// Through pixels only where planes would lose something, have none, or are for brighter screens.
@@ -100,7 +135,7 @@ FramePtr PictureFeed::Fit(DecodedPicture& picture) {
     const AVFrame& frame = picture.Frame();
     if (IsHdr(frame)) return FitPixels(PixelsOf(picture));
     const AVPixelFormat layout = LayoutOf(frame.format);
-    const bool isSameSize = frame.width == form_.width && frame.height == form_.height;
+    const bool isSameSize = frame.width == area_.width && frame.height == area_.height;
     const bool keepsFields = (frame.interlaced_frame != 0) == (form_.fieldOrder != 0);
     if (IsRgb(layout) || IsRgb(form_.format)) {
         const bool fits = layout == form_.format && isSameSize;
@@ -121,7 +156,7 @@ FramePtr PictureFeed::FitPixels(const Pixels& pixels) {
         packed->height = rounded.height;
         packed->data[0] = const_cast<BYTE*>(rounded.packed.rows);
         packed->linesize[0] = static_cast<int>(rounded.packed.stride);
-        FramePtr frame = NewPicture(form_.format, form_.width, form_.height);
+        FramePtr frame = NewPicture(form_.format, area_.width, area_.height);
         toForm_.Scale(*packed, *frame, form_.colours, form_.fieldOrder != 0);
         return frame;
     }
@@ -139,12 +174,12 @@ FramePtr PictureFeed::FitPixels(const Pixels& pixels) {
 /// The samples as the encoder wants them. What fits already isn't copied.
 FramePtr PictureFeed::FitPlanes(const AVFrame& picture, ColourCode code) {
     const AVPixelFormat layout = LayoutOf(picture.format), wanted = LayoutOf(form_.format);
-    const bool isSameSize = picture.width == form_.width && picture.height == form_.height;
+    const bool isSameSize = picture.width == area_.width && picture.height == area_.height;
     const bool isNearlyRight = IsNearlyRight(picture.width, picture.height);
     const bool hasFields = form_.fieldOrder != 0, wasInterlaced = picture.interlaced_frame;
     // Fields have colours of their own. Scaling makes progressive colours of them, or keeps those that are.
     const bool mixesFields = sharesColours_ && wasInterlaced != hasFields &&
-                             (picture.height == form_.height || isNearlyRight ? SharesColours(layout) : hasFields);
+                             (picture.height == area_.height || isNearlyRight ? SharesColours(layout) : hasFields);
     const bool changesColours = mixesFields || code != form_.colours;
     if (isSameSize && layout == wanted && !changesColours) return FramePtr(CheckMedia(av_frame_clone(&picture)));
 
@@ -153,7 +188,7 @@ FramePtr PictureFeed::FitPlanes(const AVFrame& picture, ColourCode code) {
     const AVPixelFormat first = isUsual ? UsualPlanes : wanted;
     const bool keepsSize = isSameSize || (first == UsualPlanes && isNearlyRight);
     FramePtr frame =
-        keepsSize ? NewPicture(first, picture.width, picture.height) : NewPicture(first, form_.width, form_.height);
+        keepsSize ? NewPicture(first, picture.width, picture.height) : NewPicture(first, area_.width, area_.height);
     if (keepsSize && layout == first)
         av_image_copy(frame->data, frame->linesize, const_cast<const BYTE**>(picture.data), picture.linesize, first,
                       picture.width, picture.height);
@@ -170,9 +205,9 @@ FramePtr PictureFeed::FitPlanes(const AVFrame& picture, ColourCode code) {
         if (keepsSize) RepeatEdges(planar);
     }
     if (first == wanted) return frame;
-    FramePtr last = NewPicture(wanted, form_.width, form_.height);
-    frame->width = form_.width;
-    frame->height = form_.height;
+    FramePtr last = NewPicture(wanted, area_.width, area_.height);
+    frame->width = area_.width;
+    frame->height = area_.height;
     toForm_.Scale(*frame, *last, form_.colours, hasFields);
     return last;
 }
@@ -181,11 +216,11 @@ FramePtr PictureFeed::FitPlanes(const AVFrame& picture, ColourCode code) {
 void PictureFeed::RepeatEdges(const PlanarPicture& picture) const {
     BYTE* const rows = picture.planes[0];
     const std::ptrdiff_t stride = picture.strides[0];
-    if (picture.width < form_.width)
+    if (picture.width < area_.width)
         for (int y = 0; y < picture.height; ++y)
             rows[y * stride + picture.width] = rows[y * stride + picture.width - 1];
-    if (picture.height < form_.height)
-        std::memcpy(rows + picture.height * stride, rows + (picture.height - 1) * stride, form_.width);
+    if (picture.height < area_.height)
+        std::memcpy(rows + picture.height * stride, rows + (picture.height - 1) * stride, area_.width);
 }
 
 PictureFeed::Pixels PictureFeed::PixelsOf(const BYTE* bits) {
@@ -217,7 +252,7 @@ PictureFeed::Pixels PictureFeed::PixelsOf(DecodedPicture& picture) {
 /// A copy with room behind it, where FFmpeg's scaler reads, too.
 PictureFeed::Pixels PictureFeed::RoundedUp(const Pixels& pixels) {
     const bool isNearlyRight = IsNearlyRight(pixels.width, pixels.height);
-    const int width = isNearlyRight ? form_.width : pixels.width, height = isNearlyRight ? form_.height : pixels.height;
+    const int width = isNearlyRight ? area_.width : pixels.width, height = isNearlyRight ? area_.height : pixels.height;
     const int pixelBytes = pixels.packed.pixelBytes;
     const std::size_t stride = static_cast<std::size_t>(width) * pixelBytes,
                       used = std::size_t(pixels.width) * pixelBytes;

@@ -2,6 +2,7 @@
 
 #include "platform/media/ffmpeg/decoded_picture.h"
 #include "platform/media/ffmpeg/picture_scaler.h"
+#include "platform/media/picture_area.h"
 #include "platform/screen/dib_format.h"
 
 /// The frames that an encoder wants.
@@ -11,11 +12,14 @@ struct PictureForm {
     AVPixelFormat format = AV_PIX_FMT_YUV420P;
     ColourCode colours;
     DWORD fieldOrder = 0;  ///< 0 progressive, 1 upper field first, 2 lower field first
+    /// How much wider the pixels of decoded pictures are shown than these; 0 when the frames take on their shape.
+    double sourceAspect = 0;
 };
-PictureForm FormFor(const AVCodecContext& encoder, DWORD fieldOrder = 0);
+PictureForm FormFor(const AVCodecContext& encoder, DWORD fieldOrder = 0, double sourceAspect = 0);
 
 /// Makes frames for one encoder out of bitmaps, which may have any depth, and of decoded pictures. Both can have any
-/// size. Where an odd one was rounded up for the encoder, the last column or line comes twice.
+/// size. Where an odd one was rounded up for the encoder, the last column or line comes twice; where a decoded picture
+/// would lose its shape, it gets black borders.
 class PictureFeed {
 public:
     PictureFeed(const BITMAPINFOHEADER& header, const PictureForm& form);
@@ -32,6 +36,8 @@ private:
 
     FramePtr NewPicture(AVPixelFormat format, int width, int height);
     FramePtr Finished(const AVFrame& samples, std::int64_t time) const;
+    PictureArea AreaOf(const DecodedPicture& picture) const;
+    FramePtr WithBorders(FramePtr picture);
     bool IsNearlyRight(int width, int height) const;
     Pixels PixelsOf(const BYTE* bits);
     Pixels PixelsOf(DecodedPicture& picture);
@@ -42,11 +48,13 @@ private:
     void RepeatEdges(const PlanarPicture& picture) const;
 
     DibFormat bitmaps_;
-    PictureForm form_;
+    const PictureForm form_;
+    PictureArea area_;                    ///< that pictures get in the frames
     bool sharesColours_;                  ///< between the lines of the encoder's planes
     std::vector<std::uint32_t> pixels_;   ///< of bitmaps that nobody can read as they are
     std::vector<std::uint32_t> rounded_;  ///< the same for the scaler
     BufferPoolPtr buffers_;
+    std::vector<FramePtr> bordered_;  ///< those with borders, which come again
     PictureScaler toPlanes_;
     PictureScaler toForm_;
     ComPtr<DecodedPicture> source_;  ///< the last one, which may come again

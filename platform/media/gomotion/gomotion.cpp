@@ -44,7 +44,7 @@ Film::Film(const GoMotionOutput& output, const GOMOTION_STREAM_BLOCK& streams, c
         const BITMAPINFOHEADER& format = *output.videoFormat;
         const auto height = static_cast<int>(std::abs(LONGLONG{format.biHeight}));
         coders.push_back(OpenPictureCoder(settings, streams.nFieldOrder, format.biWidth, height));
-        pictures_.emplace(format, FormFor(coders.back()->Codec(), streams.nFieldOrder));
+        pictures_.emplace(format, FormFor(coders.back()->Codec(), streams.nFieldOrder, output.sourceAspect));
     }
     if (streams.bHasAudio && output.audioFormat) {
         soundTrack_ = coders.size();

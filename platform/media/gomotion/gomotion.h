@@ -52,7 +52,7 @@ static_assert(sizeof(GOMOTION_VIDEO_BLOCK) == 100);
 /// Answers 0, or -1 when the data couldn't be written: then the thread's last error says why.
 using GoMotionWriter = int (*)(const void* data, DWORD bytes, HANDLE file);
 
-/// The formats of what is fed, and where the result goes. Pictures are bottom-up and keep their size.
+/// The formats of what is fed, and where the result goes. Bitmaps are bottom-up and keep their size.
 struct GoMotionOutput {
     const BITMAPINFOHEADER* videoFormat = nullptr;
     const WAVEFORMATEX* audioFormat = nullptr;
@@ -62,6 +62,8 @@ struct GoMotionOutput {
     HANDLE videoFile = nullptr;
     HANDLE audioFile = nullptr;
     HANDLE systemFile = nullptr;
+    /// How much wider the pixels of decoded pictures are shown than those of the film; 0 lets all of them fill it.
+    double sourceAspect = 0;
 };
 
 struct GoMotionAudioFrame {

@@ -91,6 +91,16 @@ TEST_F(Formats, MoviesGoBothWays) {
     EXPECT_EQ(ProbeStream(folder.Native("plain.mov"), "v:0", entries), "rawvideo|256|144|16:9|25/1|100");
     EXPECT_EQ(ProbeStream(folder.Native("plain.mov"), "a:0", "codec_name,sample_rate"), "pcm_s16le|48000");
     EXPECT_FALSE(Convert("film.mov", "same.mov", nullptr, ""));
+    // Video CDs have one shape for all films: black fills the rest.
+    ASSERT_TRUE(Convert("film.mov", "disc.mpg", &Mpeg, "VideoCD PAL"));
+    const std::string disc =
+        DecodedBytes(folder.Native("disc.mpg"), "-ss 0.8 -frames:v 1 -vf extractplanes=y -f rawvideo");
+    ASSERT_EQ(disc.size(), 352u * 288);
+    for (const auto& [line, lowest, highest] : {std::array{30, 14, 18}, {42, 150, 190}, {245, 150, 190}, {257, 14, 18}})
+        for (int x = 0; x < 352; x += 50) {
+            EXPECT_GE(static_cast<BYTE>(disc[std::size_t(line) * 352 + x]), lowest) << line << " " << x;
+            EXPECT_LE(static_cast<BYTE>(disc[std::size_t(line) * 352 + x]), highest) << line << " " << x;
+        }
 
     MakeGrayFilm(folder.Native("silent.mov"), "25", 1, "-c:v libx264 -an");
     EXPECT_TRUE(Convert("silent.mov", "silent again.mov", &QuickTime, "100 Kbps Video"));

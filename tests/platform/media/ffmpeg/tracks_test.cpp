@@ -243,6 +243,24 @@ TEST(PictureFeeds, CopyNothingThatFitsAndScaleNothingTwice) {
     }
 }
 
+/// Above and below films that are wider, in both fields and in each frame that comes again.
+TEST(PictureFeeds, PutBlackAroundFilmsOfAnotherShape) {
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 64, 48, 1, 24};
+    for (const DWORD fieldOrder : {0, 1}) {
+        PictureFeed feed(header, {64, 48, AV_PIX_FMT_YUV420P, {}, fieldOrder, 1});
+        for (int i = 0; i < 3; ++i) {
+            const FramePtr frame = feed.NextFrame(PictureOf(AV_PIX_FMT_YUV420P, 96, 48), i);
+            ASSERT_EQ(frame->height, 48);
+            for (int plane = 0; plane < 3; ++plane)
+                for (int y = 0, lines = plane ? 24 : 48; y < lines; ++y) {
+                    const BYTE* const row = frame->data[plane] + std::ptrdiff_t{y} * frame->linesize[plane];
+                    const int wanted = y >= lines / 6 && y < lines - lines / 6 ? 100 : plane ? 128 : 16;
+                    ASSERT_EQ(std::count(row, row + (plane ? 32 : 64), wanted), plane ? 32 : 64) << plane << " " << y;
+                }
+        }
+    }
+}
+
 TEST(PictureFeeds, RepeatTheEdgesOfOddSizes) {
     std::vector<std::uint32_t> bits(97 * 81);
     for (std::size_t i = 0; i < bits.size(); ++i) bits[i] = static_cast<std::uint32_t>(i * 2654435761u);
