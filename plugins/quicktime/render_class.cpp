@@ -150,14 +150,18 @@ HRESULT CQTRenderClass::AfterLoad(HostSettings& settings) {
     return hr;
 }
 
+/// Pictures that the settings give another form would look squeezed, unless their pixels make up for it. Where somebody
+/// chose the shape of the pixels, black borders do.
 IQvRenderFile* CQTRenderClass::NewInstance(HostSettings settings) {
     const QVVIDEO_SETTINGS* const source = Defaults() ? Defaults()->video : nullptr;
-    double shape = 0;
-    if (source && HasSize(source->format)) {
+    QVVIDEO_SETTINGS* const video = settings->video;
+    const bool isChosen = video && video->extra.pixelAspect > 0 && video->extra.pixelAspect != 1;
+    if (source && HasSize(source->format) && video && HasSize(video->format) && !isChosen) {
         const double pixel = source->extra.pixelAspect > 0 ? source->extra.pixelAspect : 1;
-        shape = pixel * source->format->biWidth / std::abs(source->format->biHeight);
+        const double shape = pixel * source->format->biWidth / std::abs(source->format->biHeight);
+        video->extra.pixelAspect = shape * std::abs(video->format->biHeight) / video->format->biWidth;
     }
-    return new CQTRenderFile(this, std::move(settings), shape);
+    return new CQTRenderFile(this, std::move(settings));
 }
 
 // ---- Texts

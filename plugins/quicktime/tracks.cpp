@@ -38,7 +38,7 @@ LONGLONG MovieTracks::Stretch::At(LONGLONG position, LONGLONG count) const {
 
 // ---- Tracks
 
-MovieTracks::MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& settings, double shape)
+MovieTracks::MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& settings)
     : video_(VideoParamsOf(atoms)),
       sound_(SoundParamsOf(atoms)),
       wantsVideo_(settings.video && settings.video->value),
@@ -46,7 +46,6 @@ MovieTracks::MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& se
       frameRate_(settings.video ? settings.video->extra.frameRate : 0),
       pixelAspect_(settings.video ? settings.video->extra.pixelAspect : 1),
       fieldOrder_(settings.video ? settings.video->extra.pictureProperty : 0),
-      shape_(shape),
       sampleRate_(!settings.audio               ? UsualRate
                   : settings.audio->codecFormat ? settings.audio->codecFormat->nSamplesPerSec
                                                 : settings.audio->format.nSamplesPerSec) {}
@@ -70,20 +69,16 @@ bool MovieTracks::CanHaveHints() const {
            (sounds_.empty() || FindSoundCompressor(sound_.code)->hasHints);
 }
 
-/// Pictures that the settings give another form would look squeezed, unless their pixels make up for it. Whoever chose
-/// the shape of the pixels knows better.
 PictureCompression MovieTracks::CompressionOf(const PictureSource& source) const {
-    const int width = source.Format()->biWidth, height = std::abs(source.Format()->biHeight);
-    double aspect = pixelAspect_ > 0 ? pixelAspect_ : 1;
-    if (aspect == 1 && shape_ > 0 && height > 0) aspect = shape_ * height / width;
-    if (std::abs(aspect - 1) < 0.01) aspect = 1;
+    const double aspect = pixelAspect_ > 0 && std::abs(pixelAspect_ - 1) >= 0.01 ? pixelAspect_ : 1;
     const bool hasDataRate = FindPictureCompressor(video_.code)->hasDataRate;
     const bool hasSizes = video_.code == MovieCode("SVQ1") && video_.mode == QTRateMode::PeakSuppression;
     return {.code = video_.code,
-            .width = width,
-            .height = height,
+            .width = source.Format()->biWidth,
+            .height = std::abs(source.Format()->biHeight),
             .rate = source.Rate(),
             .pixelAspect = aspect,
+            .sourceAspect = source.PixelAspect() / aspect,
             .fieldOrder = fieldOrder_ == 1 || fieldOrder_ == 2 ? static_cast<DWORD>(fieldOrder_) : 0,
             .hasAlpha = video_.depth == 32,
             .quality = video_.quality,

@@ -22,7 +22,7 @@ private:
 /// The sources of a movie on their way into its tracks: all sound first, then the pictures.
 class MovieTracks {
 public:
-    MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& settings, double shape);
+    MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& settings);
 
     /// Leaves out what the settings don't want.
     HRESULT AddSource(IQvFileStream* source);
@@ -58,7 +58,6 @@ private:
     const double frameRate_;
     const double pixelAspect_;
     const LONG fieldOrder_;
-    const double shape_;
     const DWORD sampleRate_;
     bool isEmpty_ = true;  ///< of the film
     std::deque<SoundSource> sounds_;

@@ -88,7 +88,7 @@ HRESULT CQTRenderFile::Render(IQvRenderSink* sink) {
     const std::optional<SettingsAtoms> atoms = AtomsOf(Settings().get());
     if (!atoms) return E_INVALIDARG;
     const FileStyle style(*atoms);
-    MovieTracks tracks(*atoms, *Settings().get(), shape_);
+    MovieTracks tracks(*atoms, *Settings().get());
     for (const auto& source : Sources())
         if (const HRESULT hr = tracks.AddSource(source.Get()); FAILED(hr)) return hr;
     if (tracks.IsEmpty()) return E_INVALIDARG;

@@ -253,7 +253,7 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
         const auto tolerance = static_cast<int>(std::lround(Graded(compression.quality, 4096, 1)));
         return {std::make_unique<RpzaCoder>(compression.width, compression.height, compression.pixelAspect, rate,
                                             keyFrameRate, tolerance),
-                {compression.width, compression.height, AV_PIX_FMT_RGB24, {}},
+                {compression.width, compression.height, AV_PIX_FMT_RGB24, {}, 0, compression.sourceAspect},
                 av_inv_q(rate)};
     }
     const auto row = std::ranges::find(PictureRows, compression.code, &PictureRow::code);
@@ -314,7 +314,7 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
             break;
     }
     OpenEncoder(*codec);
-    const PictureForm form = FormFor(*codec, fieldOrder);
+    const PictureForm form = FormFor(*codec, fieldOrder, compression.sourceAspect);
     std::unique_ptr<TrackCoder> coder;
     if (compression.code == MovieCode("SVQ1"))
         coder = std::make_unique<SorensonCoder>(std::move(codec), compression);

@@ -40,7 +40,8 @@ struct PictureCompression {
     int height = 0;
     double rate = 0;
     double pixelAspect = 1;
-    DWORD fieldOrder = 0;  ///< 0 progressive, 1 upper field first, 2 lower field first
+    double sourceAspect = 0;  ///< that of the source's pixels, compared to these; 0 when all pictures fill the frames
+    DWORD fieldOrder = 0;     ///< 0 progressive, 1 upper field first, 2 lower field first
     bool hasAlpha = false;
     DWORD quality = 512;
     int keyFrameRate = 0;  ///< from one key frame to the next; 0 leaves it to the compressor
