@@ -137,14 +137,15 @@ HRESULT AddAudio(IQvRenderFile* writer, const ComPtr<AudioRenderSource>& source,
     return FAILED(hr) ? hr : writer->AddSource(input.Get(), 0);
 }
 
-/// Without an output format the writer gets the source's own.
-HRESULT AddVideo(IQvRenderFile* writer, IQvVideoStream* source, const BITMAPINFOHEADER* format,
+/// Without output settings the writer gets the source's own format.
+HRESULT AddVideo(IQvRenderFile* writer, IQvVideoStream* source, const QVVIDEO_SETTINGS* output,
                  const ConvertJobRequest& job) {
     double rate = 0;
     if (const HRESULT hr = source->GetFrameRate(&rate); FAILED(hr)) return hr;
     const auto input = ComPtr<VideoSourceStream>::Adopt(new VideoSourceStream);
     HRESULT hr = input->SetSource(source, FrameAt(job.start, rate), FrameAt(job.length, rate));
-    if (SUCCEEDED(hr) && format) hr = input->SetOutputFormat(format);
+    if (SUCCEEDED(hr) && output && output->format)
+        hr = input->SetOutputFormat(output->format, output->extra.pixelAspect);
     return FAILED(hr) ? hr : writer->AddSource(input.Get(), 0);
 }
 
@@ -158,7 +159,7 @@ HRESULT AddWantedInputs(IQvRenderFile* writer, const QVRENDER_SETTINGS& settings
     if (!wantsAudio) audio.Reset();  // nobody reads it: no effect need hear it, and no progress follows it
     if (wantsVideo && audio) audio->KeepLength();
     HRESULT hr = wantsAudio ? AddAudio(writer, audio, settings.audio->format, job) : S_OK;
-    if (SUCCEEDED(hr) && wantsVideo) hr = AddVideo(writer, sources.video.stream.Get(), settings.video->format, job);
+    if (SUCCEEDED(hr) && wantsVideo) hr = AddVideo(writer, sources.video.stream.Get(), settings.video, job);
     return hr;
 }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "kernel/image/dibcopy.h"
+#include "platform/media/picture_area.h"
 
 namespace {
 
@@ -58,16 +59,22 @@ HRESULT VideoSourceStream::SetSource(IQvVideoStream* source, LONGLONG start, LON
                              reinterpret_cast<QVVIDEO_FORMAT_EXTRA*>(sourceExtra_.data()), extraSize, &extraSize);
 }
 
-HRESULT VideoSourceStream::SetOutputFormat(const BITMAPINFOHEADER* format) {
+HRESULT VideoSourceStream::SetOutputFormat(const BITMAPINFOHEADER* format, double pixelAspect) {
     const BITMAPINFOHEADER* source = SourceHeader();
     const QVPIXELTYPE type = QvGetPixelType(format);
-    if (format->biWidth == source->biWidth && std::abs(format->biHeight) == std::abs(source->biHeight) &&
+    const LONG width = format->biWidth, height = std::abs(format->biHeight);
+    QVVIDEO_FORMAT_EXTRA extra{};
+    std::copy_n(sourceExtra_.begin(), std::min(sourceExtra_.size(), sizeof extra), reinterpret_cast<BYTE*>(&extra));
+    const PictureArea area = AreaForFilm({source->biWidth, std::abs(source->biHeight), extra.pixelAspect},
+                                         {width, height, pixelAspect}, 2, 4);
+    area_ = {area.left, area.top, area.left + area.width, area.top + area.height};
+    if (area == PictureArea{0, 0, width, height} && width == source->biWidth && height == std::abs(source->biHeight) &&
         format->biBitCount == source->biBitCount && type == QvGetPixelType(source)) {
         output_.reset();
         return S_OK;
     }
     BITMAPINFOHEADER* dib = nullptr;
-    const HRESULT hr = QvDibAlloc(&dib, type, format->biWidth, std::abs(format->biHeight), nullptr, 0, QVDIB_ZEROINIT);
+    const HRESULT hr = QvDibAlloc(&dib, type, width, height, nullptr, 0, QVDIB_ZEROINIT);
     output_.reset(dib);
     return hr;
 }
@@ -128,7 +135,7 @@ HRESULT VideoSourceStream::ReadFrame(LONGLONG frame, void** bits, LONG* pitch, c
     if (sourcePitch < 0) bottom += static_cast<LONGLONG>(-sourcePitch) * (std::abs(header->biHeight) - 1);
     BYTE* const pixels = reinterpret_cast<BYTE*>(output_.get()) + PixelOffset(output_.get());
     const HRESULT copied =
-        QvDibCopy(output_.get(), pixels, nullptr, 0, header, bottom, nullptr, sourcePitch, CopySmoothly);
+        QvDibCopy(output_.get(), pixels, &area_, 0, header, bottom, nullptr, sourcePitch, CopySmoothly);
     source_->UnlockFrame(1);
     if (FAILED(copied)) return copied;
     *bits = pixels;

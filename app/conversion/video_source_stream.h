@@ -12,7 +12,8 @@ class VideoSourceStream final : public ComObject<IQvVideoStream, IQvPictureStrea
 public:
     /// A count of 0 means to the end of the source.
     HRESULT SetSource(IQvVideoStream* source, LONGLONG start, LONGLONG count);
-    HRESULT SetOutputFormat(const BITMAPINFOHEADER* format);
+    /// Where its pictures have another shape on the screen, bitmaps get black borders.
+    HRESULT SetOutputFormat(const BITMAPINFOHEADER* format, double pixelAspect);
 
     HRESULT QueryInterface(REFIID iid, void** object) override;
 
@@ -56,6 +57,7 @@ private:
     std::vector<BYTE> sourceFormat_;
     std::vector<BYTE> sourceExtra_;
     std::unique_ptr<BITMAPINFOHEADER, FreeDib> output_;  ///< holds every converted frame; NULL for the source's own
+    RECT area_{};                                        ///< of the output, that the film gets
     double rate_ = 0;
     LONGLONG start_ = 0;
     LONGLONG count_ = 0;

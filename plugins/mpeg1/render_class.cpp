@@ -248,7 +248,13 @@ HRESULT CMpegRenderClass::AfterLoad(HostSettings& settings) {
     return keepsPictures ? FollowSource(settings) : S_OK;
 }
 
+/// Whoever makes the pictures is told the shape that the film will say they have.
 IQvRenderFile* CMpegRenderClass::NewInstance(HostSettings settings) {
+    const QVMPEG_PARAMS* const params = MpegParamsOf(settings.get());
+    QVVIDEO_SETTINGS* const video = settings->video;
+    if (params && video && video->format && video->format->biWidth > 0)
+        video->extra.pixelAspect =
+            PixelAspectOf(params->video, {video->format->biWidth, std::abs(video->format->biHeight)});
     return new CMpegRenderFile(this, std::move(settings));
 }
 

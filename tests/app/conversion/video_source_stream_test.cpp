@@ -82,7 +82,7 @@ TEST(VideoSourceStream, GivesPicturesWhereItCan) {
         const auto stream = ComPtr<VideoSourceStream>::Adopt(new VideoSourceStream);
         ASSERT_EQ(stream->SetSource(film.Get(), 10, 5), S_OK);
         const BITMAPINFOHEADER output = FormatOf(test.bits);
-        ASSERT_EQ(stream->SetOutputFormat(&output), S_OK);
+        ASSERT_EQ(stream->SetOutputFormat(&output, 1), S_OK);
 
         const ComPtr<IQvPictureStream> pictures = stream.As<IQvPictureStream>();
         EXPECT_EQ(static_cast<bool>(pictures), test.givesPictures);
@@ -102,6 +102,24 @@ TEST(VideoSourceStream, GivesPicturesWhereItCan) {
         }
         stream->UnlockFrame(1);
         EXPECT_EQ(stream->ReadFrame(5, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr), S_FALSE);
+    }
+}
+
+TEST(VideoSourceStream, GivesBitmapsTheShapeOfTheFilm) {
+    const auto film = ComPtr<Film>::Adopt(new Film(false));
+    const auto stream = ComPtr<VideoSourceStream>::Adopt(new VideoSourceStream);
+    ASSERT_EQ(stream->SetSource(film.Get(), 10, 5), S_OK);
+    BITMAPINFOHEADER output = FormatOf(32);
+    output.biWidth = 2 * Side;
+    for (const double pixelAspect : {1.0, 0.5}) {
+        ASSERT_EQ(stream->SetOutputFormat(&output, pixelAspect), S_OK);
+        void* bits = nullptr;
+        ASSERT_EQ(stream->ReadFrame(0, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr), S_OK);
+        for (int x = 0; x < 2 * Side; ++x) {
+            const bool isBorder = pixelAspect == 1 && (x < Side / 2 || x >= Side / 2 + Side);
+            EXPECT_NEAR(static_cast<const BYTE*>(bits)[x * 4], isBorder ? 0 : 10, 1) << x;
+        }
+        stream->UnlockFrame(1);
     }
 }
 
