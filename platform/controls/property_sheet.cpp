@@ -321,9 +321,6 @@ void Sheet::SetWizardButtons(LPARAM buttons) {
     if (focus == Item(other) || (focus == Item(BackId) && !(buttons & PSWIZB_BACK))) SetFocus(Item(onward));
     ShowWindow(Item(other), SW_HIDE);
     SendMessage(window_, DM_SETDEFID, static_cast<WPARAM>(onward), 0);
-    // From a field Return presses it, and it has to look like that.
-    if (const HWND now = GetFocus(); now != Item(BackId) && now != Item(IDCANCEL))
-        SendMessage(Item(onward), BM_SETSTYLE, BS_DEFPUSHBUTTON, TRUE);
 }
 
 // ---- The dialog

@@ -178,8 +178,7 @@ LRESULT HandleByDefault(Window& dialog, UINT message, WPARAM wParam, LPARAM lPar
             return record.defaultId ? MAKELONG(record.defaultId, DC_HASDEFID) : 0;
         case DM_SETDEFID:
             record.defaultId = static_cast<int>(wParam);
-            record.lastFocus = nullptr;
-            ShowDefaultButton(dialog);
+            ShowDefaultButton(dialog, true);
             return TRUE;
         default:
             return DefWindowProc(dialog.handle, message, wParam, lParam);

@@ -182,18 +182,18 @@ void MoveFocusInDialog(HWND control) {
     SetFocus(control);
 }
 
-void ShowDefaultButton(Window& dialog) {
+void ShowDefaultButton(Window& dialog, bool isChosenAnew) {
     if (!dialog.dialog) return;
     DialogRecord& record = *dialog.dialog;
     const HWND focus = GetFocus();
-    if (focus == record.lastFocus && record.lastFocus) return;
+    if (focus == record.lastFocus && record.lastFocus && !isChosenAnew) return;
     const auto isOwnButton = [&](HWND control) {
         return control && IsChild(dialog.handle, control) && IsPushButton(CodeOf(control));
     };
     const HWND before = std::exchange(record.lastFocus, focus);
     const bool isOnButton = isOwnButton(focus);
     // Between other controls the program's own choice stays.
-    if (!isOnButton && !isOwnButton(before)) return;
+    if (!isOnButton && !isOwnButton(before) && !isChosenAnew) return;
     if (!isOwnButton(before)) record.ownChoice = DefaultLookingButton(dialog);
     const HWND usual = record.defaultId ? GetDlgItem(dialog.handle, record.defaultId) : record.ownChoice;
     const HWND wanted = isOnButton ? focus : usual;

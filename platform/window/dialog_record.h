@@ -73,4 +73,4 @@ std::vector<Window*> GroupOf(const Window& control);
 /// The keyboard goes to a control as Tab does it: texts are selected.
 void MoveFocusInDialog(HWND control);
 /// The button that Enter presses looks like it.
-void ShowDefaultButton(Window& dialog);
+void ShowDefaultButton(Window& dialog, bool isChosenAnew = false);

@@ -152,7 +152,10 @@ TEST_F(ButtonTest, TheDefaultLookStaysBetweenOtherControls) {
     EXPECT_THAT(goTo(10), ElementsAre(10));
     EXPECT_THAT(goTo(100), ElementsAre(IDOK));
 
+    SendMessage(dialog, DM_SETDEFID, 10, 0);
+    EXPECT_THAT(defaults(), ElementsAre(10));
     SendMessage(dialog, DM_SETDEFID, 0, 0);
+    SendMessage(GetDlgItem(dialog, 10), BM_SETSTYLE, BS_PUSHBUTTON, TRUE);
     SendMessage(GetDlgItem(dialog, IDOK), BM_SETSTYLE, BS_DEFPUSHBUTTON, TRUE);
     EXPECT_THAT(goTo(10), ElementsAre(10));
     EXPECT_THAT(goTo(100), ElementsAre(IDOK)) << "what the program marked, where no button is the dialog's own";
