@@ -98,6 +98,7 @@ LRESULT HandleMessage(Spread& spread, UINT message, WPARAM wParam, LPARAM lParam
             return OnCreate(spread, *reinterpret_cast<const CREATESTRUCT*>(lParam));
         case WM_DESTROY:
             ForgetClient(spread);
+            DestroyWindow(spread.tip);
             return 0;
         case WM_SIZE:
             OnSize(spread, lParam);

@@ -503,6 +503,10 @@ TEST_F(Sheet, ShowsClippedTextsInTips) {
     user::MoveTo({5, 5});
     user::PassTime(5000);
     EXPECT_FALSE(isTipShown()) << "the pointer has left the grid";
+    user::MoveTo(grid, At(6, Status).x, At(6, Status).y);
+    user::ServeMessages();
+    DestroyWindow(grid);
+    EXPECT_FALSE(isTipShown());
 }
 
 TEST_F(Sheet, ChecksABoxWithEachClick) {
