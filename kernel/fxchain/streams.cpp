@@ -128,34 +128,11 @@ HRESULT WindowStream::Seek(LONGLONG distance, DWORD origin, ULONGLONG* position)
     return hr;
 }
 
-class BlockStream final : public StreamBase {
+/// With a position of its own in what it holds.
+class PlainStream : public StreamBase {
 public:
-    BlockStream(void* block, ULONGLONG capacity, ULONGLONG used, ULONGLONG position = 0)
-        : block_(static_cast<BYTE*>(block)),
-          capacity_(capacity),
-          used_(std::min(used, capacity)),
-          position_(position) {}
-
-    HRESULT Read(void* data, ULONG bytes, ULONG* read) override {
-        const auto count = static_cast<ULONG>(std::min<ULONGLONG>(bytes, used_ - std::min(position_, used_)));
-        if (read) *read = count;
-        if (position_ >= used_) return S_FALSE;
-        std::memcpy(data, block_ + position_, count);
-        position_ += count;
-        return S_OK;
-    }
-    HRESULT Write(const void* data, ULONG bytes, ULONG* written) override {
-        const auto count = static_cast<ULONG>(std::min<ULONGLONG>(bytes, capacity_ - std::min(position_, capacity_)));
-        if (written) *written = count;
-        if (position_ >= capacity_) return S_FALSE;
-        if (position_ > used_) std::memset(block_ + used_, 0, position_ - used_);
-        std::memcpy(block_ + position_, data, count);
-        position_ += count;
-        used_ = std::max(used_, position_);
-        return S_OK;
-    }
     HRESULT Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) override {
-        const ULONGLONG from = origin == STREAM_SEEK_SET ? 0 : origin == STREAM_SEEK_CUR ? position_ : used_;
+        const ULONGLONG from = origin == STREAM_SEEK_SET ? 0 : origin == STREAM_SEEK_CUR ? position_ : size_;
         ULONGLONG target = 0;
         const bool isGood = origin <= STREAM_SEEK_END && !(origin == STREAM_SEEK_END && distance > 0) &&
                             Moved(from, distance, &target) && target <= capacity_;
@@ -163,23 +140,54 @@ public:
         if (position) *position = position_;
         return isGood ? S_OK : STG_E_INVALIDFUNCTION;
     }
+
+protected:
+    PlainStream(ULONGLONG capacity, ULONGLONG size, ULONGLONG position)
+        : capacity_(capacity), size_(std::min(size, capacity)), position_(position) {}
+
+    const ULONGLONG capacity_;
+    ULONGLONG size_;
+    ULONGLONG position_;
+};
+
+class BlockStream final : public PlainStream {
+public:
+    BlockStream(void* block, ULONGLONG capacity, ULONGLONG used, ULONGLONG position = 0)
+        : PlainStream(capacity, used, position), block_(static_cast<BYTE*>(block)) {}
+
+    HRESULT Read(void* data, ULONG bytes, ULONG* read) override {
+        const auto count = static_cast<ULONG>(std::min<ULONGLONG>(bytes, size_ - std::min(position_, size_)));
+        if (read) *read = count;
+        if (position_ >= size_) return S_FALSE;
+        std::memcpy(data, block_ + position_, count);
+        position_ += count;
+        return S_OK;
+    }
+    HRESULT Write(const void* data, ULONG bytes, ULONG* written) override {
+        const auto count = static_cast<ULONG>(std::min(ULONGLONG{bytes}, capacity_ - position_));
+        if (written) *written = count;
+        if (position_ >= capacity_) return S_FALSE;
+        if (position_ > size_) std::memset(block_ + size_, 0, position_ - size_);
+        std::memcpy(block_ + position_, data, count);
+        position_ += count;
+        size_ = std::max(size_, position_);
+        return S_OK;
+    }
     HRESULT Clone(IStream** stream) override {
         if (!stream) return STG_E_INVALIDPOINTER;
-        *stream = new BlockStream(block_, capacity_, used_, position_);
+        *stream = new BlockStream(block_, capacity_, size_, position_);
         return S_OK;
     }
 
 private:
     BYTE* const block_;
-    const ULONGLONG capacity_;
-    ULONGLONG used_;
-    ULONGLONG position_;
 };
 
-class HandleStream final : public StreamBase {
+class HandleStream final : public PlainStream {
 public:
     explicit HandleStream(HANDLE file, ULONGLONG position = 0)
-        : file_(file), size_(static_cast<ULONGLONG>(std::max<LONGLONG>(GetFileSize64(file), 0))), position_(position) {}
+        : PlainStream(INT64_MAX, static_cast<ULONGLONG>(std::max<LONGLONG>(GetFileSize64(file), 0)), position),
+          file_(file) {}
 
     HRESULT Read(void* data, ULONG bytes, ULONG* read) override {
         DWORD count = 0;
@@ -190,15 +198,6 @@ public:
         DWORD count = 0;
         const bool isWritten = GoToPosition() && WriteFile(file_, data, bytes, &count, nullptr);
         return Advance(isWritten, count, written);
-    }
-    HRESULT Seek(LONGLONG distance, DWORD origin, ULONGLONG* position) override {
-        const ULONGLONG from = origin == STREAM_SEEK_SET ? 0 : origin == STREAM_SEEK_CUR ? position_ : size_;
-        ULONGLONG target = 0;
-        const bool isGood =
-            origin <= STREAM_SEEK_END && !(origin == STREAM_SEEK_END && distance > 0) && Moved(from, distance, &target);
-        if (isGood) position_ = target;
-        if (position) *position = position_;
-        return isGood ? S_OK : STG_E_INVALIDFUNCTION;
     }
     HRESULT Clone(IStream** stream) override {
         if (!stream) return STG_E_INVALIDPOINTER;
@@ -217,8 +216,6 @@ private:
     }
 
     const HANDLE file_;
-    ULONGLONG size_;
-    ULONGLONG position_;
 };
 
 }  // namespace
