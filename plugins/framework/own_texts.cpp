@@ -1,15 +1,14 @@
 #include "plugins/framework/own_texts.h"
 
 #include "platform/base/text.h"
-#include "platform/media/media_texts.h"
 
-std::vector<TextRow> ReadOwnTexts(const std::string& path, const char* readers) {
+std::vector<TextRow> RowsOfOwnTexts(const std::vector<MediaText>& texts) {
     constexpr std::pair<std::string_view, DWORD> Fields[] = {
         {"title", FourCC("INAM")},   {"artist", FourCC("IART")},   {"album", FourCC("ISRC")},
         {"track", FourCC("TRCK")},   {"date", FourCC("ICRD")},     {"genre", FourCC("IGNR")},
         {"comment", FourCC("ICMT")}, {"copyright", FourCC("ICOP")}};
     std::vector<TextRow> rows;
-    for (const MediaText& text : ReadMediaTexts(path.c_str(), readers))
+    for (const MediaText& text : texts)
         for (const auto& [name, id] : Fields)
             if (text.name == name && !text.text.empty()) rows.push_back({id, ToWide(text.text)});
     return rows;

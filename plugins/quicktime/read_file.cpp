@@ -36,17 +36,17 @@ DWORD KindOf(const MovieTrack& track) {
 
 // ---- Metadata
 
-void CQTSummary::Load(const std::string& movie, DWORD sampleRate) {
+void CQTSummary::Load(const Movie& movie, DWORD sampleRate) {
     Clear();
     for (const bool append : {true, false}) {
-        const UniqueFile file(CreateFile(QvMetadata_MakeSidecarPath(movie, append).c_str(), GENERIC_READ,
+        const UniqueFile file(CreateFile(QvMetadata_MakeSidecarPath(movie.path, append).c_str(), GENERIC_READ,
                                          FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
         if (!file) continue;
         QvMetadata_ReadCuePoints(file.get(), sampleRate, &markers);
         QvMetadata_ReadInfoList(file.get(), &texts);
         return;
     }
-    ownTexts = ReadOwnTexts(movie, "mov");
+    ownTexts = RowsOfOwnTexts(movie.texts);
 }
 
 HRESULT CQTSummary::GetText(DWORD id, LPWSTR out, LONG size) {
@@ -68,7 +68,7 @@ HRESULT CQTReadFile::Close() {
 HRESULT CQTReadFile::GetSummary(IQvSummaryInfo** summary) {
     if (IsClosed() == S_OK && !std::exchange(hasSummary_, true)) {
         const auto sound = std::ranges::find(movie_.tracks, MovieTrackKind::Sound, &MovieTrack::kind);
-        summary_.Load(Path(), sound == movie_.tracks.end() ? UsualRate : sound->sampleRate);
+        summary_.Load(movie_, sound == movie_.tracks.end() ? UsualRate : sound->sampleRate);
     }
     *summary = ComPtr<IQvSummaryInfo>(&summary_).Detach();
     return S_OK;

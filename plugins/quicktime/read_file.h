@@ -12,7 +12,7 @@ public:
     explicit CQTSummary(IQvReadFile& owner) : owner_(owner) {}
     ~CQTSummary() override = default;
 
-    void Load(const std::string& movie, DWORD sampleRate);
+    void Load(const Movie& movie, DWORD sampleRate);
 
     HRESULT GetText(DWORD id, LPWSTR out, LONG size) override;
     ULONG AddRef() override { return owner_.AddRef(); }

@@ -6,6 +6,7 @@
 
 #include "platform/base/file.h"
 #include "platform/media/ffmpeg/track_coder.h"
+#include "platform/media/media_texts.h"
 
 /// Writes what comes next. False when that fails, with the reason as the thread's last error.
 using WriteBytes = std::function<bool(const BYTE* data, DWORD bytes)>;
@@ -42,6 +43,7 @@ public:
     AVFormatContext* operator->() const { return format_; }
     AVFormatContext* get() const { return format_; }
     bool HasOtherFiles() const { return !others_.empty(); }
+    std::vector<MediaText> Texts() const;
 
 private:
     struct OtherFile;

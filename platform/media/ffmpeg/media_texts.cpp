@@ -3,13 +3,16 @@
 #include "platform/base/text.h"
 #include "platform/media/ffmpeg/media_file.h"
 
-std::vector<MediaText> ReadMediaTexts(LPCSTR path, const char* readers) try {
+std::vector<MediaText> MediaContainer::Texts() const {
     std::vector<MediaText> texts;
-    const MediaContainer container(path, readers);
     const AVDictionaryEntry* entry = nullptr;
-    while ((entry = av_dict_get(container->metadata, "", entry, AV_DICT_IGNORE_SUFFIX)))
+    while ((entry = av_dict_get(format_->metadata, "", entry, AV_DICT_IGNORE_SUFFIX)))
         texts.push_back({entry->key, TextFromOutside(entry->value)});
     return texts;
+}
+
+std::vector<MediaText> ReadMediaTexts(LPCSTR path, const char* readers) try {
+    return MediaContainer(path, readers).Texts();
 } catch (const MediaFailure&) {
     return {};
 }

@@ -306,7 +306,7 @@ LONGLONG BeginOf(const AVFormatContext& container) {
 
 HRESULT OpenMovie(const std::string& path, Movie* movie) try {
     const MediaContainer container(path.c_str(), Readers);
-    *movie = {.path = path};
+    *movie = {.path = path, .texts = container.Texts()};
     movie->begin = BeginOf(*container.get());
     for (unsigned i = 0; i < container->nb_streams; ++i)
         movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin));

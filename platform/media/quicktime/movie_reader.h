@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/media/media_texts.h"
 #include "platform/media/picture.h"
 
 // Movies, DV and GIF files, read as decoded sound and pictures. All tracks count from the film's beginning: one that
@@ -44,6 +45,7 @@ struct Movie {
     LONGLONG begin = 0;     ///< of the film on the file's own clock, in microseconds
     LONGLONG duration = 0;  ///< in 100-ns units
     std::vector<MovieTrack> tracks;
+    std::vector<MediaText> texts;
 };
 
 /// E_INVALIDARG for a file that isn't one of these, or holds neither sound nor pictures.
