@@ -51,7 +51,7 @@ void PlugInChooser::Apply(int select) {
     ShowChain(select);
 }
 
-void PlugInChooser::Add() {
+bool PlugInChooser::Add() {
     const std::vector<ChooserNode*> nodes = Selection();
     if (nodes.size() == 1 && nodes.front()->IsPackage()) return LoadPackage(*nodes.front());
     const int before = chain.Count();
@@ -70,12 +70,12 @@ void PlugInChooser::Add() {
     if (isAnyNew) Apply(std::max(chain.Count() - 1, before));
     if (!refused.empty())
         QvMsgBoxId(program.language, window, MB_ICONEXCLAMATION, TEXT_NOROOMFORPLUGIN, refused.c_str());
+    return isAnyNew;
 }
 
 /// Where there is room for one effect, the first choice is the last.
 void PlugInChooser::Choose() {
-    Add();
-    if (chain.maximum == 1 && chain.Count() == 1) Accept();
+    if (Add() && chain.maximum == 1 && chain.Count() == 1) Accept();
 }
 
 void PlugInChooser::Remove() {
@@ -94,7 +94,7 @@ void PlugInChooser::Shift(int from, int to) {
     Apply(to);
 }
 
-void PlugInChooser::LoadPackage(const ChooserNode& package) {
+bool PlugInChooser::LoadPackage(const ChooserNode& package) {
     const PackageAnswer answer = Package_Load(window, graph, package);
     if (answer == PackageAnswer::Delete && SUCCEEDED(FXPackage_DeletePackage(package.guid))) {
         tree.Delete(*tree.FindGuid(package.guid));
@@ -102,13 +102,14 @@ void PlugInChooser::LoadPackage(const ChooserNode& package) {
     }
     if (answer != PackageAnswer::Loaded) {
         chain.PutInto(graph);
-        return;
+        return false;
     }
     isTouched = true;
     const int maximum = chain.maximum;
     chain = ChosenChain::Of(graph);
     chain.maximum = maximum;
     ShowChain(chain.Count() - 1);
+    return true;
 }
 
 void PlugInChooser::SavePackage() {

@@ -219,7 +219,10 @@ void PlugInChooser::Drop(const _EXPNOTIFY& notice) {
     const ChooserNode* package = nullptr;
     for (const ChooserNode* node : nodes)
         if (node->IsPackage()) package = node;
-    if (package) return LoadPackage(*package);
+    if (package) {
+        LoadPackage(*package);
+        return;
+    }
     const int place = GapAt({notice.x, notice.y});
     const int room = chain.Room();
     int added = 0;

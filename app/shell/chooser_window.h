@@ -43,11 +43,11 @@ struct PlugInChooser : Pane {
     // The chain
     void ShowChain(int select);
     void Apply(int select);
-    void Add();
+    bool Add();  ///< whether anything has come into the chain
     void Choose();
     void Remove();
     void Shift(int from, int to);
-    void LoadPackage(const ChooserNode& package);
+    bool LoadPackage(const ChooserNode& package);
     void SavePackage();
     void Cancel();
     void Accept();

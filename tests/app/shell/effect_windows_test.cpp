@@ -388,6 +388,15 @@ TEST_F(Chooser, WhereThereIsRoomForOneEffectTheFirstChoiceIsTheLast) {
         ASSERT_EQ(chosen.Count(), 1);
         EXPECT_EQ(chosen.effects.front().name, name);
     }
+
+    SavePackageWithout(*graph.Get(), ChosenChain::Of(*graph.Get()).effects.front().classId);
+    static bool isOpen;
+    Do({[] { user::Type("fx p"); }, [] { user::Key(VK_RETURN); }, [] { user::Type("old"); },
+        [] { user::Key(VK_RETURN); }, [] { user::Key(VK_RETURN); },  // "No" to what is left of it
+        [] { isOpen = GetDlgItem(Dialog(), Strip) != nullptr; }, [] { user::Key(VK_ESCAPE); }});
+    ChooserRequest request{program.frame, graph.Get(), nullptr};
+    EXPECT_EQ(graph->SaveToMemCallback(PlugInChooser_RunForGraph, &request, 0, 0), S_FALSE);
+    EXPECT_TRUE(isOpen) << "nothing was chosen yet";
 }
 
 TEST_F(Chooser, AFullChainSaysWhichEffectItCantTake) {
