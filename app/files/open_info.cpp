@@ -71,28 +71,24 @@ void ShowStream(HWND panel, MediaFileRecord& record, DWORD kind, int formatText,
     Put(panel, lengthText, length);
 }
 
-/// Only what is called like a script is looked into.
-bool HoldsScript(const std::string& folder, const std::string& names) {
-    for (int i = MultiSel_CountNames(names); i-- > 0;)
-        if (OpenList_ClassifyPath(folder + MultiSel_GetName(names, i)) == PathKind::Script) return true;
-    return false;
+/// Only what is called like a script is looked into: there may be thousands of names.
+bool HoldsScript(const std::string& folder, const std::vector<std::string>& names) {
+    return std::ranges::any_of(names, [&](const std::string& name) {
+        return EqualNoCase(name.substr(ExtensionStart(name)), ".tvs") && Script_IsScriptFile((folder + name).c_str());
+    });
 }
 
 }  // namespace
 
-int MultiSel_CountNames(const std::string& text) {
-    if (text.empty()) return 0;
-    return std::max<int>(static_cast<int>(std::ranges::count(text, '"')) / 2, 1);
-}
-
-std::string MultiSel_GetName(const std::string& text, int index) {
-    if (!text.starts_with('"')) return index == 0 ? text : "";
-    for (std::size_t start = 0;; --index) {
+std::vector<std::string> MultiSel_GetNames(const std::string& text) {
+    if (!text.starts_with('"')) return {text};
+    std::vector<std::string> names;
+    for (std::size_t start = 0; start != std::string::npos;) {
         const std::size_t end = text.find('"', start + 1);
-        if (index == 0) return text.substr(start + 1, end - start - 1);
+        names.push_back(text.substr(start + 1, end - start - 1));
         start = end == std::string::npos ? end : text.find('"', end + 1);
-        if (start == std::string::npos) return {};
     }
+    return names;
 }
 
 UINT PathKind_DescriptionId(PathKind kind) {
@@ -123,10 +119,10 @@ void OpenInfo_Clear(HWND panel) {
         Put(panel, control, "");
 }
 
-void OpenInfo_Show(HWND panel, const std::string& folder, const std::string& names) {
-    const std::string first = MultiSel_GetName(names, 0);
-    if (folder.empty() || first.empty()) return;
-    const std::string prefix = folder + (folder.ends_with('\\') ? "" : "\\"), path = prefix + first;
+void OpenInfo_Show(HWND panel, const std::string& folder, const std::string& text) {
+    const std::vector<std::string> names = MultiSel_GetNames(text);
+    if (folder.empty() || names.front().empty()) return;
+    const std::string prefix = folder + (folder.ends_with('\\') ? "" : "\\"), path = prefix + names.front();
     PathKind kind = OpenList_ClassifyPath(path);
     std::unique_ptr<MediaFileRecord> record;
     if (kind == PathKind::Unclassified && SUCCEEDED(MediaFile_Create(path, 0, 0, &record))) {

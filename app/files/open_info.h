@@ -12,12 +12,11 @@ constexpr int OPENINFO_VIDEO = 40190;
 constexpr int OPENINFO_AUDIOLENGTH = 40191;
 constexpr int OPENINFO_VIDEOLENGTH = 40192;
 
-// The name field of the dialog: one name as it stands, or several in double quotes.
-int MultiSel_CountNames(const std::string& text);
-std::string MultiSel_GetName(const std::string& text, int index);
+/// Of the name field of the dialog: one name as it stands, or several in double quotes.
+std::vector<std::string> MultiSel_GetNames(const std::string& text);
 
 UINT PathKind_DescriptionId(PathKind kind);
 
 void OpenInfo_Clear(HWND panel);
 /// The first file. Of a large selection the others would take too long; of them only scripts are noticed.
-void OpenInfo_Show(HWND panel, const std::string& folder, const std::string& names);
+void OpenInfo_Show(HWND panel, const std::string& folder, const std::string& text);

@@ -21,14 +21,11 @@
 #include "tests/support/clips.h"
 #include "tests/support/test_folder.h"
 
+using ::testing::ElementsAre;
+
 TEST(OpenInfo, NamesStandAloneOrInQuotes) {
-    EXPECT_EQ(MultiSel_CountNames(""), 0);
-    EXPECT_EQ(MultiSel_CountNames("a b.mpg"), 1);
-    EXPECT_EQ(MultiSel_CountNames("\"a.mpg\" \"b c.mpg\" \"d\""), 3);
-    EXPECT_EQ(MultiSel_GetName("a b.mpg", 0), "a b.mpg");
-    EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 1), "b c.mpg");
-    EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 2), "d");
-    EXPECT_EQ(MultiSel_GetName("\"a.mpg\" \"b c.mpg\" \"d\"", 3), "");
+    EXPECT_THAT(MultiSel_GetNames("a b.mpg"), ElementsAre("a b.mpg"));
+    EXPECT_THAT(MultiSel_GetNames("\"a.mpg\" \"b c.mpg\" \"d\""), ElementsAre("a.mpg", "b c.mpg", "d"));
 }
 
 TEST(OpenInfo, AScriptIsNoticedAmongSeveralFiles) {
