@@ -53,7 +53,6 @@ struct ConversionEngine final : RenderSinkOwner {
     DWORD runningCookie = 0;
 
     std::atomic<DWORD> control = 0;
-    std::atomic<bool> isIdle = true;
     std::atomic<int> percentage = NotTold;
     int priority = THREAD_PRIORITY_NORMAL;
     UniqueHandle wake;
@@ -157,7 +156,6 @@ bool ConversionEngine::TakeJob(ConvertJobRequest* job) {
         runningCookie = job->cookie;
         percentage = NotTold;
     }
-    isIdle = !hasJob;
     return hasJob;
 }
 
@@ -165,7 +163,6 @@ void ConversionEngine::EndJob(const ConvertJobRequest& job) {
     {
         std::lock_guard guard(lock);
         runningCookie = 0;
-        isIdle = true;
         std::erase_if(jobs, [&](const ConvertJobRequest& queued) { return queued.cookie == job.cookie; });
     }
     if (job.doneEvent) SetEvent(job.doneEvent);
@@ -356,7 +353,11 @@ bool Engine_IsWaiting(ConversionEngine* engine, DWORD cookie) {
     return cookie != engine->runningCookie && FindJob(engine, cookie) != engine->jobs.end();
 }
 
-bool Engine_IsIdle(ConversionEngine* engine) { return engine->isIdle; }
+bool Engine_IsIdle(ConversionEngine* engine) {
+    std::lock_guard guard(engine->lock);
+    return !engine->runningCookie;
+}
+
 DWORD Engine_GetControl(ConversionEngine* engine) { return engine->control; }
 
 void Engine_SetControl(ConversionEngine* engine, DWORD set, DWORD clear) {

@@ -348,6 +348,25 @@ TEST_P(Conversion, APreviewLeavesTheFileWaiting) {
     EXPECT_EQ(Batch_Progress().text, "");
 }
 
+TEST_P(Conversion, TheEngineKeepsOnlyItsJobWhenAllAreRemoved) {
+    constexpr DWORD Waiting = 1000;
+    DWORD job = 0;
+    WORD percentage = 0;
+    Add({"a.in"});
+    EXPECT_TRUE(Engine_IsIdle(program.engine));
+    EXPECT_EQ(Engine_GetCurrentJob(program.engine, &job, &percentage), S_FALSE);
+    StartLong("a.in");
+    EXPECT_FALSE(Engine_IsIdle(program.engine));
+    EXPECT_EQ(Engine_GetCurrentJob(program.engine, &job, &percentage), S_OK);
+    EXPECT_EQ(job, Item("a.in")->cookie);
+    Engine_AddJob(program.engine, {.cookie = Waiting});
+    Engine_RemoveAllJobs(program.engine);
+    EXPECT_FALSE(Engine_IsWaiting(program.engine, Waiting));
+    isLongFilmDone = true;
+    ServeUntil([] { return !Batch_IsRunning(); });
+    EXPECT_THAT(Names(), UnorderedElementsAre("a.in", "a.out"));
+}
+
 TEST_P(Conversion, NobodyChangesTheFormatBetweenItsSettingsAndItsWriter) {
     Add({"a.in"});
     manager->format.steps.clear();
