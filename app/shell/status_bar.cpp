@@ -28,10 +28,8 @@ constexpr char BarClass[] = "QvStatusBar";
 constexpr UINT DiskIcon = 74;
 constexpr int SmallestHeight = 21;
 constexpr int IconSize = 16;
-constexpr DWORD LowDiskSpace = 2000;  ///< kilobytes
 constexpr std::size_t LongestText = 339;
 constexpr std::size_t LongestPart = 47;
-constexpr COLORREF Red = RGB(255, 0, 0);
 
 struct Part {
     RECT place{};
@@ -264,7 +262,7 @@ void StatusBar_UpdateDiskFree() {
     const std::string root = TypedPath(bar.diskPlace + '/');
     QvFormatDiskFreeSpace(root.c_str(), space);
     bar.disk.image = 0;
-    StatusBar_FormatPart(0, 0, QvGetDiskFreeSpace(root.c_str(), 1024) < LowDiskSpace ? Red : 0, "%s", space);
+    StatusBar_FormatPart(0, 0, 0, "%s", space);
     bar.disk.width = Extent(bar.disk.text).cx + 40;
     Layout();
 }
