@@ -47,9 +47,10 @@ void TellMouseLeft() {
 }
 
 void PollMouseLeave() {
+    if (!loop.mouseLeave) return;
     POINT pointer;
     GetCursorPos(&pointer);
-    if (loop.mouseLeave && WindowFromPoint(pointer) != loop.mouseLeave) TellMouseLeft();
+    if (WindowFromPoint(pointer) != loop.mouseLeave) TellMouseLeft();
 }
 
 void WatchPointer(const MSG& message) {
@@ -84,25 +85,21 @@ void Process(MSG& message) {
     Frame_FlushChanges(false);
 }
 
-/// Waits until a message comes, and keeps the periodic callback and the watch on the pointer going. False when there is
-/// something to look at without a new message.
-bool WaitForMessage() {
-    if (!loop.periodic) {
-        if (!loop.mouseLeave) {
-            WaitMessage();
-            return true;
-        }
-        if (MsgWaitForMultipleObjects(0, nullptr, FALSE, PointerInterval, QS_ALLINPUT) != WAIT_TIMEOUT) return true;
-        PollMouseLeave();
-        return false;
+/// Until a message comes. It returns earlier when it has called the periodic callback or looked where the pointer is.
+void WaitForMessage() {
+    const auto isInTime = [](DWORD time) {
+        return MsgWaitForMultipleObjects(0, nullptr, FALSE, time, QS_ALLEVENTS) != WAIT_TIMEOUT;
+    };
+    if (loop.periodic) {
+        const DWORD now = GetTickCount();
+        const DWORD left = std::min<DWORD>(static_cast<LONG>(loop.due - now) > 0 ? loop.due - now : 0, loop.period);
+        if (left > 1 && isInTime(left)) return;
+        loop.due = GetTickCount() + loop.period;
+        loop.periodic(loop.periodicData);
+    } else if (isInTime(loop.mouseLeave ? PointerInterval : INFINITE)) {
+        return;
     }
-    const DWORD now = GetTickCount();
-    const DWORD left = std::min<DWORD>(static_cast<LONG>(loop.due - now) > 0 ? loop.due - now : 0, loop.period);
-    if (left > 1 && MsgWaitForMultipleObjects(0, nullptr, FALSE, left, QS_ALLEVENTS) != WAIT_TIMEOUT) return true;
-    loop.due = GetTickCount() + loop.period;
-    loop.periodic(loop.periodicData);
-    if (loop.mouseLeave) PollMouseLeave();
-    return false;
+    PollMouseLeave();
 }
 
 bool IsOneOf(HWND window, HWND parent) { return window == parent || IsChild(parent, window); }
@@ -263,7 +260,7 @@ bool App_IsModalRunning() { return loop.modal != nullptr; }
 
 void App_OnEnterIdle(int kind, HWND owner) {
     if (kind == MSGF_DIALOGBOX && GetWindowThreadProcessId(owner, nullptr) != program.mainThread) return;
-    if (loop.mouseLeave) PollMouseLeave();
+    PollMouseLeave();
     Frame_FlushChanges(false);
     while (loop.periodic) {
         MSG message;
