@@ -102,10 +102,11 @@ bool Play(const std::string& film) {
 
 void TellEnd(const PreviewEnd& end) {
     if (program.frameState->isClosing) return;
+    // Over a dialog that is open meanwhile: it could end before the box does.
     if (!end.error.empty())
-        QvMsgBox(program.frame, MB_ICONEXCLAMATION, "%s", end.error.c_str());
+        QvMsgBox(nullptr, MB_ICONEXCLAMATION, "%s", end.error.c_str());
     else if (!end.isPlayed)
-        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_NOPLAYER));
+        QvMsgBox(nullptr, MB_ICONEXCLAMATION, ProgramText(TEXT_NOPLAYER));
 }
 
 }  // namespace

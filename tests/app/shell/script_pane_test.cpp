@@ -15,6 +15,7 @@
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"
 #include "app/shell/preferences_sheet.h"
+#include "app/shell/preview.h"
 #include "app/shell/script_layout.h"
 #include "app/shell/script_pane.h"
 #include "app/shell/toolbars.h"
@@ -405,23 +406,34 @@ TEST_F(ScriptPanes, AnErrorComesOverTheDialogThatIsOpen) {
     struct FailingWork : BgOp {
         HRESULT Run(int) override { return E_FAIL; }
     };
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 1);
+    AddFiles(folder.Path("film.mpg"));
     AddEffects({CLSID_QvNormalize});
-    ClickCell(Chain(), 0, 1, user::DoubleClick);
-    HWND editor = nullptr;
-    const std::function<void()> awaitBox = [&] {
-        if (GetLastActivePopup(program.frame) == editor) return user::Then(awaitBox);
-        EXPECT_FALSE(IsWindowEnabled(editor)) << "it would end before the box";
-        user::Key(VK_RETURN);
-        user::Key(VK_ESCAPE);
-        user::Then([] { PostQuitMessage(0); });
-    };
-    user::Then([&] {
-        editor = GetLastActivePopup(program.frame);
-        BgOp_Enqueue(new FailingWork);
-        awaitBox();
-    });
-    App_MessageLoop();
-    EXPECT_TRUE(IsWindowEnabled(program.frame));
+    program.script->output.format = GUID_NULL;
+    const std::function<void()> works[] = {[] { BgOp_Enqueue(new FailingWork); },
+                                           [] {
+                                               user::Key(VK_RETURN);  // its settings
+                                               Preview_Start(*MediaPool_Items().front());
+                                           }};
+    for (const auto& begin : works) {
+        ClickCell(Chain(), 0, 1, user::DoubleClick);
+        HWND editor = nullptr;
+        const std::function<void()> awaitBox = [&] {
+            if (GetLastActivePopup(program.frame) == editor) return user::Then(awaitBox);
+            EXPECT_FALSE(IsWindowEnabled(editor)) << "it would end before the box";
+            user::Key(VK_RETURN);
+            user::Key(VK_ESCAPE);
+            user::Then([] { PostQuitMessage(0); });
+        };
+        user::Then([&] {
+            editor = GetLastActivePopup(program.frame);
+            begin();
+            awaitBox();
+        });
+        App_MessageLoop();
+        EXPECT_TRUE(IsWindowEnabled(program.frame));
+    }
 }
 
 TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
