@@ -65,7 +65,7 @@ void ScriptLock::UnlockRead() {
     }
 }
 
-DWORD ScriptLock::SetOwner(DWORD thread) { return std::exchange(owner_, thread); }
+DWORD ScriptLock::SetOwner(DWORD thread) { return owner_.exchange(thread); }
 bool ScriptLock::IsOwner() const { return owner_ == GetCurrentThreadId(); }
 
 // ---- The document

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -57,7 +58,7 @@ private:
 
     Lock lock_;
     std::vector<HANDLE> waiting_;
-    DWORD owner_;
+    std::atomic<DWORD> owner_;
     int writerDepth_ = 0;
     std::vector<Reader> readers_;
 };
