@@ -315,7 +315,7 @@ TEST_F(ScriptPanes, EffectsGoWhereTheyAreSentAndOnlyTheChosenOnes) {
     EXPECT_THAT(Effects(), ElementsAre());
 }
 
-TEST_F(ScriptPanes, WhatWasSelectedInOneScriptIsNotMeantInTheNext) {
+TEST_F(ScriptPanes, WhatWasSelectedInOneChainIsNotMeantInTheNext) {
     AddEffects({AddOneClass, BytesOnlyClass, MonoClass});
     ClickCell(Chain(), 1, 1);
     user::Key('A', {VK_CONTROL});
@@ -325,6 +325,16 @@ TEST_F(ScriptPanes, WhatWasSelectedInOneScriptIsNotMeantInTheNext) {
     user::Key(VK_DELETE);
     Serve();
     EXPECT_THAT(Effects(), ElementsAre(BytesOnlyClass, MonoClass));
+
+    ClickCell(Chain(), 1, 1);
+    Click(OfClass("ToolbarWindow32"));  // the plug-in chooser
+    user::Type("Quorvane N");
+    user::Key('A', {VK_MENU});
+    user::Then([] { SetFocus(GetDlgItem(GetLastActivePopup(program.frame), ChooserOk)); });
+    user::Key(VK_SPACE);
+    user::Key(VK_DELETE);
+    Serve();
+    EXPECT_THAT(Effects(), ElementsAre(MonoClass, CLSID_QvNormalize));
 }
 
 TEST_F(ScriptPanes, WhileFilmsAreConvertedItCanBeReadButNotChanged) {
