@@ -1,24 +1,53 @@
 #include "app/conversion/installed_effects.h"
 
+#include "app/program.h"
+#include "platform/base/sync.h"
 #include "platform/base/text.h"
+#include "platform/base/thread.h"
+#include "platform/window/window.h"
 
 namespace {
+
+/// A list that is stored comes within that time.
+constexpr DWORD ShortSearch = 150;
 
 struct InstalledEffects {
     tQVPLUGIN_LIST_NODE* first = nullptr;
     bool isLoaded = false;
+    UniqueHandle search;  ///< the thread that makes the list, until somebody takes it over
 } installed;
+
+DWORD SearchThread(void*) {
+    LONG count = 0;
+    installed.first = QvPlugIn_CreateList(&count, QVPLUGINLIST_PROGRAM, 0);
+    NoteChange(0, SCRIPTCHANGE_NAMES);
+    return 0;
+}
+
+/// False when the time is over first.
+bool Search(DWORD longest) {
+    if (installed.isLoaded) return true;
+    if (!installed.search) installed.search.reset(CreateThread(nullptr, 0, SearchThread, nullptr, 0, nullptr));
+    if (!installed.search)
+        SearchThread(nullptr);
+    else if (WaitServingMessages(installed.search.get(), longest) != WAIT_OBJECT_0)
+        return false;
+    installed.search.reset();
+    installed.isLoaded = true;
+    return true;
+}
 
 }  // namespace
 
+bool PlugInList_IsReady() { return Search(ShortSearch); }
+
 tQVPLUGIN_LIST_NODE* PlugInList_Load() {
-    if (installed.isLoaded) return installed.first;
-    LONG count = 0;
-    installed = {QvPlugIn_CreateList(&count, QVPLUGINLIST_PROGRAM, 0), true};
+    Search(INFINITE);
     return installed.first;
 }
 
 void PlugInList_Free() {
+    if (installed.search) Search(INFINITE);
     QvPlugIn_FreeList(installed.first);
     installed = {};
 }

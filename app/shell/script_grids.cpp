@@ -159,8 +159,9 @@ void ScriptGrids::SetLocked(bool isLocked) {
 
 void ScriptGrids::FillChainRows(const FxChain& chain) {
     rows_.clear();
+    const bool areNamesKnown = !chain.entries.empty() && PlugInList_IsReady();
     for (const FxChainEntry& entry : chain.entries)
-        rows_.push_back({(entry.flags & FXENTRY_BYPASSED) != 0, PlugInList_GetName(entry.classId),
+        rows_.push_back({(entry.flags & FXENTRY_BYPASSED) != 0, areNamesKnown ? PlugInList_GetName(entry.classId) : "",
                          entry.name.empty() ? ProgramText(TEXT_UNTITLED) : entry.name});
     SendMessage(chain_, QVSPM_REQUERYROWS, 0, 0);
     if (std::exchange(document_, chain.document) != chain.document) SelectFirstPlugIn();

@@ -366,6 +366,7 @@ void OnChanged(DWORD wordA, DWORD wordB) {
         ScriptWnd_LoadFromScript();
     else if (wordB & SCRIPTCHANGE_METADATA)
         ScriptWnd_ResetMetadataGrid();
+    if (wordB & SCRIPTCHANGE_NAMES && program.script) pane->grids.FillChainRows(program.script->effects);
     if (wordA & CHANGE_BATCH) FollowBatch();
 }
 

@@ -6,6 +6,7 @@
 #include "app/conversion/add_files.h"
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
+#include "app/conversion/installed_effects.h"
 #include "app/conversion/queue.h"
 #include "app/conversion/script_document.h"
 #include "app/conversion/script_file.h"
@@ -21,6 +22,7 @@
 #include "app/shell/toolbars.h"
 #include "kernel/controls/spread/spread.h"
 #include "kernel/fileio/file_io_manager.h"
+#include "kernel/runtime/registry.h"
 #include "platform/base/thread.h"
 #include "platform/controls/combo_box.h"
 #include "platform/window/dialog.h"
@@ -313,6 +315,23 @@ TEST_F(ScriptPanes, EffectsGoWhereTheyAreSentAndOnlyTheChosenOnes) {
     press(Remove);
     press(Remove);
     EXPECT_THAT(Effects(), ElementsAre());
+}
+
+TEST_F(ScriptPanes, EffectsStaySelectedWhenTheScanTellsTheirNames) {
+    constexpr CLSID normalize{0x236EEBDC, 0xC7A6, 0x4C79, {0x9C, 0xBA, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
+    PlugInList_Free();
+    QvRegDeleteKey(HKEY_LOCAL_MACHINE, "Software\\Quorvane\\Tarvex\\5.0\\DXCache");
+    AddEffects({normalize, AddOneClass, normalize});
+    ClickCell(Chain(), 0, 1);
+    user::KeyDown(VK_CONTROL);
+    ClickCell(Chain(), 2, 1);
+    user::KeyUp(VK_CONTROL);
+    while (!PlugInList_IsReady()) Serve();
+    Serve();
+    EXPECT_EQ(CellText(Chain(), 0, 1), "Quorvane Normalize");
+    user::Key(VK_DELETE);
+    Serve();
+    EXPECT_THAT(Effects(), ElementsAre(AddOneClass));
 }
 
 TEST_F(ScriptPanes, WhatWasSelectedInOneChainIsNotMeantInTheNext) {
