@@ -121,13 +121,22 @@ LONGLONG EndOf(const MediaContainer& container) {
 void FindTracks(AsfFilm& film) {
     const MediaContainer container(film.path.c_str(), Readers);
     film.tracks = TracksOf(container.get(), &film.header);
-    std::optional<LONGLONG> begin;
-    for (const AsfTrack& track : film.tracks) {
+    const auto startOf = [&](const AsfTrack& track) -> std::optional<LONGLONG> {
         const AVStream& stream = *container->streams[track.index];
-        if (!track.output.isSound && !begin && stream.start_time != AV_NOPTS_VALUE)
-            begin = av_rescale_q(stream.start_time, stream.time_base, Units);
+        if (stream.start_time == AV_NOPTS_VALUE) return {};
+        return av_rescale_q(stream.start_time, stream.time_base, Units);
+    };
+    const auto pictures = std::ranges::find_if(
+        film.tracks, [&](const AsfTrack& track) { return !track.output.isSound && startOf(track); });
+    if (pictures != film.tracks.end()) film.begin = *startOf(*pictures);
+    // Sound that is heard before there is anything to see belongs to the film. The first frames of the codec are none,
+    // and less than a picture isn't worth another beginning.
+    for (const AsfTrack& track : film.tracks) {
+        const auto start = track.output.isSound && pictures != film.tracks.end() ? startOf(track) : std::nullopt;
+        if (!start) continue;
+        const LONGLONG frame = TimeOfCount(track.frameSamples, track.output.sound.nSamplesPerSec);
+        if (film.begin - *start > pictures->output.averageTime + RunUpFrames * frame) film.begin = *start + frame;
     }
-    film.begin = begin.value_or(0);
     // Everybody else asks for the time that is left. The header of a film that was cut off still tells the whole one,
     // and that of a recording that was never finished nothing.
     const auto preroll = static_cast<LONGLONG>(film.header.properties.preroll) * 10000;

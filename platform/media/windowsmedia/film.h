@@ -20,7 +20,8 @@ struct AsfFilm {
     std::string path;
     AsfHeader header;  ///< its duration is that of what comes out
     std::vector<AsfTrack> tracks;
-    LONGLONG begin = 0;  ///< of the first picture, for the sound, too; in 100-ns units of the file
+    /// Where the first picture begins, or sound that is heard before it; in 100-ns units of the file.
+    LONGLONG begin = 0;
 };
 
 /// Those who have the same file open share what is known of it, until it is written anew.

@@ -175,6 +175,25 @@ TEST(WMReadFile, SoundStaysWithThePictures) {
     EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / 44100, 3, 0.01);
 }
 
+TEST(WMReadFile, SoundInFrontOfThePicturesIsHeardUnderTheFirstOne) {
+    const TestFolder folder;
+    // Black pictures come after 0.8 seconds, and white ones after a whole one, together with a tone.
+    ASSERT_EQ(MakeFilm("-itsoffset 0.8 -f lavfi -i "
+                       "\"color=black:s=160x128:r=25:d=1.2,drawbox=c=white:t=fill:enable='gte(t,0.2)'\" -f lavfi -i "
+                       "\"aevalsrc='gte(t,1)*sin(2764*t)/2':s=44100:d=2\" -vsync vfr -c:v wmv2 -c:a wmav2 -b:a 128k '" +
+                       folder.Native("film.wmv") + "'"),
+              "");
+    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+    const auto pictures = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+    const auto sound = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
+    LONGLONG frame = 0;
+    while (frame < 50 && NumberAt(*pictures.Get(), frame) < 20) ++frame;
+    EXPECT_EQ(frame, 25);
+    const std::vector<SHORT> samples = Samples(*sound.Get(), 0, 44100 * 2);
+    const auto loud = std::ranges::find_if(samples, [](SHORT sample) { return std::abs(sample) > 8000; });
+    EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / 44100, 1, 0.01);
+}
+
 TEST(WMReadFile, TrackAndYearAreFoundUnderEachOfTheirNames) {
     const TestFolder folder;
     ASSERT_EQ(MakeFilm("-f lavfi -i sine=d=1 -metadata track=5/12 -metadata WM/Track=4 -metadata date=1999 '" +
