@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/conversion/batch.h"
+#include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
 #include "app/shell/script_pane.h"
@@ -11,6 +12,8 @@
 #include "kernel/runtime/path.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/window_tools.h"
+#include "platform/base/file.h"
+#include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "platform/shell/open_document.h"
 
@@ -20,6 +23,9 @@ constexpr UINT SettingsDialog = 467;
 constexpr LONG LongestPart = 360;
 constexpr LPARAM LongestNumber = 9;
 constexpr UINT DialogPlace = 0x8001;  // a third down over the frame
+
+std::string claimPath;
+UniqueFile claim;  ///< nobody else opens it while this program runs
 
 /// A number of seconds in a field with a spinner beside it.
 struct SecondsField {
@@ -109,20 +115,8 @@ void TellEnd(const PreviewEnd& end) {
         QvMsgBox(nullptr, MB_ICONEXCLAMATION, ProgramText(TEXT_NOPLAYER));
 }
 
-}  // namespace
-
-void Preview_Start(const ConversionItem& item) {
-    PreviewRequest request{.cookie = item.cookie, .path = program.previewPath, .play = Play, .tellEnd = TellEnd};
-    if (QvDialogBoxParam(program.language, MAKEINTRESOURCE(SettingsDialog), program.frame, SettingsProc,
-                         reinterpret_cast<LPARAM>(&request)) != IDOK)
-        return;
-    ScriptWnd_StoreOutputSettings();
-    Preview_DeleteFiles();
-    if (FAILED(Batch_StartPreview(program.script, request)))
-        QvMsgBox(program.frame, MB_ICONEXCLAMATION, "Couldn't process for preview");
-}
-
-void Preview_DeleteFiles() {
+/// With their companions. A player that still has one open keeps it.
+void DeleteFiles() {
     const std::string& path = program.previewPath;
     if (path.empty()) return;
     DeleteFile(path.c_str());
@@ -138,4 +132,39 @@ void Preview_DeleteFiles() {
     } while (FindNextFile(find, &data));
     FindClose(find);
     for (const std::string& file : found) DeleteFile(file.c_str());
+}
+
+}  // namespace
+
+void Preview_Open() {
+    char folder[MAX_PATH];
+    lstrcpyn(folder, preferences.temporaryFolder, sizeof folder);
+    QvAddSlashToPathName(folder, sizeof folder);
+    QvCreateDirectory(folder, nullptr);
+    DWORD error = ERROR_SHARING_VIOLATION;
+    for (char number = '1'; number <= '9' && error == ERROR_SHARING_VIOLATION; ++number) {
+        program.previewPath = std::string(folder) + "TARVPRV" + (number == '1' ? 'W' : number) + ".TMP";
+        claimPath = FromNativePath(DataFolder() + "/preview") + number;
+        claim.reset(CreateFile(claimPath.c_str(), GENERIC_WRITE, 0, nullptr, OPEN_ALWAYS, 0, nullptr));
+        error = claim ? ERROR_SUCCESS : GetLastError();
+    }
+    DeleteFiles();
+}
+
+void Preview_Close() {
+    DeleteFiles();
+    if (!claim) return;
+    claim.reset();
+    DeleteFile(claimPath.c_str());
+}
+
+void Preview_Start(const ConversionItem& item) {
+    PreviewRequest request{.cookie = item.cookie, .path = program.previewPath, .play = Play, .tellEnd = TellEnd};
+    if (QvDialogBoxParam(program.language, MAKEINTRESOURCE(SettingsDialog), program.frame, SettingsProc,
+                         reinterpret_cast<LPARAM>(&request)) != IDOK)
+        return;
+    ScriptWnd_StoreOutputSettings();
+    DeleteFiles();
+    if (FAILED(Batch_StartPreview(program.script, request)))
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, "Couldn't process for preview");
 }

@@ -6,5 +6,7 @@
 
 /// Asks where it begins and how long it is.
 void Preview_Start(const ConversionItem& item);
-/// Those that are still there, with their companions.
-void Preview_DeleteFiles();
+/// Settles the name of the preview's file, and deletes what a program that crashed has left under it. Programs that run
+/// at the same time have names of their own.
+void Preview_Open();
+void Preview_Close();

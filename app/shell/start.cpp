@@ -41,7 +41,6 @@ namespace {
 constexpr int PlacementId = 100;
 constexpr DWORD HostLevel = 0x2000200;
 constexpr DWORD StartOperation = 26;
-constexpr char PreviewName[] = "TARVPRVW.TMP";
 
 HRESULT OpenServices(HINSTANCE instance) {
     HRESULT hr = QvOleInit(TRUE) ? S_OK : E_UNEXPECTED;
@@ -101,15 +100,6 @@ void EndRecovery(int exitCode) {
     if (!recovery) return;
     if (WaitForSingleObject(recovery, LongestEndOfRecovery) != WAIT_OBJECT_0) ExitProcess(static_cast<UINT>(exitCode));
     CloseHandle(std::exchange(recovery, nullptr));
-}
-
-void PreparePreviewFolder() {
-    char path[MAX_PATH];
-    lstrcpyn(path, preferences.temporaryFolder, sizeof path);
-    QvAddSlashToPathName(path, sizeof path);
-    QvCreateDirectory(path, nullptr);
-    program.previewPath = std::string(path) + PreviewName;
-    Preview_DeleteFiles();
 }
 
 void StartAnew() {
@@ -180,7 +170,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         UpdateWindow(program.frame);  // the files and scripts of the command line take their time
         PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
         Engine_Create(&program.engine, program.fileIO, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);
-        PreparePreviewFolder();
+        Preview_Open();
         recovery = CreateThread(nullptr, 0, RecoverThread, nullptr, 0, nullptr);
     }
     if (FAILED(hr)) {
@@ -192,7 +182,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
 
 int App_Shutdown(int exitCode) {
     const bool hadFrame = program.frameState != nullptr;
-    Preview_DeleteFiles();
+    Preview_Close();
     if (hadFrame) Frame_Destroy(program.instance);
     if (!BgOp_Shutdown()) App_EndAtOnce();
     if (program.script) {
