@@ -8,6 +8,7 @@
 #include "platform/base/module.h"
 #include "platform/base/thread.h"
 #include "platform/base/wait.h"
+#include "platform/window/core.h"
 
 namespace {
 
@@ -32,7 +33,7 @@ bool IsOwnProgram(const std::string& document) {
 
 /// The desktop's opener ends as soon as it has found a program, or says that there is none. Some stay until that
 /// program ends.
-constexpr DWORD AnswerTime = 1500;
+constexpr DWORD AnswerTime = 1500, PatientAnswerTime = 6000;
 
 HINSTANCE Run(std::string commandLine, LPCSTR folder, bool isOpener) {
     STARTUPINFO startup{sizeof startup};
@@ -40,7 +41,8 @@ HINSTANCE Run(std::string commandLine, LPCSTR folder, bool isOpener) {
     if (!CreateProcess(nullptr, commandLine.data(), nullptr, nullptr, FALSE, 0, nullptr, folder, &startup, &process))
         return Result(isOpener ? SE_ERR_NOASSOC : SE_ERR_ACCESSDENIED);
     DWORD code = 0;
-    if (isOpener && WaitForSingleObject(process.hProcess, AnswerTime) == WAIT_OBJECT_0)
+    const DWORD longest = IsWindowThread() ? AnswerTime : PatientAnswerTime;  // nobody looks at other threads
+    if (isOpener && WaitForSingleObject(process.hProcess, longest) == WAIT_OBJECT_0)
         GetExitCodeProcess(process.hProcess, &code);
     CloseHandle(process.hThread);
     CloseHandle(process.hProcess);

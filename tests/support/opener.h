@@ -16,11 +16,11 @@ public:
     }
     ~DesktopOpener() { setenv("PATH", path_.c_str(), 1); }
 
-    void AnswerWith(int exitCode) const {
+    void AnswerWith(int exitCode, const std::string& before = "true") const {
         const std::string asked = folder_.Native("asked");
         for (const std::string name : {"bin/xdg-open", "bin/xdg-email"}) {
             folder_.Write(name, "#!/bin/sh\nprintf '%s|' \"$@\" > '" + asked + ".new' && mv '" + asked + ".new' '" +
-                                    asked + "'\nexit " + std::to_string(exitCode) + "\n");
+                                    asked + "'\n" + before + "\nexit " + std::to_string(exitCode) + "\n");
             std::filesystem::permissions(folder_.Native(name), std::filesystem::perms::owner_all);
         }
     }

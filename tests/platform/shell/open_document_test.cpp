@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "tests/support/opener.h"
 
 namespace {
@@ -33,6 +35,15 @@ TEST_F(OpenDocument, FailsForWhatNobodyOpens) {
     opener.AnswerWith(3);
     folder.Write("odd.xyz", "");
     EXPECT_FALSE(Open(folder.Path("odd.xyz")));
+}
+
+TEST_F(OpenDocument, SlowDesktopsAreHeardByWhoeverHasTheTime) {
+    folder.Write("film.mpg", "");
+    opener.AnswerWith(3, "sleep 2");
+    EXPECT_TRUE(Open(folder.Path("film.mpg"))) << "the window doesn't stand still for long";
+    bool isOpened = true;
+    std::thread([&] { isOpened = Open(folder.Path("film.mpg")); }).join();
+    EXPECT_FALSE(isOpened);
 }
 
 TEST_F(OpenDocument, MailsKeepWhatUsersWroteAsItIs) {
