@@ -6,7 +6,7 @@ menu 82 {
         item "&New Script...\bCtrl+N", 1045
         item "&Open Script...\bCtrl+O", 1047
         item "&Save Script\bCtrl+S", 1063
-        item "Save S&cript As...", 1064
+        item "Sa&ve Script As...", 1064
         separator
         item "&Add Media...\bCtrl+M", 40184
         item "&Remove Media", 40180
@@ -47,7 +47,7 @@ menu 82 {
             item "Knowledge &Base", 1169
             item "Send Feedbac&k", 1171
             separator
-            item "Quorvane &Home Page", 1078
+            item "&Quorvane Home Page", 1078
             item "Product &Support", 1082
         }
         item "Check for &Updates", 1083

@@ -1,9 +1,14 @@
 #include "app/shell/keyboard_map.h"
 
+#include <cctype>
+#include <cstring>
 #include <fstream>
+#include <functional>
+#include <set>
 
 #include "app/command_ids.h"
 #include "app/shell/command_table.h"
+#include "kernel/runtime/lang_windows.h"
 #include "tests/app/shell/language.h"
 #include "tests/platform/window/window_test.h"
 
@@ -42,6 +47,23 @@ TEST_F(KeyboardMap, CtrlDeleteRemovesWhatIsConvertedAndNotWhatIsSelected) {
     ASSERT_TRUE(LastOf(WM_COMMAND));
     EXPECT_EQ(LOWORD(LastOf(WM_COMMAND)->wParam), COMMAND_REMOVECONVERTED);
     EXPECT_EQ(LastOf(WM_KEYDOWN)->wParam, WPARAM{VK_CONTROL});
+}
+
+TEST_F(KeyboardMap, EachItemOfAMenuHasALetterOfItsOwn) {
+    const std::function<void(HMENU)> check = [&](HMENU items) {
+        std::set<int> letters;
+        for (int i = 0; i < GetMenuItemCount(items); ++i) {
+            char text[80]{};
+            GetMenuString(items, static_cast<UINT>(i), text, sizeof text, MF_BYPOSITION);
+            const char* const mark = std::strchr(text, '&');
+            EXPECT_TRUE(!mark || letters.insert(std::tolower(mark[1])).second) << text;
+            if (const HMENU popup = GetSubMenu(items, i)) check(popup);
+        }
+    };
+    const HMENU frameMenu = QvLoadMenu(program.language, MAKEINTRESOURCE(82));
+    ASSERT_NE(frameMenu, nullptr);
+    check(frameMenu);
+    DestroyMenu(frameMenu);
 }
 
 TEST_F(KeyboardMap, HelpNamesTheKeyOfEachCommand) {
