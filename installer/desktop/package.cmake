@@ -10,7 +10,8 @@ file(WRITE "${documents}/changelog" "${CPACK_PACKAGE_NAME} (${CPACK_PACKAGE_VERS
 
  -- ${CPACK_PACKAGE_CONTACT}  ${now}
 ")
-execute_process(COMMAND gzip -9nf "${documents}/changelog" COMMAND_ERROR_IS_FATAL ANY)
+execute_process(COMMAND gzip -9nf "${documents}/changelog" "${CPACK_TEMPORARY_DIRECTORY}/usr/share/man/man1/tarvex.1"
+  COMMAND_ERROR_IS_FATAL ANY)
 
 # Everybody may look into its folders, however strict its builder's own are.
 file(CHMOD_RECURSE "${CPACK_TEMPORARY_DIRECTORY}/usr" DIRECTORY_PERMISSIONS
