@@ -26,7 +26,8 @@ constexpr HRESULT QV_E_SAMPLES = MakeHresult(0x8004E038);  ///< the file has few
 HRESULT CQTAudioStream::Open(const Movie& movie, LONG number, LONG numberInKind) {
     std::lock_guard guard(lock_);
     const MovieTrack& track = movie.tracks[static_cast<std::size_t>(number)];
-    if (FAILED(MovieSound::Open(movie, static_cast<std::size_t>(number), &sound_))) return QV_E_AUDIOCODEC;
+    const HRESULT hr = MovieSound::Open(movie, static_cast<std::size_t>(number), &sound_);
+    if (FAILED(hr)) return hr == E_OUTOFMEMORY ? hr : QV_E_AUDIOCODEC;
     facts_ = {.number = number,
               .numberInKind = numberInKind,
               .flags = 1 | (track.isElsewhere ? ExternalData : 0),
@@ -67,7 +68,8 @@ HRESULT CQTVideoStream::Open(const Movie& movie, LONG number, LONG numberInKind,
     const MutexGuard guard(frameLock_.get());
     shown_.Reset();
     const MovieTrack& track = movie.tracks[static_cast<std::size_t>(number)];
-    if (FAILED(MoviePictures::Open(movie, static_cast<std::size_t>(number), &pictures_))) return QV_E_VIDEOCODEC;
+    const HRESULT hr = MoviePictures::Open(movie, static_cast<std::size_t>(number), &pictures_);
+    if (FAILED(hr)) return hr == E_OUTOFMEMORY ? hr : QV_E_VIDEOCODEC;
     facts_ = {.number = number,
               .numberInKind = numberInKind,
               .flags = track.isElsewhere ? ExternalData : 0,

@@ -24,7 +24,8 @@ CodecPtr Opened(CodecPtr codec, const char* options) {
 }  // namespace
 
 HRESULT ResultOf(const MediaFailure& failure) {
-    if (failure.code == AVERROR(ENOMEM)) return E_OUTOFMEMORY;
+    // The second is the answer when no thread can be started.
+    if (failure.code == AVERROR(ENOMEM) || failure.code == AVERROR(EAGAIN)) return E_OUTOFMEMORY;
     if (failure.code == AVERROR_ENCODER_NOT_FOUND) return MEDIA_E_ENCODER;
     return failure.code == AVERROR(ENOSPC) ? MEDIA_E_DISKFULL : E_FAIL;
 }
