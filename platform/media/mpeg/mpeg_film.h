@@ -12,7 +12,7 @@ class FileWindow;
 class MpegIndex;
 
 /// What is the same for everybody who reads a film. Frame n is what shows at n / rate, sample k what sounds at
-/// k / rate, both from the first whole picture on.
+/// k / rate, both from the beginning of the film's time axis on.
 class MpegFilm {
 public:
     struct Stream {

@@ -23,6 +23,9 @@ constexpr int FewestPackets = 3;
 /// The next picture is looked for so far behind a leap of the clock.
 constexpr std::int64_t LongestSearchBytes = 1 << 20;
 
+/// Films that are whole count from their beginning, but for some milliseconds.
+constexpr std::int64_t LatestFirstClock = 90000 / 2;
+
 /// 300 hours of film; only damaged or hostile files have more.
 constexpr std::size_t MostUnits = std::size_t{1} << 25;
 
@@ -82,6 +85,7 @@ void MpegIndex::Extend(FileWindow& file) {
 
 void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload) {
     if (item.kind == ProgramItem::Kind::Pack) {
+        if (lastClock_ == NoStamp) isUncut_ = item.clock < LatestFirstClock;
         lastClock_ = item.clock;
         return axis_.SetClock(item.clock);
     }
@@ -91,6 +95,10 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
     if (!track) {
         if (areStreamsKnown_) return;
         track = &AddTrack(item.stream);
+    }
+    if (track->sound && isUncut_ && item.stamp != NoStamp) {
+        axis_.SetSoundBegin(item.stamp);
+        isUncut_ = false;  // it was asked for once
     }
     const bool hasStartCode = payload.size() > 3 && payload[0] == 0 && payload[1] == 0 && payload[2] <= 1;
     track->isSure |= ++track->packets >= FewestPackets || (track->pictures && hasStartCode);

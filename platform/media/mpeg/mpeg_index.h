@@ -88,6 +88,7 @@ private:
     bool areStreamsKnown_ = false;
     TimeAxis axis_;
     std::int64_t lastClock_ = NoStamp;
+    bool isUncut_ = false;                       ///< and where its sound begins isn't known yet
     std::int64_t picturePosition_ = -1;          ///< up to here the file was searched for the next picture
     std::optional<PictureHeaders> nextPicture_;  ///< what was found
     std::optional<std::int64_t> beginStamp_;

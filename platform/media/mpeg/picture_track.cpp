@@ -166,6 +166,7 @@ void PictureTrack::Arrange(Picture picture) {
     Unit& unit = table_.units[picture.unit];
     if (anchors_ == 0 && picture.type != PictureType::Intra) {
         unit.use = UnitUse::None;
+        axis_.SetSoundBegin(NoStamp);
         return;
     }
     if (picture.type == PictureType::Bidirectional) {
@@ -201,7 +202,10 @@ void PictureTrack::Show(const Picture& picture) {
     if (!picture.isWhole) {
         // The last picture stays for its time.
         unit.use = UnitUse::None;
-        if (hasShown_) axis_.MoveTo(std::max(axis_.Now(), PlaceOf(picture) + picture.ticks));
+        if (hasShown_)
+            axis_.MoveTo(std::max(axis_.Now(), PlaceOf(picture) + picture.ticks));
+        else
+            axis_.SetSoundBegin(NoStamp);
         return;
     }
     lastTicks_ = PlaceOf(picture);
@@ -227,8 +231,9 @@ std::int64_t PictureTrack::PlaceOf(const Picture& picture) {
     const std::int64_t distance = axis_.TimeOf(picture.stamp) - now;
     const bool isOtherCount = distance > LongestGap || distance < -longestOverlap;
     if (!axis_.IsPlaced() || (isOtherCount && !axis_.Agrees(picture.stamp))) {
-        axis_.Place(picture.stamp, now);
-        return now;
+        const std::int64_t begin = now + TimeBefore(picture);
+        axis_.Place(picture.stamp, begin);
+        return begin;
     }
     const std::int64_t half = distance < 0 ? -picture.fieldTicks / 2 : picture.fieldTicks / 2;
     const std::int64_t fields = (distance + half) / picture.fieldTicks;
@@ -240,6 +245,13 @@ std::int64_t PictureTrack::PlaceOf(const Picture& picture) {
         return now;
     }
     return std::max(now + fields * picture.fieldTicks, lastTicks_);
+}
+
+/// How long a film is only heard, in whole frames. Less than two come from the way in which it was written.
+std::int64_t PictureTrack::TimeBefore(const Picture& first) const {
+    if (hasShown_ || axis_.SoundBegin() == NoStamp) return 0;
+    const std::int64_t frame = FrameTicks(), ticks = (first.stamp - axis_.SoundBegin()) * TicksPerStamp;
+    return ticks < 2 * frame || ticks > LongestGap ? 0 : (ticks + frame - 1) / frame * frame;
 }
 
 /// The first frame at or behind this time.

@@ -47,6 +47,7 @@ private:
     void CheckOrder(const Picture& picture);
     void Show(const Picture& picture);
     std::int64_t PlaceOf(const Picture& picture);
+    std::int64_t TimeBefore(const Picture& first) const;
     std::int64_t FrameAt(std::int64_t ticks) const;
     void Settle();
 

@@ -12,8 +12,8 @@ constexpr std::int64_t TicksPerStamp = TicksPerSecond / 90000;
 /// Time stamps further off are no loss of data but another count.
 constexpr std::int64_t LongestGap = 10 * TicksPerSecond;
 
-/// The one time of a film. It begins with the first whole picture and runs on where the time stamps start anew, as they
-/// do where films were joined.
+/// The one time of a film. It begins with the first whole picture, or with sound that is heard long before, and runs on
+/// where the time stamps start anew, as they do where films were joined.
 class TimeAxis {
 public:
     bool IsPlaced() const { return isPlaced_; }
@@ -24,6 +24,7 @@ public:
     /// What comes next has another count of time stamps.
     void BeginFilm() {
         isPlaced_ = false;
+        soundBegin_ = NoStamp;
         filmBegin_ = now_;
         ++filmNumber_;
     }
@@ -35,6 +36,10 @@ public:
         isPlaced_ = true;
     }
     void MoveTo(std::int64_t ticks) { now_ = ticks; }
+    /// The first stamp of the sound, unless the film was cut out of another one: there, the sound in front of the first
+    /// picture belongs to pictures that are gone.
+    void SetSoundBegin(std::int64_t stamp) { soundBegin_ = stamp; }
+    std::int64_t SoundBegin() const { return soundBegin_; }
     void SetClock(std::int64_t stamp) { clock_ = stamp; }
     /// Whether a stamp can belong to a packet that comes now. A long way from the last one then means a long gap.
     bool Agrees(std::int64_t stamp) const {
@@ -59,4 +64,5 @@ private:
     std::int64_t now_ = 0;          ///< the end of what was shown last
     std::int64_t filmBegin_ = 0;
     int filmNumber_ = 0;
+    std::int64_t soundBegin_ = NoStamp;
 };

@@ -310,6 +310,26 @@ TEST(MpegFilm, TimeStampsMayRunOver) {
     EXPECT_NEAR(static_cast<double>(Sound(film).Read(0, 1 << 20).size()) / 2, 6 * 48000, 1200);
 }
 
+TEST(MpegFilm, TheFirstPictureStandsWhileAFilmIsOnlyHeard) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 4);
+    const std::string film = "-i '" + folder.Native("film.mpg") + "' ";
+    ASSERT_EQ(MakeFilm("-itsoffset 0.4 " + film + film + "-map 0:v -map 1:a -c copy -f vob '" +
+                       folder.Native("late.mpg") + "'"),
+              "");
+    const auto late = Open(folder.Native("late.mpg"));
+    std::vector<int> expected(11, 0);  // the sound begins 11 ms before the pictures in every film
+    for (const int number : GrayNumbers(0, 100)) expected.push_back(number);
+    EXPECT_THAT(Pictures(late).All(), ElementsAreArray(expected));
+    EXPECT_NEAR(static_cast<double>(Sound(late).Read(0, 1 << 20).size()) / 2, 4 * 48000, 2400);
+
+    // What is left in front of the first picture of a part belongs to pictures that are gone.
+    const std::string whole = folder.Read("late.mpg");
+    folder.Write("part.mpg", whole.substr(whole.size() / 2 / 2048 * 2048));
+    Pictures part(Open(folder.Native("part.mpg")));
+    EXPECT_EQ(part.Number(1), (part.Number(0) + 1) % GrayShades);
+}
+
 /// Gives the pictures of a film at 24 frames a second the flags with which they show at 30.
 std::string WithRepeatFlags(std::string stream) {
     constexpr int upperFirst[] = {0x80, 0, 0, 0x80}, repeats[] = {0x02, 0, 0x02, 0};
