@@ -3,7 +3,6 @@
 #include "app/program.h"
 #include "app/shell/skin.h"
 #include "kernel/ui/window_tools.h"
-#include "platform/controls/tooltip.h"
 
 namespace {
 
@@ -27,9 +26,6 @@ HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons)
     const HWND toolbar = QvCreateToolbarEmpty(program.language, parent, Style, id);
     if (!toolbar) return nullptr;
     SendMessage(toolbar, TB_SETEXTENDEDSTYLE, 0, TBSTYLE_EX_DRAWDDARROWS | TBSTYLE_EX_MIXEDBUTTONS);
-    // The frame's toolbar is used from floating panes, too.
-    const auto tips = reinterpret_cast<HWND>(SendMessage(toolbar, TB_GETTOOLTIPS, 0, 0));
-    if (tips) SetWindowLong(tips, GWL_STYLE, GetWindowLong(tips, GWL_STYLE) | TTS_ALWAYSTIP);
     Toolbar_TakePictures(toolbar);
     for (const ToolbarButton& button : buttons) Add(toolbar, button);
     return toolbar;

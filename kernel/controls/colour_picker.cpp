@@ -150,8 +150,7 @@ LRESULT ColourPicker::Create(const CREATESTRUCT& create) {
     layout_ = LayOutPicker({create.cx, create.cy}, style_, letters);
     if (layout_.hasEdits && !MakeEdits(create.hInstance)) return -1;
 
-    tip_ = CreateWindow(TOOLTIPS_CLASS, nullptr, WS_POPUP | TTS_ALWAYSTIP, 0, 0, 0, 0, window_, nullptr,
-                        create.hInstance, nullptr);
+    tip_ = CreateTips();
     TOOLINFO tool{.cbSize = sizeof tool, .hwnd = window_, .uId = 1, .rect = {0, 0, create.cx, create.cy}};
     std::string none;
     tool.lpszText = none.data();

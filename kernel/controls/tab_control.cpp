@@ -293,8 +293,7 @@ void TabBar::ShowTip(const MSG& message) {
     TOOLINFO tool{.cbSize = sizeof tool, .hwnd = window_, .uId = 1, .rect = strip_.rightButton, .lpszText = text};
     const auto record = reinterpret_cast<LPARAM>(&tool);
     if (!tip_) {
-        tip_ = CreateWindowEx(WS_EX_NOPARENTNOTIFY, TOOLTIPS_CLASS, nullptr, WS_POPUP | TTS_ALWAYSTIP, 0, 0, 0, 0,
-                              window_, nullptr, KernelModule(), nullptr);
+        tip_ = CreateTips();
         SendMessage(tip_, TTM_ADDTOOL, 0, record);
         SendMessage(tip_, TTM_SETDELAYTIME, TTDT_AUTOPOP, TipMilliseconds);
     }

@@ -62,7 +62,6 @@ private:
     int ButtonAt(POINT point) const;
 
     // Tips.
-    void MakeTips();
     void ForgetTips();
     void RenewTips();
     LRESULT HearTip(NMHDR& header);
@@ -195,11 +194,6 @@ TOOLINFO ToolOf(HWND toolbar, int command) {
             .hwnd = toolbar,
             .uId = static_cast<UINT_PTR>(command),
             .lpszText = LPSTR_TEXTCALLBACK};
-}
-
-void Toolbar::MakeTips() {
-    tips_ = ownTips_ = CreateWindow(TOOLTIPS_CLASS, nullptr, WS_POPUP, 0, 0, 0, 0, window_, nullptr, nullptr, nullptr);
-    RenewTips();
 }
 
 void Toolbar::ForgetTips() {
@@ -388,14 +382,12 @@ void Toolbar::Paint() const {
 LRESULT Toolbar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     const int number = static_cast<int>(wParam);
     if (message >= WM_MOUSEFIRST && message <= WM_MOUSELAST && tips_) {
-        // They end with the window on top, which a bar leaves when its pane is docked.
-        if (tips_ == ownTips_ && !IsWindow(tips_)) MakeTips();
         const MSG relayed{.hwnd = window_, .message = message, .wParam = wParam, .lParam = lParam};
         SendMessage(tips_, TTM_RELAYEVENT, 0, &relayed);
     }
     switch (message) {
         case WM_CREATE:
-            MakeTips();
+            tips_ = ownTips_ = CreateTips();
             return 0;
         case WM_DESTROY:
             ForgetTips();

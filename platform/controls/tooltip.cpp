@@ -286,6 +286,11 @@ LRESULT Tip::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
 
 }  // namespace
 
+HWND CreateTips() {
+    return CreateWindowEx(WS_EX_TOOLWINDOW, TOOLTIPS_CLASS, nullptr, WS_POPUP | TTS_ALWAYSTIP, 0, 0, 0, 0, nullptr,
+                          nullptr, nullptr, nullptr);
+}
+
 WNDCLASS TooltipClass() {
     return {.style = CS_GLOBALCLASS,
             .lpfnWndProc = ControlProcedure<Tip>,

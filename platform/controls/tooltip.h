@@ -8,6 +8,10 @@ inline constexpr char TOOLTIPS_CLASS[] = "tooltips_class32";
 
 constexpr DWORD TTS_ALWAYSTIP = 0x01;
 
+/// Tips for a control that takes them along wherever its pane goes, and destroys them at its own end. They also show
+/// while its window isn't the active one.
+HWND CreateTips();
+
 constexpr UINT TTF_IDISHWND = 0x0001;  ///< `uId` is a window: the tool is all of it
 constexpr UINT TTF_TRACK = 0x0020;     ///< shown and moved by messages, not by the pointer
 constexpr UINT TTF_ABSOLUTE = 0x0080;

@@ -5,7 +5,6 @@
 #include "kernel/runtime/kernel_state.h"
 #include "kernel/ui/explorer/explorer.h"
 #include "kernel/ui/window_tools.h"
-#include "platform/controls/tooltip.h"
 #include "platform/window/menu.h"
 
 namespace {
@@ -49,8 +48,6 @@ void ExplorerToolbar::MakeWindow() {
                                    PaneToolbar);
     SendMessage(window_, TB_SETEXTENDEDSTYLE, 0, TBSTYLE_EX_DRAWDDARROWS);
     SendMessage(window_, TB_SETBUTTONSIZE, 0, MAKELPARAM(ButtonSide, ButtonSide));
-    const auto tips = reinterpret_cast<HWND>(SendMessage(window_, TB_GETTOOLTIPS, 0, 0));
-    if (tips) SetWindowLong(tips, GWL_STYLE, GetWindowLong(tips, GWL_STYLE) | TTS_ALWAYSTIP);
 }
 
 void ExplorerToolbar::Fill(const TBBUTTON* buttons, int count) {
