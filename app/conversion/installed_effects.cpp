@@ -10,6 +10,8 @@ namespace {
 
 /// A list that is stored comes within that time.
 constexpr DWORD ShortSearch = 150;
+/// So long a program that ends awaits a search: the next start has its list then.
+constexpr DWORD LastSearch = 1500;
 
 struct InstalledEffects {
     tQVPLUGIN_LIST_NODE* first = nullptr;
@@ -50,6 +52,11 @@ void PlugInList_Free() {
     if (installed.search) Search(INFINITE);
     QvPlugIn_FreeList(installed.first);
     installed = {};
+}
+
+void PlugInList_EndSearch() {
+    if (installed.search && WaitServingMessages(installed.search.get(), LastSearch) != WAIT_OBJECT_0)
+        QvPlugIn_EndSearch();
 }
 
 std::string PlugInList_GetName(REFCLSID clsid) {

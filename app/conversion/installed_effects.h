@@ -12,6 +12,8 @@ bool PlugInList_IsReady();
 tQVPLUGIN_LIST_NODE* PlugInList_Load();  ///< valid until it is freed; NULL when there are none
 /// Whoever asks next looks again.
 void PlugInList_Free();
+/// For a program that ends: a search that takes long ends with it.
+void PlugInList_EndSearch();
 /// As the effect is called there; empty when it isn't installed.
 std::string PlugInList_GetName(REFCLSID clsid);
 HRESULT PlugInList_Rename(REFCLSID clsid, const std::string& name);

@@ -7,6 +7,7 @@
 #include "app/background.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/errors.h"
+#include "app/conversion/installed_effects.h"
 #include "app/conversion/pool_items.h"
 #include "app/conversion/script_document.h"
 #include "app/conversion/working_folder.h"
@@ -223,5 +224,6 @@ void App_EndAtOnce() {
         Prefs_Save(&preferences);
         Keys_Save();
     }
+    QvPlugIn_EndSearch();
     ExitProcess(static_cast<UINT>(BgOp_ExitCode()));
 }

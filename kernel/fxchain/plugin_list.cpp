@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <set>
 #include <string>
 #include <vector>
@@ -30,6 +31,7 @@ constexpr char FiltersKey[] = "filter";
 constexpr char CategoryKey[] = "CLSID\\{083863F1-70DE-11d0-BD40-00A0C911CE86}\\Instance";
 constexpr DWORD CacheVersion = 3;
 constexpr DWORD CrashMarker = 0xDEADBEEF;
+constexpr const char* TrackSums[] = {"CheckSumAM1Track", "CheckSumDX5Track"};
 constexpr std::size_t GuidTextBytes = 40;
 
 // ---- What is registered, in a few bytes
@@ -89,10 +91,9 @@ CacheState CheckCache(HKEY key, const Fingerprints& now) {
     CacheState state;
     state.isCurrent = version >= CacheVersion &&
                       now == Fingerprints{ReadFingerprint(key, "CheckSumAM1"), ReadFingerprint(key, "CheckSumDX5")};
-    for (const char* name : {"CheckSumAM1Track", "CheckSumDX5Track"})
-        state.hasCrashMarker |= ReadBinary(key, name).size() == sizeof CrashMarker;
-    state.isTrackTested = state.isCurrent && now == Fingerprints{ReadFingerprint(key, "CheckSumAM1Track"),
-                                                                 ReadFingerprint(key, "CheckSumDX5Track")};
+    for (const char* name : TrackSums) state.hasCrashMarker |= ReadBinary(key, name).size() == sizeof CrashMarker;
+    state.isTrackTested =
+        state.isCurrent && now == Fingerprints{ReadFingerprint(key, TrackSums[0]), ReadFingerprint(key, TrackSums[1])};
     return state;
 }
 
@@ -147,8 +148,8 @@ void WriteCache(const Node* list, const Fingerprints& now, bool isTrackTested) {
     add(cache.get(), "Version", REG_BINARY, &CacheVersion, sizeof CacheVersion);
     add(cache.get(), "CheckSumAM1", REG_BINARY, now.filters.data(), sizeof now.filters);
     add(cache.get(), "CheckSumDX5", REG_BINARY, now.category.data(), sizeof now.category);
-    const std::pair<const char*, const Fingerprint&> tracks[] = {{"CheckSumAM1Track", now.filters},
-                                                                 {"CheckSumDX5Track", now.category}};
+    const std::pair<const char*, const Fingerprint&> tracks[] = {{TrackSums[0], now.filters},
+                                                                 {TrackSums[1], now.category}};
     for (const auto& [name, sums] : tracks)
         add(cache.get(), name, REG_BINARY, isTrackTested ? static_cast<const void*>(sums.data()) : &CrashMarker,
             isTrackTested ? sizeof sums : sizeof CrashMarker);
@@ -157,6 +158,14 @@ void WriteCache(const Node* list, const Fingerprints& now, bool isTrackTested) {
 }
 
 // ---- Scans
+
+Lock searchLock;
+HANDLE search = nullptr;  ///< the scanning process that somebody waits for
+
+void NoteSearch(HANDLE process) {
+    std::lock_guard guard(searchLock);
+    search = process;
+}
 
 /// An effect that ends its process takes only the scanning one along.
 void ScanInOtherProcess(LONG progress) {
@@ -175,9 +184,12 @@ void ScanInOtherProcess(LONG progress) {
     const UniqueHandle child(process.hProcess), thread(process.hThread);
     const HANDLE ends[] = {child.get(), done.get()};
     const DWORD count = done ? 2 : 1;
-    if (WaitForMultipleObjects(count, ends, FALSE, BeforeSplashCloses) != WAIT_TIMEOUT) return;
-    if (SplashWindow()) SendMessage(SplashWindow(), WM_CLOSE, 0, 0);
-    WaitForMultipleObjects(count, ends, FALSE, Longest);
+    NoteSearch(child.get());
+    if (WaitForMultipleObjects(count, ends, FALSE, BeforeSplashCloses) == WAIT_TIMEOUT) {
+        if (SplashWindow()) SendMessage(SplashWindow(), WM_CLOSE, 0, 0);
+        WaitForMultipleObjects(count, ends, FALSE, Longest);
+    }
+    NoteSearch(nullptr);
 }
 
 bool MayTestAgain() {
@@ -313,6 +325,15 @@ void* QvPlugIn_FreeList(Node* list) {
 Node* QvPlugIn_FindNode(Node* list, GUID clsid) {
     while (list && list->clsid != clsid) list = list->next;
     return list;
+}
+
+void QvPlugIn_EndSearch() {
+    std::lock_guard guard(searchLock);
+    if (!search || !TerminateProcess(search, 0)) return;
+    WaitForSingleObject(search, INFINITE);
+    // That was no crash: the next search asks nobody. It passes over the effect that was being made.
+    const UniqueKey cache = OpenKey(HKEY_LOCAL_MACHINE, CacheKey);
+    for (const char* name : TrackSums) RegDeleteValue(cache.get(), name);
 }
 
 HRESULT QvPlugIn_Rename(GUID clsid, LPCSTR name) {

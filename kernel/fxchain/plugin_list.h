@@ -46,4 +46,6 @@ tQVPLUGIN_LIST_NODE* QvPlugIn_FindNode(tQVPLUGIN_LIST_NODE* list, GUID clsid);
 HRESULT QvPlugIn_Rename(GUID clsid, LPCSTR name);
 HRESULT QvPlugIn_Ignore(GUID clsid, BOOL set, DWORD mask);
 HRESULT QvPlugIn_SetFlags(GUID clsid, DWORD flags, BOOL flush);
+/// For a program that ends while another of its threads makes a list: what looks for effects ends, too.
+void QvPlugIn_EndSearch();
 }

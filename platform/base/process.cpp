@@ -6,6 +6,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 #include <thread>
 
 #include "platform/base/command_line.h"
@@ -19,14 +20,31 @@ namespace {
 
 class Process : public Ending {
 public:
+    explicit Process(pid_t id) : id_(id) {}
+
     /// Waits for the child and takes it off the system's list, whether or not anybody still has a handle.
-    void Reap(pid_t id) {
+    void Reap() {
+        siginfo_t ignored;
+        while (waitid(P_PID, static_cast<id_t>(id_), &ignored, WEXITED | WNOWAIT) != 0 && errno == EINTR) {
+        }
         int status = 0;
-        while (waitpid(id, &status, 0) < 0 && errno == EINTR) {
+        {
+            std::lock_guard guard(dispatcher);  // from here on the id may be another process's
+            waitpid(id_, &status, 0);
+            isReaped_ = true;
         }
         constexpr int ShellSignalBase = 128;
         End(static_cast<DWORD>(WIFEXITED(status) ? WEXITSTATUS(status) : ShellSignalBase + WTERMSIG(status)));
     }
+
+    bool Kill() {
+        std::lock_guard guard(dispatcher);
+        return !isReaped_ && kill(id_, SIGKILL) == 0;
+    }
+
+private:
+    const pid_t id_;
+    bool isReaped_ = false;
 };
 
 /// As posix_spawnp takes it: with a slash for a file, without one for a name on the search path.
@@ -94,8 +112,8 @@ BOOL CreateProcess(LPCSTR application, LPSTR commandLine, SECURITY_ATTRIBUTES*, 
     const int error = posix_spawnp(&id, program.c_str(), &settings.actions, &settings.attributes, argv.data(), environ);
     if (error != 0) return FailFromErrno(error);
 
-    const auto process = std::make_shared<Process>();
-    std::thread([process, id] { process->Reap(id); }).detach();
+    const auto process = std::make_shared<Process>(id);
+    std::thread([process] { process->Reap(); }).detach();
     *information = {NewHandle(process), NewHandle(process), static_cast<DWORD>(id), static_cast<DWORD>(id)};
     return TRUE;
 }
@@ -105,6 +123,11 @@ BOOL GetExitCodeProcess(HANDLE handle, DWORD* code) {
     if (!process) return Fail(ERROR_INVALID_HANDLE);
     *code = process->ExitCode();
     return TRUE;
+}
+
+BOOL TerminateProcess(HANDLE handle, UINT) {
+    const auto process = ObjectFromHandle<Process>(handle);
+    return process && process->Kill() ? TRUE : Fail(ERROR_INVALID_HANDLE);
 }
 
 /// Other threads may still run, so nothing is freed under them: the handlers of exit() don't run.

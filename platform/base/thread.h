@@ -53,6 +53,7 @@ BOOL CreateProcess(LPCSTR application, LPSTR commandLine, struct SECURITY_ATTRIB
                    struct SECURITY_ATTRIBUTES* thread, BOOL inheritHandles, DWORD flags, void* environment,
                    LPCSTR directory, STARTUPINFO* startup, PROCESS_INFORMATION* information);
 BOOL GetExitCodeProcess(HANDLE process, DWORD* code);
+BOOL TerminateProcess(HANDLE process, UINT code);  ///< its exit code is that of a killed one, whatever is asked for
 [[noreturn]] void ExitProcess(UINT code);
 
 /// The process's command line, made anew from its arguments: paths are C:\... texts, also behind '@' and

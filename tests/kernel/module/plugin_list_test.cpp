@@ -2,9 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
+#include "kernel/runtime/registry.h"
 #include "platform/base/file.h"
 #include "platform/base/module.h"
 #include "platform/base/registry.h"
+#include "tests/support/await.h"
 
 using ::testing::ElementsAre;
 
@@ -12,6 +16,7 @@ namespace {
 
 constexpr char Cache[] = "Software\\Quorvane\\Tarvex\\5.0\\DXCache";
 constexpr char BreakerId[] = "{22222222-0000-0000-0000-000000000001}";
+constexpr char IdlerId[] = "{22222222-0000-0000-0000-000000000003}";
 constexpr GUID Breaker{0x22222222, 0, 0, {0, 0, 0, 0, 0, 0, 0, 1}};
 
 std::vector<std::string> Names() {
@@ -31,12 +36,13 @@ void SetText(const std::string& key, const std::string& text) {
     RegSetValue(HKEY_CLASSES_ROOT, key.c_str(), REG_SZ, text.c_str(), static_cast<DWORD>(text.size() + 1));
 }
 
-void RegisterBreaker() {
+/// Of the test module.
+void RegisterEffect(const std::string& id, const char* name) {
     char folder[MAX_PATH];
     GetModuleFileName(nullptr, folder, sizeof folder);
-    const std::string program = folder, clsid = std::string("CLSID\\") + BreakerId;
-    SetText(std::string("Filter\\") + BreakerId, "Quorvane Breaker");
-    SetText(clsid, "Quorvane Breaker");
+    const std::string program = folder, clsid = "CLSID\\" + id;
+    SetText("Filter\\" + id, name);
+    SetText(clsid, name);
     SetText(clsid + "\\InprocServer32", program.substr(0, program.rfind('\\') + 1) + "test_breaker.so");
     for (const DWORD direction : {0u, 1u}) {
         const std::string pin = clsid + "\\Pins\\" + (direction ? "Out" : "In");
@@ -66,7 +72,7 @@ TEST(PlugInList, HasTheProgramsEffectsAndWhatIsRegistered) {
     EXPECT_THAT(Names(), own);
     EXPECT_TRUE(HasMark()) << "nothing was installed: no scan";
 
-    RegisterBreaker();
+    RegisterEffect(BreakerId, "Quorvane Breaker");
     EXPECT_THAT(Names(), testing::Contains("Quorvane Breaker")) << "though making it ends the process";
     EXPECT_FALSE(HasMark());
     constexpr GUID normalize{0x236EEBDC, 0xC7A6, 0x4C79, {0x9C, 0xBA, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
@@ -79,6 +85,21 @@ TEST(PlugInList, HasTheProgramsEffectsAndWhatIsRegistered) {
     EXPECT_THAT(Names(), renamed) << "after another scan, too";
     EXPECT_EQ(QvPlugIn_Ignore(Breaker, TRUE, QVPLUGIN_IGNORED), S_OK);
     EXPECT_EQ(Names().size(), 6u);
+}
+
+TEST(PlugInList, ASearchEndsWithTheProgram) {
+    RegisterEffect(IdlerId, "Quorvane Idler");
+    auto names = std::async(Names);
+    const auto isMaking = [] {
+        DWORD flags = 0, size = sizeof flags;
+        const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, std::string(Cache) + '\\' + IdlerId);
+        RegQueryValueEx(key.get(), "Flags", nullptr, nullptr, reinterpret_cast<BYTE*>(&flags), &size);
+        return (flags & QVPLUGIN_NOTRACKTEST) != 0;
+    };
+    ASSERT_TRUE(Await(isMaking));
+    QvPlugIn_EndSearch();
+    EXPECT_THAT(names.get(), testing::Contains("Quorvane Idler"));
+    EXPECT_THAT(Names(), testing::Contains("Quorvane Idler")) << "the next search passes over what was never done";
 }
 
 }  // namespace

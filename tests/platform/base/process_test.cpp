@@ -93,8 +93,9 @@ TEST(Process, IsActiveUntilItEnds) {
     EXPECT_TRUE(GetExitCodeProcess(child.process.get(), &code));
     EXPECT_EQ(code, STILL_ACTIVE);
     EXPECT_EQ(WaitForSingleObject(child.process.get(), 0), WAIT_TIMEOUT);
-    kill(child.id, SIGKILL);
+    EXPECT_TRUE(TerminateProcess(child.process.get(), 0));
     EXPECT_EQ(child.ExitCode(), 128u + SIGKILL);
+    EXPECT_FALSE(TerminateProcess(child.process.get(), 0)) << "its id may be another process's";
 }
 
 TEST(SharedEvent, SignalOfAnotherProcessReachesWhoWaits) {
