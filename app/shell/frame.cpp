@@ -247,7 +247,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             if (program.IsWithoutWindow()) return TRUE;
             Frame_SaveLayout(frame);  // the desktop doesn't wait for long
             BgOp_FinishForLogOut();
-            return TRUE;
+            return Frame_PromptSaveScript();
         case WM_ENDSESSION:
             if (wParam) App_EndAtOnce();
             return 0;
@@ -349,6 +349,7 @@ HWND Frame_Create(HINSTANCE instance) {
 void Frame_Close(FrameState* frame) {
     if (std::exchange(frame->isClosing, true)) return;
     if (!Batch_End()) App_EndAtOnce();
+    PlugInList_EndSearch();
     Engine_Release(std::exchange(program.engine, nullptr));
     Frame_SaveLayout(frame);  // floating panes end before the frame hears of its own end
     DestroyWindow(frame->window);

@@ -81,7 +81,7 @@ struct ScriptCommands : testing::Test {
 }  // namespace
 
 TEST_F(ScriptCommands, NoChangeIsLostWithoutAQuestion) {
-    enum class Way { New, Open, Recent, Drop, End };
+    enum class Way { New, Open, Recent, Drop, LogOut, End };
     enum class Outcome { Saved, Dropped, Kept };
     struct Case {
         const char* name;
@@ -95,7 +95,7 @@ TEST_F(ScriptCommands, NoChangeIsLostWithoutAQuestion) {
                           {"cancel", IDCANCEL, "a.tvs", Outcome::Kept},
                           {"no", IDNO, "a.tvs", Outcome::Dropped}};
     const std::string other = folder.Path("b.tvs");
-    for (const Way way : {Way::New, Way::Open, Way::Recent, Way::Drop, Way::End}) {
+    for (const Way way : {Way::New, Way::Open, Way::Recent, Way::Drop, Way::LogOut, Way::End}) {
         for (const Case& item : cases) {
             SCOPED_TRACE(std::string(item.name) + ", way " + std::to_string(static_cast<int>(way)));
             if (way == Way::End && item.outcome == Outcome::Saved) continue;
@@ -121,11 +121,16 @@ TEST_F(ScriptCommands, NoChangeIsLostWithoutAQuestion) {
             if (way == Way::Open) Run(1047);
             if (way == Way::Recent) Run(COMMAND_FIRSTRECENT);
             if (way == Way::Drop) OpenList_OpenPath(other), Serve();
+            const bool agrees = way == Way::LogOut && SendMessage(program.frame, WM_QUERYENDSESSION, 0, 0);
             if (way == Way::End) user::CloseWindow(program.frame), Serve();
 
             ASSERT_FALSE(said.empty());
             EXPECT_THAT(said.front(), HasSubstr("Save changes to '"));
             EXPECT_EQ(folder.Read("a.tvs") != before, item.outcome == Outcome::Saved);
+            if (way == Way::LogOut) {
+                EXPECT_EQ(agrees, item.outcome != Outcome::Kept);
+                continue;
+            }
             if (way == Way::End) {
                 EXPECT_EQ(program.frame == nullptr, item.outcome == Outcome::Dropped);
                 continue;
