@@ -11,6 +11,7 @@
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/clock.h"
+#include "platform/base/followed_folder.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -142,7 +143,8 @@ std::string NotesFolder() {
 struct WorkingFolder::Job {
     Source source;
     std::string destination;  ///< the folder, with a backslash
-    std::string folder;       ///< the working folder, the same
+    FollowedFolder place;     ///< the same, whatever it is called by now
+    std::string folder;       ///< the working folder, with a backslash
     std::string wantedStem;
     std::string writtenStem;  ///< under which the writer makes the film
     std::string stem;         ///< that it is to have
@@ -155,7 +157,18 @@ struct WorkingFolder::Job {
     std::string notePath;
     UniqueFile note;  ///< nobody else opens it while the job lives
 
-    std::string WritePath() const { return folder + writtenStem + extension; }
+    /// Of the working folder, for writers: they open more files long after the first one.
+    std::string LastingFolder() const { return place.LastingPath() + folder.substr(destination.size()); }
+
+    /// Somebody may have renamed the destination since the job began.
+    void FollowDestination() {
+        const std::string now = place.Path();
+        if (now.empty() || now == destination) return;
+        if (!folder.empty()) folder.replace(0, destination.size(), now);
+        destination = now;
+        Write('d', destination);
+        Write('f', folder);
+    }
 
     bool Write(char key, const std::string& text) {
         const std::string record = key + text + '\0';
@@ -298,7 +311,7 @@ struct WorkingFolder::Job {
 
     /// Volumes have rules of their own for names.
     HRESULT TryName() const {
-        const std::string path = WritePath();
+        const std::string path = folder + writtenStem + extension;
         if (!UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr)))
             return ResultOfFailure(QV_E_CREATE);
         return DeleteFile(path.c_str()) ? S_OK : QV_E_CREATE;
@@ -349,6 +362,7 @@ struct WorkingFolder::Job {
 
     /// What can't be removed now is for the next start.
     void RemoveFolder() {
+        FollowDestination();
         if (isMade)
             for (const Stamp& file : FilesLike(folder, "*.*")) DiscardFile((folder + file.name).c_str());
         // Once it is gone, another job may make one of that name at once.
@@ -391,6 +405,7 @@ HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::strin
     job->source = SourceAt(source);
     job->destination = destination.substr(0, nameStart);
     QvCreateDirectory(job->destination.c_str(), nullptr);
+    job->place = FollowedFolder(job->destination);
     job->wantedStem = job->stem = destination.substr(nameStart, stemEnd - nameStart);
     job->extension = destination.substr(stemEnd);
     job->before = FilesLike(job->destination, job->stem + ".*");
@@ -411,12 +426,13 @@ HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::strin
     return S_OK;
 }
 
-std::string WorkingFolder::WritePath() const { return job_->WritePath(); }
+std::string WorkingFolder::Path() const { return job_->LastingFolder(); }
 
-std::string WorkingFolder::Path() const { return job_->folder; }
+std::string WorkingFolder::WritePath() const { return Path() + job_->writtenStem + job_->extension; }
 
 HRESULT WorkingFolder::Deliver(std::string* output) {
     output->clear();
+    job_->FollowDestination();
     if (FilesLike(job_->folder, "*.*").empty()) {
         Discard();
         return QV_E_WRITE;

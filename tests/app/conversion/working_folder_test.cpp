@@ -174,6 +174,29 @@ TEST(WorkingFolder, APowerFailureTakesNoFilmBackToItsWorkingFolder) {
     EXPECT_EQ(lastFilmOnDisk, folder.Native("a.mpg"));
 }
 
+TEST(WorkingFolder, AFilmArrivesInItsFolderWhateverThatIsCalledByThen) {
+    const TestFolder folder;
+    for (const bool isDelivered : {true, false}) {
+        std::filesystem::create_directories(folder.Native("films/new"));
+        WorkingFolder job;
+        std::string output;
+        ASSERT_EQ(job.Create(folder.Path("films\\new\\a.mpg"), folder.Path("a.avi")), S_OK);
+        std::filesystem::rename(folder.Native("films"), folder.Native("holidays"));
+        std::filesystem::create_directories(folder.Native("films/new"));  // another one takes the name
+        WriteText(job.WritePath(), "film");
+        if (isDelivered) {
+            ASSERT_EQ(job.Deliver(&output), S_OK);
+            EXPECT_EQ(output, folder.Path("holidays\\new\\a.mpg"));
+            EXPECT_EQ(folder.Read("holidays/new/a.mpg"), "film");
+            std::filesystem::remove(folder.Native("holidays/new/a.mpg"));
+        }
+        job.Discard();
+        EXPECT_TRUE(std::filesystem::is_empty(folder.Native("holidays/new")));
+        EXPECT_TRUE(std::filesystem::is_empty(folder.Native("films/new")));
+        std::filesystem::remove_all(folder.Native("holidays"));
+    }
+}
+
 TEST(WorkingFolder, AProtectedFileStays) {
     const TestFolder folder;
     folder.Write("a.mpg", "protected");

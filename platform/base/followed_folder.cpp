@@ -1,0 +1,37 @@
+#include "platform/base/followed_folder.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "platform/base/file.h"
+#include "platform/base/native.h"
+
+namespace {
+
+std::string LinkTo(const Descriptor& folder) { return "/proc/self/fd/" + std::to_string(folder.Get()); }
+
+bool LeadsTo(const std::string& native, const Descriptor& folder) {
+    struct stat named, held;
+    return stat(native.c_str(), &named) == 0 && fstat(folder.Get(), &held) == 0 && named.st_dev == held.st_dev &&
+           named.st_ino == held.st_ino;
+}
+
+}  // namespace
+
+FollowedFolder::FollowedFolder(const std::string& path)
+    : path_(path),
+      folder_(std::make_shared<Descriptor>(open(ToNativePath(path).c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC))) {}
+
+std::string FollowedFolder::Path() const {
+    if (!folder_ || !*folder_ || LeadsTo(ToNativePath(path_), *folder_)) return path_;
+    std::error_code error;
+    const std::string now = std::filesystem::read_symlink(LinkTo(*folder_), error);
+    return !error && LeadsTo(now, *folder_) ? FromNativePath(now) + '\\' : path_;
+}
+
+std::string FollowedFolder::LastingPath() const {
+    const bool isKnown = folder_ && *folder_ && LeadsTo(LinkTo(*folder_), *folder_);
+    return isKnown ? FromNativePath(LinkTo(*folder_)) + '\\' : path_;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+/// A folder that somebody may rename or move while we use it.
+class FollowedFolder {
+public:
+    FollowedFolder() = default;
+    explicit FollowedFolder(const std::string& path);  ///< ends with a backslash, as all answers do
+
+    /// As it was given, while that leads there; else where the folder is now.
+    std::string Path() const;
+    /// Leads there whatever it is called. Only in this process, and while this object lives.
+    std::string LastingPath() const;
+
+private:
+    std::string path_;
+    std::shared_ptr<const class Descriptor> folder_;
+};
