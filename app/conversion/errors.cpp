@@ -14,6 +14,8 @@ void Convert_AddErrorTexts() {
         {QV_E_NORENDERER, "\n\nFiles of this type can't keep their format. Choose another one below \"File format\"."},
         {CONVERT_E_PROTECTED, "\n\nThe file is protected. Files that need a licence can't be converted."},
         {CONVERT_E_FOLDERGONE, "\n\nThe folder for the results is gone. Was its disk removed?"},
+        {CONVERT_E_NOTHINGWANTED,
+         "\n\nThe template includes neither audio nor video. Choose one of them in its settings."},
         {CONVERT_E_SEVERALFILES, "\n\nThe details name each of them and its reason."},
     };
     static const HRESULT added = QvErrorHandler_AddErrorTable(Rows, std::size(Rows));

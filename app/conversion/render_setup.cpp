@@ -153,6 +153,8 @@ HRESULT AddWantedInputs(IQvRenderFile* writer, const QVRENDER_SETTINGS& settings
                         ComPtr<AudioRenderSource>& audio, const ConvertJobRequest& job) {
     const bool wantsAudio = settings.audio && settings.audio->value > 0;
     const bool wantsVideo = settings.video && settings.video->value > 0;
+    // Settings that name neither of them leave it to the writer.
+    if (settings.audio && settings.video && !wantsAudio && !wantsVideo) return CONVERT_E_NOTHINGWANTED;
     if (wantsAudio && !audio) return FAILED(sources.audio.failure) ? sources.audio.failure : QV_E_NOAUDIO;
     if (wantsVideo && !sources.video.stream)
         return FAILED(sources.video.failure) ? sources.video.failure : QV_E_NOVIDEO;
