@@ -5,7 +5,8 @@
 
 #include "app/conversion/script_document.h"
 
-// Converts one file after another on a thread of its own, and tells a window of every step.
+// Converts one file after another on a thread of its own, and tells a window of every step. The calls are kept whole
+// for whoever queues jobs, though the batch needs only some of them.
 
 struct ConvertJobRequest {
     DWORD cookie = 0;  ///< the caller's name for the job, never 0

@@ -6,7 +6,8 @@
 #include "kernel/fxchain/effect_interfaces.h"
 #include "platform/filters/graph.h"
 
-// The effects of a script, in the order in which the sound goes through them.
+// The effects of a script, in the order in which the sound goes through them. The calls are kept whole for all windows
+// that show or change a chain, though those of today don't need each of them.
 
 struct ScriptDocument;
 

@@ -47,7 +47,7 @@ bool OpenList_HasMore(const OpenList& list);
 /// A script is offered. All else goes to the background worker, which names what can't be opened. S_FALSE for an empty
 /// list.
 HRESULT OpenList_OpenAll(const OpenList& list);
-HRESULT OpenList_OpenPath(const std::string& path);
+HRESULT OpenList_OpenPath(const std::string& path);  ///< for whoever has only one
 /// A script among the paths: whoever shows the current one hears of it by CHANGE_SCRIPTFOUND, takes it and opens it. Of
 /// several the first is meant. For the window's thread.
 void OpenList_OfferScript(const std::string& path);

@@ -13,7 +13,8 @@ HRESULT RiffStream_WriteFormHeader(IStream* stream, DWORD formType, DWORD size);
 /// The form grows with it.
 HRESULT RiffStream_WriteChunkHeader(IStream* stream, DWORD id, DWORD size);
 HRESULT RiffStream_AddToFormSize(IStream* stream, DWORD delta);
-/// For a chunk that was written before its size was known. The form grows, too.
+/// For a chunk that was written before its size was known. The form grows, too. Scripts know theirs; files that are
+/// written piece by piece need it.
 HRESULT RiffStream_AddToChunkSize(IStream* stream, LONGLONG chunkStart, DWORD delta);
 HRESULT RiffStream_AddToChunkSizeById(IStream* stream, DWORD id, DWORD delta);
 

@@ -86,6 +86,7 @@ ScriptDocument* Script_MakeCurrent(ScriptDocument* script);
 void Script_SetModified(ScriptDocument* script);
 void Script_Lock(ScriptDocument* script, BOOL write);
 void Script_Unlock(ScriptDocument* script, BOOL write);
+/// For programs that hand a script to another thread: from then on that one writes it. Answers the one before.
 DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread);
 BOOL Script_IsOwnerThread(const ScriptDocument* script);
 /// New scripts begin with this one's folder and names, and the next start with this one itself.
@@ -107,5 +108,6 @@ private:
     void Close();
     HANDLE file_ = INVALID_HANDLE_VALUE;
 };
+// The same as plain functions.
 FileStream* FileStream_Create();
 HRESULT FileStream_Open(FileStream* stream, LPCSTR path, BOOL readOnly);

@@ -10,10 +10,13 @@ int App_MessageLoop();
 
 /// The window whose keys are taken for a dialog's; NULL for none.
 void App_SetDialogWindow(HWND window);
-void App_SetDialogExcludedWindow(HWND window);
+void App_SetDialogExcludedWindow(HWND window);  ///< a part of it that gets its keys as they are
 /// The window that is told with WM_MOUSELEAVE when the pointer goes elsewhere. It asks anew each time.
 void App_SetMouseLeaveWindow(HWND window);
 void App_ForgetMouseLeaveWindow(HWND window);  ///< unless it is another one meanwhile
+
+// For work beside the messages, which belongs here and not into a loop of its own. None is being done at present. One
+// callback of each kind fits; NULL ends it.
 
 /// Called for each message (nonzero: it is done with) and without one when there is nothing to do (nonzero: again).
 using APPIDLE = BOOL (*)(MSG* message, void* data);

@@ -51,7 +51,8 @@ constexpr DWORD PANE_FLOATING = 1;
 constexpr DWORD PANE_CHILD = 2;  ///< the dock bar itself
 constexpr DWORD PANE_DOCKED = 3;
 
-/// What a floating pane has around it. Without a whole caption it belongs to what has opened it, and never docks.
+/// What a floating pane has around it. Without a whole caption it belongs to what has opened it, and never docks: that
+/// is for popups, which stay possible though no pane is one at present.
 enum class PaneBorder { Caption, Line, SmallCaption };
 
 /// Kinds derive their records from it.

@@ -159,7 +159,7 @@ void ScriptGrids::SetLocked(bool isLocked) {
 
 void ScriptGrids::FillChainRows(const FxChain& chain) {
     rows_.clear();
-    const bool areNamesKnown = !chain.entries.empty() && PlugInList_IsReady();
+    const bool areNamesKnown = FxChain_HasPlugins(&chain) && PlugInList_IsReady();
     for (const FxChainEntry& entry : chain.entries)
         rows_.push_back({(entry.flags & FXENTRY_BYPASSED) != 0, areNamesKnown ? PlugInList_GetName(entry.classId) : "",
                          entry.name.empty() ? ProgramText(TEXT_UNTITLED) : entry.name});
