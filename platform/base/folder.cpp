@@ -114,7 +114,9 @@ bool MoveAcrossVolumes(const std::string& from, const std::string& to, bool repl
         errno = EXDEV;
         return false;
     }
-    return NewCopy(from, to).MoveTo(to, replace) && unlink(from.c_str()) == 0;
+    if (!NewCopy(from, to).MoveTo(to, replace)) return false;
+    FlushFolderOf(to);
+    return unlink(from.c_str()) == 0;
 }
 
 }  // namespace
@@ -134,6 +136,11 @@ DWORD MissingFileError(const std::string& native) {
 
 BOOL FailForPath(const std::string& native, int error) {
     return Fail(error == ENOENT ? MissingFileError(native) : ErrorFromErrno(error));
+}
+
+void FlushFolderOf(const std::string& native) {
+    if (const Descriptor folder(open(FolderOf(native).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); folder)
+        fsync(folder.Get());
 }
 
 DWORD GetFileAttributes(LPCSTR path) {

@@ -94,5 +94,6 @@ bool ReplacementFile::Commit() {
     if (const DWORD error = WhyItCantGo(target_)) return Fail(error);
     if (rename(fresh_.c_str(), target_.c_str()) != 0) return FailForPath(target_);
     fresh_.clear();
+    FlushFolderOf(target_);
     return true;
 }

@@ -5,10 +5,12 @@
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "platform/base/clock.h"
 #include "platform/base/replacement_file.h"
@@ -36,6 +38,18 @@ void WriteText(HANDLE file, std::string_view text) {
     EXPECT_TRUE(WriteFile(file, text.data(), static_cast<DWORD>(text.size()), &written, nullptr));
     EXPECT_EQ(written, text.size());
 }
+
+std::function<void(int)> onFlush;
+
+}  // namespace
+
+// In place of the system's.
+extern "C" int fsync(int file) {
+    if (onFlush) onFlush(file);
+    return static_cast<int>(syscall(SYS_fsync, file));
+}
+
+namespace {
 
 TEST(File, OpeningFollowsTheDispositionAndNamesTheFailure) {
     const TestFolder folder;
@@ -182,6 +196,19 @@ TEST(ReplacementFile, TakesTheOldOnesPlaceWithItsPermissionsWhenItIsWhole) {
     stat(folder.Native("old").c_str(), &entry);
     EXPECT_EQ(entry.st_mode & 0777, 0640u);
     EXPECT_EQ(NamesIn(folder), (std::vector<std::string>{"link", "old"}));
+}
+
+TEST(ReplacementFile, OutlivesAPowerFailureUnderItsName) {
+    const TestFolder folder;
+    std::vector<std::string> flushed;
+    onFlush = [&](int file) {
+        struct stat entry;
+        if (fstat(file, &entry) == 0 && S_ISDIR(entry.st_mode)) flushed = NamesIn(folder);
+    };
+    ReplacementFile file(folder.Path("new"));
+    EXPECT_TRUE(file.Commit());
+    onFlush = nullptr;
+    EXPECT_EQ(flushed, std::vector<std::string>{"new"});
 }
 
 TEST(ReplacementFile, FailuresSayWhyAndLeaveNothing) {
