@@ -25,13 +25,16 @@
 #include "kernel/kernel.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
+#include "kernel/runtime/results.h"
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/monitors.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
+#include "platform/base/file.h"
 #include "platform/base/locale.h"
 #include "platform/base/module.h"
+#include "platform/base/registry.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 #include "platform/shell/open_document.h"
@@ -43,8 +46,19 @@ constexpr int PlacementId = 100;
 constexpr DWORD HostLevel = 0x2000200;
 constexpr DWORD StartOperation = 26;
 
+/// Without its settings the program knows no format, and would blame the films for it.
+HRESULT TrySettings() {
+    HKEY root = nullptr;
+    const LONG error = RegOpenKey(HKEY_CURRENT_USER, nullptr, &root);
+    RegCloseKey(root);
+    if (error == ERROR_SUCCESS) return S_OK;
+    const HRESULT hr = error == ERROR_DISK_FULL ? QV_E_DISKFULL : QV_E_WRITE;
+    QvErrorHandler_DetailsAddString(hr, "%s", ConfigFolder().c_str());
+    return hr;
+}
+
 HRESULT OpenServices(HINSTANCE instance) {
-    HRESULT hr = QvOleInit(TRUE) ? S_OK : E_UNEXPECTED;
+    HRESULT hr = QvOleInit(TRUE) ? TrySettings() : E_UNEXPECTED;
     if (SUCCEEDED(hr)) hr = QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr);
     if (SUCCEEDED(hr)) hr = QvLang_Open(&program.language, instance, 2, 0);
     if (SUCCEEDED(hr)) hr = QvMetric_Open(&program.plugInSettings, "Tarvex\\PlugInManager", 0x1000000, nullptr);

@@ -189,7 +189,10 @@ std::unique_ptr<Database> OpenDatabaseAlone() {
     const std::string path = ConfigFolder() + "/registry";
     const Descriptor lock(open((path + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!lock) throw DatabaseFailure{ErrorFromErrno(errno)};
-    while (flock(lock.Get(), LOCK_EX) != 0 && errno == EINTR) {
+    while (flock(lock.Get(), LOCK_EX) != 0) {
+        // A network disk whose locks are down: each call would wait half a minute for others that aren't there.
+        if (errno == ENOLCK) throw DatabaseFailure{ErrorFromErrno(errno)};
+        if (errno != EINTR) break;
     }
     try {
         return OpenDatabase(path + ".db");

@@ -157,3 +157,11 @@ TEST(Desktop, WithoutADisplayNothingWaitsForAnAnswer) {
     EXPECT_EQ(program.ExitCode(), 2);
     EXPECT_THAT(folder.Read("errors"), testing::HasSubstr("\n\nFile /videos/typo.mpg could not"));
 }
+
+TEST(Desktop, SettingsThatCantBeStoredAreNotBlamedOnTheFilms) {
+    unsetenv("DISPLAY");
+    unsetenv("WAYLAND_DISPLAY");
+    const std::string said = Output("TARVEX_HOME=/proc/none ./tarvex /NOWINDOW a.mpg 2>&1");
+    EXPECT_THAT(said, testing::HasSubstr("An error occurred starting Tarvex."));
+    EXPECT_THAT(said, testing::HasSubstr("/proc/none"));
+}
