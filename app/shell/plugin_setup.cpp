@@ -5,6 +5,7 @@
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
 #include "platform/base/file.h"
+#include "platform/base/module.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -27,27 +28,30 @@ std::string RegisteredPath(const std::string& clsid) {
     return effect ? LoadText(effect.get(), "") : std::string();
 }
 
-}  // namespace
-
-void RegisterDeliveredPlugIns() {
+std::string PathBeside(const char* name) {
     char folder[MAX_PATH];
     QvGetModulePath(nullptr, folder, sizeof folder);
     QvAddSlashToPathName(folder, sizeof folder);
+    return std::string(folder) + name;
+}
+
+}  // namespace
+
+void RegisterDeliveredPlugIns() {
     for (const DeliveredPlugIn& plugIn : DeliveredPlugIns) {
-        const std::string path = std::string(folder) + plugIn.module;
+        const std::string path = PathBeside(plugIn.module);
         const bool isThere = GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES;
         if (isThere && RegisteredPath(plugIn.clsid) != path) QvSelfRegister_Register(path.c_str(), FALSE);
     }
 }
 
+void KeepDeliveredPlugIns() {
+    for (const DeliveredPlugIn& plugIn : DeliveredPlugIns) LoadLibrary(PathBeside(plugIn.module).c_str());
+}
+
 void ShareInformation() {
     const std::string known = SharedInformation(SHARED_HELPFOLDER);
-    if (known.empty() || !IsFolder(known)) {
-        char folder[MAX_PATH];
-        QvGetModulePath(nullptr, folder, sizeof folder);
-        QvAddSlashToPathName(folder, sizeof folder);
-        StoreSharedInformation(SHARED_HELPFOLDER, std::string(folder) + "help");
-    }
+    if (known.empty() || !IsFolder(known)) StoreSharedInformation(SHARED_HELPFOLDER, PathBeside("help"));
     if (SharedInformation(SHARED_WEBSITE) != preferences.webSite)
         StoreSharedInformation(SHARED_WEBSITE, preferences.webSite);
 }

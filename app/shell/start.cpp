@@ -183,6 +183,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         if (!IsWindowVisible(program.frame)) ShowWindow(program.frame, showCommand);
         if (!program.IsWithoutWindow()) Frame_OpenFloatingPanes(program.frameState);
         UpdateWindow(program.frame);  // the files and scripts of the command line take their time
+        KeepDeliveredPlugIns();
         PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
         Engine_Create(&program.engine, program.fileIO, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);
         Preview_Open();

@@ -35,6 +35,10 @@ TEST(Installation, RunsFromAnyFolderAndIsRenewedWhileItConverts) {
     program.Signal(SIGSTOP);  // or the film might be done before the update
     EXPECT_FALSE(std::filesystem::exists(done));
     EXPECT_TRUE(Install(prefix));
+    const std::string modules = Output("cat /proc/" + std::to_string(program.Id()) + "/maps");
+    for (const char* const plugIn : {"mirvane", "ondrel", "pexolin", "tarvexfx"})
+        EXPECT_NE(modules.find(std::string(plugIn) + ".so (deleted)"), std::string::npos)
+            << "the new " << plugIn << " would come into the old program";
     program.Signal(SIGCONT);
 
     EXPECT_TRUE(Await([&] { return std::filesystem::exists(done); }));
