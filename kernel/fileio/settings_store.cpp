@@ -118,7 +118,9 @@ HRESULT WriteSettings(const SettingsPlace& place, HKEY key, const std::string& v
     const auto store = [&](DWORD type, const void* data, std::size_t size) {
         std::vector<RegistryValue> values = others;
         values.push_back({key, valueName, type, std::string(static_cast<const char*>(data), size)});
-        return RegSetValues(values) == ERROR_SUCCESS ? S_OK : S_FALSE;
+        if (RegSetValues(values) != ERROR_SUCCESS) return S_FALSE;
+        RegFlushKey(key);  // the user has just made them, and they outlive a power failure as well
+        return S_OK;
     };
     const std::string oldFile = FileOf(place, key, valueName);
     if (settings.size() <= place.largestInRegistry) {

@@ -109,6 +109,11 @@ TEST(SavedSettings, NameNoFileThatIsGoneAfterAPowerFailure) {
     EXPECT_EQ(deletedTooEarly, 0);
 }
 
+TEST(SavedSettings, AreThereAfterAPowerFailure) {
+    SaveTemplate('b');
+    EXPECT_TRUE(changesOnDisk == Changes());
+}
+
 TEST(SavedSettings, AreWholeAfterAKill) {
     std::random_device random;
     for (std::size_t kind = 0; kind < std::size(Kinds); ++kind) {
