@@ -8,8 +8,9 @@
 
 namespace {
 
-bool Install(const std::string& folder) {
-    return std::system(("cmake --install '" BUILD_FOLDER "' --prefix '" + folder + "' >/dev/null").c_str()) == 0;
+bool Install(const std::string& folder, const std::string& conditions = "") {
+    const std::string command = "cmake --install '" BUILD_FOLDER "' --prefix '" + folder + "' >/dev/null";
+    return std::system((conditions + command).c_str()) == 0;
 }
 
 }  // namespace
@@ -21,6 +22,7 @@ TEST(Installation, RunsFromAnyFolderAndIsRenewedWhileItConverts) {
              "-f lavfi -i testsrc2=size=720x576:rate=25:duration=20 -f lavfi -i sine=duration=20"
              " -c:v mpeg2video -b:v 4M -c:a mp2 -f vob");
     ASSERT_TRUE(Install(prefix));
+    EXPECT_FALSE(Install(prefix, "ulimit -f 1000; trap '' XFSZ; ")) << "a full disk, which leaves the old version";
     EXPECT_EQ(std::system(("desktop-file-validate '" + prefix + "/share/applications/tarvex.desktop'").c_str()), 0);
     EXPECT_EQ(std::system(("appstreamcli validate --no-net '" + prefix + "'/share/metainfo/*.xml").c_str()), 0);
 
