@@ -12,6 +12,7 @@
 #include "kernel/image/scale.h"
 #include "kernel/image/xchg_blend.h"
 #include "kernel/image/xchg_pixels.h"
+#include "platform/screen/gdi.h"
 
 namespace {
 
@@ -312,7 +313,8 @@ void CopyFeathered(CopyJob& job) {
 
 /// Cuts `cut` to its bounds; `other` loses the same part, measured against the size of the bounds.
 void ClipPair(RECT& cut, RECT& other, const RECT& bounds) {
-    if (cut.left >= bounds.right || cut.right <= bounds.left || cut.top >= bounds.bottom || cut.bottom <= bounds.top) {
+    if (IsRectEmpty(&bounds) || cut.left >= bounds.right || cut.right <= bounds.left || cut.top >= bounds.bottom ||
+        cut.bottom <= bounds.top) {
         cut = other = {};
         return;
     }

@@ -278,8 +278,8 @@ TEST(DibCopy, StaysInsideBothPictures) {
     for (int i = 0; i < 20000; ++i) {
         const QVPIXELTYPE toType = pick(QVPIXEL_FIRST, QVPIXEL_LAST), fromType = pick(QVPIXEL_FIRST, QVPIXEL_LAST);
         if (HasPalette(toType) && i % 16) continue;  // their maps take most of the time
-        const UniqueDib to = MakeDib(toType, pick(1, 20), pick(1, 20), RandomPalette(toType, random));
-        const UniqueDib from = MakeDib(fromType, pick(1, 20), pick(1, 20), RandomPalette(fromType, random));
+        const UniqueDib to = MakeDib(toType, pick(0, 20), pick(0, 20), RandomPalette(toType, random));
+        const UniqueDib from = MakeDib(fromType, pick(0, 20), pick(0, 20), RandomPalette(fromType, random));
         const DWORD flags = pick(0, 255) | (random() % 4 ? 0 : pick(0, 0xFFF) << 12) | (random() % 16) << 24;
         const RECT toRect = rectangle(flags), fromRect = rectangle(flags);
         std::vector<BYTE> toPixels(to->biSizeImage), fromPixels(from->biSizeImage);
