@@ -68,6 +68,10 @@ public:
         return found == end ? nullptr : found;
     }
 
+    bool IsIn(const BYTE* address) const {
+        return address >= reinterpret_cast<const BYTE*>(this) && address < reinterpret_cast<const BYTE*>(this + 1);
+    }
+
 private:
     LoadedModule modules_[96];
     int count_;
@@ -81,6 +85,7 @@ const char* FileName(const LoadedModule& module) {
 /// The faulting frames have been overwritten since; the record holds a copy of them.
 struct StackReader {
     const FaultRecord* fault = nullptr;
+    const Modules* modules = nullptr;
 
     bool Read(const BYTE* address, Word* word) const {
         if (fault) {
@@ -89,6 +94,11 @@ struct StackReader {
                 std::memcpy(word, fault->stack + (address - copied), sizeof *word);
                 return true;
             }
+        }
+        // Our own list would look like return addresses.
+        if (modules && modules->IsIn(address)) {
+            *word = 0;
+            return true;
         }
         return ReadMemorySafely(address, word, sizeof *word) == sizeof *word;
     }
@@ -155,7 +165,7 @@ void PutReturnAddresses(Report& report, const Modules& modules, const StackReade
 }
 
 void PutStackSection(Report& report, const Modules& modules, const FaultRecord& fault, const BYTE* stackEnd) {
-    const StackReader reader{&fault};
+    const StackReader reader{&fault, &modules};
     const auto* top = reinterpret_cast<const BYTE*>(fault.registers.rsp);
     LONG words = StackWords;
     if (stackEnd > top && stackEnd - top < 20 * static_cast<LONG>(sizeof(Word)))
@@ -163,8 +173,8 @@ void PutStackSection(Report& report, const Modules& modules, const FaultRecord& 
     report.Put("Stack Dump:\r\n");
     const StackSummary summary = PutStack(report, modules, reader, top, words);
     const BYTE* behind = top + words * sizeof(Word);
+    if (stackEnd <= behind + ContextWords * sizeof(Word)) return;
     const BYTE* last = stackEnd - ContextWords * sizeof(Word);
-    if (!stackEnd || last <= behind) return;
     if (summary.ours < WantedOurs) PutReturnAddresses(report, modules, reader, behind, last, summary.ours);
     if (!report.HasRoom(SectionRoom)) return;
     report.Put("- - -\r\n");
@@ -225,7 +235,8 @@ LONG QvErrorHandler_DumpExceptionRecord(LPSTR out, LONG size, LPCSTR threadName,
         if (fault->parameterCount == 2)
             FormatBounded(access, sizeof access, " %s:0x%I64X", fault->parameters[0] ? "WRITE" : "READ",
                           fault->parameters[1]);
-        report.Put("Exception 0x%X (%s)%s IP:0x%I64X\r\n", fault->code, NameOfFault(fault->code), access,
+        const char* name = fault->text[0] ? fault->text : NameOfFault(fault->code);
+        report.Put("Exception 0x%X (%s)%s IP:0x%I64X\r\n", fault->code, name, access,
                    reinterpret_cast<Word>(fault->address));
     }
     if (const LoadedModule* module = modules.Find(fault->address); module && wants(SectionModule)) {

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <stdexcept>
 #include <string>
 
 #include "kernel/runtime/errors.h"
@@ -252,4 +253,28 @@ TEST_F(Texts, ErrorsSayWhatHappened) {
     EXPECT_TRUE(refused);
     EXPECT_EQ(QvErrorHandler_GetLastError(), QV_E_READ);
     QvErrorHandler_DetailsInit();
+}
+
+TEST(CrashReport, NamesTheFaultAndWhoCalled) {
+    static char text[4096];
+    const auto report = [](const FaultRecord& fault, void*) {
+        QvErrorHandler_DumpExceptionRecord(text, sizeof text, "Worker", &fault, 0);
+        return FaultAnswer::Take;
+    };
+    const auto holds = [](const char* part) { return std::string(text).find(part) != std::string::npos; };
+
+    // The frames of the fault reach further than the copied piece of the stack.
+    const auto readNothing = [] {
+        volatile char room[12000] = "";
+        return *reinterpret_cast<volatile int*>(0x1234) + room[0];
+    };
+    guarded("Test", readNothing, 0, report);
+    EXPECT_TRUE(holds("(access violation) READ:0x1234")) << text;
+    EXPECT_TRUE(holds("Thread: Worker")) << text;
+    EXPECT_TRUE(holds("- - -")) << text;
+    EXPECT_FALSE(holds(" + 0 (")) << text;  // the list of modules, taken for return addresses
+
+    guarded(
+        "Test", []() -> int { throw std::runtime_error("no such preset"); }, 0, report);
+    EXPECT_TRUE(holds("(no such preset)")) << text;
 }
