@@ -177,13 +177,14 @@ HRESULT riff_FindListChunk(HANDLE file, DWORD listType, DWORD* size, LONGLONG* r
         if (remaining && *remaining < ListTypeBytes) return QV_E_NOTFOUND;
         if (const HRESULT hr = ReadWhole(file, &type, sizeof type); FAILED(hr)) return hr;
         if (remaining) *remaining -= ListTypeBytes;
-        const DWORD body = listSize - std::min(listSize, ListTypeBytes);
         if (type == listType) {
-            if (size) *size = body;
+            if (size) *size = listSize - std::min(listSize, ListTypeBytes);
             return S_OK;
         }
-        const ULONGLONG skipped = SkipChunkData(file, body);
-        if (remaining) *remaining -= static_cast<LONGLONG>(skipped);
+        // A list too short for a type ends before the bytes that were read as one.
+        const LONGLONG rest = static_cast<LONGLONG>(PaddedSize(listSize)) - ListTypeBytes;
+        SeekFile(file, rest, FILE_CURRENT);
+        if (remaining) *remaining -= rest;
     }
 }
 

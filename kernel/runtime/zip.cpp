@@ -26,6 +26,7 @@ constexpr DWORD EndSignature = 0x06054B50;
 constexpr DWORD EndRecordBytes = 22;
 constexpr DWORD LongestTail = 65535 + EndRecordBytes;
 constexpr DWORD SmallestArchive = EndRecordBytes + 1;
+constexpr WORD FlagUtf8 = 0x0800;
 constexpr WORD MethodStored = 0;
 constexpr WORD MethodDeflated = 8;
 constexpr DWORD BestCompression = 1032;  ///< deflate can't do better, so a larger promise is a lie
@@ -149,9 +150,9 @@ HRESULT OpenArchive(std::unique_ptr<Source> source, DWORD flags, HQVZIP* out) {
     return S_OK;
 }
 
-/// Names are read up to their first NUL, in the OEM code page, with '/' between folders.
-std::string EntryName(std::string bytes) {
-    std::string name = TextFromOem(bytes.c_str());
+/// Names are read up to their first NUL, with '/' between folders. They are in the OEM code page unless flagged.
+std::string EntryName(const std::string& bytes, WORD flags) {
+    std::string name = flags & FlagUtf8 ? TextFromOutside(bytes.c_str()) : TextFromOem(bytes.c_str());
     std::replace(name.begin(), name.end(), '/', '\\');
     return name;
 }
@@ -162,7 +163,7 @@ HRESULT ReadEntry(tQVZIPENUM& enumerator, EntryHeader* header, std::string* name
     if (!source.Read(enumerator.next, header) || header->signature != EntrySignature) return QV_E_READ;
     std::string bytes(header->nameLength, 0);
     if (!source.Read(enumerator.next + sizeof *header, bytes.data(), header->nameLength)) return QV_E_READ;
-    *name = EntryName(std::move(bytes));
+    *name = EntryName(bytes, header->flags);
     return S_OK;
 }
 

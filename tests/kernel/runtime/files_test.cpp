@@ -65,7 +65,7 @@ private:
 TEST_F(Files, ChunksAreFoundSkippedAndDeleted) {
     const std::string tail(4096 - 8, 't');
     const UniqueFile file =
-        Write("a.riff", Riff(Chunk("odd ", "12345") + Chunk("LIST", "aaaaxx") +
+        Write("a.riff", Riff(Chunk("odd ", "12345") + Chunk("LIST", "") + Chunk("LIST", "aaaaxx") +
                              Chunk("LIST", "INFO" + Chunk("INAM", "Song\0"s)) + Chunk("tail", tail)));
     DWORD size = 0;
     EXPECT_EQ(riff_FindListChunkFromStart(file.get(), FourCC("INFO"), &size), S_OK);
@@ -78,8 +78,8 @@ TEST_F(Files, ChunksAreFoundSkippedAndDeleted) {
     DWORD removed = 0;
     EXPECT_EQ(riff_DeleteChunk(file.get(), FourCC("odd "), &removed, FALSE), S_OK);
     EXPECT_EQ(removed, 14u);
-    EXPECT_EQ(ReadAll(file),
-              Riff(Chunk("LIST", "aaaaxx") + Chunk("LIST", "INFO" + Chunk("INAM", "Song\0"s)) + Chunk("tail", tail)));
+    EXPECT_EQ(ReadAll(file), Riff(Chunk("LIST", "") + Chunk("LIST", "aaaaxx") +
+                                  Chunk("LIST", "INFO" + Chunk("INAM", "Song\0"s)) + Chunk("tail", tail)));
 }
 
 TEST_F(Files, HostileChunkSizesEndTheSearch) {
@@ -183,6 +183,7 @@ struct ZipFile {
     std::string name, data;
     int method = 8;
     DWORD statedSize = 0xFFFFFFFF;
+    DWORD flags = 0;
 };
 
 std::string Deflate(const std::string& data) {
@@ -204,9 +205,9 @@ std::string Zip(const std::vector<ZipFile>& files, const std::string& comment = 
     for (const ZipFile& file : files) {
         const std::string packed = file.method == 8 ? Deflate(file.data) : file.data;
         const DWORD size = file.statedSize != 0xFFFFFFFF ? file.statedSize : static_cast<DWORD>(file.data.size());
-        const std::string common = Word16(20) + Word16(0) + Word16(file.method) + Word16(0x6000) + Word16(0x5A21) +
-                                   Word32(0) + Word32(static_cast<DWORD>(packed.size())) + Word32(size) +
-                                   Word16(static_cast<DWORD>(file.name.size())) + Word16(0);
+        const std::string common = Word16(20) + Word16(file.flags) + Word16(file.method) + Word16(0x6000) +
+                                   Word16(0x5A21) + Word32(0) + Word32(static_cast<DWORD>(packed.size())) +
+                                   Word32(size) + Word16(static_cast<DWORD>(file.name.size())) + Word16(0);
         directory += "PK\1\2" + Word16(20) + common + Word16(0) + Word16(0) + Word16(0) + Word32(0) +
                      Word32(static_cast<DWORD>(body.size())) + file.name;
         body += "PK\3\4" + common + file.name + packed;
@@ -222,11 +223,16 @@ std::string Zip(const std::vector<ZipFile>& files, const std::string& comment = 
 TEST_F(Files, ZipArchivesUnpack) {
     std::string large;
     for (int i = 0; i < 40000; ++i) large += std::to_string(i * 7919);
-    Write("a.zip", Zip({{"dir/", "", 0}, {"dir/a.txt", large}, {"dir/empty", "", 0}, {"README.TXT", "stored", 0}},
+    Write("a.zip", Zip({{"dir/", "", 0},
+                        {"dir/a.txt", large},
+                        {"dir/empty", "", 0},
+                        {"README.TXT", "stored", 0},
+                        {"\x84.txt", "OEM"},
+                        {"ö.txt", "UTF-8", 8, 5, 0x0800}},
                        std::string(100, 'c')));
     HQVZIP archive = nullptr;
     ASSERT_EQ(QvZip_Open(Path("a.zip").c_str(), 0, &archive), S_OK);
-    EXPECT_EQ(QvZipEnum_GetFileCount(archive), 4);
+    EXPECT_EQ(QvZipEnum_GetFileCount(archive), 6);
     EXPECT_EQ(QvZipEnum_GetUncompressedSizeFromName(archive, "readme.txt"), 6u);
     char name[MAX_PATH];
     EXPECT_EQ(QvZipEnum_GetFileName(archive, 1, name), S_OK);
@@ -235,6 +241,8 @@ TEST_F(Files, ZipArchivesUnpack) {
     EXPECT_EQ(QvZip_ExtractAll(archive, Path("out").c_str()), S_OK);
     EXPECT_EQ(ReadAll(Open("out\\dir\\a.txt")), large);
     EXPECT_EQ(ReadAll(Open("out\\dir\\empty")), "");
+    EXPECT_EQ(ReadAll(Open("out\\ä.txt")), "OEM");
+    EXPECT_EQ(ReadAll(Open("out\\ö.txt")), "UTF-8");
     EXPECT_EQ(QvZip_ExtractFile(archive, "DIR\\A.TXT", Path("streamed").c_str(), TRUE, nullptr), S_OK);
     EXPECT_EQ(ReadAll(Open("streamed")), large);
     EXPECT_EQ(QvZip_ExtractFile(archive, "readme.txt", Path("stored").c_str(), TRUE, nullptr), S_OK);
