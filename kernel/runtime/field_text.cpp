@@ -1,6 +1,8 @@
 #include "kernel/runtime/field_text.h"
 
+#include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "kernel/runtime/numtext.h"
 #include "platform/base/text.h"
@@ -39,20 +41,22 @@ void FieldText::SplitIntoPairs() {
 }
 
 void FieldText::JoinThousands(int fields) {
-    int groups = 0, begun = 0;
-    bool isInGroup = false;
-    for (const Character& character : characters_) {
-        const bool isTyped = IsDigitCharacter(*character.source);
-        groups += isTyped && !isInGroup;
-        isInGroup = isTyped;
+    struct Group {
+        std::ptrdiff_t begin, end;
+    };
+    std::vector<Group> groups;
+    for (std::ptrdiff_t i = 0; i < std::ssize(characters_); ++i) {
+        if (!IsDigitCharacter(*characters_[static_cast<std::size_t>(i)].source)) continue;
+        if (groups.empty() || groups.back().end != i) groups.push_back({i, i});
+        ++groups.back().end;
     }
-    isInGroup = false;
-    std::erase_if(characters_, [&](const Character& character) {
-        const bool isDigit = IsDigitCharacter(character.value);
-        begun += isDigit && !isInGroup;
-        isInGroup = isDigit;
-        return !isDigit && begun > 0 && begun <= groups - fields;
-    });
+    const std::ptrdiff_t thousands = std::ssize(groups) - fields;
+    if (thousands <= 0) return;
+    const auto first = groups.begin();
+    if (!std::all_of(first + 1, first + 1 + thousands, [](Group group) { return group.end - group.begin == 3; }))
+        return;
+    for (auto group = first + thousands; group != first; --group)
+        characters_.erase(characters_.begin() + group[-1].end, characters_.begin() + group->begin);
 }
 
 bool FieldText::Next(std::string* digits) {

@@ -14,7 +14,7 @@ public:
     /// Cuts runs of more than two digits into pairs, from their right end: 1234567 is 1, 23, 45, 67.
     void SplitIntoPairs();
 
-    /// In a text of so many fields, further groups of digits in front are thousands of the first one: 1,862.3.437.
+    /// In a text of so many fields, further groups of three digits are thousands of the first one: 1,862.3.437.
     void JoinThousands(int fields);
 
     bool Next(std::string* digits);

@@ -196,6 +196,7 @@ TEST_F(Texts, PositionsBothWays) {
                 EXPECT_NEAR(read(type, show(type, time).c_str()), time / 10000, 50) << show(type, time);
     }
     EXPECT_EQ(read(QVPOS_MEASURES, "2.3.0x"), 3000) << "a separator at the end is no group";
+    EXPECT_EQ(read(QVPOS_MEASURES, "2.3.0.7"), 3000) << "what was typed too much is no thousands";
     format.type = QVPOS_SECONDS;
     EXPECT_EQ(QvTextToNanoTimeTokenEx("abc", &format, FALSE, 5, 0, 100, nullptr), 5);
     // Whatever a file says of its rates, and however long the format is, the text fits with its sign.
