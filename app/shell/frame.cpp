@@ -35,6 +35,8 @@
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
+#include "platform/base/file.h"
+#include "platform/base/registry.h"
 #include "platform/base/thread.h"
 #include "platform/controls/rebar.h"
 #include "platform/controls/tooltip.h"
@@ -90,6 +92,14 @@ bool OnCreate(FrameState* frame, HWND window) {
     return true;
 }
 
+/// They seem to be stored as always, and are gone some day.
+void WarnOfPassingSettings() {
+    if (RegIsKept()) return;
+    QvMsgBox(program.frame, MB_ICONEXCLAMATION,
+             "The folder for your settings can't be written.\n\nFor now they are kept in '%s'.",
+             ConfigFolder().c_str());
+}
+
 void OnStartupDone(FrameState* frame) {
     program.flags |= APP_STARTED;
     if (program.IsWithoutWindow()) {
@@ -100,6 +110,7 @@ void OnStartupDone(FrameState* frame) {
         return;
     }
     Frame_RegisterDropTarget(frame);
+    WarnOfPassingSettings();
     Frame_RunStartupCommandLine();
     NoteChange(CHANGE_COMMANDS);
     StatusBar_UpdateDiskFree();

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "platform/base/file.h"
+#include "platform/base/registry.h"
 
 // Where the program keeps what it stores.
 
@@ -41,6 +42,41 @@ path StorageFolder(const char* name, const char* variable, const char* insideHom
     return folder;
 }
 
+void CopyFiles(const path& from, const path& to) {
+    std::error_code failure;
+    create_directory(to, failure);
+    for (const auto& entry : std::filesystem::directory_iterator(from, failure)) {
+        const path copy = to / entry.path().filename();
+        if (entry.is_directory(failure)) {
+            CopyFiles(entry.path(), copy);
+        } else if (copy_file(entry.path(), copy, failure)) {
+            using std::filesystem::perms;
+            permissions(copy, perms::owner_read | perms::owner_write, failure);
+        }
+    }
+}
+
+/// The folder itself, or where it can't be written a copy of it that lasts as long as temporary files do. All programs
+/// of the user share that.
+std::string WritableFolder(const path& folder) {
+    std::error_code failure;
+    if (access(folder.c_str(), W_OK | X_OK) == 0) return folder;
+    const path root = std::filesystem::temp_directory_path(failure) / ("tarvex-" + std::to_string(getuid()));
+    mkdir(root.c_str(), 0700);
+    // Somebody else may have made it, to read or change what comes there.
+    struct stat found {};
+    const bool isOwn = lstat(root.c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == getuid() &&
+                       (found.st_mode & 077) == 0;
+    if (!isOwn) return folder;
+    const path copy = root / std::to_string(std::hash<std::string>()(folder.native()));
+    if (exists(copy, failure)) return copy;
+    const path unfinished = copy.native() + '.' + std::to_string(getpid());
+    CopyFiles(folder, unfinished);
+    rename(unfinished, copy, failure);
+    if (failure) remove_all(unfinished, failure);  // another program was quicker
+    return copy;
+}
+
 /// What the desktop's list of the user's folders names, such as XDG_DOCUMENTS_DIR="$HOME/Documents".
 path UserFolder(std::string_view key) {
     std::ifstream list(BaseFolder("XDG_CONFIG_HOME", ".config") / "user-dirs.dirs");
@@ -67,12 +103,14 @@ std::string OwnFolder(const char* key, const char* usualName, const char* movedN
 }  // namespace
 
 std::string ConfigFolder() {
-    static const std::string folder = StorageFolder("config", "XDG_CONFIG_HOME", ".config");
+    static const std::string folder = WritableFolder(StorageFolder("config", "XDG_CONFIG_HOME", ".config"));
     return folder;
 }
 
+bool RegIsKept() { return ConfigFolder() == StorageFolder("config", "XDG_CONFIG_HOME", ".config"); }
+
 std::string DataFolder() {
-    static const std::string folder = StorageFolder("data", "XDG_DATA_HOME", ".local/share");
+    static const std::string folder = WritableFolder(StorageFolder("data", "XDG_DATA_HOME", ".local/share"));
     return folder;
 }
 

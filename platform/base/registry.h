@@ -27,6 +27,9 @@ constexpr DWORD REG_OPENED_EXISTING_KEY = 2;
 
 struct SECURITY_ATTRIBUTES;
 
+/// False where the user's folders can't be written, and everything is kept among the temporary files instead.
+bool RegIsKept();
+
 // All answer an error code, 0 for success.
 LONG RegCreateKey(HKEY key, LPCSTR subKey, HKEY* result);
 LONG RegCreateKeyEx(HKEY key, LPCSTR subKey, DWORD reserved, LPSTR className, DWORD options, DWORD access,

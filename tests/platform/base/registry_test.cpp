@@ -299,6 +299,21 @@ TEST(RegistryProcesses, WriteAtOnceAndLoseNothingWhenSomeAreKilled) {
     EXPECT_EQ(Child("registry-reader", home.Native()).ExitCode(), 0u);
 }
 
+const ChildRole homelessRole("registry-homeless", [](const std::vector<std::string>& arguments) {
+    setenv("TARVEX_HOME", "/dev/null", 1);
+    setenv("TMPDIR", arguments[0].c_str(), 1);
+    HKEY key;
+    if (RegCreateKey(HKEY_CURRENT_USER, "Software\\Kept", &key) != 0) return 2;
+    if (RegQueryValueEx(key, "x", nullptr, nullptr, nullptr, nullptr) == 0) return 1;
+    return RegSetValueEx(key, "x", 0, REG_BINARY, reinterpret_cast<const BYTE*>("x"), 1) == 0 ? 0 : 3;
+});
+
+TEST(RegistryProcesses, ShareSettingsAlsoWhereTheHomeCantBeWritten) {
+    const TestFolder folder;
+    EXPECT_EQ(Child("registry-homeless", folder.Native()).ExitCode(), 0u);
+    EXPECT_EQ(Child("registry-homeless", folder.Native()).ExitCode(), 1u) << "the value is there";
+}
+
 TEST(RegistryProcesses, PutADamagedDatabaseAside) {
     const TestFolder home;
     mkdir(home.Native("config").c_str(), 0700);
