@@ -175,6 +175,7 @@ std::int64_t MpegFilm::FindLength(std::size_t stream, FileWindow& file) {
         index_->ReadWhole(file);
         return index_->Length(stream);
     }
+    if (const std::optional<std::int64_t> noted = index_->NotedLength(stream, key_.size)) return *noted;
     index_->ReadSample(file);
     const Fraction& rate = streams_[stream].rate;
     const auto estimated =

@@ -1,6 +1,8 @@
 #include "platform/media/mpeg/mpeg_headers.h"
 
 #include <algorithm>
+#include <initializer_list>
+#include <string_view>
 
 namespace {
 
@@ -162,6 +164,39 @@ std::optional<SoundHeader> ReadMpegSoundHeader(std::span<const BYTE> data) {
     const int slots = header.samples / 8 / slotBytes * static_cast<int>(header.bitRate) / header.rate;
     header.bytes = (slots + (data[2] >> 1 & 1)) * slotBytes;
     return header;
+}
+
+std::optional<SoundNotes> ReadSoundNotes(std::span<const BYTE> frame) {
+    constexpr int decoderDelay = 529;
+    constexpr std::size_t tableBytes = 100, qualityBytes = 4, encoderBytes = 21;
+    const std::optional<SoundHeader> header = ReadMpegSoundHeader(frame);
+    if (!header || header->coding != SoundCoding::Layer3) return std::nullopt;
+    const bool isWhole = header->samples == 1152, isMono = header->channels == 1;
+    std::size_t at = 4 + (isWhole ? (isMono ? 17 : 32) : (isMono ? 9 : 17));
+    const auto isOneOf = [&](std::initializer_list<std::string_view> marks) {
+        return std::ranges::any_of(marks, [&](std::string_view mark) {
+            return at + mark.size() <= frame.size() && std::equal(mark.begin(), mark.end(), frame.begin() + at);
+        });
+    };
+    const auto next = [&](std::size_t bytes) {
+        std::int64_t number = 0;
+        for (; bytes > 0; --bytes, ++at) number = number << 8 | (at < frame.size() ? frame[at] : 0);
+        return number;
+    };
+    if (!isOneOf({"Xing", "Info"})) return std::nullopt;
+    at += 4;
+    SoundNotes notes;
+    const std::int64_t parts = next(4);
+    if (parts & 1) notes.frames = next(4);
+    if (parts & 2) notes.bytes = next(4);
+    if (parts & 4) at += tableBytes;
+    if (parts & 8) at += qualityBytes;
+    if (!isOneOf({"LAME", "Lavc", "Lavf"})) return notes;
+    at += encoderBytes;
+    const std::int64_t samples = next(3);
+    notes.delay = static_cast<int>(samples >> 12) + decoderDelay;
+    notes.padding = std::max(static_cast<int>(samples & 0xFFF) - decoderDelay, 0);
+    return notes;
 }
 
 std::optional<SoundHeader> ReadAc3Header(std::span<const BYTE> data) {

@@ -79,6 +79,14 @@ struct SoundHeader {
 constexpr std::size_t SoundHeaderBytes = 8;
 
 std::optional<SoundHeader> ReadMpegSoundHeader(std::span<const BYTE> data);
+/// What encoders of layer III write about a file into a first frame without sound.
+struct SoundNotes {
+    std::int64_t frames = 0;  ///< behind this one
+    std::int64_t bytes = 0;   ///< from this one on
+    int delay = 0;            ///< samples that a decoder gives in front of the sound
+    int padding = 0;          ///< and behind it
+};
+std::optional<SoundNotes> ReadSoundNotes(std::span<const BYTE> frame);
 std::optional<SoundHeader> ReadAc3Header(std::span<const BYTE> data);
 /// What the last packet of uncompressed sound left over: samples of more than 16 bits lie in groups, and packets may
 /// end inside of one.

@@ -182,7 +182,10 @@ void MpegIndex::End() {
     }
     isComplete_ = true;
     Settle();
-    for (const auto& track : tracks_) track->table.units.shrink_to_fit();
+    for (const auto& track : tracks_) {
+        if (track->sound) track->sound->LeaveOutPadding();
+        track->table.units.shrink_to_fit();
+    }
 }
 
 void MpegIndex::Settle() {
@@ -320,6 +323,12 @@ void MpegIndex::ReadWhole(FileWindow& file) {
 std::int64_t MpegIndex::Length(std::size_t stream) {
     std::lock_guard guard(data_);
     return tracks_[stream]->table.length;
+}
+
+std::optional<std::int64_t> MpegIndex::NotedLength(std::size_t stream, std::int64_t fileSize) {
+    std::lock_guard guard(data_);
+    const std::optional<SoundTrack>& sound = tracks_[stream]->sound;
+    return sound && kind_ == Kind::Sound ? sound->NotedLength(fileSize) : std::nullopt;
 }
 
 bool MpegIndex::IsComplete() {

@@ -38,6 +38,8 @@ public:
 
     /// Frames or samples as far as the film was read.
     std::int64_t Length(std::size_t stream);
+    /// What the film itself says about that.
+    std::optional<std::int64_t> NotedLength(std::size_t stream, std::int64_t fileSize);
     bool IsProgram() const { return kind_ == Kind::Program; }
     bool IsComplete();
     std::int64_t BytesRead();

@@ -135,6 +135,7 @@ void SoundReader::Decoder::Enter(std::uint32_t number) {
         end_ = unit->start;
         break;
     }
+    end_ = std::max(start_, std::min(end_, units_.KnownLength()));
     if (convertedCount_ > 0) TakeConverted(std::min(end_ - start_, convertedCount_ + 1));
 }
 

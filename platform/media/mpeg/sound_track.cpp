@@ -5,6 +5,9 @@
 namespace {
 constexpr std::uint32_t UnitsBetweenEntries = 64;
 
+/// What may follow the sound in a file: texts, and pictures of covers.
+constexpr std::int64_t MostBytesBehind = 1 << 21;
+
 /// For sound in codings that nobody here can read.
 std::optional<SoundHeader> ReadNoHeader(std::span<const BYTE>) { return std::nullopt; }
 }  // namespace
@@ -71,6 +74,11 @@ bool SoundTrack::TakeFrame(std::span<const BYTE> data, bool isLast) {
             TakeWaste(found);
             return true;
         }
+    }
+    if (!format_ && !notes_ && (notes_ = ReadSoundNotes(data.first(bytes)))) {
+        notesOffset_ = offset_;
+        TakeWaste(bytes);
+        return true;
     }
     AddUnit(*header);
     return true;
@@ -151,7 +159,9 @@ void SoundTrack::Place(const Frame& frame) {
             remainder_ = 0;
         }
     }
+    if (!hasBegun_ && notes_ && frame.stamp == NoStamp) next_ -= notes_->delay;
     hasBegun_ = true;
+    ++frames_;
     Unit& unit = units[frame.unit];
     unit.start = next_;
     const std::int64_t parts = frame.samples * rate + remainder_;
@@ -164,6 +174,17 @@ void SoundTrack::Place(const Frame& frame) {
     table_.length = std::max(table_.length, next_);
     for (auto entry = table_.entries.rbegin(); entry != table_.entries.rend() && entry->start == NoStart; ++entry)
         if (entry->unit == frame.unit) entry->start = std::max<std::int64_t>(unit.start, begin);
+}
+
+void SoundTrack::LeaveOutPadding() {
+    if (notes_ && notes_->frames == frames_) table_.length = std::min(table_.length, next_ - notes_->padding);
+}
+
+std::optional<std::int64_t> SoundTrack::NotedLength(std::int64_t fileSize) const {
+    if (!notes_ || !format_ || notes_->frames == 0 || notes_->bytes == 0) return std::nullopt;
+    const std::int64_t behind = fileSize - notesOffset_ - notes_->bytes;
+    if (behind < 0 || behind > MostBytesBehind) return std::nullopt;
+    return std::max<std::int64_t>(notes_->frames * format_->samples - notes_->delay - notes_->padding, 0);
 }
 
 std::int64_t SoundTrack::SampleAt(std::int64_t ticks) const {

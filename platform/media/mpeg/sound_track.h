@@ -24,6 +24,11 @@ public:
     /// Frames in front of this time can't change any more.
     void SettleBefore(std::int64_t ticks);
 
+    /// The stream is whole. What its encoder filled up at the end doesn't sound.
+    void LeaveOutPadding();
+
+    /// Samples that a file of this size has according to its encoder; nothing when the file isn't as it was written.
+    std::optional<std::int64_t> NotedLength(std::int64_t fileSize) const;
     /// Behind the last frame that has its place.
     std::int64_t EndTicks() const;
     /// Of the first frame; nothing until there was one.
@@ -62,6 +67,9 @@ private:
     std::size_t taken_ = 0;    ///< of these bytes
     std::int64_t offset_ = 0;  ///< of the first that isn't taken
     std::optional<SoundHeader> last_;
+    std::optional<SoundNotes> notes_;
+    std::int64_t notesOffset_ = 0;
+    std::int64_t frames_ = 0;  ///< that have their places
 
     std::vector<Frame> waiting_;
     int filmNumber_ = 0;

@@ -14,6 +14,8 @@ public:
     /// What the index says about a unit; nothing behind the last.
     std::optional<Unit> Look(std::uint32_t unit) { return index_.UnitAt(stream_, unit, scan_); }
     std::optional<UnitEntry> EntryFor(std::int64_t position) { return index_.EntryFor(stream_, position, scan_); }
+    /// Frames or samples, and more than any film has until its end was read.
+    std::int64_t KnownLength() const { return index_.IsComplete() ? index_.Length(stream_) : NoStart; }
     UnitEntry EntryBefore(std::uint32_t unit) { return index_.EntryBefore(stream_, unit); }
 
     /// The next unit's bytes, with its number as time stamp. NULL for one that isn't decoded.

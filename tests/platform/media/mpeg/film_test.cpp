@@ -509,6 +509,25 @@ TEST(MpegFilm, LengthsAreKnownBeforeTheFilmIsRead) {
     EXPECT_NEAR(static_cast<double>(Open(folder.Native("joined.mpg"))->Length(0)), 900, 60);
 }
 
+TEST(MpegFilm, SongsAreAsLongAsTheyWereBeforeCoding) {
+    constexpr int samples = 44100 * 160 + 700;
+    TestFolder folder;
+    const std::string path = folder.Native("song.mp3");
+    // Its rate is another one where it begins, and it is so large that it isn't read at once.
+    const std::string noise = "(random(0)-0.5)*gt(t,40)|(random(1)-0.5)*gt(t,40)";
+    ASSERT_EQ(MakeFilm("-f lavfi -i \"aevalsrc='" + noise + "':s=44100\" -af atrim=end_sample=" +
+                       std::to_string(samples) + " -c:a libmp3lame -q:a 0 '" + path + "'"),
+              "");
+    const auto film = Open(path);
+    EXPECT_EQ(film->Length(0), samples);
+    const auto sound = Sound(film).Read(0, samples + 5000);
+    EXPECT_EQ(film->Length(0), samples);
+    const std::string decoded = DecodedBytes(path, "-f s16le");
+    ASSERT_EQ(sound.size() * 2, decoded.size());
+    const auto* expected = reinterpret_cast<const std::int16_t*>(decoded.data());
+    for (std::size_t i = 0; i < sound.size(); ++i) ASSERT_NEAR(sound[i], expected[i], 1) << i;
+}
+
 TEST(MpegFilm, HostileFilesEndSomehow) {
     TestFolder folder;
     std::shared_ptr<MpegFilm> film;
