@@ -23,7 +23,7 @@ constexpr DWORD LongestEnd = 10'000;
 
 struct Run {
     std::shared_ptr<const ScriptCopy> script;
-    ULONGLONG start = 0;  ///< a file time
+    std::int64_t start = 0;  ///< in seconds of the count
     UniqueHandle jobEnd;
     UniqueHandle thread;
     LONG convertedCount = 0;
@@ -34,15 +34,11 @@ struct Run {
 std::unique_ptr<Run> run;  ///< the window's thread makes and frees it
 BatchProgress progress;
 
-/// Local time would gain or lose an hour in some nights.
-ULONGLONG Now() {
-    FILETIME now;
-    GetSystemTimeAsFileTime(&now);
-    return FileTimeValue(now);
-}
+/// In seconds. The time of day leaps in some nights, and when a wrong clock is set.
+std::int64_t Now() { return MonotonicNanoseconds() / 1'000'000'000; }
 
-std::string ElapsedText(ULONGLONG start, ULONGLONG end) {
-    const auto elapsed = static_cast<int>(end / UnitsPerSecond - start / UnitsPerSecond);
+std::string ElapsedText(std::int64_t start, std::int64_t end) {
+    const auto elapsed = static_cast<int>(end - start);
     const int days = elapsed / 86400, hours = elapsed % 86400 / 3600, minutes = elapsed % 3600 / 60;
     return days ? FormatProgramText("%d Days, %d:%d", days, hours, minutes)
                 : FormatProgramText("%02d:%02d:%02d", hours, minutes, elapsed % 60);
