@@ -51,6 +51,9 @@ char32_t ControlCharacter(int key) {
     }
 }
 
+/// Keyboards for other scripts type their letters also with Ctrl.
+bool IsShortcut(int key) { return IsDown(VK_CONTROL) && !IsDown(VK_MENU) && key >= 'A' && key <= 'Z'; }
+
 /// For messages that the program has made itself, and for Alt with a mnemonic.
 char32_t PlainCharacter(int key) {
     if (key >= 'A' && key <= 'Z') return static_cast<char32_t>(IsDown(VK_SHIFT) ? key : key - 'A' + 'a');
@@ -112,7 +115,7 @@ BOOL TranslateMessage(const MSG* message) {
     const bool isSystemKey = message->message == WM_SYSKEYDOWN;
     const int key = static_cast<int>(message->wParam);
     const bool isTyped = lastTyped.IsOf(*message);
-    if (isTyped && !isSystemKey && !lastTyped.text.empty()) {
+    if (isTyped && !isSystemKey && !lastTyped.text.empty() && !IsShortcut(key)) {
         PostCharacters(message->hwnd, WM_CHAR, lastTyped.text, message->lParam);
         return TRUE;
     }

@@ -52,6 +52,11 @@ TEST_F(Keyboard, CharactersArriveWholeAndKeysWithTheirState) {
     user::Key('C', {VK_CONTROL});
     user::ServeMessages();
     EXPECT_EQ(LastOf(WM_CHAR)->wParam, 3u);
+    user::KeyDown(VK_CONTROL);
+    user::Type("a");
+    user::KeyUp(VK_CONTROL);
+    user::ServeMessages();
+    EXPECT_EQ(LastOf(WM_CHAR)->wParam, 1u) << "whatever the keyboard says that it types";
     user::KeyDown(VK_DOWN);
     user::KeyDown(VK_DOWN);
     user::ServeMessages();
