@@ -183,11 +183,13 @@ std::vector<std::string> CommandLine_Split(const std::string& text) {
     return tokens;
 }
 
-void App_ReadDisplaySwitches() {
+std::string App_ReadDisplaySwitches() {
     const std::vector<std::string> tokens = CommandLine_Split(GetCommandLine());
     std::vector<Item> items;
-    if (tokens.size() < 2 || FAILED(Parse(std::span(tokens).subspan(1), &items))) return;
+    if (tokens.size() < 2) return {};
+    if (FAILED(Parse(std::span(tokens).subspan(1), &items))) return mistake;
     for (const Item& item : items) ApplyDisplaySwitch(item.action);
+    return {};
 }
 
 HRESULT App_RunCommandString(const std::string& text, bool skipsFirst) {

@@ -10,8 +10,8 @@
 /// White space separates, double quotes keep together, and two of them inside quotes are one.
 std::vector<std::string> CommandLine_Split(const std::string& text);
 
-/// The switches that decide what is shown, before any window exists.
-void App_ReadDisplaySwitches();
+/// The switches that decide what is shown, before any window exists. Answers the mistake that made them all void.
+std::string App_ReadDisplaySwitches();
 /// Carries out all that a command line holds; S_FALSE when nothing was opened.
 HRESULT App_RunCommandString(const std::string& text, bool skipsFirst);
 HRESULT App_RunResponseFile(const std::string& path);

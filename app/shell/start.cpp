@@ -147,9 +147,12 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
     program.mainThread = GetCurrentThreadId();
     if (QvKernel_CheckVersion(nullptr, PROGRAM_NAME, PROGRAM_VERSION, 2, 0) != S_OK) return nullptr;
     QvMsgBoxSetAppData(instance, nullptr, PROGRAM_NAME);
-    App_ReadDisplaySwitches();
+    const std::string mistake = App_ReadDisplaySwitches();
     if (!program.IsWithoutWindow() && !HasDesktop()) {
-        std::fputs("Quorvane Tarvex needs a desktop: there is no display.\n", stderr);
+        if (mistake.empty())
+            std::fputs("Quorvane Tarvex needs a desktop: there is no display.\n", stderr);
+        else  // it may have cost a /NOWINDOW
+            std::fprintf(stderr, "Quorvane Tarvex can't follow '%s' on its command line.\n", mistake.c_str());
         return nullptr;
     }
     AnswerBoxesWithoutDesktop();
