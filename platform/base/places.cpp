@@ -61,7 +61,9 @@ void CopyFiles(const path& from, const path& to) {
 std::string WritableFolder(const path& folder) {
     std::error_code failure;
     if (access(folder.c_str(), W_OK | X_OK) == 0) return folder;
-    const path root = std::filesystem::temp_directory_path(failure) / ("tarvex-" + std::to_string(getuid()));
+    const path temporary = std::filesystem::temp_directory_path(failure);
+    if (failure) return folder;
+    const path root = temporary / ("tarvex-" + std::to_string(getuid()));
     mkdir(root.c_str(), 0700);
     // Somebody else may have made it, to read or change what comes there.
     struct stat found {};

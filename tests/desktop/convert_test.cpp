@@ -161,7 +161,7 @@ TEST(Desktop, WithoutADisplayNothingWaitsForAnAnswer) {
 TEST(Desktop, SettingsThatCantBeStoredAreNotBlamedOnTheFilms) {
     unsetenv("DISPLAY");
     unsetenv("WAYLAND_DISPLAY");
-    const std::string said = Output("TARVEX_HOME=/proc/none ./tarvex /NOWINDOW a.mpg 2>&1");
+    const std::string said = Output("TARVEX_HOME=/proc/none TMPDIR=/proc/none ./tarvex /NOWINDOW a.mpg 2>&1");
     EXPECT_THAT(said, testing::HasSubstr("An error occurred starting Tarvex."));
     EXPECT_THAT(said, testing::HasSubstr("/proc/none"));
 }
