@@ -4,6 +4,7 @@
 #include "platform/base/text.h"
 #include "platform/window/frame.h"
 #include "platform/window/input.h"
+#include "platform/window/menu_loop.h"
 #include "platform/window/painting.h"
 #include "platform/window/place.h"
 #include "platform/window/top_level.h"
@@ -275,6 +276,7 @@ LRESULT Handle(Window& window, UINT message, WPARAM wParam, LPARAM lParam) {
             if (LOWORD(wParam) != WA_INACTIVE && !HIWORD(wParam)) SetFocus(window.handle);
             return 0;
         case WM_CANCELMODE:
+            CancelMenu(window);
             if (CaptureWindow() == &window) ReleaseCapture();
             return 0;
 

@@ -41,9 +41,11 @@ public:
     explicit MenuLoop(const MenuRequest& request) : request_(request), owner_(*request.owner) {}
 
     UINT Run();
+    void Cancel();
 
     bool HasBar() const { return !levels_.empty() && !levels_.front()->popup; }
     const Window& Owner() const { return owner_; }
+    bool IsOpen() const { return !levels_.empty(); }
     const Level& Bar() const { return *levels_.front(); }
     bool ShowsMnemonics() const { return showsMnemonics_; }
     void OpenHovered();
@@ -488,6 +490,17 @@ void MenuLoop::End() {
     Send(owner_, WM_EXITMENULOOP, request_.popup != nullptr);
 }
 
+/// The loop itself gets to its end only behind the box that comes up, which may have a menu of its own.
+void MenuLoop::Cancel() {
+    isDone_ = true;
+    running = nullptr;
+    for (const auto& level : levels_)
+        if (level->popup)
+            ShowWindow(level->popup, SW_HIDE);
+        else
+            RepaintMenuBar(owner_);
+}
+
 void MenuLoop::Follow(const MSG& message) {
     const bool usesRightButton = (request_.flags & TPM_RIGHTBUTTON) != 0;
     switch (message.message) {
@@ -558,6 +571,10 @@ UINT RunMenu(const MenuRequest& request) {
     if (running) return 0;
     const RecordsStay stay;
     return MenuLoop(request).Run();
+}
+
+void CancelMenu(const Window& holder) {
+    if (running && running->IsOpen() && &TopLevelOf(running->Owner()) == &holder) running->Cancel();
 }
 
 void RepaintMenuBar(Window& window) {

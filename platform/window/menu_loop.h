@@ -19,6 +19,8 @@ struct MenuRequest {
 
 /// The chosen command, or 0. Nothing has been sent for it.
 UINT RunMenu(const MenuRequest& request);
+/// Takes the menu that this window holds off the screen.
+void CancelMenu(const Window& holder);
 
 /// The bar of a window as it shows now.
 void RepaintMenuBar(Window& window);

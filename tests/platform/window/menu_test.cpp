@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "platform/window/dialog.h"
 #include "tests/platform/window/window_test.h"
 
 using ::testing::ElementsAre;
@@ -205,4 +206,31 @@ TEST_F(MenuTest, OtherThreadsAreServedAndChangeTheMenuWhileItIsOpen) {
     worker.join();
     EXPECT_EQ(answered, 42);
     EXPECT_THAT(Commands(), ElementsAre(Save));
+}
+
+TEST_F(MenuTest, ABoxThatComesUpMeanwhileIsNotHiddenByTheMenu) {
+    answer = [](HWND window, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
+        if (message != WM_APP) return std::nullopt;
+        return MessageBox(window, "A file couldn't be opened.", "Box", MB_OK);
+    };
+    const auto isMenuShown = [] {
+        char name[16]{};
+        const HWND uppermost = GetTopWindow(nullptr);
+        GetClassName(uppermost, name, sizeof name);
+        return std::string(name) == "#32768" && IsWindowVisible(uppermost);
+    };
+    SetFocus(top);
+    user::Key('F', {VK_MENU});
+    user::Then([&] {
+        EXPECT_TRUE(isMenuShown());
+        PostMessage(top, WM_APP, 0, 0);
+    });
+    user::Then([&] { EXPECT_FALSE(isMenuShown()); });
+    user::Key(VK_SPACE, {VK_MENU});
+    user::Then([&] { EXPECT_TRUE(isMenuShown()) << "that of the box"; });
+    user::Key(VK_ESCAPE);
+    user::Key(VK_RETURN);
+    user::ServeMessages();
+    EXPECT_TRUE(IsWindowEnabled(top));
+    EXPECT_FALSE(GetCapture());
 }
