@@ -184,8 +184,7 @@ void ScriptGrids::ShowMetadata(const MetadataFields& fields) {
 }
 
 bool ScriptGrids::IsEditing() const {
-    const HWND focus = GetFocus();
-    return focus && focus == reinterpret_cast<HWND>(SendMessage(metadata_, QVSPM_GETEDITWINDOW, 0, 0));
+    return IsWindowVisible(reinterpret_cast<HWND>(SendMessage(metadata_, QVSPM_GETEDITWINDOW, 0, 0))) != FALSE;
 }
 
 void ScriptGrids::EndEdit() const { SendMessage(metadata_, QVSPM_ENDEDIT, 0, 0); }

@@ -345,6 +345,21 @@ void StoreAppendedText(const ScriptWindows& windows, ScriptDocument& script) {
     Script_SetModified(&script);
 }
 
+/// Marks a field over which a dialog has come up: the keyboard may not come back to it.
+constexpr char Interrupted[] = "Interrupted";
+
+bool IsInUse(HWND field) { return GetFocus() == field || GetProp(field, Interrupted); }
+
+/// False when the user will go on there.
+bool IsLeft(HWND field) {
+    const bool isHeldUp = IsHeldUp(field);
+    if (isHeldUp)
+        SetProp(field, Interrupted, field);
+    else
+        RemoveProp(field, Interrupted);
+    return !isHeldUp;
+}
+
 void SetFlag(ScriptDocument& script, bool& flag, bool value) {
     if (flag == value) return;
     flag = value;
@@ -374,6 +389,7 @@ void ScriptOutput_Empty(const ScriptWindows& windows) {
 
 void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script) {
     const OutputSettings& output = script.output;
+    for (const ScriptControl field : {Folder, AppendedText}) RemoveProp(windows[field], Interrupted);
     CheckOne(windows[SourceFolder], windows[OneFolder], output.usesSourceFolder);
     ShowText(windows[Folder], FolderText(output.destinationFolder));
     Check(windows[SubFolders], output.keepsSubFolders);
@@ -386,14 +402,13 @@ void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script) {
 }
 
 bool ScriptOutput_IsTyping(const ScriptWindows& windows, const ScriptDocument& script) {
-    const HWND focus = GetFocus();
-    return (focus == windows[Folder] && IsFolderTyped(windows, script)) ||
-           (focus == windows[AppendedText] && TextOf(focus) != script.output.appendedText);
+    return (IsInUse(windows[Folder]) && IsFolderTyped(windows, script)) ||
+           (IsInUse(windows[AppendedText]) && TextOf(windows[AppendedText]) != script.output.appendedText);
 }
 
 bool ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script) {
-    if (GetFocus() == windows[AppendedText]) StoreAppendedText(windows, script);
-    return GetFocus() != windows[Folder] || StoreFolder(windows, script);
+    if (IsInUse(windows[AppendedText])) StoreAppendedText(windows, script);
+    return !IsInUse(windows[Folder]) || StoreFolder(windows, script);
 }
 
 void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control, UINT code, ScriptDocument& script) {
@@ -404,7 +419,7 @@ void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control,
             SetFlag(script, output.usesSourceFolder, IsChecked(windows[SourceFolder]));
             break;
         case Folder:
-            if (code == EN_KILLFOCUS) StoreFolder(windows, script);
+            if (code == EN_KILLFOCUS && IsLeft(windows[Folder])) StoreFolder(windows, script);
             if (code == EN_CHANGE) NoteChange(CHANGE_COMMANDS);
             break;
         case Browse:
@@ -418,7 +433,7 @@ void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control,
             SetFlag(script, output.keepsName, IsChecked(windows[SourceName]));
             break;
         case AppendedText:
-            if (code == EN_KILLFOCUS) StoreAppendedText(windows, script);
+            if (code == EN_KILLFOCUS && IsLeft(windows[AppendedText])) StoreAppendedText(windows, script);
             if (code == EN_CHANGE) NoteChange(CHANGE_COMMANDS);
             break;
         case SourceFormat:

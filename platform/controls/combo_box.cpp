@@ -289,7 +289,7 @@ void ComboBox::HearEdit(UINT code) {
 
 /// Who goes on to another control has chosen; who turns to another program has not.
 void ComboBox::LoseFocus(HWND next) {
-    if (const auto list = List()) Close(next ? list->Selected() : -1);
+    if (const auto list = List()) Close(next && !IsHeldUp(window_) ? list->Selected() : -1);
     Redraw();
 }
 

@@ -21,6 +21,8 @@ std::string TextOnClipboard(HWND window) {
 
 }  // namespace
 
+bool IsHeldUp(HWND control) { return !IsWindowEnabled(GetAncestor(control, GA_ROOT)); }
+
 WNDCLASS EditClass() {
     return {.style = CS_GLOBALCLASS | CS_DBLCLKS,
             .lpfnWndProc = ControlProcedure<Edit>,

@@ -15,3 +15,6 @@ constexpr UINT EM_UNDO = 0x00C7;
 constexpr UINT EN_SETFOCUS = 0x0100;
 constexpr UINT EN_KILLFOCUS = 0x0200;
 constexpr UINT EN_CHANGE = 0x0300;
+
+/// Until a dialog over the window of a control is answered. Whoever was typing there goes on behind it.
+bool IsHeldUp(HWND control);

@@ -80,6 +80,6 @@ LRESULT LabelEdit::Handle(HWND window, UINT message, WPARAM wParam, LPARAM lPara
     }
     const LRESULT answer = CallWindowProc(editProcedure, window, message, wParam, lParam);
     if (message == WM_GETDLGCODE) return answer | DLGC_WANTALLKEYS;
-    if (message == WM_KILLFOCUS && window == edit_) Close(true);
+    if (message == WM_KILLFOCUS && window == edit_ && !IsHeldUp(window)) Close(true);
     return answer;
 }

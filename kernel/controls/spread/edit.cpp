@@ -179,7 +179,7 @@ void OnFocusMoved(Spread& spread, HWND window) {
     if (spread.geometry.rowCount == 0) InvalidateAll(spread);  // the whole grid is marked then
     Notify(spread, hasFocus ? QVSPN_SETFOCUS : QVSPN_KILLFOCUS);
     // Who turns to another window of the program has finished; who turns to another program comes back.
-    if (!hasFocus && window) EndEdit(spread);
+    if (!hasFocus && window && !IsHeldUp(spread.window)) EndEdit(spread);
 }
 
 bool SetCellText(Spread& spread, DWORD row, DWORD column, LPCSTR text, DWORD flags) {

@@ -237,6 +237,35 @@ TEST_F(ScriptPanes, ResultsGoToTheFolderThatIsTyped) {
     EXPECT_TRUE(folder.Has(odd + '/' + odd + ".mpg"));
 }
 
+TEST_F(ScriptPanes, WhoeverTypesGoesOnBehindADialog) {
+    const auto typeAroundDialog = [](const std::string& before, const std::string& after) {
+        user::Type(before);
+        user::Key('O', {VK_CONTROL});
+        user::Then([] { EXPECT_FALSE(IsWindowEnabled(program.frame)); });
+        user::Key(VK_ESCAPE);
+        user::Type(after);
+        user::Key(VK_TAB);
+        Serve();
+    };
+    ClickCell(Metadata(), 0, 1);
+    typeAroundDialog("Winter ", "at sea");
+    EXPECT_EQ(CellText(Metadata(), 0, 1), "Winter at sea");
+
+    const HWND folder = OfClass("Edit");
+    SetFocus(folder);
+    user::Key('A', {VK_CONTROL});
+    typeAroundDialog("/films/", "new");
+    EXPECT_EQ(TextOf(folder), "/films/new");
+
+    // After a dialog the keyboard may not come back to a floating pane: what was typed there counts all the same.
+    Pane_ChangeMode(*ScriptPane(), PANE_FLOATING);
+    SetFocus(folder);
+    user::Key('A', {VK_CONTROL});
+    typeAroundDialog("/films/late", "");
+    EXPECT_TRUE(ScriptWnd_StoreOutputSettings());
+    EXPECT_EQ(ToNativePath(program.script->output.destinationFolder), "/films/late");
+}
+
 TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
     AddEffects({CLSID_QvNormalize, AddOneClass});
     struct Act {

@@ -164,6 +164,23 @@ TEST_F(ComboBoxTest, ALongListScrollsWhileItIsOpen) {
     EXPECT_EQ(Selected(box), 4);
 }
 
+TEST_F(ComboBoxTest, ABoxThatComesUpChoosesNothing) {
+    const HWND box = Box(CBS_DROPDOWNLIST, std::vector<const char*>(50, "Item"));
+    user::Key(VK_F4);
+    user::Key(VK_DOWN);
+    Serve();
+    RECT client{};
+    GetClientRect(OpenList(), &client);
+    user::MoveTo(OpenList(), client.right + 8, 30);
+    user::Press();  // the scroll bar
+    ShowBox();
+    user::Release();
+    user::Key(VK_RETURN);
+    Serve();
+    EXPECT_FALSE(IsOpen(box));
+    EXPECT_EQ(Selected(box), -1);
+}
+
 TEST_F(ComboBoxTest, AListBoxTellsWhatTheUserSelects) {
     const HWND list = Make("ListBox", "", LBS_NOTIFY | WS_BORDER | WS_VSCROLL | WS_TABSTOP, {10, 10, 160, 70});
     for (const char* item : {"Normalize", "Resample", "Reverb", "Volume"}) SendMessage(list, LB_ADDSTRING, 0, item);

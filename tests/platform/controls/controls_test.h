@@ -38,6 +38,18 @@ protected:
         }
     }
 
+    /// In its turn, over the panel. The next Return answers it, and the keyboard goes back as in a dialog.
+    void ShowBox() {
+        answer = [usual = answer](HWND window, UINT message, WPARAM wParam, LPARAM lParam) -> std::optional<LRESULT> {
+            if (message != WM_APP) return usual ? usual(window, message, wParam, lParam) : std::nullopt;
+            const HWND focus = GetFocus();
+            MessageBox(window, "A file couldn't be opened.", "Box", MB_OK);
+            SetFocus(focus);
+            return 0;
+        };
+        user::Then([this] { PostMessage(panel, WM_APP, 0, 0); });
+    }
+
     /// The codes that the panel heard from a control since Forget().
     std::vector<UINT> CodesFrom(HWND control) const {
         std::vector<UINT> codes;

@@ -140,6 +140,15 @@ TEST_F(Trees, RenameTheirItems) {
     EXPECT_THAT(told, ElementsAre("not named", "named Ideas"));
     EXPECT_EQ(GetFocus(), tree);
 
+    TreeView_EditLabel(tree, notes);
+    user::Type("More ");
+    ShowBox();
+    user::Key(VK_RETURN);
+    user::Type("ideas");
+    user::Key(VK_RETURN);
+    Serve();
+    EXPECT_EQ(NameOf(notes), "More ideas") << "whoever is interrupted by a box goes on behind it";
+
     // A second click on the name begins it, too, unless the user goes on meanwhile.
     TreeView_SelectItem(tree, notes);
     for (const HWND next : {panel, tree}) {
