@@ -282,7 +282,7 @@ void ComboBox::HearEdit(UINT code) {
         TellParent(CBN_KILLFOCUS);
     }
     if (code != EN_CHANGE || isFilling_) return;
-    selected_ = -1;
+    if (std::exchange(selected_, -1) >= 0) Redraw();  // its picture goes
     if (const auto list = List()) list->Mark(ItemInField());
     TellParent(CBN_EDITCHANGE);
 }
