@@ -44,3 +44,12 @@ TEST_F(Repaints, AnAddressLosesItsPictureWithTheFirstLetter) {
     SendMessage(box, CBEM_SETIMAGELIST, 0, 0);
     ImageList_Destroy(images);
 }
+
+TEST_F(Repaints, AGroupKeepsTheColourOfItsCorners) {
+    const HWND group = Make("Button", "File &names", BS_GROUPBOX, {10, 10, 210, 100});
+    for (int i = 0; i < 3; ++i) {
+        EnableWindow(group, i % 2 != 0);
+        user::ServeMessages();
+    }
+    ExpectWhole("painted three times");
+}
