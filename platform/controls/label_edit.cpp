@@ -74,12 +74,16 @@ LRESULT LabelEdit::Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lP
 
 LRESULT LabelEdit::Handle(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     const WNDPROC editProcedure = editProcedure_;
+    const HWND owner = owner_;
     if (message == WM_KEYDOWN && (wParam == VK_RETURN || wParam == VK_ESCAPE)) {
         Close(wParam == VK_RETURN);
         return 0;
     }
     const LRESULT answer = CallWindowProc(editProcedure, window, message, wParam, lParam);
     if (message == WM_GETDLGCODE) return answer | DLGC_WANTALLKEYS;
-    if (message == WM_KILLFOCUS && window == edit_ && !IsHeldUp(window)) Close(true);
+    if (message != WM_KILLFOCUS || window != edit_ || IsHeldUp(window)) return answer;
+    Close(true);
+    // The owner had the keyboard by its edit, and loses it now.
+    if (GetFocus() != owner) SendMessage(owner, WM_KILLFOCUS, wParam, 0);
     return answer;
 }

@@ -1,4 +1,6 @@
 #include "platform/controls/combo_box_ex.h"
+#include "platform/controls/list_view.h"
+#include "platform/controls/tree_view.h"
 #include "tests/platform/controls/controls_test.h"
 
 namespace {
@@ -52,4 +54,33 @@ TEST_F(Repaints, AGroupKeepsTheColourOfItsCorners) {
         user::ServeMessages();
     }
     ExpectWhole("painted three times");
+}
+
+TEST_F(Repaints, ARenamedItemLosesTheFocusWithItsEdit) {
+    const HWND list = Make(WC_LISTVIEW, "", LVS_LIST | LVS_EDITLABELS | LVS_SHOWSELALWAYS, {10, 10, 190, 200});
+    const HWND tree = Make(WC_TREEVIEW, "", TVS_EDITLABELS, {200, 10, 390, 200});
+    const HWND other = Make("Edit", "", 0, {10, 210, 190, 230});
+    char name[] = "Winter";
+    const LVITEM item{.mask = LVIF_TEXT, .pszText = name};
+    ListView_InsertItem(list, &item);
+    ListView_SetItemState(list, 0, LVIS_SELECTED, LVIS_SELECTED);
+    const TVINSERTSTRUCT node{.item = {.mask = TVIF_TEXT, .pszText = name}};
+    TreeView_SelectItem(tree, TreeView_InsertItem(tree, &node));
+
+    std::vector<HWND> left;
+    answer = [&](HWND, UINT message, WPARAM, LPARAM lParam) -> std::optional<LRESULT> {
+        if (message != WM_NOTIFY) return std::nullopt;
+        const auto& header = *reinterpret_cast<const NMHDR*>(lParam);
+        if (header.code == NM_KILLFOCUS) left.push_back(header.hwndFrom);
+        return 0;
+    };
+    for (const HWND owner : {list, tree}) {
+        SetFocus(owner);
+        owner == list ? ListView_EditLabel(list, 0) : TreeView_EditLabel(tree, TreeView_GetSelection(tree));
+        user::ServeMessages();
+        left.clear();
+        SetFocus(other);
+        EXPECT_THAT(left, testing::ElementsAre(owner));
+        ExpectWhole(owner == list ? "list" : "tree");
+    }
 }
