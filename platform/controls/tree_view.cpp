@@ -31,7 +31,7 @@ LRESULT TreeView::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_SETREDRAW:
             DefWindowProc(window_, message, wParam, lParam);
-            if (wParam) InvalidateRect(window_, nullptr, FALSE);
+            if (wParam) RedrawWindow(window_, nullptr, nullptr, RDW_INVALIDATE | RDW_FRAME | RDW_ALLCHILDREN);
             return 0;
         case WM_SETFONT:
             HandleByDefault(message, wParam, lParam);

@@ -84,3 +84,17 @@ TEST_F(Repaints, ARenamedItemLosesTheFocusWithItsEdit) {
         ExpectWhole(owner == list ? "list" : "tree");
     }
 }
+
+TEST_F(Repaints, AHeaderShowsWhatChangedWhileItsListWasStill) {
+    const HWND list = Make(WC_LISTVIEW, "", LVS_REPORT | WS_CLIPCHILDREN, {10, 10, 310, 200});
+    char before[] = "Size", after[] = "Free space";
+    LVCOLUMN column{.mask = LVCF_TEXT | LVCF_WIDTH, .cx = 120, .pszText = before};
+    ListView_InsertColumn(list, 0, &column);
+    user::ServeMessages();
+    SendMessage(list, WM_SETREDRAW, FALSE, 0);
+    ListView_DeleteColumn(list, 0);
+    column.pszText = after;
+    ListView_InsertColumn(list, 0, &column);
+    SendMessage(list, WM_SETREDRAW, TRUE, 0);
+    ExpectWhole("other columns");
+}
