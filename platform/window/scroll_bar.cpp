@@ -54,6 +54,7 @@ RECT AreaOfBar(const Window& window, int bar) {
 void RedrawBar(Window& window, int bar) {
     const RECT area = AreaOfBar(window, bar);
     if (IsEmpty(area) || !IsShown(window)) return;
+    const MarksAreAway marks;
     const HDC dc = OpenContext(window, WindowPart::Frame);
     DrawScrollBar(dc, area, bar == SB_VERT, window.scrollBars[bar]);
     CloseContext(dc);

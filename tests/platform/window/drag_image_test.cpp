@@ -46,4 +46,23 @@ TEST_F(DragImages, FollowsAndLeavesNoTrace) {
     EXPECT_FALSE(ImageList_DragMove(1, 1));
 }
 
+TEST_F(DragImages, LeaveNoTraceOnScrollBars) {
+    const HWND top = CreateTop();
+    const HWND child = CreateChild(top, {0, 0, 200, 100}, WS_VSCROLL);
+    SCROLLINFO bar{.cbSize = sizeof bar, .fMask = SIF_ALL, .nMax = 99, .nPage = 50};
+    SetScrollInfo(child, SB_VERT, &bar, TRUE);
+    user::ServeMessages();
+    const std::uint32_t thumb = user::PixelAt(top, 192, 30);
+    const HIMAGELIST list = BlackSquare(top);
+    ASSERT_TRUE(ImageList_BeginDrag(list, 0, 5, 5));
+    ImageList_Destroy(list);
+    ImageList_DragEnter(top, 192, 30);
+    bar.nPos = 50;
+    SetScrollInfo(child, SB_VERT, &bar, TRUE);  // the drag scrolls what lies below
+    ImageList_DragLeave(top);
+    ImageList_EndDrag();
+    EXPECT_NE(user::PixelAt(top, 192, 30), thumb);
+    EXPECT_EQ(user::PixelAt(top, 192, 70), thumb);
+}
+
 }  // namespace
