@@ -112,6 +112,7 @@ void ColumnHeader::Tell(UINT code, int column) const {
 }
 
 void ColumnHeader::Press(POINT point) {
+    if (GetCapture() == window_) ReleaseCapture();  // the end of an earlier press was lost
     const int divider = DividerAt(point);
     held_ = divider >= 0 ? divider : ColumnAt(point);
     if (held_ < 0 || (divider < 0 && !takesClicks_ && !takesMoves_)) return;

@@ -109,6 +109,17 @@ TEST_F(ListForms, ShowDetailsInColumns) {
     EXPECT_THAT(clicked, IsEmpty());
 }
 
+TEST_F(ListForms, KeepTheirColumnsWhenTheEndOfADragIsLost) {
+    Open(LVS_REPORT, 1);
+    ListView_SetExtendedListViewStyle(list, LVS_EX_HEADERDRAGDROP);
+    const HWND header = ListView_GetHeader(list);
+    user::MoveTo(header, 30, 10);
+    user::Press();
+    user::MoveTo(header, 60, 10);
+    Click(header, 30, 60);  // below the titles
+    EXPECT_THAT(Order(), ElementsAre(0, 1, 2));
+}
+
 TEST_F(ListForms, SelectNamesOrRows) {
     Open(LVS_REPORT, 20);
     SetFocus(list);
