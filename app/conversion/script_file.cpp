@@ -43,7 +43,7 @@ struct SettingsHeader {
     BYTE reserved[12]{};
 };
 struct EffectHeader {
-    DWORD size = sizeof(EffectHeader) - sizeof recordSize;
+    DWORD size = sizeof(EffectHeader);
     char name[MAX_PATH]{};
     DWORD recordSize = 0;
 };

@@ -166,6 +166,7 @@ TEST_F(ScriptFile, HoldsAllAndDoesTheSameElsewhere) {
                                      : id == "RNDR" ? 20 + NumberAt(data, 16)
                                                     : data.size();
         EXPECT_EQ(data.size(), expected) << id;
+        EXPECT_TRUE(id != "TKFX" || NumberAt(data, 0) == 268) << "or nobody else reads it";
     }
     EXPECT_EQ(order, "SHDR TRCK  AUD TKFX TKFX TKFX RNDR META ");
 
