@@ -1,5 +1,6 @@
 #include "kernel/fileio/settings_store.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "kernel/runtime/path.h"
@@ -12,6 +13,7 @@ namespace {
 
 constexpr char LocationValue[] = "DefLocation";
 constexpr LONGLONG LargestFile = 64 << 20;
+constexpr std::size_t LongestFileName = 200;  ///< in bytes, with room for a number and the extension
 
 struct Value {
     DWORD type = REG_NONE;
@@ -40,10 +42,13 @@ std::string FileOf(const SettingsPlace& place, HKEY key, const std::string& valu
     return isOurs ? path : "";
 }
 
-/// "a/b" and "a:b" are two names, and two files.
+bool IsControl(char character) { return static_cast<BYTE>(character) < ' ' || character == '\x7F'; }
+
+/// "a/b" and "a:b" are two names, and two files. Names may be longer than those of files, and hold pasted tabs.
 std::string NewFileFor(const SettingsPlace& place, const std::string& folder, const std::string& name) {
-    std::string file = name;
+    std::string file = name.substr(0, CutAtCharacter(name, LongestFileName));
     QvValidateFileName(file.data(), TRUE);
+    std::ranges::replace_if(file, IsControl, '_');
     std::string path = folder + '\\' + file + place.extension;
     for (int number = 2; QvDoesFileExist(path.c_str()); ++number)
         path = folder + '\\' + file + ' ' + std::to_string(number) + place.extension;

@@ -115,6 +115,13 @@ TEST_F(TemplateStore, LargeTemplatesLieInFilesOfTheirOwn) {
     EXPECT_EQ(DeleteStoredTemplate(renderer, "never there"), S_OK);
 }
 
+TEST_F(TemplateStore, LargeTemplatesMayHaveNamesThatNoFileCanHave) {
+    for (const std::u16string& name : {std::u16string(86, u'\u6620'), std::u16string(u"pasted\tname")}) {
+        EXPECT_EQ(Save(name, 2000), S_OK) << FromWide(name);
+        EXPECT_EQ(Load(FromWide(name)).size(), 2000u);
+    }
+}
+
 TEST_F(TemplateStore, SettingsWithoutANameStayThoseOfThisWindow) {
     ASSERT_EQ(Save(u"(Untitled)", 600, 1), S_OK);
     const UniqueKey key = OpenKey(HKEY_CURRENT_USER, "Software\\Quorvane\\FileIO\\Templates\\" + BracedGuid(Class));
