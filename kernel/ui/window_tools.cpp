@@ -238,7 +238,8 @@ BOOL QvIsWindowCaptionVisible(const RECT* window) {
 }
 
 void QvFixWindowPlacement(WINDOWPLACEMENT* placement) {
-    if (placement->showCmd == SW_SHOWMINIMIZED) placement->showCmd = SW_SHOWNORMAL;
+    if (placement->showCmd == SW_SHOWMINIMIZED)
+        placement->showCmd = placement->flags & WPF_RESTORETOMAXIMIZED ? SW_SHOWMAXIMIZED : SW_SHOWNORMAL;
     if (!QvIsWindowCaptionVisible(&placement->rcNormalPosition))
         QvForceRectOntoDesktop(&placement->rcNormalPosition, 0, 0);
 }

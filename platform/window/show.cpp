@@ -7,7 +7,6 @@
 namespace {
 
 constexpr DWORD StateStyles = WS_MINIMIZE | WS_MAXIMIZE;
-constexpr UINT WPF_RESTORETOMAXIMIZED = 2;
 
 /// WM_SIZE also tells a new state in which the window is as large as before.
 void TellNewState(Window& window, DWORD oldState, bool isSameSize) {

@@ -186,6 +186,7 @@ BOOL IsWindowVisible(HWND window);
 BOOL IsIconic(HWND window);
 BOOL IsZoomed(HWND window);
 
+constexpr UINT WPF_RESTORETOMAXIMIZED = 2;  ///< a minimised window was maximised before
 struct WINDOWPLACEMENT {
     UINT length;
     UINT flags;

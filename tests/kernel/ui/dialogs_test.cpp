@@ -12,6 +12,7 @@
 #include "kernel/ui/help_files.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/web_links.h"
+#include "kernel/ui/window_tools.h"
 #include "platform/base/module.h"
 #include "platform/base/system.h"
 #include "platform/base/text.h"
@@ -140,6 +141,20 @@ TEST_F(Dialogs, FreeSpaceIsThatOfThePath) {
     for (const char* nowhere : {"", "C:\\no such folder\\"}) {
         QvFormatDiskFreeSpace(nowhere, text);
         EXPECT_STREQ(text, "Free space unknown");
+    }
+}
+
+TEST_F(Dialogs, AWindowThatWasLeftMinimisedComesBackAsLargeAsItWas) {
+    for (const int command : {SW_SHOWMAXIMIZED, SW_SHOWNORMAL}) {
+        const HWND window = CreateWindowEx(0, "Static", "", WS_OVERLAPPEDWINDOW, 10, 10, 300, 200, nullptr, nullptr,
+                                           GetModuleHandle(nullptr), nullptr);
+        ShowWindow(window, command);
+        ShowWindow(window, SW_MINIMIZE);
+        WINDOWPLACEMENT placement{sizeof placement};
+        GetWindowPlacement(window, &placement);
+        QvFixWindowPlacement(&placement);
+        EXPECT_EQ(placement.showCmd, static_cast<UINT>(command));
+        DestroyWindow(window);
     }
 }
 
