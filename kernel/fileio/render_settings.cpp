@@ -73,7 +73,7 @@ HRESULT CopyFormat(Format*& destination, const Format* source) {
     return S_OK;
 }
 
-/// A block that is large enough stays, with its size.
+/// A block that is large enough stays, with its size. What else it held may be texts that somebody has cancelled.
 HRESULT CopyOwnBlock(void*& destination, DWORD& destinationSize, const void* source, DWORD size) {
     if (!source || size == 0) {
         FreeBlock(destination);
@@ -87,6 +87,7 @@ HRESULT CopyOwnBlock(void*& destination, DWORD& destinationSize, const void* sou
         if (!destination) return E_OUTOFMEMORY;
     }
     std::memcpy(destination, source, size);
+    std::memset(static_cast<BYTE*>(destination) + size, 0, destinationSize - size);
     return S_OK;
 }
 

@@ -69,6 +69,11 @@ TEST(RenderSettings, ComeBackWholeAfterACopyAndTheStore) {
     EXPECT_EQ(loaded->video->format->biWidth, 720);
     EXPECT_EQ(loaded->video->extra.frameRate, 25);
     EXPECT_EQ(Save(loaded.get()), saved);
+
+    settings->audio->ownSize = 100;
+    ASSERT_EQ(CopyRenderSettings(copy.get(), settings.get()), S_OK);
+    EXPECT_EQ(static_cast<BYTE*>(copy->audio->own)[99], 0x11);
+    EXPECT_EQ(static_cast<BYTE*>(copy->audio->own)[100], 0) << "what was there isn't stored with the new settings";
 }
 
 TEST(RenderSettings, NoDamageOfTheStoredBytesIsBelieved) {
