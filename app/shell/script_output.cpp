@@ -322,7 +322,8 @@ bool IsFolderTyped(const ScriptWindows& windows, const ScriptDocument& script) {
 /// The folder may still have to be made. False, with the old one shown again, when its path has no room anywhere.
 bool StoreFolder(const ScriptWindows& windows, ScriptDocument& script) {
     if (!IsFolderTyped(windows, script)) return true;
-    const std::string text = TextOf(windows[Folder]);
+    std::string text = TextOf(windows[Folder]);
+    text.erase(0, text.find_first_not_of(' '));  // pasted with the path
     char folder[MAX_PATH]{};
     if (!text.empty() && (GetFullPathName(TypedPath(text).c_str(), sizeof folder, folder, nullptr) >= sizeof folder ||
                           !QvAddSlashToPathName(folder, sizeof folder))) {
