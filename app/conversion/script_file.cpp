@@ -1,6 +1,7 @@
 #include "app/conversion/script_file.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
 
 #include "app/conversion/record_reader.h"
@@ -239,7 +240,8 @@ HRESULT ReadEffect(FxChain& chain, Bytes data) {
     RecordReader reader(data.data(), data.size());
     EffectHeader header;
     if (!reader.Get(&header, sizeof header)) return QV_E_READ;
-    if (header.size != EffectHeader().size) return E_INVALIDARG;
+    // Some scripts of ours don't count the last field.
+    if (header.size != sizeof header && header.size != offsetof(EffectHeader, recordSize)) return E_INVALIDARG;
     if (header.recordSize > reader.Left()) return QV_E_READ;
     FxChainEntry entry;
     entry.name = TextFromOutside({header.name, strnlen(header.name, sizeof header.name)});
