@@ -76,7 +76,7 @@ void PaintMenuBar(Window& window, HDC dc, const RECT& bar) {
     const std::shared_ptr<Menu> menu = MenuRecord(window.menu);
     if (!menu) return;
     const int hotTitle = hot.window == window.handle ? hot.title : -1;
-    PaintBar(dc, bar, *menu, hotTitle, OpenTitleOf(window), ShowsMenuMnemonics());
+    PaintBar(dc, bar, *menu, hotTitle, OpenTitleOf(window), ShowsBarMnemonics(window));
 }
 
 void HoverOverMenuBar(Window& window, POINT screen) {

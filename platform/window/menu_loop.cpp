@@ -561,6 +561,8 @@ UINT MenuLoop::Run() {
     return chosen_;
 }
 
+bool UsesBarOf(const Window& window) { return running && running->HasBar() && &running->Owner() == &window; }
+
 }  // namespace
 
 WNDCLASS MenuWindowClass() {
@@ -585,8 +587,6 @@ void RepaintMenuBar(Window& window) {
     CloseContext(dc);
 }
 
-int OpenTitleOf(const Window& window) {
-    return running && running->HasBar() && &running->Owner() == &window ? running->Bar().selected : -1;
-}
+int OpenTitleOf(const Window& window) { return UsesBarOf(window) ? running->Bar().selected : -1; }
 
-bool ShowsMenuMnemonics() { return running && running->ShowsMnemonics(); }
+bool ShowsBarMnemonics(const Window& window) { return UsesBarOf(window) && running->ShowsMnemonics(); }

@@ -26,4 +26,4 @@ void CancelMenu(const Window& holder);
 void RepaintMenuBar(Window& window);
 /// The title that is marked while the bar is in use; -1 for none.
 int OpenTitleOf(const Window& window);
-bool ShowsMenuMnemonics();
+bool ShowsBarMnemonics(const Window& window);

@@ -117,6 +117,20 @@ TEST_F(MenuTest, TheKeyboardReachesEveryItemAndGreyOnesStay) {
     EXPECT_EQ(GetCapture(), nullptr);
 }
 
+TEST_F(MenuTest, TheBarLooksAsBeforeWhenTheKeyboardHasLeftIt) {
+    const auto picture = [&] {
+        user::ServeMessages();
+        std::vector<std::uint32_t> pixels;
+        for (int y = -25; y < 0; ++y)
+            for (int x = 0; x < 150; ++x) pixels.push_back(user::PixelAt(top, x, y));
+        return pixels;
+    };
+    const auto before = picture();
+    user::Key(VK_MENU);
+    user::Key(VK_ESCAPE);
+    EXPECT_TRUE(picture() == before);
+}
+
 TEST_F(MenuTest, APressOutsideClosesAPopupAndStillReachesItsTarget) {
     const HWND child = CreateChild(top, {200, 100, 290, 150});
     user::Click(child, 5, 5);
