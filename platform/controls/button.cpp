@@ -16,8 +16,7 @@ namespace {
 constexpr DWORD KindMask = 0x0F;
 constexpr int LabelGap = 6;  ///< between the box and its label
 constexpr int GroupTitleLeft = 8, GroupTitlePadding = 4;
-constexpr double GroupRadius = 3;
-constexpr int GroupCorner = 3;
+constexpr LONG GroupRadius = 3;
 
 class Button : public Control {
 public:
@@ -183,13 +182,12 @@ void Button::PaintGroup(HDC dc) const {
         DrawLabel(dc, label, DT_SINGLELINE | DT_END_ELLIPSIS);
         ExcludeClipRect(dc, title.left, title.top, title.right, title.bottom);
     }
-    // Its corners are half see-through, and would get darker each time.
-    for (const LONG x : {frame.left, frame.right - GroupCorner}) {
-        for (const LONG y : {frame.top, frame.bottom - GroupCorner}) {
-            const RECT corner{x, y, x + GroupCorner, y + GroupCorner};
+    // Drawn over themselves, the soft corners would become darker each time.
+    for (const LONG x : {frame.left, frame.right - GroupRadius})
+        for (const LONG y : {frame.top, frame.bottom - GroupRadius}) {
+            const RECT corner{x, y, x + GroupRadius, y + GroupRadius};
             FillRect(dc, &corner, brush);
         }
-    }
     Painter(dc).Edge(frame, GroupRadius, GetSysColor(COLOR_BTNSHADOW));
     RestoreDC(dc, saved);
 }

@@ -70,12 +70,13 @@ void PostCharacters(HWND window, UINT message, const std::string& text, LPARAM k
     }
 }
 
-void TellLabels(HWND window) {
-    const auto tell = [](HWND child, LPARAM) -> BOOL {
-        SendMessage(child, WM_UPDATEUISTATE, 0, 0);
+/// In all windows: the one where Alt went down may no longer be active when it comes up.
+void TellLabels() {
+    const auto tell = [](HWND window, LPARAM) -> BOOL {
+        SendMessage(window, WM_UPDATEUISTATE, 0, 0);
         return TRUE;
     };
-    EnumChildWindows(window, tell, 0);
+    EnumChildWindows(nullptr, tell, 0);
 }
 
 }  // namespace
@@ -102,7 +103,7 @@ void NoteKey(int key, bool isDown) {
     if (isDown && !state.isDown) state.isToggled = !state.isToggled;
     const bool wasDown = std::exchange(state.isDown, isDown);
     if (isDown && key != VK_MENU && key != VK_F10) ForgetMenuKey();
-    if (key == VK_MENU && wasDown != isDown && ActiveWindow()) TellLabels(ActiveWindow()->handle);
+    if (key == VK_MENU && wasDown != isDown) TellLabels();
 }
 
 void ForgetKeys() {

@@ -56,6 +56,24 @@ TEST_F(ButtonTest, BoxesTellOnlyWhatTheUserDoes) {
     EXPECT_TRUE(wasChecked) << "the new state holds when the parent hears of it";
 }
 
+TEST_F(ButtonTest, AltLeavesNoMarks) {
+    Make("Button", "&Preserve", BS_AUTOCHECKBOX, {20, 30, 150, 55});
+    Make("Button", "&Names", BS_GROUPBOX, {10, 10, 200, 70});
+    const auto picture = [&] {
+        user::ServeMessages();
+        std::vector<std::uint32_t> pixels;
+        for (int y = 0; y < 80; ++y)
+            for (int x = 0; x < 220; ++x) pixels.push_back(user::PixelAt(panel, x, y));
+        return pixels;
+    };
+    const auto before = picture();
+    user::KeyDown(VK_MENU);
+    EXPECT_FALSE(picture() == before) << "the letters are underlined";
+    user::LeaveProgram();
+    user::KeyUp(VK_MENU);
+    EXPECT_TRUE(picture() == before);
+}
+
 TEST_F(ButtonTest, ArrowsMoveInAGroupOfRadioButtons) {
     constexpr DWORD Radio = BS_AUTORADIOBUTTON | WS_TABSTOP;
     const HWND before = Make("Edit", "", WS_TABSTOP | WS_GROUP, {10, 10, 100, 30});
