@@ -423,6 +423,21 @@ TEST_F(List, NamesAreChangedInPlace) {
     EXPECT_FALSE(ListView_GetEditControl(list));
 }
 
+TEST_F(List, ARowIsPaleAsAWholeWhenTheUserTurnsAwayFromItsName) {
+    Fill(3);
+    ListView_SetImageList(list, SystemImageList(), LVSIL_SMALL);
+    SetFocus(list);
+    Click(1);
+    ListView_EditLabel(list, 1);
+    user::ServeMessages();
+    SetFocus(top);
+    user::ServeMessages();
+    RECT picture, name;
+    ListView_GetItemRect(list, 1, &picture, LVIR_ICON);
+    ListView_GetItemRect(list, 1, &name, LVIR_LABEL);
+    EXPECT_EQ(user::PixelAt(list, picture.left, picture.top), user::PixelAt(list, name.left, name.top));
+}
+
 /// For the eye: with and without the focus, with icons, and disabled.
 TEST_F(List, IsDrawn) {
     Fill(1);
