@@ -67,7 +67,9 @@ void ScrollTo(Spread& spread, DWORD top, DWORD first) {
     if (dx) area.top = 0;
     geometry.across = across;
     geometry.down = down;
-    if (dx && dy) {
+    // Without rows the focus frame lies around everything, and would move along.
+    const bool hasRows = geometry.rowCount > 0 || geometry.hasAppendRow;
+    if ((dx && dy) || !hasRows) {
         InvalidateAll(spread);
     } else if (dx || dy) {
         RECT uncovered{};

@@ -476,6 +476,11 @@ TEST_F(GridTest, PaintsAfterEachActWhatItWouldPaintAnew) {
     ClickHolding(VK_SHIFT, At(32, Mark));
     expectWhole("a cell taken out of the selection and back in");
     EXPECT_THAT(Rows(), ElementsAre(Pair(32, 32)));
+    files.clear();
+    Send(QVSPM_REQUERYROWS);
+    user::ServeMessages();
+    Send(WM_HSCROLL, SB_LINERIGHT);
+    expectWhole("no rows, scrolled");
 }
 
 TEST_F(Sheet, ShowsClippedTextsInTips) {
