@@ -66,11 +66,13 @@ void RenewTabs(DockBar& bar) {
             continue;
         }
         TabsRecord record = RecordOf(bar, column);
-        if (!tabs)
+        if (!tabs) {
             tabs = CreateWindowEx(WS_EX_NOPARENTNOTIFY, QVTABCONTROL_CLASS, "", WS_CHILD | QVTCS_BUFFERED, 0, 0, 0, 0,
                                   bar.window, ChildId(TabsId), program.instance, &record);
-        else if (!ShowsTheseTabs(tabs, column))
+        } else if (!ShowsTheseTabs(tabs, column)) {
             SendMessage(tabs, QVTCM_SETTABS, 0, &record);
+            InvalidateRect(tabs, nullptr, TRUE);
+        }
         const auto current = std::ranges::find(column.panes, column.front) - column.panes.begin();
         if (SendMessage(tabs, QVTCM_GETCURRENT, 0, 0) != current)
             SendMessage(tabs, QVTCM_SETCURRENT, static_cast<WPARAM>(current), 0);

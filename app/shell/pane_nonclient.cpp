@@ -31,7 +31,8 @@ void Paint(const Pane& pane) {
         DrawEdge(dc, &edge, BDR_RAISEDINNER, BF_RECT | BF_ADJUST);
         FrameRect(dc, &edge, GetSysColorBrush(COLOR_BTNFACE));
     }
-    const RECT grip{0, 0, GripWidth, height}, strip{1, 0, GripWidth - 1, height};
+    const int width = pane.isToolbar ? ToolbarInset + GripWidth : GripWidth;
+    const RECT grip{0, 0, width, height}, strip{1, 0, width - 1, height};
     FillRect(dc, &grip, GetSysColorBrush(COLOR_BTNSHADOW));
     FillRect(dc, &strip, GetSysColorBrush(COLOR_3DLIGHT));
     for (int y = DotsInset; y + DotSize <= height - DotsInset; y += DotStep) {
