@@ -74,6 +74,8 @@ Region MovedPicture::KeepPixels(const Look& now, UINT positionFlags) {
     Region kept = staysPut ? before_.visible : before_.undisturbed;
     kept.Intersect(Region(from)).Offset(x, y).Intersect(Region(to));
     kept.Intersect(staysPut ? now.visible : now.undisturbed);
+    // A surface that has become smaller has lost what lay further out.
+    kept.Intersect(Region(RECT{0, 0, surface->Width(), surface->Height()}).Offset(x, y));
     MovePixels(*TopLevelOf(window_).surface, kept, x, y);
     return kept;
 }

@@ -161,6 +161,24 @@ TEST_F(Painting, AMovedWindowTakesItsPictureAlong) {
     EXPECT_EQ(user::PixelAt(anew, 0, 0), White) << "CS_HREDRAW paints everything anew";
 }
 
+TEST_F(Painting, WhatASmallerWindowCannotTakeAlongIsPaintedAnew) {
+    LONG frame = 20;  // at the left
+    answer = [&, paints = answer](HWND window, UINT message, WPARAM wParam, LPARAM lParam) -> std::optional<LRESULT> {
+        if (message != WM_NCCALCSIZE) return paints(window, message, wParam, lParam);
+        reinterpret_cast<RECT*>(lParam)->left += frame;
+        return 0;
+    };
+    const HWND window = CreateTop(200, 100, "White");
+    colours[window] = RGB(255, 0, 0);
+    user::ServeMessages();
+    colours[window] = RGB(0, 255, 0);
+    frame = 0;
+    SetWindowPos(window, nullptr, 0, 0, 170, 100, SWP_NOMOVE | SWP_NOZORDER | SWP_FRAMECHANGED);
+    user::ServeMessages();
+    EXPECT_EQ(user::PixelAt(window, 149, 50), Red);
+    EXPECT_EQ(user::PixelAt(window, 150, 50), Green);
+}
+
 TEST_F(Painting, WindowsThatMoveTogetherShowNothingInBetween) {
     struct Watched : HeadlessBackend {
         explicit Watched(int* shown) : HeadlessBackend(true, {1280, 1024}), shown_(shown) {}
