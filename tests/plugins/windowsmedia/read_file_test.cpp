@@ -50,6 +50,19 @@ std::vector<SHORT> Samples(IQvAudioStream& stream, LONGLONG position, DWORD coun
     return samples;
 }
 
+/// The first white picture and the beginning of a tone.
+void ExpectWhiteWithTone(const std::string& film, int second) {
+    const ComPtr<IQvReadFile> file = OpenFile(film);
+    const auto pictures = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+    const auto sound = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
+    LONGLONG frame = 0;
+    while (frame < (second + 1) * 25 && NumberAt(*pictures.Get(), frame) < 20) ++frame;
+    EXPECT_EQ(frame, second * 25);
+    const std::vector<SHORT> samples = Samples(*sound.Get(), 0, 44100 * (second + 1));
+    const auto loud = std::ranges::find_if(samples, [](SHORT sample) { return std::abs(sample) > 8000; });
+    EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / 44100, second, 0.01);
+}
+
 TEST(WMReadFile, PicturesKeepTheirNumbersFromAnywhere) {
     const TestFolder folder;
     struct {
@@ -164,15 +177,7 @@ TEST(WMReadFile, SoundStaysWithThePictures) {
                  "-i \"aevalsrc='gte(t,3)*sin(2764*t)/2':s=44100:d=6\" -c:v wmv2 -c:a wmav2 -b:a 128k '" +
                  folder.Native("film.wmv") + "'"),
         "");
-    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
-    const auto pictures = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
-    const auto sound = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
-    LONGLONG frame = 0;
-    while (frame < 150 && NumberAt(*pictures.Get(), frame) < 20) ++frame;
-    EXPECT_EQ(frame, 75);
-    const std::vector<SHORT> samples = Samples(*sound.Get(), 0, 44100 * 5);
-    const auto loud = std::ranges::find_if(samples, [](SHORT sample) { return std::abs(sample) > 8000; });
-    EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / 44100, 3, 0.01);
+    ExpectWhiteWithTone(folder.Path("film.wmv"), 3);
 }
 
 TEST(WMReadFile, SoundInFrontOfThePicturesIsHeardUnderTheFirstOne) {
@@ -183,15 +188,7 @@ TEST(WMReadFile, SoundInFrontOfThePicturesIsHeardUnderTheFirstOne) {
                        "\"aevalsrc='gte(t,1)*sin(2764*t)/2':s=44100:d=2\" -vsync vfr -c:v wmv2 -c:a wmav2 -b:a 128k '" +
                        folder.Native("film.wmv") + "'"),
               "");
-    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
-    const auto pictures = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
-    const auto sound = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
-    LONGLONG frame = 0;
-    while (frame < 50 && NumberAt(*pictures.Get(), frame) < 20) ++frame;
-    EXPECT_EQ(frame, 25);
-    const std::vector<SHORT> samples = Samples(*sound.Get(), 0, 44100 * 2);
-    const auto loud = std::ranges::find_if(samples, [](SHORT sample) { return std::abs(sample) > 8000; });
-    EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / 44100, 1, 0.01);
+    ExpectWhiteWithTone(folder.Path("film.wmv"), 1);
 }
 
 TEST(WMReadFile, TrackAndYearAreFoundUnderEachOfTheirNames) {
