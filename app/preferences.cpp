@@ -98,6 +98,9 @@ const Field Fields[] = {
 /// Each begins a group, with an empty line before it.
 constexpr LONG FirstOfGroups[] = {10004, 10019, 10022, 10032, 10046, 10060};
 
+/// What the last script leaves behind belongs together.
+constexpr LONG FieldsOfScript[] = {10018, 10054, 10055, 10056, 10061, 10062, 10063, 10064, 10065};
+
 /// What the program stores besides the record, and a reset deletes.
 struct StoredRange {
     LONG first, last;
@@ -113,6 +116,14 @@ template <typename T>
 constexpr DWORD StoredType = IsText<T>                    ? REG_SZ
                              : sizeof(T) == sizeof(DWORD) ? REG_DWORD
                                                           : REG_BINARY;
+
+template <typename T>
+bool IsSame(const T& a, const T& b) {
+    if constexpr (IsText<T>)
+        return std::strcmp(a, b) == 0;
+    else
+        return a == b;
+}
 
 /// Calls `use` with the field's value in the record and its value in the defaults.
 template <typename Use>
@@ -138,21 +149,24 @@ void LoadField(const Field& field, Preferences& record) {
     });
 }
 
+/// As the store held them when they were read or written last.
+Preferences known;
+
+/// Other programs that have ended since may have stored choices of their own, which stay.
+bool IsToBeStored(const Field& field, const Preferences& record) {
+    if (field.isHidden || std::ranges::find(FieldsOfScript, field.id) != std::end(FieldsOfScript)) return true;
+    return !std::visit([&](auto member) { return IsSame(record.*member, known.*member); }, field.member);
+}
+
 /// What has its standard value isn't stored. The answer points into the record.
 QVMETRICVALUE StoredField(const Field& field, Preferences& record) {
     QVMETRICVALUE stored{.id = field.id};
     WithField(field, record, [&](const auto& value, const auto& standard) {
         using Value = std::remove_cvref_t<decltype(value)>;
-        bool isStandard = false;
         stored.type = StoredType<Value>;
         stored.size = sizeof value;
-        if constexpr (IsText<Value>) {
-            isStandard = std::strcmp(value, standard) == 0;
-            stored.size = lstrlen(value) + 1;
-        } else {
-            isStandard = value == standard;
-        }
-        if (!isStandard || field.isHidden) stored.data = &value;
+        if constexpr (IsText<Value>) stored.size = lstrlen(value) + 1;
+        if (!IsSame(value, standard) || field.isHidden) stored.data = &value;
     });
     return stored;
 }
@@ -204,6 +218,7 @@ void Prefs_Load(Preferences* record) {
     *record = {};
     record->version = 0;
     for (const Field& field : Fields) LoadField(field, *record);
+    known = *record;
     if (record->resetAll || Prefs_IsResetWanted() || record->version != RecordVersion) Reset(*record);
     Prefs_Validate(record);
     if (!program.IsWithoutWindow()) QvSetMetric(program.settings, RunningMarkerId, TRUE);
@@ -230,8 +245,9 @@ void Prefs_Save(Preferences* record) {
     record->isRunning = FALSE;
     record->reserved = 0;
     std::vector<QVMETRICVALUE> values;
-    for (const Field& field : Fields) values.push_back(StoredField(field, *record));
-    QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size()));
+    for (const Field& field : Fields)
+        if (IsToBeStored(field, *record)) values.push_back(StoredField(field, *record));
+    if (SUCCEEDED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())))) known = *record;
 }
 
 /// The file that is tried has no name yet: a kill leaves nothing of it.

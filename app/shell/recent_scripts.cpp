@@ -18,9 +18,35 @@ constexpr DWORD PathTag = 400;
 constexpr std::size_t LongestItem = 270;
 
 std::vector<std::string> scripts;
+std::vector<std::string> known;  ///< those that the store held when it was read or written last
 
 std::size_t Room() { return std::min<std::size_t>(preferences.recentScripts, MOST_RECENTSCRIPTS); }
 LONG PathId(std::size_t index) { return FirstPathId + 2 * static_cast<LONG>(index); }
+
+std::vector<std::string> ReadStored() {
+    std::vector<std::string> stored;
+    while (stored.size() < Room()) {
+        char path[MAX_PATH]{};
+        DWORD tag = 0;
+        QvGetMetricStringEx(program.settings, PathId(stored.size()), path, sizeof path, "", TRUE);
+        QvGetMetricBinary(program.settings, PathId(stored.size()) + 1, &tag, sizeof tag);
+        if (tag != PathTag || !*path) break;
+        stored.push_back(TypedPath(ReadablePath(path)));  // as scripts are spelled once they are open
+    }
+    return stored;
+}
+
+bool Has(const std::vector<std::string>& paths, const std::string& path) {
+    return std::ranges::find(paths, path) != paths.end();
+}
+
+/// Other programs that have ended since have stored scripts of their own, which follow the new ones of this one.
+void TakeNewStored() {
+    auto place = std::ranges::find_if(scripts, [](const std::string& path) { return Has(known, path); });
+    for (const std::string& path : ReadStored())
+        if (!Has(known, path) && !Has(scripts, path)) place = scripts.insert(place, path) + 1;
+    scripts.resize(std::min(scripts.size(), Room()));
+}
 
 /// They stand behind a separator of their own.
 void FillMenu() {
@@ -44,26 +70,21 @@ void FillMenu() {
 void ScriptMru_Load() {
     scripts.clear();
     if (!preferences.showsRecentScripts) return;
-    while (scripts.size() < Room()) {
-        char path[MAX_PATH]{};
-        DWORD tag = 0;
-        QvGetMetricStringEx(program.settings, PathId(scripts.size()), path, sizeof path, "", TRUE);
-        QvGetMetricBinary(program.settings, PathId(scripts.size()) + 1, &tag, sizeof tag);
-        if (tag != PathTag || !*path) break;
-        scripts.push_back(TypedPath(ReadablePath(path)));  // as scripts are spelled once they are open
-    }
+    scripts = known = ReadStored();
     FillMenu();
 }
 
 void ScriptMru_Save() {
     if (!preferences.showsRecentScripts) return;
+    TakeNewStored();
+    FillMenu();  // the user may stay after all
     std::vector<QVMETRICVALUE> values;
     for (std::size_t i = 0; i < Room(); ++i) {
         const char* const path = i < scripts.size() ? scripts[i].c_str() : "";
         values.push_back({PathId(i), REG_SZ, path, lstrlen(path) + 1});
         if (*path) values.push_back({PathId(i) + 1, REG_BINARY, &PathTag, sizeof PathTag});
     }
-    QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size()));
+    if (SUCCEEDED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())))) known = scripts;
 }
 
 HRESULT ScriptMru_OpenItem(std::size_t index) {
@@ -84,7 +105,7 @@ HRESULT ScriptMru_Remove(const std::string& path) {
 }
 
 void ScriptMru_Add(const std::string& path) {
-    if (!preferences.showsRecentScripts || std::ranges::find(scripts, path) != scripts.end()) return;
+    if (!preferences.showsRecentScripts || Has(scripts, path)) return;
     scripts.insert(scripts.begin(), path);
     scripts.resize(std::min(scripts.size(), Room()));
     FillMenu();

@@ -152,6 +152,32 @@ TEST_F(Start, PreferencesComeBackAndDamagedOnesAreMended) {
     EXPECT_EQ(loaded.interleave, 0.25);
 }
 
+TEST_F(Start, WhatAnotherWindowHasStoredMeanwhileStays) {
+    const auto storeScript = [](LONG place, const char* path) {
+        constexpr DWORD Tag = 400;
+        QvSetMetricString(program.settings, 1000 + 2 * place, path);
+        QvSetMetricBinary(program.settings, 1001 + 2 * place, &Tag, sizeof Tag);
+    };
+    Preferences record, loaded;
+    Prefs_Load(&record);
+    storeScript(0, "C:\\old.tvs");
+    ScriptMru_Load();
+
+    QvSetMetric(program.settings, 10003, TRUE);  // no splash screen
+    storeScript(0, "C:\\theirs.tvs");
+    storeScript(1, "C:\\old.tvs");
+    record.removesConverted = TRUE;
+    Prefs_Save(&record);
+    ScriptMru_Add("C:\\ours.tvs");
+    ScriptMru_Save();
+
+    Prefs_Load(&loaded);
+    EXPECT_TRUE(loaded.hidesSplash);
+    EXPECT_TRUE(loaded.removesConverted);
+    for (const char* const path : {"C:\\ours.tvs", "C:\\theirs.tvs", "C:\\old.tvs"})
+        EXPECT_EQ(ScriptMru_Remove(path), S_OK) << path;
+}
+
 TEST_F(Start, PreferencesAreWholeAfterAKillAndOnAFullDisk) {
     std::random_device random;
     for (int round = 0; round < 5; ++round) {
