@@ -184,7 +184,10 @@ LRESULT PaneWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_COMMAND:
             if (LOWORD(wParam) != IDCANCEL || lParam || !pane->CanDock()) break;
             // Esc ends a drag, or else what the status bar shows, such as the search through a large folder.
-            if (GetCapture()) return ReleaseCapture();
+            if (const HWND capture = GetCapture()) {
+                SendMessage(capture, WM_CANCELMODE, 0, 0);
+                return ReleaseCapture();
+            }
             return SendMessage(frame->window, message, wParam, lParam);
         case WM_MOUSEACTIVATE:
             if (pane->isToolbar && pane->mode == PANE_DOCKED) return MA_NOACTIVATE;

@@ -607,6 +607,13 @@ TEST_F(ScriptPanes, SplittersStayWhereTheyAreLeft) {
     user::Drag(parent, {50, edge - 16}, {50, edge - 66});
     Serve();
     EXPECT_EQ(placeOf(Named("Metadata")).y, edge - 50);
+    user::MoveTo(parent, 50, edge - 66);
+    user::Press();
+    user::MoveTo(parent, 50, edge);
+    user::Key(VK_ESCAPE);
+    user::Release();
+    Serve();
+    EXPECT_EQ(placeOf(Named("Metadata")).y, edge - 50) << "after Esc";
 
     ScriptPane_Toggle(program.frameState, true);
     ScriptPane_Toggle(program.frameState, false);
