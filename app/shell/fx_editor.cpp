@@ -328,11 +328,13 @@ bool FxView_EditChainEntry(FxChain& chain, int index, std::string name) {
         name = chain.entries[static_cast<std::size_t>(index)].name;
     }
     index = last = std::clamp(index, 0, count() - 1);
+    const std::string shown = name;
     auto editor = std::make_unique<FxViewPane>(chain, index, name);
     const RECT place = PlaceFor(*editor);
     const INT_PTR result =
         Pane_RunModal(program.frameState, program.frame, std::move(editor), ProgramText(TEXT_PROPERTIES), place);
     if (result == IDCANCEL) return false;
-    chain.entries[static_cast<std::size_t>(index)].name = name;
+    // An entry without a name is shown with one, and looking at it is no change.
+    if (name != shown) chain.entries[static_cast<std::size_t>(index)].name = name;
     return true;
 }

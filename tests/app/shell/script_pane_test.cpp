@@ -289,6 +289,8 @@ TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
         {"template", [] { Click(OfClass("ComboBox", 1)), user::Key(VK_DOWN), user::Key(VK_RETURN); }},
         {"source format", [] { Click(Named("Same as source file", 2)); }},
         {"another row", [] { ClickCell(Chain(), 1, 1); }, false},
+        {"an effect that is only looked at", [] { ClickCell(Chain(), 0, 1, user::DoubleClick), user::Key(VK_RETURN); },
+         false},
         {"bypass", [] { ClickCell(Chain(), 0, 0); }},
         {"bypass by key", [] { user::Key(VK_SPACE); }},
         {"another field", [] { ClickCell(Metadata(), 1, 1); }, false},
