@@ -85,19 +85,19 @@ private:
     std::list<std::shared_ptr<MpegFilm>> films_;
 };
 
-MpegFilm::MpegFilm(std::string path, const Key& key) : path_(std::move(path)), key_(key) {}
+MpegFilm::MpegFilm(Key key) : key_(std::move(key)) {}
 MpegFilm::~MpegFilm() = default;
 
 HRESULT MpegFilm::Open(LPCSTR path, std::shared_ptr<MpegFilm>& film) {
     static FilmShelf shelf;
     film.reset();
     try {
-        Key key;
-        const UniqueFile opened = OpenFile(path, key);
+        Key key{path};
+        const UniqueFile opened = OpenFile(key);
         film = shelf.Find(key);
         if (film) return S_OK;
         FileWindow file(opened.get());
-        std::shared_ptr<MpegFilm> made(new MpegFilm(path, key));
+        std::shared_ptr<MpegFilm> made(new MpegFilm(key));
         if (!made->ReadStreams(file)) return E_INVALIDARG;
         shelf.Add(made);
         film = std::move(made);
@@ -107,11 +107,12 @@ HRESULT MpegFilm::Open(LPCSTR path, std::shared_ptr<MpegFilm>& film) {
     }
 }
 
-UniqueFile MpegFilm::OpenFile(const std::string& path, Key& key) {
-    UniqueFile file(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_DELETE, nullptr, OPEN_EXISTING,
-                               0, nullptr));
+UniqueFile MpegFilm::OpenFile(Key& key) {
+    UniqueFile file(CreateFile(key.path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_DELETE, nullptr,
+                               OPEN_EXISTING, 0, nullptr));
     FILETIME written{};
-    if (!file || !GetFileIdentity(path.c_str(), &key.identity) || !GetFileTime(file.get(), nullptr, nullptr, &written))
+    if (!file || !GetFileIdentity(key.path.c_str(), &key.identity) ||
+        !GetFileTime(file.get(), nullptr, nullptr, &written))
         throw MediaFailure{AVERROR(EIO)};
     key.size = GetFileSize64(file.get());
     key.written = FileTimeValue(written);
@@ -119,8 +120,8 @@ UniqueFile MpegFilm::OpenFile(const std::string& path, Key& key) {
 }
 
 UniqueFile MpegFilm::OpenFile() const {
-    Key key;
-    UniqueFile file = OpenFile(path_, key);
+    Key key{key_.path};
+    UniqueFile file = OpenFile(key);
     if (!(key == key_)) throw MediaFailure{AVERROR(ESTALE)};
     return file;
 }

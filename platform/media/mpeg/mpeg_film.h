@@ -46,8 +46,9 @@ public:
     UniqueFile OpenFile() const;
 
 private:
-    /// What tells that a file is still the same.
+    /// What tells that a file is still the same. One that was moved is opened by its new path.
     struct Key {
+        std::string path;
         FileIdentity identity;
         std::int64_t size = 0;
         ULONGLONG written = 0;
@@ -55,8 +56,8 @@ private:
     };
     friend class FilmShelf;
 
-    MpegFilm(std::string path, const Key& key);
-    static UniqueFile OpenFile(const std::string& path, Key& key);
+    explicit MpegFilm(Key key);
+    static UniqueFile OpenFile(Key& key);  ///< by its path, and learns the rest
     bool ReadStreams(FileWindow& file);
     std::int64_t FindLength(std::size_t stream, FileWindow& file);
     MpegIndex& Ending(std::int64_t bytes, FileWindow& file);
@@ -64,7 +65,6 @@ private:
     std::optional<std::int64_t> LengthFromNumbers(FileWindow& file);
     std::int64_t StampsAcrossJoints(std::int64_t stamps, std::int64_t expected, FileWindow& file) const;
 
-    std::string path_;
     Key key_;
     std::unique_ptr<MpegIndex> index_;
     std::vector<Stream> streams_;

@@ -528,6 +528,14 @@ TEST(MpegFilm, SongsAreAsLongAsTheyWereBeforeCoding) {
     for (std::size_t i = 0; i < sound.size(); ++i) ASSERT_NEAR(sound[i], expected[i], 1) << i;
 }
 
+TEST(MpegFilm, IsReadWhereItWasMovedTo) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("old.mpg"), "25", 1, "-c:v mpeg2video -c:a mp2");
+    Open(folder.Native("old.mpg"));
+    ASSERT_EQ(std::rename(folder.Native("old.mpg").c_str(), folder.Native("new.mpg").c_str()), 0);
+    EXPECT_THAT(Pictures(Open(folder.Native("new.mpg"))).All(), ElementsAreArray(GrayNumbers(0, 25)));
+}
+
 TEST(MpegFilm, HostileFilesEndSomehow) {
     TestFolder folder;
     std::shared_ptr<MpegFilm> film;
