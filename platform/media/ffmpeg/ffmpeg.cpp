@@ -27,7 +27,9 @@ HRESULT ResultOf(const MediaFailure& failure) {
     // The second is the answer when no thread can be started.
     if (failure.code == AVERROR(ENOMEM) || failure.code == AVERROR(EAGAIN)) return E_OUTOFMEMORY;
     if (failure.code == AVERROR_ENCODER_NOT_FOUND) return MEDIA_E_ENCODER;
-    return failure.code == AVERROR(ENOSPC) ? MEDIA_E_DISKFULL : E_FAIL;
+    if (failure.code == AVERROR(ENOSPC)) return MEDIA_E_DISKFULL;
+    if (failure.code == AVERROR(EROFS)) return MEDIA_E_WRITE;
+    return failure.code == AVERROR(EIO) ? MEDIA_E_READ : E_FAIL;
 }
 
 int DecoderThreads(AVCodecID id, int lines) {

@@ -24,6 +24,10 @@ struct MediaFailure {
 /// There is no room left for what is written.
 constexpr HRESULT MEDIA_E_DISKFULL = MakeHresult(0x8004E002);
 
+/// Disks fail, or are pulled out.
+constexpr HRESULT MEDIA_E_READ = MakeHresult(0x8004E008);
+constexpr HRESULT MEDIA_E_WRITE = MakeHresult(0x8004E009);
+
 /// No codec writes what is asked for.
 constexpr HRESULT MEDIA_E_ENCODER = MakeHresult(0x8004E011);
 

@@ -55,7 +55,7 @@ MediaFile::~MediaFile() {
     avio_context_free(&context_);
 }
 
-MediaFailure WriteFailure() { return {GetLastError() == ERROR_DISK_FULL ? AVERROR(ENOSPC) : AVERROR(EIO)}; }
+MediaFailure WriteFailure() { return {GetLastError() == ERROR_DISK_FULL ? AVERROR(ENOSPC) : AVERROR(EROFS)}; }
 
 struct MediaContainer::OtherFile {
     explicit OtherFile(const std::string& path) : file(OpenToRead(path)), io(file.get(), MediaFile::Use::Read) {}

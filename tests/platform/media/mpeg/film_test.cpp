@@ -6,6 +6,7 @@
 #include <optional>
 #include <random>
 
+#include "platform/media/ffmpeg/ffmpeg.h"
 #include "platform/media/mpeg/picture_reader.h"
 #include "platform/media/mpeg/sound_reader.h"
 #include "tests/support/gray_film.h"
@@ -526,6 +527,12 @@ TEST(MpegFilm, SongsAreAsLongAsTheyWereBeforeCoding) {
     ASSERT_EQ(sound.size() * 2, decoded.size());
     const auto* expected = reinterpret_cast<const std::int16_t*>(decoded.data());
     for (std::size_t i = 0; i < sound.size(); ++i) ASSERT_NEAR(sound[i], expected[i], 1) << i;
+}
+
+TEST(MpegFilm, SaysThatItsDiskCantBeRead) {
+    std::shared_ptr<MpegFilm> film;
+    // Nothing is mapped at the beginning of this process, so reading there fails as on a broken disk.
+    EXPECT_EQ(MpegFilm::Open("/proc/self/mem", film), MEDIA_E_READ);
 }
 
 TEST(MpegFilm, IsReadWhereItWasMovedTo) {
