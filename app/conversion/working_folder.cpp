@@ -267,7 +267,8 @@ struct WorkingFolder::Job {
         if (file == now.end() || std::find(before.begin(), before.end(), *file) == before.end()) return false;
         FileIdentity own;
         if (GetFileIdentity(source.path.c_str(), &own) && own == file->identity) return false;
-        return !MediaCache_HoldsFile(path) && (hasName || IsFilmOf(source, *file, path)) && IsWritable(path);
+        // The last one asks the disks of all films in the list.
+        return (hasName || IsFilmOf(source, *file, path)) && IsWritable(path) && !MediaCache_HoldsFile(path);
     }
 
     /// That of the source's film which this run has made here under a number. It is renewed, not followed by another.
