@@ -243,5 +243,7 @@ void App_EndAtOnce() {
         Keys_Save();
     }
     QvPlugIn_EndSearch();
+    // A network share that hangs holds the process, and with it the window, until it answers again.
+    ShowWindow(program.frame, SW_HIDE);
     ExitProcess(static_cast<UINT>(BgOp_ExitCode()));
 }
