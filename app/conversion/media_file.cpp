@@ -147,7 +147,7 @@ HRESULT MediaFile_CheckFileTime(MediaFileRecord& record) {
     if (record.path.starts_with(VirtualMedia)) return 1;
     const UniqueFile file(
         CreateFile(record.path.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr));
-    if (!file) return QV_E_NOTFOUND;
+    if (!file) return GetFileAttributes(record.path.c_str()) == INVALID_FILE_ATTRIBUTES ? QV_E_NOTFOUND : QV_E_OPEN;
     FILETIME written{};
     if (!GetFileTime(file.get(), nullptr, nullptr, &written)) return E_FAIL;
     const bool isSame = CompareFileTime(&written, &record.lastWrite) == 0;

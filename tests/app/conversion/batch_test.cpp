@@ -388,6 +388,17 @@ TEST_P(Conversion, AProtectedFileIsToldAsOne) {
     EXPECT_THAT(Rows()[1], HasSubstr("The file is protected. Files that need a licence can't be converted."));
 }
 
+TEST_P(Conversion, AFileThatMayNotBeReadIsToldAsOne) {
+    Add({"a.in"});
+    const UniqueFile held(
+        CreateFile(folder.Path("a.in").c_str(), GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr));
+    Convert();
+    EXPECT_THAT(Rows(), ElementsAre(HasSubstr("Make sure the file exists and that you have access")));
+    AddFilesInBackground({folder.Path("a.in")});
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    EXPECT_THAT(boxes, ElementsAre(HasSubstr("Make sure the file exists and that you have access")));
+}
+
 TEST_P(Conversion, AFolderForResultsThatWentAwayIsNotMadeAnew) {
     Add({"a.in", "b.in"});
     program.script->output.usesSourceFolder = false;

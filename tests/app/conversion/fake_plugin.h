@@ -195,6 +195,9 @@ public:
     HRESULT OpenFile(LPCWSTR path, IQvReadFile** file) override {
         format.source = FromWide(path);
         if (GetFileAttributes(format.source.c_str()) == INVALID_FILE_ATTRIBUTES) return QV_E_OPEN;
+        if (!UniqueFile(
+                CreateFile(format.source.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr)))
+            return E_FAIL;
         const bool isForeign = format.source.find("\\foreign") != std::string::npos;
         if (!format.source.ends_with(".in") || isForeign) return QV_E_UNSUPPORTED;
         if (format.source.find("\\damaged") != std::string::npos) return QV_E_FORMAT;
