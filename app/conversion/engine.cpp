@@ -131,6 +131,7 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
     // The film of a recording that still goes on looks whole, and would take the place of a better one.
     if (const FileState now = FileState::Of(source.get()); hr != QV_E_CANCELLED && now != before)
         hr = now.size < 0 ? QV_E_READ : CONVERT_E_SOURCECHANGED;
+    if (hr == QV_E_DISKFULL && folder.IsOnFatDisk()) hr = CONVERT_E_FATFULL;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();
     ReturnFreeMemory();  // the next job may be hours away, or need far less

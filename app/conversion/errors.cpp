@@ -16,6 +16,8 @@ void Convert_AddErrorTexts() {
         {CONVERT_E_FOLDERGONE, "\n\nThe folder for the results is gone. Was its disk removed?"},
         {CONVERT_E_NOTHINGWANTED,
          "\n\nThe template includes neither audio nor video. Choose one of them in its settings."},
+        {CONVERT_E_FATFULL,
+         "\n\nThe disk is full, or the film is too large for it: disks formatted with FAT hold no files above 4 GB."},
         {CONVERT_E_SEVERALFILES, "\n\nThe details name each of them and its reason."},
     };
     static const HRESULT added = QvErrorHandler_AddErrorTable(Rows, std::size(Rows));

@@ -13,6 +13,7 @@ constexpr HRESULT CONVERT_E_PROTECTED = MakeHresult(0x8004E1F3);      ///< only 
 constexpr HRESULT CONVERT_E_SEVERALFILES = MakeHresult(0x8004E1F4);   ///< failed, each for a reason of its own
 constexpr HRESULT CONVERT_E_FOLDERGONE = MakeHresult(0x8004E1F5);     ///< that of the results, with its disk perhaps
 constexpr HRESULT CONVERT_E_NOTHINGWANTED = MakeHresult(0x8004E1F6);  ///< by a template: neither sound nor pictures
+constexpr HRESULT CONVERT_E_FATFULL = MakeHresult(0x8004E1F7);        ///< or the film longer than its files can be
 
 /// Makes their texts known to the error handler, once for the process.
 void Convert_AddErrorTexts();

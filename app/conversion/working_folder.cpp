@@ -13,6 +13,7 @@
 #include "platform/base/clock.h"
 #include "platform/base/followed_folder.h"
 #include "platform/base/text.h"
+#include "platform/base/volume.h"
 
 namespace {
 
@@ -428,6 +429,8 @@ HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::strin
 }
 
 std::string WorkingFolder::Path() const { return job_->LastingFolder(); }
+
+bool WorkingFolder::IsOnFatDisk() const { return job_ && IsFatDisk(job_->destination); }
 
 std::string WorkingFolder::WritePath() const { return Path() + job_->writtenStem + job_->extension; }
 

@@ -23,6 +23,7 @@ public:
     /// What the writer gets: the film's name inside the folder.
     std::string WritePath() const;
     std::string Path() const;  ///< with a backslash; what is in it when the film is delivered goes along
+    bool IsOnFatDisk() const;
     /// Moves the finished files to their places. `output` is the film, or the first file when the writer made others.
     /// After a failure old and new files stay where they are, and the next start of the program tries again.
     HRESULT Deliver(std::string* output);

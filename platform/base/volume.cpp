@@ -20,6 +20,11 @@ BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total,
     return TRUE;
 }
 
+bool IsFatDisk(const std::string& path) {
+    struct statfs volume;
+    return statfs(ToNativePath(path).c_str(), &volume) == 0 && volume.f_type == MSDOS_SUPER_MAGIC;
+}
+
 DiskKind KindOfDisk(const std::string& path) {
     struct statfs volume;
     if (statfs(ToNativePath(path).c_str(), &volume) != 0) return DiskKind::Removable;
