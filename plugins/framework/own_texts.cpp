@@ -3,13 +3,14 @@
 #include "platform/base/text.h"
 
 std::vector<TextRow> RowsOfOwnTexts(const std::vector<MediaText>& texts) {
+    // The first row of an id counts. Movies that this program wrote name their artist as the composer.
     constexpr std::pair<std::string_view, DWORD> Fields[] = {
-        {"title", FourCC("INAM")},   {"artist", FourCC("IART")},   {"album", FourCC("ISRC")},
-        {"track", FourCC("TRCK")},   {"date", FourCC("ICRD")},     {"genre", FourCC("IGNR")},
-        {"comment", FourCC("ICMT")}, {"copyright", FourCC("ICOP")}};
+        {"title", FourCC("INAM")}, {"artist", FourCC("IART")},  {"composer", FourCC("IART")},
+        {"album", FourCC("ISRC")}, {"track", FourCC("TRCK")},   {"date", FourCC("ICRD")},
+        {"genre", FourCC("IGNR")}, {"comment", FourCC("ICMT")}, {"copyright", FourCC("ICOP")}};
     std::vector<TextRow> rows;
-    for (const MediaText& text : texts)
-        for (const auto& [name, id] : Fields)
+    for (const auto& [name, id] : Fields)
+        for (const MediaText& text : texts)
             if (text.name == name && !text.text.empty()) rows.push_back({id, ToWide(text.text)});
     return rows;
 }

@@ -44,7 +44,7 @@ void CQTSummary::Load(const Movie& movie, DWORD sampleRate) {
         if (!file) continue;
         QvMetadata_ReadCuePoints(file.get(), sampleRate, &markers);
         QvMetadata_ReadInfoList(file.get(), &texts);
-        return;
+        break;
     }
     ownTexts = RowsOfOwnTexts(movie.texts);
 }

@@ -5,8 +5,8 @@
 #include "plugins/framework/summary_rows.h"
 #include "plugins/quicktime/session.h"
 
-/// Markers and texts of a movie, which lie in its side file. Without one the movie's own texts count. It belongs to the
-/// movie, like a stream.
+/// Markers and texts of a movie, which lie in its side file. Texts that are missing there are the movie's own. It
+/// belongs to the movie, like a stream.
 class CQTSummary final : public SummaryRows {
 public:
     explicit CQTSummary(IQvReadFile& owner) : owner_(owner) {}

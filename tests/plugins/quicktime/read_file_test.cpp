@@ -296,7 +296,8 @@ TEST_F(QTReading, KnowsMoviesByTheirFirstAtoms) {
 }
 
 TEST_F(QTReading, TextsAndMarkersLieBesideTheMovie) {
-    MakeGrayFilm(folder.Native("film.mov"), "25", 1, "-c:v libx264 -an -metadata title=own");
+    MakeGrayFilm(folder.Native("film.mov"), "25", 1,
+                 "-c:v libx264 -an -f mp4 -metadata title=own -metadata composer=me");
     const ComPtr<IQvReadFile> file = Open("film.mov");
     ComPtr<IQvSummaryInfo> summary;
     WCHAR text[64];
@@ -316,6 +317,8 @@ TEST_F(QTReading, TextsAndMarkersLieBesideTheMovie) {
     file->GetSummary(summary.Out());
     EXPECT_EQ(summary->GetText(FourCC("INAM"), text, 64), S_OK);
     EXPECT_EQ(std::u16string(text), u"Größe 日本");
+    EXPECT_EQ(summary->GetText(FourCC("IART"), text, 64), S_OK);
+    EXPECT_EQ(std::u16string(text), u"me") << "which the side file doesn't hold";
     ComPtr<IStream> markers;
     summary->GetMarkers(markers.Out());
     const std::vector<MarkerRow> read = ReadMarkerRows(markers.Get());
