@@ -153,7 +153,7 @@ HRESULT ReadWholeFile(const std::string& path, std::string* text) {
     DWORD read = 0;
     if (!ReadFile(file.get(), text->data(), static_cast<DWORD>(size), &read, nullptr)) return QV_E_READ;
     text->resize(read);
-    *text = TextFromOutside(*text);
+    *text = TextOfFile(*text);
     return S_OK;
 }
 

@@ -98,4 +98,9 @@ std::string TextFromOutside(std::string_view bytes) {
     return IsValidUtf8(bytes) ? std::string(bytes) : Decode(PageName(WesternCodePage), bytes);
 }
 
+std::string TextOfFile(std::string_view bytes) {
+    constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
+    return TextFromOutside(bytes.starts_with(ByteOrderMark) ? bytes.substr(ByteOrderMark.size()) : bytes);
+}
+
 std::string TextFromOem(std::string_view bytes) { return Decode(PageName(CP_OEMCP), bytes); }

@@ -22,8 +22,7 @@ std::string ReadText(LPCSTR path) {
     DWORD read = 0;
     ReadFile(file.get(), text.data(), static_cast<DWORD>(size), &read, nullptr);
     text.resize(read);
-    constexpr std::string_view ByteOrderMark = "\xEF\xBB\xBF";
-    return TextFromOutside(text.starts_with(ByteOrderMark) ? text.substr(ByteOrderMark.size()) : text);
+    return TextOfFile(text);
 }
 
 std::string_view Trimmed(std::string_view text) {

@@ -52,6 +52,8 @@ std::string FromWide(std::u16string_view text);
 bool IsValidUtf8(std::string_view text);
 /// Bytes from outside: valid UTF-8 as it is, anything else read as Windows-1252 as a whole.
 std::string TextFromOutside(std::string_view bytes);
+/// All of a text file, without the byte-order mark that some programs begin it with.
+std::string TextOfFile(std::string_view bytes);
 /// From the OEM code page of the user's locale (437, 850 or 932).
 std::string TextFromOem(std::string_view bytes);
 

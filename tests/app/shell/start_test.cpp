@@ -105,6 +105,13 @@ TEST_F(Start, ResponseFilesThatNameEachOtherEnd) {
         << "whatever follows";
 }
 
+TEST_F(Start, ResponseFilesMayBeginWithAByteOrderMark) {
+    const TestFolder folder;
+    folder.Write("list.txt", "\xEF\xBB\xBF-nologo\r\n");
+    EXPECT_EQ(App_RunCommandString("@\"" + folder.Path("list.txt") + "\"", false), S_FALSE);
+    EXPECT_EQ(program.flags, APP_SPLASHCHOSEN);
+}
+
 TEST_F(Start, ANewScriptHasAnInstalledFormat) {
     RegisterDeliveredPlugIns();
     ASSERT_EQ(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0), S_OK);
