@@ -7,6 +7,7 @@
 #include "platform/window/end_of_session.h"
 #include "platform/window/input.h"
 #include "platform/window/menu.h"
+#include "platform/window/menu_loop.h"
 #include "platform/window/monitors.h"
 #include "platform/window/place.h"
 #include "platform/window/top_level.h"
@@ -50,6 +51,14 @@ void FollowActivation(Window& window) {
         Activate(popup, ActivationCause::Program);
         RaiseOnDesktop(*popup, true);
     }
+}
+
+/// It would lie over the windows of other programs. The message has its loop look at once.
+void EndMenu() {
+    Window* holder = CaptureWindow();
+    if (!holder) return;
+    CancelMenu(*holder);
+    PostMessage(holder->handle, WM_NULL, 0, 0);
 }
 
 void TellTopLevelWindows(UINT message) {
@@ -118,6 +127,7 @@ void FollowDesktopEvent(const DesktopEvent& event) {
             NotePointerLeft();
             return;
         case Kind::Deactivated:
+            EndMenu();
             Activate(nullptr, ActivationCause::Desktop);
             SetInFront(false);
             return;

@@ -144,6 +144,15 @@ TEST_F(MenuTest, APressOutsideClosesAPopupAndStillReachesItsTarget) {
     EXPECT_THAT(Commands(), ElementsAre());
 }
 
+TEST_F(MenuTest, AMenuEndsWhenTheUserTurnsToAnotherProgram) {
+    user::LeaveProgram();
+    user::MoveTo({150, 130});
+    user::Press();
+    user::Release();
+    EXPECT_EQ(TrackPopupMenu(kinds, TPM_RETURNCMD, 120, 120, 0, top, nullptr), 0);
+    EXPECT_EQ(GetCapture(), nullptr);
+}
+
 TEST_F(MenuTest, KeysOfCommandsFollowTheStateOfTheirItems) {
     const ACCEL rows[] = {{FVIRTKEY | FCONTROL, 'N', New}, {FVIRTKEY | FCONTROL, 'S', Save}, {FVIRTKEY, VK_F2, 77}};
     const HACCEL table = CreateAcceleratorTable(rows, 3);
