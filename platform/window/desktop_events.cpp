@@ -48,6 +48,8 @@ void FollowActivation(Window& window) {
     if (window.IsEnabled()) {
         Activate(&window, ActivationCause::Desktop);
     } else if (Window* popup = FindWindowRecord(GetLastActivePopup(window.handle)); popup && popup->IsEnabled()) {
+        // There is no other way back to a minimised dialog.
+        if (popup->style & WS_MINIMIZE) ShowWindow(popup->handle, SW_RESTORE);
         Activate(popup, ActivationCause::Program);
         RaiseOnDesktop(*popup, true);
     }

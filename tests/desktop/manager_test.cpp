@@ -4,7 +4,28 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/base/clock.h"
+#include "platform/window/window.h"
 #include "tests/desktop/desktop.h"
+#include "tests/support/child.h"
+
+namespace {
+
+int HideAndShow(const std::vector<std::string>&) {
+    const WNDCLASS description{.lpfnWndProc = DefWindowProc, .lpszClassName = "Hider"};
+    RegisterClass(&description);
+    const HWND window = CreateWindowEx(0, "Hider", "hider", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200,
+                                       nullptr, nullptr, nullptr, nullptr);
+    for (int i = 0; i < 20; ++i) {
+        Sleep(100);
+        ShowWindow(window, i % 2 ? SW_SHOW : SW_HIDE);
+    }
+    return 0;
+}
+
+const ChildRole hider("hider", HideAndShow);
+
+}  // namespace
 
 TEST(Desktop, TheWindowComesThoughItsManagerHasLostIt) {
     Desktop desktop;
@@ -22,4 +43,21 @@ TEST(Desktop, TheWindowComesThoughItsManagerHasLostIt) {
     EXPECT_TRUE(Await(isAsked));
     XCloseDisplay(display);
     EXPECT_TRUE(Await([] { return Desktop::CountWindows(ProgramTitle) == 1; }));
+}
+
+TEST(Desktop, AProgramOutlivesARequestThatTheServerRefuses) {
+    Desktop desktop;
+    desktop.EndManager();
+    Running program(ChildCommandLine("hider"));
+    std::string window;
+    ASSERT_TRUE(Await([&] { return !(window = Output("xdotool search --name '^hider$' 2>/dev/null")).empty(); }));
+    Display* const display = XOpenDisplay(nullptr);
+    ASSERT_TRUE(display);
+    // In a frame that isn't shown, as on another workspace, no window can be given the keyboard.
+    const Window frame = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 300, 200, 0, 0, 0);
+    XReparentWindow(display, std::stoul(window), frame, 0, 0);
+    XSync(display, False);
+    EXPECT_TRUE(program.AwaitEnd());
+    EXPECT_EQ(program.ExitCode(), 0);
+    XCloseDisplay(display);
 }

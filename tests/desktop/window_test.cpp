@@ -100,6 +100,22 @@ TEST(Desktop, AWindowThatWentBeyondTheScreenComesBack) {
     EXPECT_TRUE(isOnScreen());
 }
 
+TEST(Desktop, ADialogIsWhereItWasWhenItsProgramComesBack) {
+    const Desktop desktop;
+    const Running program("./tarvex");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    const std::string main = Output("xdotool getactivewindow");
+    Desktop::Keys("ctrl+m");
+    ASSERT_TRUE(Desktop::AwaitWindow("^Add Media$"));
+    const int x = OfActiveWindow("X"), y = OfActiveWindow("Y");
+    std::system(("xdotool windowminimize " + main).c_str());
+    EXPECT_TRUE(Await([] { return Desktop::CountWindows("^Add Media$") == 0; }));
+    std::system(("xdotool windowactivate " + main).c_str());
+    ASSERT_TRUE(Desktop::AwaitWindow("^Add Media$"));
+    EXPECT_EQ(OfActiveWindow("X"), x);
+    EXPECT_EQ(OfActiveWindow("Y"), y);
+}
+
 TEST(Desktop, APressGoesOnInANewWindow) {
     const Desktop desktop;
     Running program(ChildCommandLine("puller"));

@@ -116,6 +116,16 @@ TEST_F(Keyboard, AnotherProgramIsToldOnceAndTheFocusIsStillThere) {
     EXPECT_EQ(CountOf(top, WM_ACTIVATEAPP), 2);
 }
 
+TEST_F(Keyboard, AMinimisedDialogComesBackWithItsOwner) {
+    const HWND dialog = Create(WS_POPUP | WS_VISIBLE, {400, 100, 500, 200}, top);
+    EnableWindow(top, FALSE);
+    ShowWindow(dialog, SW_MINIMIZE);
+    user::ReturnTo(top);
+    user::ServeMessages();
+    EXPECT_FALSE(IsIconic(dialog));
+    EXPECT_EQ(GetActiveWindow(), dialog);
+}
+
 TEST_F(Keyboard, ADisabledOwnerIsActiveAgainOnceItsPopupHasGone) {
     const HWND popup = Create(WS_POPUP | WS_VISIBLE, {400, 100, 500, 200}, top);
     EXPECT_EQ(GetActiveWindow(), popup);

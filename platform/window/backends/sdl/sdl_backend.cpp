@@ -227,8 +227,8 @@ void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
     const RECT area{client.left * scale_, client.top * scale_, std::max(client.right, client.left + 1) * scale_,
                     std::max(client.bottom, client.top + 1) * scale_};
     if (Of(window).id) {
-        if (!Of(window).isResizable)
-            x11::FixSize(display_, Of(window).id, {area.right - area.left, area.bottom - area.top});
+        const SIZE size{area.right - area.left, area.bottom - area.top};
+        if (!Of(window).isResizable) x11::SetLimits(display_, Of(window).id, size, size);
         x11::Place(display_, Of(window).id, area);
         return;
     }
@@ -245,8 +245,13 @@ void SdlBackend::PreparePicture(NativeWindow& window, const Surface& surface) {
 }
 
 void SdlBackend::SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) {
-    SDL_SetWindowMinimumSize(Of(window).window, minimum.cx * scale_, minimum.cy * scale_);
-    SDL_SetWindowMaximumSize(Of(window).window, maximum.cx * scale_, maximum.cy * scale_);
+    const SIZE least{minimum.cx * scale_, minimum.cy * scale_}, most{maximum.cx * scale_, maximum.cy * scale_};
+    if (Of(window).id) {
+        x11::SetLimits(display_, Of(window).id, least, most);
+        return;
+    }
+    SDL_SetWindowMinimumSize(Of(window).window, least.cx, least.cy);
+    SDL_SetWindowMaximumSize(Of(window).window, most.cx, most.cy);
 }
 
 void SdlBackend::SetShape(NativeWindow& window, const Region* shape) {
@@ -612,7 +617,7 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     if (!OpenVideo()) return nullptr;
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     WatchForEndOfSession();
-    x11::EndWithoutServer();
+    x11::HandleErrors();
     constexpr int UnitsPerInch = 96;
     return std::make_unique<SdlBackend>(std::max(1, x11::TextResolution() / UnitsPerInch));
 }

@@ -47,8 +47,10 @@ PointerState QueryPointer(::Display* display) {
 
 }  // namespace
 
-/// Xlib would call exit(), which frees what a running conversion uses.
-void EndWithoutServer() {
+/// Xlib would call exit() for either, which frees what a running conversion uses.
+void HandleErrors() {
+    // Window managers hide and reparent windows at any time, and a request that comes too late is refused.
+    XSetErrorHandler([](::Display*, XErrorEvent*) { return 0; });
     XSetIOErrorHandler([](::Display*) -> int {
         std::fputs("The display is gone.\n", stderr);
         _exit(1);
@@ -106,13 +108,15 @@ void SetBackground(Display display, WindowId window, const std::uint32_t* pixels
     image->data = nullptr;  // the caller's
 }
 
-void FixSize(Display display, WindowId window, SIZE size) {
+void SetLimits(Display display, WindowId window, SIZE minimum, SIZE maximum) {
     const std::unique_ptr<XSizeHints, FreeHints> hints(XAllocSizeHints());
     long supplied = 0;
     XGetWMNormalHints(Real(display), window, hints.get(), &supplied);
     hints->flags |= PMinSize | PMaxSize;
-    hints->min_width = hints->max_width = size.cx;
-    hints->min_height = hints->max_height = size.cy;
+    hints->min_width = minimum.cx;
+    hints->min_height = minimum.cy;
+    hints->max_width = maximum.cx;
+    hints->max_height = maximum.cy;
     XSetWMNormalHints(Real(display), window, hints.get());
 }
 
@@ -123,11 +127,12 @@ void AnnounceDialog(Display display, WindowId window, bool isResizable) {
                         reinterpret_cast<const unsigned char*>(items.data()), static_cast<int>(items.size()));
     };
     set("_NET_WM_WINDOW_TYPE", XA_ATOM, std::array{atom("_NET_WM_WINDOW_TYPE_DIALOG")});
-    if (isResizable) return;
     constexpr unsigned long Functions = 1, Decorations = 2;
-    constexpr unsigned long Move = 4, Close = 32;
-    constexpr unsigned long Border = 2, Title = 8, Menu = 16;
-    const std::array<unsigned long, 5> hints{Functions | Decorations, Move | Close, Border | Title | Menu, 0, 0};
+    constexpr unsigned long Resize = 2, Move = 4, Maximise = 16, Close = 32;
+    constexpr unsigned long Border = 2, Handles = 4, Title = 8, Menu = 16, MaximiseButton = 64;
+    const std::array<unsigned long, 5> hints{
+        Functions | Decorations, Move | Close | (isResizable ? Resize | Maximise : 0),
+        Border | Title | Menu | (isResizable ? Handles | MaximiseButton : 0), 0, 0};
     set("_MOTIF_WM_HINTS", atom("_MOTIF_WM_HINTS"), hints);
 }
 

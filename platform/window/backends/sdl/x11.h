@@ -15,8 +15,8 @@ namespace x11 {
 using Display = void*;
 using WindowId = unsigned long;
 
-/// From now on the program ends at once when the server does.
-void EndWithoutServer();
+/// From now on the program ends at once when the server does, and goes on when the server refuses a request.
+void HandleErrors();
 
 int Descriptor(Display display);
 
@@ -27,10 +27,11 @@ void PositionByClientArea(Display display, WindowId window);
 void Place(Display display, WindowId window, const RECT& area);
 /// What the server itself shows in the window as soon as that gets another size: rows of `width` pixels. Null ends it.
 void SetBackground(Display display, WindowId window, const std::uint32_t* pixels, int width, int height);
-/// For windows that the user can't size. The window manager holds the program to these limits as well, so they have to
-/// follow each size that it gives.
-void FixSize(Display display, WindowId window, SIZE size);
-/// Before it is first shown. What can't be sized gets no buttons to minimise and maximise.
+/// The window manager holds the program to these limits as well, so those of windows that the user can't size have to
+/// follow each size that it gives. SDL would also move the window, by the frame that it had when it was last shown.
+void SetLimits(Display display, WindowId window, SIZE minimum, SIZE maximum);
+/// Before it is first shown. A dialog has no place in the task list, so there is no button to minimise it, and none to
+/// maximise what can't be sized.
 void AnnounceDialog(Display display, WindowId window, bool isResizable);
 /// Returns when the window is there. SDL asks for that only once, and would wait for ever where a window manager that
 /// has only just begun loses the request.
