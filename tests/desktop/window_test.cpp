@@ -142,3 +142,15 @@ TEST(Desktop, AltGrTypesCharacters) {
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
 }
+
+TEST(Desktop, AltGrThatIsHeldWhileWindowsChangeIsNoAlt) {
+    const Desktop desktop;
+    std::system("setxkbmap de");
+    Running program(ChildCommandLine("typist"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^typist$"));
+    std::system("xdotool keydown 108 key q sleep 0.5 getactivewindow windowminimize --sync");
+    ASSERT_TRUE(Await([] { return Desktop::CountWindows("^typist$") == 0; }));
+    std::system("xdotool search --name '^typist$' windowactivate --sync sleep 1 keyup 108 key a");
+    EXPECT_TRUE(program.AwaitEnd());
+    EXPECT_EQ(program.ExitCode(), 0);
+}

@@ -408,7 +408,8 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message) {
     const XEvent& event = message.msg.x11.event;
     if (event.type == FocusOut) hadKeyboardTaken_ = true;
     if (event.type == KeyPress) hadKeyboardTaken_ = false;
-    if (event.type == KeyPress || event.type == KeyRelease) isAltGraph_ = x11::IsAltGraph(event);
+    // SDL presses and releases the keys that are held when the keyboard comes and goes, without an event of the server.
+    if (event.type == KeyPress) isAltGraph_ = x11::IsAltGraph(event).value_or(isAltGraph_);
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};

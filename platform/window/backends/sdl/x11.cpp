@@ -192,11 +192,13 @@ std::optional<Modifiers> ModifiersNow() {
     return Modifiers{(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
 }
 
-bool IsAltGraph(const _XEvent& event) {
+std::optional<bool> IsAltGraph(const _XEvent& event) {
     XKeyEvent key = event.xkey;
     KeySym symbol = NoSymbol;
     XLookupString(&key, nullptr, 0, &symbol, nullptr);
-    return symbol == XK_ISO_Level3_Shift || symbol == XK_Mode_switch;
+    if (symbol == XK_ISO_Level3_Shift || symbol == XK_Mode_switch) return true;
+    if (symbol == XK_Alt_R || symbol == XK_Meta_R) return false;
+    return std::nullopt;
 }
 
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {

@@ -49,8 +49,9 @@ struct Modifiers {
     bool shift = false, control = false, alt = false;
 };
 std::optional<Modifiers> ModifiersNow();
-/// Whether a key event is that of AltGr, which keyboards of many languages have in place of the right Alt.
-bool IsAltGraph(const _XEvent& event);
+/// Whether a key event is that of AltGr, which keyboards of many languages have in place of the right Alt. None for
+/// other keys.
+std::optional<bool> IsAltGraph(const _XEvent& event);
 /// Pixels of the whole screen as 0x00RRGGBB, row by row; none where it has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area);
 /// The dots per inch that the user has chosen for texts, 96 when there is no choice.
