@@ -65,7 +65,6 @@ void LabelEdit::Close(bool takeText) {
     const Done done = std::move(done_);
     if (GetFocus() == edit) SetFocus(owner_);
     DestroyWindow(edit);
-    InvalidateRect(owner_, nullptr, FALSE);  // it looked as if it had the focus itself
     done(takeText ? text.c_str() : nullptr);
 }
 
