@@ -12,7 +12,11 @@ constexpr DWORD StateStyles = WS_MINIMIZE | WS_MAXIMIZE;
 void TellNewState(Window& window, DWORD oldState, bool isSameSize) {
     const DWORD changed = (window.style & StateStyles) ^ oldState;
     if (changed && isSameSize) SendSize(window);
-    if (changed & WS_MINIMIZE) ShowOwnedPopups(window, !(window.style & WS_MINIMIZE));
+    if (!(changed & WS_MINIMIZE)) return;
+    const bool isBack = !(window.style & WS_MINIMIZE);
+    ShowOwnedPopups(window, isBack);
+    // What was painted meanwhile went nowhere.
+    if (isBack) RedrawWindow(window.handle, nullptr, nullptr, RDW_INVALIDATE | RDW_ERASE | RDW_FRAME | RDW_ALLCHILDREN);
 }
 
 RECT MaximisedFrame(Window& window) {

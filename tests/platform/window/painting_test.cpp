@@ -43,6 +43,19 @@ struct Painting : WindowTest {
     std::vector<std::pair<HWND, RECT>> painted;
 };
 
+TEST_F(Painting, ShowsWhatHasChangedWhileTheWindowWasMinimised) {
+    const HWND window = CreateTop(200, 100, "White"), child = CreateChild(window, {10, 10, 60, 60}, 0, 0, "White");
+    colours[child] = RGB(255, 0, 0);
+    user::ServeMessages();
+    ShowWindow(window, SW_MINIMIZE);
+    colours[child] = RGB(0, 255, 0);
+    InvalidateRect(child, nullptr, FALSE);
+    UpdateWindow(child);
+    ShowWindow(window, SW_RESTORE);
+    user::ServeMessages();
+    EXPECT_EQ(user::PixelAt(child, 5, 5), Green);
+}
+
 TEST_F(Painting, ComesLaterOrAtOnceAndOnlyWhereItIsDue) {
     const HWND window = CreateTop(200, 100, "White");
     colours[window] = RGB(255, 0, 0);
