@@ -21,18 +21,20 @@ constexpr int LabelRows = 9, FieldRows = 4;
 
 int DescriptionHeight(const ScriptMeasures& measures, int lines) { return lines * measures.line + FieldBorders; }
 
-/// What shows every row of the output settings.
-int UsualHeight(const ScriptMeasures& measures) {
-    return Margin + CaptionHeight + RowGap + LabelRows * (LabelHeight + RowGap) + FieldRows * (ButtonHeight + RowGap) +
-           DescriptionHeight(measures, DescriptionLines) + Margin;
+/// The output settings without their description, as close together as they go.
+constexpr int LeastOutput = 2 * Margin + CaptionHeight + (LabelRows - 1) * LabelHeight + FieldRows * ButtonHeight;
+constexpr int LeastChain = 2 * Margin + CaptionHeight + RowGap + LeastGrid;
+
+/// What shows every row of the output settings. On small screens they leave the effects a place, as long as format and
+/// template are still to be seen.
+int UsualHeight(const ScriptMeasures& measures, int clientHeight) {
+    const int whole = Margin + CaptionHeight + RowGap + LabelRows * (LabelHeight + RowGap) +
+                      FieldRows * (ButtonHeight + RowGap) + DescriptionHeight(measures, DescriptionLines) + Margin;
+    return std::clamp(clientHeight - SCRIPT_SPLITTER - LeastChain, LeastOutput, whole);
 }
 
-/// On small screens the rows move together, so that format and template are still to be seen.
-int OutputGap(int height) {
-    constexpr int Labels = LabelRows - 1;  // without that of the description
-    const int spare = height - 2 * Margin - CaptionHeight - Labels * LabelHeight - FieldRows * ButtonHeight;
-    return std::clamp(spare / (Labels + FieldRows), 0, RowGap);
-}
+/// Where there is little room, the rows move together.
+int OutputGap(int height) { return std::clamp((height - LeastOutput) / (LabelRows - 1 + FieldRows), 0, RowGap); }
 
 /// A narrow pane leaves the metadata nearly half of it.
 int UsualWidth(const ScriptMeasures& measures, int clientWidth) {
@@ -162,7 +164,7 @@ void LayOutMetadata(PerScriptControl<RECT>& places, const ScriptMeasures& measur
 ScriptPlaces Script_LayOut(const ScriptMeasures& measures, SIZE client) {
     ScriptPlaces places;
     places.outputWidth = measures.outputWidth > 0 ? measures.outputWidth : UsualWidth(measures, client.cx);
-    places.outputHeight = measures.outputHeight > 0 ? measures.outputHeight : UsualHeight(measures);
+    places.outputHeight = measures.outputHeight > 0 ? measures.outputHeight : UsualHeight(measures, client.cy);
     const int x = places.verticalSplitter =
         std::clamp<int>(places.outputWidth, 0, std::max<int>(client.cx - 2 * SCRIPT_SPLITTER, 0));
     const int y = places.horizontalSplitter =

@@ -634,9 +634,12 @@ TEST_F(ScriptPanes, SplittersStayWhereTheyAreLeft) {
 
 TEST(ScriptLayout, ASmallScreenShowsFormatAndTemplate) {
     const ScriptMeasures measures{.character = 7, .line = 14, .captionLine = 20, .labelWidth = 55};
-    const ScriptPlaces places = Script_LayOut(measures, {540, 285});
-    EXPECT_FALSE(IsRectEmpty(&places.controls[ScriptControl::Formats]));
-    EXPECT_FALSE(IsRectEmpty(&places.controls[ScriptControl::Templates]));
+    for (const SIZE client : {SIZE{540, 285}, {690, 380}}) {
+        const ScriptPlaces places = Script_LayOut(measures, client);
+        EXPECT_FALSE(IsRectEmpty(&places.controls[ScriptControl::Formats]));
+        EXPECT_FALSE(IsRectEmpty(&places.controls[ScriptControl::Templates]));
+        EXPECT_EQ(IsRectEmpty(&places.controls[ScriptControl::ChainGrid]), client.cy < 300) << "the effects, too";
+    }
 }
 
 TEST(ScriptLayout, NothingOverlapsAndNothingLeavesThePane) {
