@@ -7,6 +7,7 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
+#include "platform/media/windowsmedia/codecs.h"
 #include "platform/media/windowsmedia/editor.h"
 #include "platform/media/windowsmedia/writer.h"
 #include "plugins/framework/film_sources.h"
@@ -306,5 +307,9 @@ HRESULT CWMRenderFile::DeriveFormat() {
     QVWMF_PARAMS& params = *WMParamsOf(Settings().get());
     params.bandUsed[0] = 1;
     params.bandTotal[0] = params.video.bitrate + params.audio.bitrate;
-    return S_OK;
+    // Some codecs can only be read.
+    ComPtr<IWMProfile> profile;
+    const HRESULT hr = MakeProfile(profile.Out());
+    const bool isUnwritable = hr == NS_E_AUDIO_CODEC_NOT_INSTALLED || hr == NS_E_VIDEO_CODEC_NOT_INSTALLED;
+    return isUnwritable ? E_NOTIMPL : S_OK;
 }

@@ -72,6 +72,9 @@ TEST_F(Formats, FilmsGoFromOneToTheOtherAndBack) {
               "wmv1|320|240|25/1|100");
     ASSERT_TRUE(Convert("film.mpg", "film.wma", &WindowsMediaAudio, "64 Kbps Stereo Music"));
     EXPECT_EQ(ProbeStream(folder.Native("film.wma"), "a:0", "codec_name,sample_rate"), "wmav2|44100");
+    MakeGrayFilm(folder.Native("old.wma"), "25", 1, "-vn -c:a wmav1 -ar 22050 -ac 1");
+    ASSERT_TRUE(Convert("old.wma", "same.wma", nullptr, ""));
+    EXPECT_EQ(ProbeStream(folder.Native("same.wma"), "a:0", "codec_name,sample_rate,channels"), "wmav1|22050|1");
 }
 
 TEST_F(Formats, MoviesGoBothWays) {
