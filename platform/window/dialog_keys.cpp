@@ -78,7 +78,9 @@ void PressDefault(Window& dialog, HWND focus) {
     if (!button && hasDefault) button = GetDlgItem(dialog.handle, LOWORD(static_cast<DWORD>(answer)));
     if (button && !IsWindowEnabled(button)) return;
     const int id = button ? GetDlgCtrlID(button) : IDOK;
-    Send(dialog, WM_COMMAND, MAKEWPARAM(id, BN_CLICKED), reinterpret_cast<LPARAM>(button));
+    // A button on a panel belongs to the panel, as when it is clicked.
+    const Window* const pressed = FindWindowRecord(button);
+    Send(pressed ? *pressed->parent : dialog, WM_COMMAND, MAKEWPARAM(id, BN_CLICKED), reinterpret_cast<LPARAM>(button));
 }
 
 /// Ctrl with Tab or a page key turns the pages of a dialog that has some.

@@ -227,7 +227,8 @@ TEST_F(ScriptPanes, ResultsGoToTheFolderThatIsTyped) {
     user::Then([] { EXPECT_EQ(GetActiveWindow(), program.frame); });
     Serve();
     EXPECT_FALSE(folder.Has(odd));
-    Click(Named("&Browse..."));
+    SetFocus(Named("&Browse..."));
+    user::Key(VK_RETURN);
     user::Then([&] { EXPECT_EQ(TextOf(GetDlgItem(GetActiveWindow(), 101)), folder.Native()); });
     user::Key(VK_ESCAPE);
     Serve();
