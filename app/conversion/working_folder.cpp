@@ -19,6 +19,7 @@ namespace {
 
 constexpr char SideFileExtension[] = ".qvl";
 constexpr char NoteExtension[] = ".job";
+constexpr int MostJobs = 10000;
 
 /// What a file is known by again.
 struct Stamp {
@@ -45,6 +46,20 @@ std::vector<Stamp> FilesLike(const std::string& folder, const std::string& patte
     FindClose(find);
     return files;
 }
+
+std::vector<std::string> FoldersIn(const std::string& parent) {
+    std::vector<std::string> folders;
+    WIN32_FIND_DATA data;
+    const HANDLE find = FindFirstFile((parent + "*.*").c_str(), &data);
+    if (find == INVALID_HANDLE_VALUE) return folders;
+    do {
+        if (data.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY) folders.push_back(parent + data.cFileName + '\\');
+    } while (FindNextFile(find, &data));
+    FindClose(find);
+    return folders;
+}
+
+std::size_t LastNameStart(const std::string& folder) { return folder.find_last_of("\\/", folder.size() - 2) + 1; }
 
 std::optional<Stamp> FileAt(const std::string& folder, const std::string& name) {
     for (Stamp& file : FilesLike(folder, name))
@@ -152,9 +167,11 @@ struct WorkingFolder::Job {
     std::string extension;
     std::vector<Stamp> before;  ///< files of the film's name that lay there when the job began
     bool isMade = false;        ///< the folder is ours
+    ULONGLONG folderInode = 0;  ///< it is known by that after a renaming
     bool isComplete = false;
     bool hasName = false;  ///< settled by the run that made the film, which knew whose files it replaces
 
+    int noteNumber = 0;
     std::string notePath;
     UniqueFile note;  ///< nobody else opens it while the job lives
 
@@ -164,8 +181,23 @@ struct WorkingFolder::Job {
     /// Somebody may have renamed the destination since the job began.
     void FollowDestination() {
         const std::string now = place.Path();
-        if (now.empty() || now == destination) return;
-        if (!folder.empty()) folder.replace(0, destination.size(), now);
+        if (!now.empty() && now != destination) SetDestination(now);
+    }
+
+    /// The same for a job of an earlier run: it is looked for beside its old place.
+    void FindDestination() {
+        const std::size_t parentEnd = LastNameStart(destination);
+        if (!folderInode || !parentEnd || Exists(folder)) return;
+        const std::string name = folder.substr(LastNameStart(folder));
+        for (const std::string& sibling : FoldersIn(destination.substr(0, parentEnd))) {
+            FileIdentity found;
+            if (GetFileIdentity((sibling + name).c_str(), &found) && found.inode == folderInode)
+                return SetDestination(sibling);
+        }
+    }
+
+    void SetDestination(const std::string& now) {
+        if (!folder.empty()) folder.replace(0, LastNameStart(folder), now);
         destination = now;
         Write('d', destination);
         Write('f', folder);
@@ -179,8 +211,8 @@ struct WorkingFolder::Job {
 
     bool OpenNote() {
         const std::string notes = NotesFolder();
-        for (int number = 1; number < 10000 && !note; ++number) {
-            notePath = notes + std::to_string(number) + NoteExtension;
+        for (noteNumber = 0; noteNumber < MostJobs && !note;) {
+            notePath = notes + std::to_string(++noteNumber) + NoteExtension;
             note.reset(CreateFile(notePath.c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
             // One that is there may go at any moment: an earlier run's are looked through meanwhile.
             const DWORD error = note ? ERROR_SUCCESS : GetLastError();
@@ -230,6 +262,7 @@ struct WorkingFolder::Job {
                 break;
             case 'm':
                 isMade = true;
+                folderInode = std::strtoull(text.c_str(), nullptr, 10);
                 break;
             case 'c':
                 isComplete = true;
@@ -296,15 +329,20 @@ struct WorkingFolder::Job {
         }
     }
 
+    /// No two notes name the same folder: that of an earlier run may wait for a disk, or for a folder that was renamed.
     HRESULT MakeFolder() {
-        for (int number = 1; number < 10000; ++number) {
+        for (int number = noteNumber; number < 100 * MostJobs; number += MostJobs) {
             folder = destination + '.' + std::to_string(number) + ".TMP\\";
             if (folder.size() + stem.size() + extension.size() >= MAX_PATH) return CONVERT_E_PATHTOOLONG;
             if (Exists(folder)) continue;
             if (!Write('f', folder)) return ResultOfFailure(QV_E_CREATE);
             if (CreateDirectory(folder.c_str(), nullptr)) {
                 isMade = true;
-                return Write('m', "") && FlushFileBuffers(note.get()) ? S_OK : ResultOfFailure(QV_E_CREATE);
+                FileIdentity made;
+                if (GetFileIdentity(folder.c_str(), &made)) folderInode = made.inode;
+                return Write('m', std::to_string(folderInode)) && FlushFileBuffers(note.get())
+                           ? S_OK
+                           : ResultOfFailure(QV_E_CREATE);
             }
             if (GetLastError() != ERROR_ALREADY_EXISTS) return ResultOfFailure(QV_E_CREATE);
         }
@@ -468,9 +506,11 @@ void RecoverWorkingFolders() {
         if (!job.note || !job.IsNoteInPlace()) continue;
         if (!job.ReadAll()) {
             job.DropNote();
-        } else if (!Exists(job.destination)) {
-            continue;  // an unmounted disk: it may come back
-        } else if (job.isComplete && Exists(job.folder)) {
+            continue;
+        }
+        job.FindDestination();
+        if (!Exists(job.destination)) continue;  // an unmounted disk: it may come back
+        if (job.isComplete && Exists(job.folder)) {
             job.MoveOut(nullptr);
         } else {
             job.RemoveFolder();

@@ -320,6 +320,24 @@ TEST(WorkingFolder, KilledAtAnyMomentAFilmIsWholeAndNothingElseIsLeft) {
     }
 }
 
+TEST(WorkingFolder, WhatAKillLeftIsFoundInAFolderThatWasRenamed) {
+    const TestFolder folder;
+    std::filesystem::create_directories(folder.Native("films"));
+    RunAndKill("converter", '"' + folder.Path("films") + '"',
+               [&] { Await([&] { return folder.Has("films/.1.TMP/a.mpg"); }); });
+    std::filesystem::rename(folder.Native("films"), folder.Native("holidays"));
+    WorkingFolder next;
+    std::string output;
+    ASSERT_EQ(next.Create(folder.Path("films\\b.mpg"), folder.Path("b.avi")), S_OK);
+    WriteText(next.WritePath(), "film");
+
+    RecoverWorkingFolders();
+    for (const auto& entry : std::filesystem::directory_iterator(folder.Native("holidays")))
+        EXPECT_EQ(entry.path().extension(), ".mpg") << entry.path();
+    EXPECT_EQ(next.Deliver(&output), S_OK);
+    EXPECT_EQ(folder.Read("films/b.mpg"), "film");
+}
+
 // Enough that the program is killed while it moves them.
 constexpr std::size_t SideFiles = 40;
 
