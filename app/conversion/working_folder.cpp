@@ -358,8 +358,9 @@ struct WorkingFolder::Job {
     }
 
     HRESULT Flush() const {
-        for (const Stamp& file : FilesLike(folder, "*.*")) {
-            const UniqueFile handle(CreateFile((folder + file.name).c_str(), GENERIC_READ | GENERIC_WRITE,
+        const std::string lasting = LastingFolder();
+        for (const Stamp& file : FilesLike(lasting, "*.*")) {
+            const UniqueFile handle(CreateFile((lasting + file.name).c_str(), GENERIC_READ | GENERIC_WRITE,
                                                FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
             if (!handle || !FlushFileBuffers(handle.get())) return ResultOfFailure(QV_E_WRITE);
         }
@@ -368,6 +369,7 @@ struct WorkingFolder::Job {
 
     /// The film goes first, then what lies beside it.
     HRESULT MoveOut(std::string* output) {
+        if (!Exists(folder)) return QV_E_WRITE;  // the next start looks for it
         std::vector<std::string> endings;
         for (const Stamp& file : FilesLike(folder, "*.*"))
             if (file.name.starts_with(writtenStem)) endings.push_back(file.name.substr(writtenStem.size()));
@@ -474,8 +476,7 @@ std::string WorkingFolder::WritePath() const { return Path() + job_->writtenStem
 
 HRESULT WorkingFolder::Deliver(std::string* output) {
     output->clear();
-    job_->FollowDestination();
-    if (FilesLike(job_->folder, "*.*").empty()) {
+    if (FilesLike(Path(), "*.*").empty()) {
         Discard();
         return QV_E_WRITE;
     }
@@ -486,6 +487,7 @@ HRESULT WorkingFolder::Deliver(std::string* output) {
         Discard();
         return hr;
     }
+    job_->FollowDestination();  // only now: a slow disk takes a while for a film
     hr = job_->MoveOut(output);
     job_.reset();
     return hr;

@@ -17,6 +17,7 @@
 #include <functional>
 #include <random>
 #include <thread>
+#include <utility>
 
 #include "app/conversion/media_cache.h"
 #include "kernel/runtime/results.h"
@@ -48,6 +49,7 @@ std::string Convert(const std::string& source, const std::string& destination, c
 /// What the disk is like, on this thread.
 thread_local bool refusesNames = false, losesFilms = false, isFast = false;
 thread_local std::string lastFilmOnDisk;
+thread_local std::function<void()> whileFilmIsFlushed;
 
 std::vector<std::string> Names(const TestFolder& folder) {
     std::vector<std::string> names;
@@ -75,6 +77,7 @@ extern "C" int fsync(int file) {
     if (path.extension() == ".mpg") {
         if (losesFilms) return errno = EIO, -1;
         lastFilmOnDisk = path;
+        if (const auto happens = std::exchange(whileFilmIsFlushed, nullptr)) happens();
     }
     return static_cast<int>(syscall(SYS_fsync, file));
 }
@@ -195,6 +198,21 @@ TEST(WorkingFolder, AFilmArrivesInItsFolderWhateverThatIsCalledByThen) {
         EXPECT_TRUE(std::filesystem::is_empty(folder.Native("films/new")));
         std::filesystem::remove_all(folder.Native("holidays"));
     }
+}
+
+TEST(WorkingFolder, AFolderMayBeRenamedWhileItsFilmGoesToTheDisk) {
+    const TestFolder folder;
+    std::filesystem::create_directories(folder.Native("films"));
+    WorkingFolder job;
+    std::string output;
+    ASSERT_EQ(job.Create(folder.Path("films\\a.mpg"), folder.Path("a.avi")), S_OK);
+    WriteText(job.WritePath(), "film");
+    WriteText(job.WritePath() + ".qvl", "side file");
+    whileFilmIsFlushed = [&] { std::filesystem::rename(folder.Native("films"), folder.Native("holidays")); };
+    EXPECT_EQ(job.Deliver(&output), S_OK);
+    EXPECT_EQ(output, folder.Path("holidays\\a.mpg"));
+    EXPECT_EQ(folder.Read("holidays/a.mpg"), "film");
+    EXPECT_EQ(folder.Read("holidays/a.mpg.qvl"), "side file");
 }
 
 TEST(WorkingFolder, AProtectedFileStays) {
