@@ -132,21 +132,19 @@ bool CreateContent(const Pane& pane) {
                           nullptr) != nullptr;
 }
 
-/// The focus stays where it was in the pane, while that gets another window.
+/// The focus stays where it was in the pane, while that gets another window. A control that finds no room there loses
+/// it: nobody would see what the keys do.
 class FocusIsKept {
 public:
-    explicit FocusIsKept(const Pane& pane) : pane_(pane), old_(pane.window), focus_(GetFocus()) {
-        hadFocus_ = Pane_HasFocus(pane);
-    }
+    explicit FocusIsKept(const Pane& pane) : pane_(pane), focus_(GetFocus()) { hadFocus_ = Pane_HasFocus(pane); }
     ~FocusIsKept() {
-        if (hadFocus_) SetFocus(focus_ == old_ ? pane_.window : focus_);
+        if (hadFocus_) SetFocus(IsWindowVisible(focus_) ? focus_ : pane_.window);
     }
     FocusIsKept(const FocusIsKept&) = delete;
     FocusIsKept& operator=(const FocusIsKept&) = delete;
 
 private:
     const Pane& pane_;
-    const HWND old_;
     const HWND focus_;
     bool hadFocus_;
 };

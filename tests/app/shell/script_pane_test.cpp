@@ -550,6 +550,22 @@ TEST_F(ScriptPanes, AClickOnTheHeadingGivesTheKeysBack) {
     EXPECT_EQ(GetFocus(), cell) << "whoever types goes on";
 }
 
+TEST_F(ScriptPanes, NobodyTypesWhereThereIsNoRoomToSeeIt) {
+    Pane& script = *Frame_FindPaneById(program.frameState, PANE_SCRIPT);
+    for (const HWND control : {Chain(), Named("Save all files in:")}) {
+        Click(control);
+        Serve();
+        ASSERT_EQ(GetFocus(), control);
+        Pane_Float(script, {0, 0, 130, 60});
+        Serve();
+        EXPECT_FALSE(IsWindowVisible(control));
+        EXPECT_TRUE(Pane_HasFocus(script));
+        EXPECT_TRUE(IsWindowVisible(GetFocus()));
+        Pane_Dock(script, script.dock);
+        Serve();
+    }
+}
+
 TEST_F(ScriptPanes, ToolbarsKeepTheirPicturesWhenTheSkinChanges) {
     const auto looks = [&] {
         Serve();
