@@ -184,7 +184,9 @@ void ScriptGrids::ShowMetadata(const MetadataFields& fields) {
 }
 
 bool ScriptGrids::IsEditing() const {
-    return IsWindowVisible(reinterpret_cast<HWND>(SendMessage(metadata_, QVSPM_GETEDITWINDOW, 0, 0))) != FALSE;
+    // Another pane may cover this one meanwhile: what counts is whether the grid shows its field.
+    const HWND field = reinterpret_cast<HWND>(SendMessage(metadata_, QVSPM_GETEDITWINDOW, 0, 0));
+    return (GetWindowLong(field, GWL_STYLE) & WS_VISIBLE) != 0;
 }
 
 void ScriptGrids::EndEdit() const { SendMessage(metadata_, QVSPM_ENDEDIT, 0, 0); }

@@ -304,6 +304,17 @@ TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
              EXPECT_EQ(CellText(Metadata(), 1, 1), "me!");
          }},
         {"force", [] { ClickCell(Metadata(), 2, 2); }},
+        {"a value that is still typed when a film is dropped, whose list covers the pane",
+         [] {
+             ClickCell(Metadata(), 3, 1), user::Type("me");
+             user::LeaveProgram();
+             Serve();
+             Pane_ShowWhenHidden(Frame_FindPaneById(program.frameState, PANE_FILES));
+             Serve();
+             EXPECT_FALSE(IsWindowVisible(Metadata()));
+         },
+         false, true},
+        {"that value", [] { ScriptWnd_StoreOutputSettings(); }},
         {"a new script", [] { Script_Release(Script_MakeCurrent(Script_CreateUsual())); }, false},
     };
     for (const Act& act : acts) {
