@@ -107,13 +107,18 @@ TEST(Desktop, ADialogIsWhereItWasWhenItsProgramComesBack) {
     const std::string main = Output("xdotool getactivewindow");
     Desktop::Keys("ctrl+m");
     ASSERT_TRUE(Desktop::AwaitWindow("^Add Media$"));
-    const int x = OfActiveWindow("X"), y = OfActiveWindow("Y");
+    const auto place = [] { return std::pair(OfActiveWindow("X"), OfActiveWindow("Y")); };
+    std::pair<int, int> before;
+    ASSERT_TRUE(Await([&] {  // the window manager may still be placing it
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        const auto last = std::exchange(before, place());
+        return last == before;
+    }));
     std::system(("xdotool windowminimize " + main).c_str());
     EXPECT_TRUE(Await([] { return Desktop::CountWindows("^Add Media$") == 0; }));
     std::system(("xdotool windowactivate " + main).c_str());
     ASSERT_TRUE(Desktop::AwaitWindow("^Add Media$"));
-    EXPECT_EQ(OfActiveWindow("X"), x);
-    EXPECT_EQ(OfActiveWindow("Y"), y);
+    EXPECT_TRUE(Await([&] { return place() == before; }));
 }
 
 TEST(Desktop, APressGoesOnInANewWindow) {
