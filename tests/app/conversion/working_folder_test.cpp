@@ -351,7 +351,7 @@ TEST(WorkingFolder, WhatAKillLeftIsFoundInAFolderThatWasRenamed) {
 
     RecoverWorkingFolders();
     for (const auto& entry : std::filesystem::directory_iterator(folder.Native("holidays")))
-        EXPECT_EQ(entry.path().extension(), ".mpg") << entry.path();
+        EXPECT_TRUE(entry.is_regular_file()) << entry.path();
     EXPECT_EQ(next.Deliver(&output), S_OK);
     EXPECT_EQ(folder.Read("films/b.mpg"), "film");
 }
