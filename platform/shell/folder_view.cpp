@@ -130,7 +130,9 @@ void FolderView::ShowPlaces() {
     SendMessage(list, CB_RESETCONTENT, 0, 0);
     for (const std::string& place : places_) SendMessage(list, CB_ADDSTRING, 0, ReadablePath(place).c_str());
     SendMessage(list, CB_SETCURSEL, 0, 0);
-    EnableWindow(Item(UpButton), folder_.size() > 3 && folder_ != root_);
+    const bool canGoUp = folder_.size() > 3 && folder_ != root_;
+    if (!canGoUp && GetFocus() == Item(UpButton)) SetFocus(Item(List));  // before the button loses the keyboard
+    EnableWindow(Item(UpButton), canGoUp);
 }
 
 void FolderView::SetPatterns(std::vector<std::string> patterns) {

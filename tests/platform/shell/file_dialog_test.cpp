@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr int FileList = 1120;
+constexpr int FileList = 1120, UpButton = 1040;
 
 class FileDialogTest : public testing::Test {
 protected:
@@ -165,6 +165,10 @@ TEST_F(FileDialogTest, FoldersAreChosenWithinTheirRoot) {
     user::Key(VK_BACK);  // stays within the root
     user::Type("w");
     user::Key(VK_RETURN);  // into Winter
+    user::Then([] { SetFocus(GetDlgItem(Dialog(), UpButton)); });
+    user::Key(VK_SPACE);  // out of it: the button ends, and the list has the keyboard
+    user::Type("w");
+    user::Key(VK_RETURN);
     user::Type("o");
     user::Then([] { SetFocus(GetDlgItem(Dialog(), IDOK)); });
     user::Key(VK_RETURN);
