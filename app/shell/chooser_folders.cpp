@@ -58,6 +58,7 @@ void PlugInChooser::UpdateButtons() {
     const auto count =
         static_cast<int>(std::ranges::count_if(nodes, [](const ChooserNode* node) { return !node->IsFolder(); }));
     const bool canAdd = count > 0 && (chain.maximum == 1 ? count == 1 : count <= chain.Room());
+    const HWND focus = GetFocus();  // a button that ends now loses it
     EnableWindow(Item(CHOOSER_ADD), canAdd);
     for (const int id : {CHOOSER_REMOVE, CHOOSER_SAVEAS}) EnableWindow(Item(id), chain.Count() > 0);
     Toolbar_Enable(toolbar, CHOOSER_SHIFTLEFT, selected > 0);
@@ -66,7 +67,7 @@ void PlugInChooser::UpdateButtons() {
     const LONG_PTR style = GetWindowLong(toolbar, GWL_STYLE);
     if ((chain.Count() > 1) != ((style & WS_TABSTOP) != 0)) SetWindowLong(toolbar, GWL_STYLE, style ^ WS_TABSTOP);
 
-    const HWND usual = Item(canAdd ? CHOOSER_ADD : CHOOSER_OK), focus = GetFocus();
+    const HWND usual = Item(canAdd ? CHOOSER_ADD : CHOOSER_OK);
     for (const int id : {CHOOSER_OK, CHOOSER_ADD})
         SendMessage(Item(id), BM_SETSTYLE, Item(id) == usual ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON, TRUE);
     if (focus && GetParent(focus) == window && !IsWindowEnabled(focus)) SetFocus(usual);

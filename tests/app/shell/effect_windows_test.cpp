@@ -208,7 +208,7 @@ TEST_F(EffectWindows, AnEffectThatCannotTellItsSettingsCostsAMessage) {
     EXPECT_EQ(Chain().entries.size(), 1u);
 }
 
-constexpr int Explorer = 212, List = 4, Strip = 205, ChooserOk = 214, SaveAs = 209;
+constexpr int Explorer = 212, List = 4, Strip = 205, ChooserOk = 214, SaveAs = 209, Remove = 402;
 
 HWND InExplorer(int pane) { return GetDlgItem(GetDlgItem(Dialog(), Explorer), pane); }
 
@@ -470,6 +470,14 @@ TEST_F(Chooser, PutsAChainTogetherByKeyboard) {
         EXPECT_EQ(Run(), S_FALSE);
         EXPECT_THAT(Names(), ElementsAre("Quorvane Bit Depth", "Quorvane Normalize"));
     }
+
+    user::Then([] { SetFocus(GetDlgItem(Dialog(), Remove)); });
+    for (int i = 0; i < 2; ++i) user::Key(VK_SPACE);
+    user::Then([] {
+        EXPECT_TRUE(GetFocus()) << "there is nothing left to remove";
+        user::CloseWindow(Dialog());
+    });
+    EXPECT_EQ(Run(), S_FALSE);
 }
 
 /// Clicks, drags and keys anywhere in the window in front, and in the end Esc until none is left.
