@@ -43,6 +43,11 @@ LRESULT SpreadEdit_SubclassProc(HWND window, UINT message, WPARAM wParam, LPARAM
         case WM_GETDLGCODE:
             return edit() | DLGC_WANTALLKEYS;
         case WM_SETFOCUS:
+            if (!IsWindowVisible(window)) {  // remembered from an edit that is over
+                SetFocus(grid);
+                return 0;
+            }
+            [[fallthrough]];
         case WM_KILLFOCUS: {
             const LRESULT answer = edit();
             if (const auto spread = RecordOf<Spread>(grid))

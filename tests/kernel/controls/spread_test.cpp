@@ -333,6 +333,8 @@ TEST_F(Sheet, IsEditedFromTheFirstCharacterOn) {
     user::ServeMessages();
     EXPECT_EQ(files[5].name, "y");
     EXPECT_EQ(notices.back().code, QVSPN_CELLEDITED);
+    SetFocus(Box());  // by a dialog that remembers who had it
+    EXPECT_EQ(GetFocus(), grid);
 
     files[5].name.assign(2000, 'a');
     Click(At(5, Name));
