@@ -16,7 +16,7 @@ constexpr Text Texts[] = {
     {1014, "French"},
     {1015, "German"},
     {1016, "Spanish"},
-    {1017, "Italian,"},
+    {1017, "Italian"},
     {1018, "Japanese"},
     {1019,
      "%s is not supported by your Operating System. \nClick OK to restart Tarvex and change to %s anyway otherwise "
