@@ -81,13 +81,13 @@ bool DropList::PressKey(int key) {
 
 /// A press beside the list closes it, and then goes where it was meant to. On the combo box itself, though not on its
 /// edit, it was meant to close.
-void DropList::Press(POINT client) {
+void DropList::Press(POINT client, bool isLeft) {
     POINT screen = client;
     ClientToScreen(window_, &screen);
     RECT own{};
     GetWindowRect(window_, &own);
     if (PtInRect(&own, screen)) {
-        ScrollByHand(screen);
+        if (isLeft) ScrollByHand(screen);
         return;
     }
     POINT inBox = screen;
@@ -129,7 +129,7 @@ LRESULT DropList::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_LBUTTONDOWN:
         case WM_RBUTTONDOWN:
         case WM_MBUTTONDOWN:
-            Press(point);
+            Press(point, message == WM_LBUTTONDOWN);
             return 0;
         case WM_LBUTTONUP:
             Release(point);

@@ -29,7 +29,7 @@ public:
     void TurnWheel(int delta) { Turn(delta); }
 
 private:
-    void Press(POINT client);
+    void Press(POINT client, bool isLeft);
     void Release(POINT client);
     void ScrollByHand(POINT screen);
 

@@ -152,6 +152,8 @@ TEST_F(ComboBoxTest, ALongListScrollsWhileItIsOpen) {
     GetClientRect(list, &client);
     GetWindowRect(list, &frame);
     EXPECT_LT(client.bottom, 140);
+    user::RightClick(list, client.right + 8, client.bottom - 8);  // scrolls nothing
+    user::Release();                                              // would let go of a bar that it held
     user::Click(list, client.right + 8, client.bottom - 8);
     user::ServeMessages();
     ASSERT_TRUE(IsOpen(box));
