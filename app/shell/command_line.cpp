@@ -61,7 +61,7 @@ bool IsSwitch(const std::string& token) {
 
 /// Takes the argument that stands behind a switch. False when there is none.
 bool TakeArgument(std::span<const std::string> tokens, std::size_t& next, std::string* argument) {
-    if (next >= tokens.size() || IsSwitch(tokens[next])) return false;
+    if (next >= tokens.size() || tokens[next].empty() || IsSwitch(tokens[next])) return false;
     *argument = tokens[next++];
     return true;
 }
@@ -81,6 +81,7 @@ HRESULT Parse(std::span<const std::string> tokens, std::vector<Item>* items) {
     items->clear();
     for (std::size_t next = 0; next < tokens.size();) {
         const std::string& token = tokens[next++];
+        if (token.empty()) continue;  // a variable of a shell script that wasn't set
         Item item{Action::Open, token};
         bool isRight = true;
         if (token.starts_with('@')) {

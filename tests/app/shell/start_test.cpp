@@ -76,7 +76,7 @@ TEST_F(Start, CommandLinesFallIntoWords) {
 }
 
 TEST_F(Start, SwitchesCountOnlyWhenTheWholeLineIsRight) {
-    EXPECT_EQ(App_RunCommandString("-nologo -NOWINDOW", false), S_FALSE);
+    EXPECT_EQ(App_RunCommandString("-nologo \"\" -NOWINDOW", false), S_FALSE) << "an empty word is nothing";
     EXPECT_EQ(program.flags, APP_NOWINDOW | APP_SPLASHCHOSEN);
     program.flags = 0;
     for (const char* line : {"-nologo -nonsense", "-nologo:x", "-nologo -open", "-nologo @", "-nologo /typo"}) {
