@@ -305,6 +305,7 @@ LRESULT Handle(Window& window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_MOUSEWHEEL:
             return SendToParent(window, message, wParam, lParam);
         case WM_HELP:
+        case WM_ENTERIDLE:  // what goes on in a window shows also while a menu is open over its dialog
             return SendMessage(GetParent(window.handle), message, wParam, lParam);
 
         case WM_KEYDOWN:

@@ -248,7 +248,10 @@ TEST_F(MenuTest, ABoxThatComesUpMeanwhileIsNotHiddenByTheMenu) {
         EXPECT_TRUE(isMenuShown());
         PostMessage(top, WM_APP, 0, 0);
     });
-    user::Then([&] { EXPECT_FALSE(isMenuShown()); });
+    user::Then([&] {
+        EXPECT_FALSE(isMenuShown());
+        Forget();
+    });
     user::Key(VK_SPACE, {VK_MENU});
     user::Then([&] { EXPECT_TRUE(isMenuShown()) << "that of the box"; });
     user::Key(VK_ESCAPE);
@@ -256,4 +259,7 @@ TEST_F(MenuTest, ABoxThatComesUpMeanwhileIsNotHiddenByTheMenu) {
     user::ServeMessages();
     EXPECT_TRUE(IsWindowEnabled(top));
     EXPECT_FALSE(GetCapture());
+    EXPECT_TRUE(std::ranges::any_of(heard, [](const Heard& entry) {
+        return entry.message == WM_ENTERIDLE && entry.wParam == MSGF_MENU;
+    })) << "the window goes on showing what happens";
 }
