@@ -142,10 +142,8 @@ void PlugInChooser::Accept() {
 
 /// Ends what is going on, and only then the dialog.
 void PlugInChooser::Escape() {
-    if (SendMessage(strip, QVTCM_ISREORDERING, 0, 0))
-        SendMessage(strip, WM_CANCELMODE, 0, 0);
-    else if (isDragging)
-        SendMessage(explorer, WM_CANCELMODE, 0, 0);
+    if (const HWND capture = GetCapture())
+        SendMessage(capture, WM_CANCELMODE, 0, 0);  // what is dragged
     else
         Cancel();
 }

@@ -88,19 +88,16 @@ LRESULT PlugInChooser::HearExplorer(const _EXPNOTIFY& notice) {
     switch (notice.code) {
         case QVEXPN_BEGINDRAG:
         case QVEXPN_BEGINRDRAG:
-            isDragging = true;
             return MoveCursor;
         case QVEXPN_DRAGOUT:
         case QVEXPN_RDRAGOUT:
             return DragOver(notice);
         case QVEXPN_DROPOUT:
         case QVEXPN_RDROPOUT:
-            isDragging = false;
             Drop(notice);
             return 0;
         case QVEXPN_DRAGCANCEL:
         case QVEXPN_RDRAGCANCEL:
-            isDragging = false;
             ClearMarks();
             return 0;
         case QVEXPN_OPEN:

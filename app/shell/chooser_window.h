@@ -77,7 +77,6 @@ struct PlugInChooser : Pane {
     HWND strip = nullptr;
     HWND toolbar = nullptr;
     ChooserPlaces places{};
-    bool isTouched = false;   ///< the chain was edited
-    bool isDragging = false;  ///< items of the explorer
+    bool isTouched = false;  ///< the chain was edited
     bool isBoxMarked = false;
 };

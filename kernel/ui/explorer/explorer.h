@@ -68,6 +68,7 @@ public:
 
     void LayOut();
     void LookAgain();
+    void CancelDrag();  ///< of items or of a bar
     void SetPatterns(const std::vector<std::string>& wanted);
     void GoToTyped(const std::string& text);
     /// Also goes there, if that is wanted.
@@ -134,6 +135,7 @@ private:
     bool HandleMouse(UINT message, POINT client);
     bool SetBarCursor();
     Bar BarAt(POINT client) const;
+    int& WantedOf(Bar bar) { return bar == Bar::Tree ? measures.treeBar.wanted : measures.regionBar.wanted; }
     LRESULT HearPane(const NMHDR& header, LPARAM lParam);
     LRESULT DrawItem(UINT message, LPARAM lParam);
     LRESULT TurnWheel(WPARAM wParam, LPARAM lParam);
@@ -166,6 +168,7 @@ private:
     int focusPane_ = 0;
     Bar draggedBar_ = Bar::None;
     int grabOffset_ = 0;
+    int wantedBefore_ = 0;  ///< of the dragged bar
     QVAUTOSCROLL scrolling_{};
 };
 

@@ -498,7 +498,7 @@ LRESULT ExplorerList::HearKey(WORD key) {
             explorer_.drag.LookAgain();
             return 0;
         case VK_ESCAPE:
-            explorer_.drag.Cancel();
+            explorer_.CancelDrag();
             return 0;
         case VK_BACK:
             explorer_.GoUp();

@@ -205,7 +205,7 @@ void ExplorerRegions::HearKey(WORD key) {
             explorer_.drag.LookAgain();
             break;
         case VK_ESCAPE:
-            explorer_.drag.Cancel();
+            explorer_.CancelDrag();
             break;
         case VK_SPACE:
             if (explorer_.hasTopBand && !explorer_.list.StopPreview()) explorer_.list.PreviewNow();

@@ -312,7 +312,7 @@ void ExplorerTree::HearKey(WORD key) {
             explorer_.drag.LookAgain();
             break;
         case VK_ESCAPE:
-            explorer_.drag.Cancel();
+            explorer_.CancelDrag();
             break;
         case VK_DELETE:
             Delete();

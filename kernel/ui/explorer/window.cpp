@@ -99,6 +99,14 @@ bool Explorer::SetBarCursor() {
     return bar != Bar::None;
 }
 
+void Explorer::CancelDrag() {
+    drag.Cancel();
+    if (draggedBar_ == Bar::None) return;
+    WantedOf(std::exchange(draggedBar_, Bar::None)) = wantedBefore_;
+    LayOut();
+    if (GetCapture() == window) ReleaseCapture();
+}
+
 bool Explorer::HandleMouse(UINT message, POINT client) {
     const bool isRight = message == WM_RBUTTONUP || message == WM_RBUTTONDOWN;
     if (drag.IsOn()) {
@@ -117,6 +125,7 @@ bool Explorer::HandleMouse(UINT message, POINT client) {
         case WM_LBUTTONDOWN:
             draggedBar_ = BarAt(client);
             if (draggedBar_ == Bar::None) return false;
+            wantedBefore_ = WantedOf(draggedBar_);
             grabOffset_ = draggedBar_ == Bar::Tree ? client.x - places.treeBar.left : client.y - places.regionBar.top;
             SetCapture(window);
             return true;
@@ -205,7 +214,7 @@ void Explorer::PressReturn() {
 
 void Explorer::PressEscape() {
     if (!tree.CancelEdit() && address.HasFocus()) address.CloseList();
-    drag.Cancel();
+    CancelDrag();
 }
 
 void Explorer::Command(UINT command) {
@@ -394,7 +403,7 @@ LRESULT Explorer::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_KEYDOWN:
         case WM_KEYUP:
             if (wParam == VK_SHIFT || wParam == VK_CONTROL) drag.LookAgain();
-            if (message == WM_KEYDOWN && wParam == VK_ESCAPE) drag.Cancel();
+            if (message == WM_KEYDOWN && wParam == VK_ESCAPE) CancelDrag();
             return 0;
         case WM_MENUSELECT:
         case WM_ENTERIDLE:
@@ -411,8 +420,7 @@ LRESULT Explorer::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             break;
         case WM_CANCELMODE:
         case WM_CAPTURECHANGED:
-            draggedBar_ = Bar::None;
-            drag.Cancel();
+            CancelDrag();
             return 0;
         case WM_MBUTTONDOWN:
             StartScrolling(PointFromLParam(lParam));

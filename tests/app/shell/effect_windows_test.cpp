@@ -208,7 +208,7 @@ TEST_F(EffectWindows, AnEffectThatCannotTellItsSettingsCostsAMessage) {
     EXPECT_EQ(Chain().entries.size(), 1u);
 }
 
-constexpr int Explorer = 212, List = 4, Strip = 205, ChooserOk = 214, SaveAs = 209, Remove = 402;
+constexpr int Explorer = 212, Tree = 3, List = 4, Strip = 205, ChooserOk = 214, SaveAs = 209, Remove = 402;
 
 HWND InExplorer(int pane) { return GetDlgItem(GetDlgItem(Dialog(), Explorer), pane); }
 
@@ -410,6 +410,12 @@ TEST_F(Chooser, AFullChainSaysWhichEffectItCantTake) {
 }
 
 TEST_F(Chooser, EscEndsADragFirst) {
+    RECT tree{};
+    const auto rightOfTree = [] {
+        RECT now{};
+        GetWindowRect(InExplorer(Tree), &now);
+        return now.right;
+    };
     Do({[] { user::SavePicture(Dialog(), "chooser_empty"); },
         [] {
             const POINT from = MiddleOf("Quorvane DC Offset");
@@ -421,8 +427,20 @@ TEST_F(Chooser, EscEndsADragFirst) {
             user::MoveTo({frame.left + 100, frame.bottom - 30});
         },
         [] { user::SavePicture(Dialog(), "chooser_drag"); }, [] { user::Key(VK_ESCAPE); },
-        [] {
+        [&] {
             EXPECT_EQ(TextOf(Dialog()), "Plug-In Chooser");
+            user::Release();
+            GetWindowRect(InExplorer(Tree), &tree);
+            user::MoveTo({tree.right + 1, tree.top + 20});
+            user::Press();
+            user::MoveTo({tree.right + 40, tree.top + 20});
+        },
+        [&] {
+            EXPECT_GT(rightOfTree(), tree.right);
+            user::Key(VK_ESCAPE);
+        },
+        [&] {
+            EXPECT_EQ(rightOfTree(), tree.right);
             user::Release();
             user::Key(VK_ESCAPE);
         }});
