@@ -42,9 +42,13 @@ public:
             frame->pict_type = AV_PICTURE_TYPE_I;
         } else if (frame) {
             const auto rate = static_cast<double>(codec_->bit_rate);
-            const double due = rate * static_cast<double>(frame->pts) * av_q2d(codec_->time_base);
-            if (bits_ - due > rate * window_ / 2) return;
+            const double unit = av_q2d(codec_->time_base);
+            const double due = rate * static_cast<double>(frame->pts) * unit;
+            // The longer the pause, the further ahead a picture may come: else a large one is followed by a hole.
+            const double pause = static_cast<double>(frame->pts - last_) * unit;
+            if (bits_ - due > rate * window_ / 2 * (1 + pause)) return;
         }
+        if (frame) last_ = frame->pts;
         CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {
             bits_ += packet->size * 8.0;
             take(std::move(packet));
@@ -55,6 +59,7 @@ private:
     const double window_;
     double bits_ = 0;
     LONGLONG nextKey_ = 0;
+    LONGLONG last_ = 0;
 };
 
 }  // namespace

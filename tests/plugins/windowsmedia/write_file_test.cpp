@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <sstream>
 
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/fileio/render_settings.h"
@@ -14,6 +15,7 @@
 #include "plugins/windowsmedia/render_class.h"
 #include "plugins/windowsmedia/summary.h"
 #include "tests/app/conversion/fakes.h"
+#include "tests/support/clips.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/gray_film.h"
 #include "tests/support/render_sink.h"
@@ -265,6 +267,21 @@ TEST_F(WMWriting, SaysWhyNothingCame) {
     file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 1000, silence)).Get(), 0);
     file.As<IQvRenderFileOptions>()->SetUseDrm(TRUE);
     EXPECT_TRUE(FAILED(file->Render(sink.Get())));
+}
+
+TEST_F(WMWriting, ALargeFirstPictureLeavesNoHoleBehindIt) {
+    MakeClip(folder.Native("source.wmv"),
+             "-f lavfi -i mandelbrot=size=320x240:rate=25 -t 3 -c:v wmv2 -b:v 60k -maxrate 60k -bufsize 60k -g 100");
+    const ComPtr<IQvReadFile> source = OpenFile("source.wmv");
+    const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 0, "film.wmv");
+    AddStreams(*file.Get(), *source.Get());
+    ASSERT_EQ(file.As<IQvRenderFileAutoFormat>()->DeriveFormat(), S_OK);
+    ASSERT_EQ(file->Render(sink.Get()), S_OK);
+    std::istringstream times(OutputOf("ffprobe -v error -select_streams v -show_entries packet=pts_time -of csv=p=0 '" +
+                                      folder.Native("film.wmv") + "'"));
+    double last = 0, time = 0;
+    for (; times >> time; last = time) EXPECT_LT(time - last, 0.25);
+    EXPECT_GT(last, 2.5);
 }
 
 TEST_F(WMWriting, PicturesKeepTheShapeOfTheirSource) {
