@@ -190,6 +190,9 @@ LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lP
         case FRM_SCRIPTFOUND:
             OnScriptFound(*frame);
             return 0;
+        case FRM_NOHELP:
+            QvMsgBox(nullptr, MB_ICONEXCLAMATION, "No web browser was found to show the help.");
+            return 0;
         case FRM_BGOPDONE:
             BgOp_OnDone(operation);
             return 0;

@@ -10,3 +10,6 @@ HRESULT Cmd_ShowAbout(const CommandCall& call);
 HRESULT Cmd_OpenWebPage(const CommandCall& call);
 
 bool HasWebSite(UINT command);
+
+/// A thread still waits for the desktop to open the help.
+bool Help_IsOpening();

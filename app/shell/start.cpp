@@ -15,6 +15,7 @@
 #include "app/program_texts.h"
 #include "app/shell/command_line.h"
 #include "app/shell/frame.h"
+#include "app/shell/help_commands.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/plugin_setup.h"
 #include "app/shell/preview.h"
@@ -109,12 +110,12 @@ DWORD RecoverThread(void*) {
     return 0;
 }
 
-/// What the thread uses ends with the process's statics. One that takes long goes with the process instead: the next
-/// start takes its work up again.
-void EndRecovery(int exitCode) {
-    if (!recovery) return;
-    if (WaitForSingleObject(recovery, LongestEndOfRecovery) != WAIT_OBJECT_0) ExitProcess(static_cast<UINT>(exitCode));
-    CloseHandle(std::exchange(recovery, nullptr));
+/// What threads use ends with the process's statics. One that takes long goes with the process instead: the next start
+/// takes up the work of the recovery again.
+void EndThreads(int exitCode) {
+    const bool isRecovering = recovery && WaitForSingleObject(recovery, LongestEndOfRecovery) != WAIT_OBJECT_0;
+    if (isRecovering || Help_IsOpening()) ExitProcess(static_cast<UINT>(exitCode));
+    if (recovery) CloseHandle(std::exchange(recovery, nullptr));
 }
 
 void StartAnew() {
@@ -230,7 +231,7 @@ int App_Shutdown(int exitCode) {
     QvOleInit(FALSE);
     if (program.restarts) StartAnew();
     program = {};
-    EndRecovery(exitCode);
+    EndThreads(exitCode);
     return exitCode;
 }
 

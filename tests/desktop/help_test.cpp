@@ -20,6 +20,11 @@ TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
     asksFor("index.html");
     Desktop::Keys("alt+h k");
     asksFor("13210.html");
+    opener.AnswerWith(3, "sleep 2");
+    Desktop::Keys("F1");
+    ASSERT_TRUE(Desktop::AwaitWindow(BoxTitle)) << "without a browser the program says so, however late";
+    Desktop::Keys("Return");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
     Desktop::Keys("alt+h a");
     ASSERT_TRUE(Desktop::AwaitWindow("^About Quorvane Tarvex$"));
     Desktop::SavePicture("program_about");
