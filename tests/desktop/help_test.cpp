@@ -25,9 +25,12 @@ TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
     ASSERT_TRUE(Desktop::AwaitWindow(BoxTitle)) << "without a browser the program says so, however late";
     Desktop::Keys("Return");
     ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    const auto coloursOfWindow = [] { return Output("xwininfo -id $(xdotool getactivewindow) | grep Colormap"); };
+    const std::string colours = coloursOfWindow();
     Desktop::Keys("alt+h a");
     ASSERT_TRUE(Desktop::AwaitWindow("^About Quorvane Tarvex$"));
     Desktop::SavePicture("program_about");
+    EXPECT_EQ(coloursOfWindow(), colours) << "the server would keep its own ones when the window is gone";
     Desktop::Keys("Escape");
     EXPECT_TRUE(Await([] { return Desktop::CountWindows("^About Quorvane Tarvex$") == 0; }));
 }

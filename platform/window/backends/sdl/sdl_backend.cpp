@@ -185,6 +185,7 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     LearnConnection(*window);
     window->isResizable = request.resizable;
     window->requestedPlaces.push_back(area);
+    if (window->id) x11::ShareColours(display_, window->id);
     if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(display_, window->id);
     if (window->id && request.isDialog) x11::AnnounceDialog(display_, window->id, request.resizable);
     if (window->id && request.owner) x11::SetOwner(display_, window->id, Of(*request.owner).id);

@@ -67,6 +67,15 @@ void SetTitle(Display display, WindowId window, const std::string& title) {
     XFlush(Real(display));
 }
 
+void ShareColours(Display display, WindowId window) {
+    XWindowAttributes attributes{};
+    XGetWindowAttributes(Real(display), window, &attributes);
+    static const XWindowAttributes first = attributes;
+    if (attributes.colormap == first.colormap || attributes.visual != first.visual) return;
+    XSetWindowColormap(Real(display), window, first.colormap);
+    XFreeColormap(Real(display), attributes.colormap);
+}
+
 void PositionByClientArea(Display display, WindowId window) {
     const std::unique_ptr<XSizeHints, FreeHints> hints(XAllocSizeHints());
     long supplied = 0;

@@ -22,6 +22,8 @@ int Descriptor(Display display);
 
 /// SDL passes on only titles that the locale can write, which is "C".
 void SetTitle(Display display, WindowId window, const std::string& title);
+/// SDL makes a table of colours for each window and leaves it on the server: 33 KB for every menu and tip.
+void ShareColours(Display display, WindowId window);
 /// The window's position is that of its client area, whatever frame the window manager draws around it.
 void PositionByClientArea(Display display, WindowId window);
 void Place(Display display, WindowId window, const RECT& area);
