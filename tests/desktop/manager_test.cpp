@@ -61,3 +61,16 @@ TEST(Desktop, AProgramOutlivesARequestThatTheServerRefuses) {
     EXPECT_EQ(program.ExitCode(), 0);
     XCloseDisplay(display);
 }
+
+TEST(Desktop, MenusLeaveTheKeyboardToTheirWindowAlsoWithoutAManager) {
+    Desktop desktop;
+    desktop.EndManager();
+    const Running program("./tarvex");
+    const auto hasKeyboard = [] {
+        return Output("xdotool getwindowfocus -f getwindowname 2>/dev/null").starts_with("Quorvane Tarvex - ");
+    };
+    ASSERT_TRUE(Await(hasKeyboard));
+    Desktop::Keys("alt+f");
+    EXPECT_TRUE(Await([] { return Output("xdotool search --onlyvisible --class '^tarvex$' | wc -l") == "2\n"; }));
+    EXPECT_TRUE(hasKeyboard());
+}

@@ -24,6 +24,7 @@ struct SdlWindow : NativeWindow {
     HWND handle = nullptr;
     x11::WindowId id = 0;
     bool isResizable = false;
+    bool isMenuOrTip = false;
     std::vector<RECT> requestedPlaces;  ///< that the desktop hasn't confirmed yet
     bool isPrepared = false;            ///< the server has the picture for the next size
     Uint32 preparedUntil = 0;
@@ -123,6 +124,7 @@ private:
     bool IsOldNews(HWND focused);
     bool AwaitsSize(SdlWindow& window, const Surface& surface, const SDL_Surface& target);
     void LearnConnection(SdlWindow& window);
+    void ShowRestored(SdlWindow& window);
     SdlWindow* Find(Uint32 id) const;
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
@@ -184,6 +186,7 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     SDL_SetWindowData(window->window, "record", window.get());
     LearnConnection(*window);
     window->isResizable = request.resizable;
+    window->isMenuOrTip = request.isMenuOrTip;
     window->requestedPlaces.push_back(area);
     if (window->id) x11::ShareColours(display_, window->id);
     if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(display_, window->id);
@@ -208,10 +211,21 @@ void SdlBackend::Show(NativeWindow& window, int command) {
             SDL_RestoreWindow(target);
             break;
         default:
-            if (Of(window).id) x11::Map(display_, Of(window).id);
-            SDL_ShowWindow(target);
+            ShowRestored(Of(window));
             break;
     }
+}
+
+/// SDL gives the keyboard to every window that it shows where the window manager isn't one of today's.
+void SdlBackend::ShowRestored(SdlWindow& window) {
+    if (!window.id) {
+        SDL_ShowWindow(window.window);
+        return;
+    }
+    const x11::WindowId holder = x11::KeyboardHolder(display_);
+    x11::Map(display_, window.id);
+    SDL_ShowWindow(window.window);
+    if (window.isMenuOrTip) x11::HandKeyboardBack(display_, window.id, holder);
 }
 
 /// The desktop tells late of every place that we ask for. Only the last one still holds then.

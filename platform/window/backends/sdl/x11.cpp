@@ -167,6 +167,23 @@ void Map(Display display, WindowId window) {
     XCheckTypedWindowEvent(real, window, MapNotify, &event);  // to SDL it would mean a window that was minimised
 }
 
+WindowId KeyboardHolder(Display display) {
+    ::Window holder = None;
+    int revertTo = 0;
+    XGetInputFocus(Real(display), &holder, &revertTo);
+    return holder;
+}
+
+void HandKeyboardBack(Display display, WindowId from, WindowId to) {
+    if (from == to || KeyboardHolder(display) != from) return;
+    XSetInputFocus(Real(display), to, RevertToPointerRoot, CurrentTime);
+    XSync(Real(display), False);
+    XEvent event;
+    while (XCheckTypedWindowEvent(Real(display), from, FocusIn, &event) ||
+           XCheckTypedWindowEvent(Real(display), from, FocusOut, &event)) {
+    }
+}
+
 void SetShape(Display display, WindowId window, const std::vector<RECT>* shape) {
     if (!shape) {
         XShapeCombineMask(Real(display), window, ShapeBounding, 0, 0, None, ShapeSet);

@@ -56,6 +56,10 @@ std::optional<Modifiers> ModifiersNow();
 std::optional<bool> IsAltGraph(const _XEvent& event);
 /// Pixels of the whole screen as 0x00RRGGBB, row by row; none where it has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area);
+/// What has the keyboard: a window, whatever is under the pointer, or nothing.
+WindowId KeyboardHolder(Display display);
+/// From a window that was given it and isn't to have it.
+void HandKeyboardBack(Display display, WindowId from, WindowId to);
 /// The dots per inch that the user has chosen for texts, 96 when there is no choice.
 int TextResolution();
 
