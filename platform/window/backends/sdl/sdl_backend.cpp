@@ -634,6 +634,7 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     WatchForEndOfSession();
     x11::HandleErrors();
+    x11::KnowDecorations();
     constexpr int UnitsPerInch = 96;
     return std::make_unique<SdlBackend>(std::max(1, x11::TextResolution() / UnitsPerInch));
 }

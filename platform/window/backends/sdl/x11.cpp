@@ -57,6 +57,10 @@ void HandleErrors() {
     });
 }
 
+void KnowDecorations() {
+    if (const OwnConnection display{XOpenDisplay(nullptr)}) XInternAtom(display.get(), "_MOTIF_WM_HINTS", False);
+}
+
 int Descriptor(Display display) { return ConnectionNumber(Real(display)); }
 
 void SetTitle(Display display, WindowId window, const std::string& title) {

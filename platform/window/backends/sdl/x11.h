@@ -17,6 +17,8 @@ using WindowId = unsigned long;
 
 /// From now on the program ends at once when the server does, and goes on when the server refuses a request.
 void HandleErrors();
+/// Without this name on the server SDL marks every window as a dialog: tiling desktops would let the program float.
+void KnowDecorations();
 
 int Descriptor(Display display);
 
