@@ -96,6 +96,8 @@ struct DesktopBackend {
     virtual bool IsPointerOutside() = 0;
     virtual bool IsKeyDownNow(int key) = 0;
 
+    /// Of the caret, in the window with the keyboard: what is composed shows there until it is text.
+    virtual void SetTextPlace(const RECT&) {}
     virtual void AllowScreenSaver(bool allow) = 0;
     virtual std::vector<MonitorRecord> Monitors() = 0;
     virtual int Scale() = 0;

@@ -1,4 +1,6 @@
+#include "platform/window/backend.h"
 #include "platform/window/painting.h"
+#include "platform/window/top_level.h"
 
 // The caret: a blinking, inverting mark that one window shows at a time.
 
@@ -66,9 +68,18 @@ void Blink(Window&) {
     Refresh();
 }
 
+/// Input methods open beside it.
+void TellPlace(const Window& window) {
+    const POINT client = ClientOrigin(window);
+    const RECT surface = SurfaceArea(TopLevelOf(window));
+    const LONG left = client.x - surface.left + caret.place.x, top = client.y - surface.top + caret.place.y;
+    Backend().SetTextPlace({left, top, left + caret.size.cx, top + caret.size.cy});
+}
+
 void BlinkAnew() {
     Window* window = FindWindowRecord(caret.window);
     if (!window) return;
+    TellPlace(*window);
     caret.isLit = true;
     Refresh();
     if (caret.hideCount == 0)

@@ -91,6 +91,11 @@ public:
     }
     bool IsKeyDownNow(int key) override;
 
+    void SetTextPlace(const RECT& area) override {
+        const SDL_Rect place{area.left * scale_, area.top * scale_, (area.right - area.left) * scale_,
+                             (area.bottom - area.top) * scale_};
+        SDL_SetTextInputRect(&place);
+    }
     void AllowScreenSaver(bool allow) override { allow ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver(); }
     std::vector<MonitorRecord> Monitors() override;
     int Scale() override { return scale_; }
@@ -630,6 +635,7 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");         // the press that activates a window counts
     SDL_SetHint(SDL_HINT_WINDOW_NO_ACTIVATION_WHEN_SHOWN, "1");  // the core raises what the user is to see
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+    SDL_SetHint(SDL_HINT_IME_INTERNAL_EDITING, "1");  // input methods themselves show what is being composed
     if (!OpenVideo()) return nullptr;
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     WatchForEndOfSession();
