@@ -79,7 +79,7 @@ void ScriptMru_Save() {
     TakeNewStored();
     FillMenu();  // the user may stay after all
     std::vector<QVMETRICVALUE> values;
-    for (std::size_t i = 0; i < Room(); ++i) {
+    for (std::size_t i = 0; i < MOST_RECENTSCRIPTS; ++i) {  // also where an earlier, longer list stood
         const char* const path = i < scripts.size() ? scripts[i].c_str() : "";
         values.push_back({PathId(i), REG_SZ, path, lstrlen(path) + 1});
         if (*path) values.push_back({PathId(i) + 1, REG_BINARY, &PathTag, sizeof PathTag});

@@ -224,6 +224,21 @@ TEST_F(Start, RecentScriptsAreWholeOnAFullDisk) {
     EXPECT_EQ(stored(1000)[3], 'z');
 }
 
+TEST_F(Start, RecentScriptsThatHadNoRoomDontComeBackWithMoreRoom) {
+    for (const char* const path : {"C:\\a.tvs", "C:\\b.tvs", "C:\\c.tvs"}) ScriptMru_Add(path);
+    ScriptMru_Save();
+    preferences.recentScripts = 2;
+    ScriptMru_Load();
+    ScriptMru_Add("C:\\a.tvs");
+    ScriptMru_Save();
+    preferences.recentScripts = 6;
+    ScriptMru_Load();
+    ScriptMru_Save();
+    char third[MAX_PATH];
+    QvGetMetricStringEx(program.settings, 1004, third, sizeof third, "", TRUE);
+    EXPECT_STREQ(third, "") << "it would be there twice";
+}
+
 TEST_F(Start, PlugInsThatWereRegisteredInPartAreRegisteredAgain) {
     RegisterDeliveredPlugIns();
     const std::pair<HKEY, std::string> lastOnes[] = {
