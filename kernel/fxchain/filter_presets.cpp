@@ -35,7 +35,10 @@ HRESULT QvDSFilter_SavePreset(IPersistStream* filter, LPCSTR name, BOOL transfor
     if (!key) return S_FALSE;
     SavedSettings settings;
     const HRESULT hr = SaveToBytes(*filter, TRUE, &settings);
-    return FAILED(hr) ? hr : WriteSettings(place, key.get(), name, clsid, name, settings);
+    if (FAILED(hr)) return hr;
+    // A value keeps the letters of its first name, so one of other letters goes.
+    return WriteSettings(place, key.get(), name, clsid, name, settings,
+                         {{.key = key.get(), .name = name, .isDeleted = true}});
 }
 
 HRESULT QvDSFilter_GetPresetCount(IPersistStream* filter, DWORD* count, BOOL transform) {

@@ -98,8 +98,10 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
         user::Key('A', {VK_CONTROL});
         user::Type(text);
     };
-    type("Whisper");
-    Click(SavePreset);
+    for (const char* const typed : {"whisper", "Whisper"}) {
+        type(typed);
+        Click(SavePreset);
+    }
     Click(OkButton);
     EXPECT_TRUE(FxView_EditChainEntry(chain, 0, ""));
     EXPECT_EQ(name, "Whisper");
