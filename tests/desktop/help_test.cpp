@@ -10,8 +10,7 @@ TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
     const Running program("./tarvex");
     ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
     const auto asksFor = [&](const std::string& page) {
-        std::string asked;
-        Await([&] { return !(asked = opener.TakeAsked()).empty(); });
+        std::string asked = opener.TakeAsked();
         EXPECT_THAT(asked, testing::EndsWith("/help/tarvex/" + page + '|'));
         asked.pop_back();
         EXPECT_TRUE(std::filesystem::exists(asked)) << asked;

@@ -10,7 +10,6 @@ namespace {
 
 /// The film that the desktop's player was given.
 std::string AwaitPlayed(const DesktopOpener& player) {
-    EXPECT_TRUE(Await([&] { return player.Asked().ends_with('|'); }));
     const std::string asked = player.TakeAsked();
     return asked.substr(0, asked.find('|'));
 }

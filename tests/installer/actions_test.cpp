@@ -286,5 +286,5 @@ TEST_F(InstallerActions, AnObjectIsOpenedByTheDesktop) {
     const Package package(TarvexProduct);
     package.Set("QvShellExecuteOpenObject", "https://example.com/thanks");
     EXPECT_EQ(package.Call("ShellExecuteOpen"), 0u);
-    EXPECT_EQ(opener.Asked(), "https://example.com/thanks|");
+    EXPECT_EQ(opener.TakeAsked(), "https://example.com/thanks|");
 }

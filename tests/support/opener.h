@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <string>
 
+#include "tests/support/await.h"
 #include "tests/support/test_folder.h"
 
 /// The desktop's programs that open documents and mails are scripts that note what they get, for one test.
@@ -26,9 +27,11 @@ public:
     }
     /// The arguments of the last call, each with a bar behind it.
     std::string Asked() const { return folder_.Read("asked"); }
+    /// Awaits the call: the program goes on before a slow desktop has begun with it.
     std::string TakeAsked() const {
-        const std::string asked = Asked();
-        if (!asked.empty()) std::filesystem::remove(folder_.Native("asked"));
+        std::string asked;
+        Await([&] { return !(asked = Asked()).empty(); });
+        std::filesystem::remove(folder_.Native("asked"));
         return asked;
     }
 

@@ -115,7 +115,7 @@ TEST_F(Dialogs, AFileDialogOpensItsHelp) {
     EXPECT_EQ(QvSelectFileDlgEx(nullptr, "Sound", path, sizeof path, "Sound\0*.wav\0", nullptr, nullptr, 7, book.data(),
                                 0, TRUE, OFN_SHOWHELP | OFN_ENABLEHOOK | OFN_EXPLORER),
               E_FAIL);
-    EXPECT_EQ(opener.Asked(), disk.Native("guide/7.html") + "|");
+    EXPECT_EQ(opener.TakeAsked(), disk.Native("guide/7.html") + "|");
 }
 
 TEST_F(Dialogs, PathsGiveUpFoldersFirst) {
@@ -177,7 +177,7 @@ TEST_F(Dialogs, TheAboutBoxNamesProgramAndComputer) {
         for (const auto& [link, address] :
              {std::pair{1014, "http://www.example.org/|"}, {1015, "http://www.example.org/help|"}}) {
             user::Click(GetDlgItem(page(), link), 5, 5);
-            user::Then([&opener, address = address] { EXPECT_EQ(opener.Asked(), address); });
+            user::Then([&opener, address = address] { EXPECT_EQ(opener.TakeAsked(), address); });
         }
         user::Key(VK_TAB, {VK_CONTROL});
         user::Then([&] {
@@ -254,5 +254,5 @@ TEST_F(Dialogs, OnlyWebPagesAreOpened) {
     EXPECT_EQ(opener.Asked(), "");
     StoreSharedInformation(SHARED_WEBSITE, "https://example.org");
     EXPECT_TRUE(opens(WEBPAGE_SUPPORT));
-    EXPECT_EQ(opener.Asked(), "https://example.org/info.asp?Place=Support|");
+    EXPECT_EQ(opener.TakeAsked(), "https://example.org/info.asp?Place=Support|");
 }

@@ -55,7 +55,7 @@ TEST_F(Help, OpensOnePageOfABook) {
     EXPECT_TRUE(HtmlHelp(nullptr, file.c_str(), HH_HELP_CONTEXT, 99));
     EXPECT_EQ(opener.TakeAsked(), page) << "the contents in place of a missing topic";
     EXPECT_FALSE(HtmlHelp(nullptr, folder.Path("other.chm").c_str(), HH_DISPLAY_TOPIC, 0));
-    EXPECT_EQ(opener.TakeAsked(), "");
+    EXPECT_EQ(opener.Asked(), "");
 }
 
 TEST_F(Help, ShowsTheTextOfAControlUntilTheNextAct) {

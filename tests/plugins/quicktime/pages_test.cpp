@@ -176,7 +176,7 @@ TEST_F(QTPages, TheNoticeRemembersThatNobodyWantsIt) {
         user::SavePicture(dialog, "qt-notice");
         NMHDR click{GetDlgItem(dialog, NoticeLink), NoticeLink, static_cast<UINT>(QVSTN_CLICK)};
         SendMessage(dialog, WM_NOTIFY, NoticeLink, &click);
-        EXPECT_EQ(opener.Asked(), "https://ffmpeg.org/download.html|");
+        EXPECT_EQ(opener.TakeAsked(), "https://ffmpeg.org/download.html|");
         CheckDlgButton(dialog, NoticeCheck, TRUE);
     });
     user::Key(VK_RETURN);
