@@ -8,14 +8,17 @@
 #include "platform/window/window.h"
 #include "tests/desktop/desktop.h"
 #include "tests/support/child.h"
+#include "tests/support/test_folder.h"
 
 namespace {
 
-int HideAndShow(const std::vector<std::string>&) {
+/// Begins when a file is there.
+int HideAndShow(const std::vector<std::string>& arguments) {
     const WNDCLASS description{.lpfnWndProc = DefWindowProc, .lpszClassName = "Hider"};
     RegisterClass(&description);
     const HWND window = CreateWindowEx(0, "Hider", "hider", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200,
                                        nullptr, nullptr, nullptr, nullptr);
+    while (!std::filesystem::exists(arguments[0])) Sleep(10);
     for (int i = 0; i < 20; ++i) {
         Sleep(100);
         ShowWindow(window, i % 2 ? SW_SHOW : SW_HIDE);
@@ -48,7 +51,8 @@ TEST(Desktop, TheWindowComesThoughItsManagerHasLostIt) {
 TEST(Desktop, AProgramOutlivesARequestThatTheServerRefuses) {
     Desktop desktop;
     desktop.EndManager();
-    Running program(ChildCommandLine("hider"));
+    const TestFolder folder;
+    Running program(ChildCommandLine("hider", '"' + folder.Native("begin") + '"'));
     std::string window;
     ASSERT_TRUE(Await([&] { return !(window = Output("xdotool search --name '^hider$' 2>/dev/null")).empty(); }));
     Display* const display = XOpenDisplay(nullptr);
@@ -57,6 +61,7 @@ TEST(Desktop, AProgramOutlivesARequestThatTheServerRefuses) {
     const Window frame = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 300, 200, 0, 0, 0);
     XReparentWindow(display, std::stoul(window), frame, 0, 0);
     XSync(display, False);
+    folder.Write("begin", "");
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
     XCloseDisplay(display);

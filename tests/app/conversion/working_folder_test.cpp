@@ -367,7 +367,7 @@ static const ChildRole overtaken("overtaken", [](const std::vector<std::string>&
         if (FAILED(job.Create(destination, arguments[0] + "\\a.avi"))) return 1;
         WriteText(job.WritePath(), "film");
         for (std::size_t i = 0; i < SideFiles; ++i) WriteText(job.WritePath() + '.' + std::to_string(i), "film");
-        WriteText(destination, "the user's");
+        WriteText(destination, "");  // the user's, complete at once
         if (FAILED(job.Deliver(&output))) return 2;
     }
     return 0;
@@ -384,7 +384,7 @@ TEST(WorkingFolder, KilledWhileItMovesAFilmWhoseNameWasTakenTheRestFollows) {
         for (const std::string& name : Names(folder)) {
             const bool isPart = name.find(" (2).mpg") != std::string::npos;
             parts += isPart;
-            EXPECT_EQ(folder.Read(name), isPart ? "film" : "the user's") << name;
+            EXPECT_EQ(folder.Read(name), isPart ? "film" : "") << name;
         }
         EXPECT_EQ(parts % (1 + SideFiles), 0u) << "round " << round;
     }

@@ -11,6 +11,7 @@
 #include "platform/window/dialog.h"
 #include "tests/app/shell/language.h"
 #include "tests/platform/window/window_test.h"
+#include "tests/support/await.h"
 
 namespace {
 
@@ -77,12 +78,11 @@ TEST_F(Background, AFailureThatIsDealtWithLeavesNothingToWaitFor) {
     failing->work = [failing](int phase) { failing->result = phase == 0 ? QV_E_OPEN : S_OK; };
     BgOp_Enqueue(failing);
     Sleep(50);  // the worker is idle before we hear of it
-    for (int i = 0; i < 10'000 && BgOp_IsBusy(); ++i) {
+    EXPECT_TRUE(Await([] {
         MSG message;
         while (PeekMessage(&message, nullptr, 0, 0, PM_REMOVE)) DispatchMessage(&message);
-        Sleep(1);
-    }
-    EXPECT_FALSE(BgOp_IsBusy());
+        return !BgOp_IsBusy();
+    }));
 }
 
 TEST_F(Background, MistypedPathsAreReportedByNameOrNumber) {

@@ -101,10 +101,9 @@ TEST(Process, IsActiveUntilItEnds) {
 TEST(SharedEvent, SignalOfAnotherProcessReachesWhoWaits) {
     const UniqueHandle event = NamedEvent("Scan \\ 1");
     EXPECT_EQ(GetLastError(), ERROR_SUCCESS);
-    const Child child(ChildCommandLine("set-event", "\"Scan \\ 1\""));
-    const HANDLE handles[] = {event.get(), child.process.get()};
-    EXPECT_EQ(WaitForMultipleObjects(2, handles, FALSE, LongTime), 0u);
-    EXPECT_EQ(child.ExitCode(), 0u);
+    const TestThread waiter([&] { EXPECT_EQ(WaitForSingleObject(event.get(), LongTime), WAIT_OBJECT_0); });
+    waiter.AwaitSleep();  // the other process clears it again at once
+    EXPECT_EQ(Child(ChildCommandLine("set-event", "\"Scan \\ 1\"")).ExitCode(), 0u);
 }
 
 TEST(SharedEvent, OpensAsItStandsAndDiesWithItsLastHandle) {
