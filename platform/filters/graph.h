@@ -149,11 +149,13 @@ struct IMemInputPin : IUnknown {
 struct ISampleDemand : IUnknown {
     /// Waits until somebody wants a sample: nothing is decoded before. A failure ends the stream.
     virtual HRESULT AwaitDemand() = 0;
+    /// Whether somebody does.
+    virtual bool HasDemand() = 0;
 };
 
 /// Of output pins that work on threads of their own.
 struct IStreamWork : IUnknown {
-    /// S_OK while it reads or decodes, S_FALSE while it doesn't, or the failure that ended the stream.
+    /// S_OK while it reads, decodes or is about to, S_FALSE while it doesn't, or the failure that ended the stream.
     virtual HRESULT GetWorkState() = 0;
 };
 

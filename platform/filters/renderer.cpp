@@ -31,6 +31,8 @@ HRESULT Renderer::InputPin::AwaitDemand() {
     return WaitForMultipleObjects(2, handles, FALSE, INFINITE) == WAIT_OBJECT_0 + 1 ? S_OK : VFW_E_WRONG_STATE;
 }
 
+bool Renderer::InputPin::HasDemand() { return WaitForSingleObject(renderer_.render_.get(), 0) == WAIT_OBJECT_0; }
+
 HRESULT Renderer::InputPin::Receive(IMediaSample* sample) {
     if (!sample) return E_POINTER;
     const HRESULT hr = AwaitDemand();

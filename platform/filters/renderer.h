@@ -49,6 +49,7 @@ private:
         HRESULT ReceiveMultiple(IMediaSample** samples, LONG count, LONG* processed) override;
         HRESULT ReceiveCanBlock() override { return S_OK; }
         HRESULT AwaitDemand() override;
+        bool HasDemand() override;
         HRESULT EndOfStream() override;
         HRESULT BeginFlush() override;
         HRESULT EndFlush() override;

@@ -131,6 +131,7 @@ void StreamPin::Start() {
     if (thread_ || !Peer()) return;
     failure_ = S_OK;
     isWorking_ = false;
+    isRunning_ = true;
     thread_.reset(CreateThread(
         nullptr, 0,
         [](void* self) -> DWORD {
@@ -140,7 +141,7 @@ void StreamPin::Start() {
             const HRESULT hr =
                 receiver ? guarded("Film Reader", [&] { return pin.Run(*receiver.Get()); }) : E_NOINTERFACE;
             pin.failure_ = FAILED(hr) ? hr : S_OK;
-            pin.isWorking_ = false;
+            pin.isRunning_ = pin.isWorking_ = false;
             return 0;
         },
         this, 0, nullptr));
@@ -175,7 +176,10 @@ HRESULT StreamPin::Run(IMemInputPin& receiver) {
 
 HRESULT StreamPin::GetWorkState() {
     if (failure_ != S_OK) return failure_;
-    return isWorking_ ? S_OK : S_FALSE;
+    if (isWorking_) return S_OK;
+    // On a busy machine the thread may have to wait for its turn.
+    const auto demand = ComPtr(Peer()).As<ISampleDemand>();
+    return isRunning_ && demand && demand->HasDemand() ? S_OK : S_FALSE;
 }
 
 // Positions

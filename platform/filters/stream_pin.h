@@ -51,7 +51,8 @@ private:
     std::shared_ptr<MpegFilm> film_;
     const std::size_t stream_;
     GUID timeFormat_ = TIME_FORMAT_MEDIA_TIME;
-    std::atomic<LONGLONG> position_ = 0;  ///< of the next sample
+    std::atomic<LONGLONG> position_ = 0;   ///< of the next sample
+    std::atomic<bool> isRunning_ = false;  ///< the thread is there
     std::atomic<bool> isWorking_ = false;
     std::atomic<HRESULT> failure_ = S_OK;
     UniqueHandle thread_;

@@ -44,6 +44,7 @@ public:
     std::vector<int> numbers;
     REFERENCE_TIME lastStart = -1;
     bool isBroken = false;
+    bool isLeftAlone = false;  ///< the source did nothing though a sample was wanted
 
 private:
     HRESULT CheckMediaType(const AM_MEDIA_TYPE& type) override {
@@ -55,7 +56,12 @@ private:
         sample.GetPointer(&data);
         sample.GetTime(&lastStart, nullptr);
         numbers.push_back(GrayNumber(data));
-        --wanted_ > 0 ? AllowSample() : static_cast<void>(SetEvent(done_.get()));
+        if (--wanted_ > 0) {
+            AllowSample();
+            isLeftAlone |= SourceState() != S_OK;
+        } else {
+            SetEvent(done_.get());
+        }
         return S_OK;
     }
     void OnEndOfStream() override { SetEvent(done_.get()); }
@@ -107,6 +113,7 @@ TEST(FilterGraph, PlaysAndSeeksFrames) {
     collector->Want(1000);
     ASSERT_TRUE(collector->AwaitEnd());
     EXPECT_THAT(collector->numbers, testing::ElementsAreArray(GrayNumbers(0, 50)));
+    EXPECT_FALSE(collector->isLeftAlone) << "nobody may give up a source whose thread has to wait for its turn";
 
     ASSERT_EQ(control->Stop(), S_OK);
     collector->numbers.clear();
