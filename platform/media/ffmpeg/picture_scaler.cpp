@@ -35,11 +35,20 @@ constexpr int PieceSide = 32;
 
 template <typename Sample>
 void TurnPlane(const BYTE* from, std::ptrdiff_t fromStride, BYTE* to, std::ptrdiff_t toStride, int width, int height,
-               int quarters) {
+               int turns) {
+    if (turns >= MirroredTurns) {
+        from += (height - 1) * fromStride;
+        fromStride = -fromStride;
+    }
+    const int quarters = turns % MirroredTurns;
     // One step along a row of the old picture, and one row further, as steps in the new one.
     std::ptrdiff_t right = toStride, down = -static_cast<std::ptrdiff_t>(sizeof(Sample));
     BYTE* start = to + (height - 1) * sizeof(Sample);
-    if (quarters == 2) {
+    if (quarters == 0) {
+        right = sizeof(Sample);
+        down = toStride;
+        start = to;
+    } else if (quarters == 2) {
         right = -static_cast<std::ptrdiff_t>(sizeof(Sample));
         down = -toStride;
         start = to + (height - 1) * toStride + (width - 1) * sizeof(Sample);
@@ -78,8 +87,11 @@ void PictureScaler::Scale(const AVFrame& from, const AVFrame& to, ColourCode cod
     }
 }
 
-FramePtr Turned(FramePtr frame, int quarters) {
-    if (quarters == 0) return frame;
+FramePtr Turned(FramePtr frame, int turns) {
+    if (turns == 0) return frame;
+    // The usual matrix depends on the lines, which are others afterwards.
+    if (frame->colorspace == AVCOL_SPC_UNSPECIFIED)
+        frame->colorspace = CodeOf(*frame).matrix == ColourMatrix::Bt709 ? AVCOL_SPC_BT709 : AVCOL_SPC_SMPTE170M;
     const auto empty = [&](AVPixelFormat format, int width, int height) {
         FramePtr made = NewFrame();
         CheckMedia(av_frame_copy_props(made.get(), frame.get()));
@@ -102,7 +114,7 @@ FramePtr Turned(FramePtr frame, int quarters) {
         frame = std::move(plain);
         form = CheckMedia(av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame->format)));
     }
-    const bool isOnSide = quarters % 2 != 0;
+    const bool isOnSide = turns % 2 != 0;
     FramePtr turned = empty(static_cast<AVPixelFormat>(frame->format), isOnSide ? frame->height : frame->width,
                             isOnSide ? frame->width : frame->height);
     for (int plane = 0; plane < 4 && frame->data[plane]; ++plane) {
@@ -111,7 +123,7 @@ FramePtr Turned(FramePtr frame, int quarters) {
         const int height = isColour ? AV_CEIL_RSHIFT(frame->height, form->log2_chroma_h) : frame->height;
         (form->comp[0].depth > 8 ? TurnPlane<std::uint16_t>
                                  : TurnPlane<BYTE>)(frame->data[plane], frame->linesize[plane], turned->data[plane],
-                                                    turned->linesize[plane], width, height, quarters);
+                                                    turned->linesize[plane], width, height, turns);
     }
     return turned;
 }

@@ -14,8 +14,9 @@ private:
     ScalerPtr scalers_[2];  ///< fields of odd pictures differ in height
 };
 
+constexpr int MirroredTurns = 4;  ///< added where the rows are to be put upside down first
 /// By quarters, clockwise.
-FramePtr Turned(FramePtr frame, int quarters);
+FramePtr Turned(FramePtr frame, int turns);
 
 PlanarPicture PlanesOf(const AVFrame& frame);
 /// What the frame says about its colours, or what pictures of its size usually have.

@@ -11,6 +11,7 @@ extern "C" {
 #include <optional>
 
 #include "platform/media/ffmpeg/decoded_sound.h"
+#include "platform/media/ffmpeg/picture_scaler.h"
 #include "platform/media/ffmpeg/track_reader.h"
 #include "platform/media/quicktime/codes.h"
 
@@ -83,7 +84,10 @@ int TurnsOf(const AVStream& stream) {
     std::int32_t matrix[9];
     std::memcpy(matrix, data, sizeof matrix);
     const double angle = av_display_rotation_get(matrix);  // counter-clockwise
-    return std::isnan(angle) ? 0 : (4 - static_cast<int>(std::lround(angle / 90))) % 4;
+    if (std::isnan(angle)) return 0;
+    // Phones mirror the films that somebody takes of himself.
+    const bool isMirrored = static_cast<double>(matrix[0]) * matrix[4] < static_cast<double>(matrix[1]) * matrix[3];
+    return (4 - static_cast<int>(std::lround(angle / 90))) % 4 + (isMirrored ? MirroredTurns : 0);
 }
 
 LONG FieldOrderOf(const AVCodecParameters& codec) {

@@ -34,7 +34,7 @@ struct MovieTrack {
     int width = 0;
     int height = 0;
     int depth = 0;
-    int turns = 0;           ///< by quarters, clockwise
+    int turns = 0;           ///< see Turned
     bool isAllKeys = false;  ///< each picture can be decoded by itself
     double pixelAspect = 1;
     LONG fieldOrder = -1;  ///< 1 upper field first, 2 lower field first, or not known

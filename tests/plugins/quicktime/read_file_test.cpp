@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <random>
@@ -150,6 +152,41 @@ TEST_F(QTReading, FilmsBehindSubtitlesAndUprightOnes) {
               S_OK);
     EXPECT_EQ(format.biWidth, GrayFilmHeight);
     EXPECT_EQ(format.biHeight, GrayFilmWidth);
+}
+
+/// Phones lay their films on the side, or mirror them. Low ones turned upright stay films of standard definition.
+TEST_F(QTReading, PicturesStandAsTheirMatrixSays) {
+    constexpr int width = 640, height = 96;
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=640x96:r=5:d=0.2 -c:v libx264 -qp 0 -pix_fmt yuv420p " +
+                       folder.Native("plain.mov")),
+              "");
+    const std::string plain = folder.Read("plain.mov");
+    const std::size_t matrix = plain.find("tkhd") + 4 + 40;
+    for (const auto& [a, b, c, d] : {std::array{1, 0, 0, 1},
+                                     {0, 1, -1, 0},
+                                     {-1, 0, 0, -1},
+                                     {0, -1, 1, 0},
+                                     {-1, 0, 0, 1},
+                                     {1, 0, 0, -1},
+                                     {0, 1, 1, 0},
+                                     {0, -1, -1, 0}}) {
+        SCOPED_TRACE(std::to_string(a) + " " + std::to_string(b) + " " + std::to_string(c) + " " + std::to_string(d));
+        std::string film = plain;
+        const auto fixed = [](int number) { return Number(static_cast<std::size_t>(number) << 16, 4); };
+        film.replace(matrix, 20, fixed(a) + fixed(b) + fixed(0) + fixed(c) + fixed(d));
+        folder.Write("film.mov", film);
+        const std::string wanted =
+            DecodedBytes(folder.Native("film.mov"), "-frames:v 1 -vf vflip -pix_fmt bgr0 -f rawvideo");
+        ASSERT_EQ(wanted.size(), width * height * 4U);
+        const auto pictures = StreamOf<IQvVideoStream>(Open("film.mov"), QVSTREAM_VIDEO);
+        void* bits = nullptr;
+        ASSERT_EQ(pictures->ReadFrame(0, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr), S_OK);
+        int difference = 0;
+        for (std::size_t i = 0; i < wanted.size(); ++i)
+            if (i % 4 != 3) difference += std::abs(static_cast<BYTE*>(bits)[i] - static_cast<BYTE>(wanted[i]));
+        EXPECT_LT(difference, width * height * 3 * 3);
+        pictures->UnlockFrame(1);
+    }
 }
 
 TEST_F(QTReading, PlainPixelsKeepTheirColoursAndRows) {
