@@ -21,6 +21,17 @@ bool IsLonger(std::int64_t time, AVRational unit, int seconds) {
     return av_compare_ts(time, unit, seconds, {1, 1}) > 0;
 }
 
+/// A film whose middle was cut out keeps the pictures that later ones need, with times from even before its beginning.
+/// Then only a time before all of them leads to the first picture.
+std::int64_t BeforeCuts(AVStream& stream) {
+    const int entries = avformat_index_get_entries_count(&stream);
+    if (entries == 0) return INT64_MAX;
+    const std::int64_t first = avformat_index_get_entry(&stream, 0)->timestamp;
+    std::int64_t least = first;
+    for (int i = 1; i < entries; ++i) least = std::min(least, avformat_index_get_entry(&stream, i)->timestamp);
+    return least < first ? least - 1 : INT64_MAX;
+}
+
 }  // namespace
 
 TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
@@ -62,7 +73,8 @@ void TrackReader::SeekTo(std::int64_t time) {
     const std::int64_t first = begin_ + Start();
     // Some readers refuse what lies before the first picture, and others lose their way there.
     const bool isFilm = codec_->codec_type == AVMEDIA_TYPE_VIDEO;
-    const std::int64_t wanted = std::max(begin_ + time, isFilm ? std::min<std::int64_t>(first, 0) : INT64_MIN);
+    std::int64_t wanted = std::max(begin_ + time, isFilm ? std::min<std::int64_t>(first, 0) : INT64_MIN);
+    if (time < Start()) wanted = std::min(wanted, BeforeCuts(*container_->streams[stream_]));
     if (avformat_seek_file(container_.get(), stream_, INT64_MIN, wanted, wanted, 0) < 0)
         CheckMedia(avformat_seek_file(container_.get(), stream_, INT64_MIN, first, INT64_MAX, 0));
     avcodec_flush_buffers(codec_.get());

@@ -132,6 +132,26 @@ TEST_F(QTReading, TracksCountFromTheFilmsBeginning) {
     EXPECT_EQ(NumbersOf(Open("late.mov")), GrayNumbers(0, 50));
 }
 
+TEST_F(QTReading, FilmsWithTheirMiddleCutOutBeginAtTheirFirstPicture) {
+    MakeGrayFilm(folder.Native("plain.mov"), "25", 4, "-c:v libx264 -bf 0 -g 250 -sc_threshold 0 -an");
+    ASSERT_EQ(MakeFilm("-itsoffset 1 -i " + folder.Native("plain.mov") + " -c copy -video_track_timescale 12800 " +
+                       folder.Native("late.mov")),
+              "");
+    // The pause and the film become its first ten pictures and its third second.
+    std::string film = folder.Read("late.mov");
+    const std::size_t edits = film.find("elst") + 8;
+    ASSERT_EQ(film.substr(edits, 4), Number(2, 4));
+    const auto edit = [](std::size_t length, std::size_t from) {
+        return Number(length, 4) + Number(from * 12800, 4) + Number(0x10000, 4);
+    };
+    folder.Write("cut.mov", film.replace(edits + 4, 24, edit(400, 0) + edit(1000, 2)));
+    std::vector<int> numbers = NumbersOf(Open("cut.mov")), wanted = GrayNumbers(0, 10);
+    std::ranges::copy(GrayNumbers(50, 25), std::back_inserter(wanted));
+    ASSERT_GE(numbers.size(), wanted.size());
+    numbers.resize(wanted.size());
+    EXPECT_EQ(numbers, wanted);
+}
+
 TEST_F(QTReading, FilmsBehindSubtitlesAndUprightOnes) {
     folder.Write("text.srt", "1\n00:00:00,500 --> 00:00:01,000\nHello\n");
     MakeGrayFilm(folder.Native("plain.mov"), "25", 1, "-c:v libx264 -c:a aac");
