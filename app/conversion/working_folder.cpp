@@ -222,8 +222,8 @@ struct WorkingFolder::Job {
     }
 
     bool WriteAll() {
-        bool isWritten = Write('s', source.path) && Write('d', destination) && Write('w', wantedStem) &&
-                         Write('n', writtenStem) && Write('x', extension);
+        bool isWritten =
+            Write('s', source.path) && Write('d', destination) && Write('w', wantedStem) && Write('x', extension);
         for (const Stamp& file : before) {
             isWritten =
                 isWritten &&
@@ -349,12 +349,14 @@ struct WorkingFolder::Job {
         return QV_E_CREATE;
     }
 
-    /// Volumes have rules of their own for names.
-    HRESULT TryName() const {
+    /// Volumes have rules of their own for names, and some change the letters: the film is found by those it gets.
+    HRESULT TryName() {
         const std::string path = folder + writtenStem + extension;
         if (!UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr)))
             return ResultOfFailure(QV_E_CREATE);
-        return DeleteFile(path.c_str()) ? S_OK : QV_E_CREATE;
+        for (const Stamp& file : FilesLike(folder, "*.*")) writtenStem = file.name.substr(0, ExtensionStart(file.name));
+        if (!Write('n', writtenStem)) return ResultOfFailure(QV_E_CREATE);
+        return DeleteFile((folder + writtenStem + extension).c_str()) ? S_OK : QV_E_CREATE;
     }
 
     HRESULT Flush() const {

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cctype>
 #include <cerrno>
 #include <csignal>
 #include <cstdarg>
@@ -47,9 +48,15 @@ std::string Convert(const std::string& source, const std::string& destination, c
 }
 
 /// What the disk is like, on this thread.
-thread_local bool refusesNames = false, losesFilms = false, isFast = false;
+thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false;
 thread_local std::string lastFilmOnDisk;
 thread_local std::function<void()> whileFilmIsFlushed;
+
+std::string NameOnDisk(std::string path) {
+    for (std::size_t i = path.rfind('/') + 1; lowersNames && i < path.size(); ++i)
+        path[i] = static_cast<char>(std::tolower(path[i]));
+    return path;
+}
 
 std::vector<std::string> Names(const TestFolder& folder) {
     std::vector<std::string> names;
@@ -68,8 +75,11 @@ extern "C" int open(const char* path, int flags, ...) {
     va_start(more, flags);
     const mode_t mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
     va_end(more);
-    return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+    const std::string name = flags & O_CREAT ? NameOnDisk(path) : path;
+    return static_cast<int>(syscall(SYS_openat, AT_FDCWD, name.c_str(), flags, mode));
 }
+
+extern "C" int unlink(const char* path) { return static_cast<int>(syscall(SYS_unlink, NameOnDisk(path).c_str())); }
 
 extern "C" int fsync(int file) {
     if (isFast) return 0;
@@ -157,6 +167,19 @@ TEST(WorkingFolder, AVolumeThatRefusesTheNameGetsASimilarOne) {
               folder.Path("c：d\\a.mpg"));
     refusesNames = false;
     EXPECT_THAT(Names(folder), UnorderedElementsAre("a：b.mpg", "c:d", "c：d"));
+}
+
+TEST(WorkingFolder, AVolumeThatChangesTheNameKeepsNoFilmBack) {
+    const TestFolder folder;
+    std::string output;
+    WorkingFolder job;
+    lowersNames = true;
+    ASSERT_EQ(job.Create(folder.Path("Film.mpg"), folder.Path("a.avi")), S_OK);
+    UniqueFile(CreateFile(job.WritePath().c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
+    lowersNames = false;
+    EXPECT_EQ(job.Deliver(&output), S_OK);
+    EXPECT_EQ(output, folder.Path("Film.mpg"));
+    EXPECT_THAT(Names(folder), ElementsAre("Film.mpg"));
 }
 
 TEST(WorkingFolder, AFilmThatMayNotBeOnTheDiskIsNoFilm) {
