@@ -10,6 +10,8 @@ namespace {
 
 /// A list that is stored comes within that time.
 constexpr DWORD ShortSearch = 150;
+/// So long a window stands still for a search. By then all effects are known, and one of them hangs as it is tried.
+constexpr DWORD LongestSearch = 10'000;
 /// So long a program that ends awaits a search: the next start has its list then.
 constexpr DWORD LastSearch = 1500;
 
@@ -44,7 +46,10 @@ bool Search(DWORD longest) {
 bool PlugInList_IsReady() { return Search(ShortSearch); }
 
 tQVPLUGIN_LIST_NODE* PlugInList_Load() {
-    Search(INFINITE);
+    if (!Search(LongestSearch)) {
+        QvPlugIn_EndSearch();
+        Search(INFINITE);
+    }
     return installed.first;
 }
 

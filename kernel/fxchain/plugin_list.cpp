@@ -159,12 +159,17 @@ void WriteCache(const Node* list, const Fingerprints& now, bool isTrackTested) {
 
 // ---- Scans
 
+/// The scanning process that somebody waits for, and the event that ends the wait.
+struct RunningSearch {
+    HANDLE process = nullptr;
+    HANDLE done = nullptr;
+};
 Lock searchLock;
-HANDLE search = nullptr;  ///< the scanning process that somebody waits for
+RunningSearch search;
 
-void NoteSearch(HANDLE process) {
+void NoteSearch(const RunningSearch& running) {
     std::lock_guard guard(searchLock);
-    search = process;
+    search = running;
 }
 
 /// An effect that ends its process takes only the scanning one along.
@@ -184,12 +189,12 @@ void ScanInOtherProcess(LONG progress) {
     const UniqueHandle child(process.hProcess), thread(process.hThread);
     const HANDLE ends[] = {child.get(), done.get()};
     const DWORD count = done ? 2 : 1;
-    NoteSearch(child.get());
+    NoteSearch({child.get(), done.get()});
     if (WaitForMultipleObjects(count, ends, FALSE, BeforeSplashCloses) == WAIT_TIMEOUT) {
         if (SplashWindow()) SendMessage(SplashWindow(), WM_CLOSE, 0, 0);
         WaitForMultipleObjects(count, ends, FALSE, Longest);
     }
-    NoteSearch(nullptr);
+    NoteSearch({});
 }
 
 bool MayTestAgain() {
@@ -328,9 +333,11 @@ Node* QvPlugIn_FindNode(Node* list, GUID clsid) {
 }
 
 void QvPlugIn_EndSearch() {
+    constexpr DWORD LongestEnd = 1000;
     std::lock_guard guard(searchLock);
-    if (!search || !TerminateProcess(search, 0)) return;
-    WaitForSingleObject(search, INFINITE);
+    if (!search.process || !TerminateProcess(search.process, 0)) return;
+    // A network share that hangs holds also a killed process until it answers again.
+    if (WaitForSingleObject(search.process, LongestEnd) == WAIT_TIMEOUT) SetEvent(search.done);
     // That was no crash: the next search asks nobody. It passes over the effect that was being made.
     const UniqueKey cache = OpenKey(HKEY_LOCAL_MACHINE, CacheKey);
     for (const char* name : TrackSums) RegDeleteValue(cache.get(), name);
