@@ -397,12 +397,15 @@ struct WorkingFolder::Job {
         const std::string oldSideFile = stem + extension + SideFileExtension;
         if (hasReplacedFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
             DeleteFile((destination + oldSideFile).c_str());
-        const bool isRemoved = RemoveDirectory(folder.c_str()) || !Exists(folder);
+        const bool isGone = EndFolder();
         // The note's disk may be quicker than this one, and without a note nobody finds a film that went back.
         for (const UniqueFile& file : moved) FlushFileBuffers(file.get());
-        if (isRemoved) DropNote();
+        if (isGone) DropNote();
         return S_OK;
     }
+
+    /// Whether it has gone, by whomever. A disk that gives no answer may still have it, and come back.
+    bool EndFolder() const { return RemoveDirectory(folder.c_str()) || GetLastError() == ERROR_FILE_NOT_FOUND; }
 
     /// What can't be removed now is for the next start.
     void RemoveFolder() {
@@ -410,8 +413,8 @@ struct WorkingFolder::Job {
         if (isMade)
             for (const Stamp& file : FilesLike(folder, "*.*")) DiscardFile((folder + file.name).c_str());
         // Once it is gone, another job may make one of that name at once.
-        const bool isRemoved = !folder.empty() && RemoveDirectory(folder.c_str());
-        if (isMade && !isRemoved && (Exists(folder) || !Exists(destination)))  // its disk may come back
+        const bool isGone = folder.empty() || EndFolder();
+        if (isMade && !isGone)
             note.reset();
         else
             DropNote();
