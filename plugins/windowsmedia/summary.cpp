@@ -42,7 +42,8 @@ LoopData ReadLoops(IWMHeaderInfo& header) {
     WMAttribute list;
     if (!loops.stretchChunk || FAILED(header.GetAttributeByName(0, WMStretchList, &list))) return loops;
     loops.stretches.resize(std::min(list.value.size() / sizeof(LoopData::Row), MostStretches));
-    std::memcpy(loops.stretches.data(), list.value.data(), loops.stretches.size() * sizeof(LoopData::Row));
+    std::copy_n(list.value.data(), loops.stretches.size() * sizeof(LoopData::Row),
+                reinterpret_cast<BYTE*>(loops.stretches.data()));
     return loops;
 }
 
