@@ -477,7 +477,10 @@ std::string WorkingFolder::Path() const { return job_->LastingFolder(); }
 
 bool WorkingFolder::IsOnFatDisk() const { return job_ && IsFatDisk(job_->destination); }
 
-std::string WorkingFolder::WritePath() const { return Path() + job_->writtenStem + job_->extension; }
+std::string WorkingFolder::WritePath() const {
+    const std::string name = job_->writtenStem + job_->extension, lasting = Path() + name;
+    return lasting.size() < MAX_PATH ? lasting : job_->folder + name;  // which has room, as MakeFolder has seen
+}
 
 HRESULT WorkingFolder::Deliver(std::string* output) {
     output->clear();

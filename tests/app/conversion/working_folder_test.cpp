@@ -238,6 +238,19 @@ TEST(WorkingFolder, AFolderMayBeRenamedWhileItsFilmGoesToTheDisk) {
     EXPECT_EQ(folder.Read("holidays/a.mpg.qvl"), "side file");
 }
 
+TEST(WorkingFolder, ALongNameInAShortFolderLeavesTheWriterRoom) {
+    char native[] = "/tmp/XXXXXX";
+    ASSERT_TRUE(mkdtemp(native));
+    const std::string folder = FromNativePath(native) + "\\", ending = ".mpg", working = ".10.TMP\\";
+    const std::string name = std::string(MAX_PATH - 1 - (folder + working + ending).size(), 'x') + ending;
+    {
+        WorkingFolder job;
+        EXPECT_EQ(job.Create(folder + name, folder + "a.avi"), S_OK);
+        EXPECT_LT(job.WritePath().size(), std::size_t{MAX_PATH});
+    }
+    EXPECT_TRUE(std::filesystem::remove(native));
+}
+
 TEST(WorkingFolder, AProtectedFileStays) {
     const TestFolder folder;
     folder.Write("a.mpg", "protected");
