@@ -232,14 +232,9 @@ std::optional<bool> IsAltGraph(const _XEvent& event) {
 }
 
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {
-    const ::Window root = DefaultRootWindow(Real(display));
-    XWindowAttributes screen{};
-    XGetWindowAttributes(Real(display), root, &screen);
-    // The server ends programs that ask for more than there is.
-    if (area.left < 0 || area.top < 0 || area.right > screen.width || area.bottom > screen.height) return {};
     const int width = area.right - area.left, height = area.bottom - area.top;
-    const std::unique_ptr<XImage, DestroyImage> image(XGetImage(Real(display), root, area.left, area.top,
-                                                                static_cast<unsigned>(width),
+    const std::unique_ptr<XImage, DestroyImage> image(XGetImage(Real(display), DefaultRootWindow(Real(display)),
+                                                                area.left, area.top, static_cast<unsigned>(width),
                                                                 static_cast<unsigned>(height), AllPlanes, ZPixmap));
     if (!image || image->red_mask != 0xFF0000 || image->green_mask != 0xFF00 || image->blue_mask != 0xFF) return {};
     std::vector<std::uint32_t> pixels;

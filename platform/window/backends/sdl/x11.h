@@ -56,7 +56,7 @@ std::optional<Modifiers> ModifiersNow();
 /// Whether a key event is that of AltGr, which keyboards of many languages have in place of the right Alt. None for
 /// other keys.
 std::optional<bool> IsAltGraph(const _XEvent& event);
-/// Pixels of the whole screen as 0x00RRGGBB, row by row; none where it has no such pixels.
+/// Pixels of an area as 0x00RRGGBB, row by row; none where the screen has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area);
 /// What has the keyboard: a window, whatever is under the pointer, or nothing.
 WindowId KeyboardHolder(Display display);
