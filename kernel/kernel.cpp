@@ -1,5 +1,7 @@
 #include "kernel/kernel.h"
 
+#include <atomic>
+
 #include "kernel/controls/control_classes.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
@@ -22,7 +24,7 @@ namespace {
 
 constexpr char RunnerName[] = "RunDLL32.exe";
 
-HWND splash = nullptr;
+std::atomic<HWND> splash = nullptr;  ///< effects are looked for on a thread of its own
 bool isRunner = false;
 LONG attachedThreads = 0;
 
