@@ -55,6 +55,7 @@ MediaFile::~MediaFile() {
     avio_context_free(&context_);
 }
 
+/// EIO stays for what couldn't be read.
 MediaFailure WriteFailure() { return {GetLastError() == ERROR_DISK_FULL ? AVERROR(ENOSPC) : AVERROR(EROFS)}; }
 
 struct MediaContainer::OtherFile {
