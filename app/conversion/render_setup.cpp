@@ -92,14 +92,16 @@ HRESULT MakeAudioSource(const Sources& sources, const ConvertJobRequest& job, co
 
 /// The folder that the result belongs to, and in it the working folder of the job.
 HRESULT PrepareFolder(const ConvertJobRequest& job, IQvRenderFileClass* renderer, WorkingFolder& folder) {
-    const OutputSettings& output = job.script->output;
+    OutputSettings output = job.script->output;
+    if (job.destination.empty() && !output.usesSourceFolder) {
+        output.destinationFolder = job.script->destination.Path();
+        // It was there when the batch began. Made anew in place of a disk that was removed, it would fill another one.
+        if (!IsFolder(output.destinationFolder)) return CONVERT_E_FOLDERGONE;
+    }
     const std::string extension = FirstExtension(renderer);
     const std::string path = job.destination.empty() ? Render_MakeDestPath(output, job.source, extension)
                                                      : Render_AppendWriterExtension(job.destination, extension);
     if (path.size() >= MAX_PATH) return CONVERT_E_PATHTOOLONG;
-    // It was there when the batch began. Made anew in place of a disk that was removed, it would fill another one.
-    if (job.destination.empty() && !output.usesSourceFolder && !IsFolder(output.destinationFolder))
-        return CONVERT_E_FOLDERGONE;
     return folder.Create(path, job.source);
 }
 

@@ -163,8 +163,9 @@ void Script_KeepDefaults(const ScriptDocument& script) {
 }
 
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script) {
-    return std::make_shared<const ScriptCopy>(
-        ScriptCopy{script->output, script->metadata, FxChain_Copy(&script->effects)});
+    return std::make_shared<const ScriptCopy>(ScriptCopy{script->output, script->metadata,
+                                                         FxChain_Copy(&script->effects),
+                                                         FollowedFolder(script->output.destinationFolder)});
 }
 
 // ---- Files as streams

@@ -9,6 +9,7 @@
 #include "app/conversion/fx_chain.h"
 #include "app/conversion/metadata.h"
 #include "app/program.h"
+#include "platform/base/followed_folder.h"
 #include "platform/base/sync.h"
 #include "platform/com/stream.h"
 
@@ -30,6 +31,7 @@ struct ScriptCopy {
     OutputSettings output;
     MetadataFields metadata;
     std::vector<FxCopy> effects;
+    FollowedFolder destination;  ///< the output's folder, which may be renamed meanwhile
 };
 
 /// Many readers or one writer. The thread that made the script writes and never waits as a reader; both sides nest,

@@ -413,6 +413,19 @@ TEST_P(Conversion, AFolderForResultsThatWentAwayIsNotMadeAnew) {
     EXPECT_FALSE(std::filesystem::exists(folder.Native("disk")));
 }
 
+TEST_P(Conversion, FilmsFollowTheirFolderWhenItIsRenamed) {
+    Add({"a.in", "b.in"});
+    program.script->output.usesSourceFolder = false;
+    program.script->output.destinationFolder = folder.Path("films");
+    std::filesystem::create_directory(folder.Native("films"));
+    manager->format.render = [&](auto&&... film) {
+        if (folder.Has("films")) std::filesystem::rename(folder.Native("films"), folder.Native("holidays"));
+        return FakeFormat::Write(film...);
+    };
+    Convert();
+    EXPECT_TRUE(folder.Has("holidays/a.out") && folder.Has("holidays/b.out"));
+}
+
 TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     std::string deep = "folder";
     std::filesystem::create_directory(folder.Native(deep));
