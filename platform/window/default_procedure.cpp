@@ -107,7 +107,8 @@ LRESULT ChooseCursor(Window& window, WPARAM wParam, LPARAM lParam) {
     if (hit == HTERROR) {
         // A press on a window behind a dialog brings the dialog forward.
         const UINT message = HIWORD(static_cast<UINT_PTR>(lParam));
-        if (message == WM_LBUTTONDOWN) SetForegroundWindow(GetLastActivePopup(TopLevelOf(window).handle));
+        Window* dialog = message == WM_LBUTTONDOWN ? DialogInFrontOf(TopLevelOf(window)) : nullptr;
+        if (dialog) SetForegroundWindow(dialog->handle);
     }
     if (hit != HTCLIENT) {
         SetCursor(LoadCursor(nullptr, MAKEINTRESOURCE(static_cast<DWORD>(CursorForBorder(hit)))));

@@ -47,11 +47,11 @@ void FollowActivation(Window& window) {
     SetInFront(true);
     if (window.IsEnabled()) {
         Activate(&window, ActivationCause::Desktop);
-    } else if (Window* popup = FindWindowRecord(GetLastActivePopup(window.handle)); popup && popup->IsEnabled()) {
+    } else if (Window* dialog = DialogInFrontOf(window)) {
         // There is no other way back to a minimised dialog.
-        if (popup->style & WS_MINIMIZE) ShowWindow(popup->handle, SW_RESTORE);
-        Activate(popup, ActivationCause::Program);
-        RaiseOnDesktop(*popup, true);
+        if (dialog->style & WS_MINIMIZE) ShowWindow(dialog->handle, SW_RESTORE);
+        Activate(dialog, ActivationCause::Program);
+        RaiseOnDesktop(*dialog, true);
     }
 }
 

@@ -76,6 +76,13 @@ void AllowScreenSaver() { isSaverAllowed = true; }
 Window* ActiveWindow() { return state.active; }
 Window* FocusWindow() { return state.focus; }
 
+Window* DialogInFrontOf(const Window& topLevel) {
+    const Window* owner = &topLevel;
+    while (owner->owner) owner = &TopLevelOf(*owner->owner);
+    Window* popup = FindWindowRecord(GetLastActivePopup(owner->handle));
+    return popup && popup->IsEnabled() ? popup : nullptr;
+}
+
 void SetInFront(bool isInFront) {
     const Standing standing = isInFront ? Standing::InFront : Standing::Behind;
     if (state.standing == standing) return;

@@ -54,6 +54,8 @@ void ForgetKeys();
 Window* ActiveWindow();
 Window* FocusWindow();
 Window* CaptureWindow();
+/// Where the user goes on while the window is disabled: it may own the dialog, or be another popup of the same owner.
+Window* DialogInFrontOf(const Window& topLevel);
 enum class ActivationCause { Program, Click, Desktop };
 void Activate(Window* topLevel, ActivationCause cause);
 /// For a window that has just appeared. It may have been active before, since its program had set the focus in it.

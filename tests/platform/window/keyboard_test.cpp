@@ -126,6 +126,17 @@ TEST_F(Keyboard, AMinimisedDialogComesBackWithItsOwner) {
     EXPECT_EQ(GetActiveWindow(), dialog);
 }
 
+TEST_F(Keyboard, APaneThatADialogHasDisabledGivesTheKeyboardBackToIt) {
+    const HWND pane = Create(WS_POPUP | WS_VISIBLE, {0, 300, 100, 400}, top);
+    const HWND dialog = Create(WS_POPUP | WS_VISIBLE, {400, 100, 500, 200}, top);
+    EnableWindow(top, FALSE);
+    EnableWindow(pane, FALSE);
+    user::LeaveProgram();
+    user::ReturnTo(pane);
+    user::ServeMessages();
+    EXPECT_EQ(GetActiveWindow(), dialog);
+}
+
 TEST_F(Keyboard, ADisabledOwnerIsActiveAgainOnceItsPopupHasGone) {
     const HWND popup = Create(WS_POPUP | WS_VISIBLE, {400, 100, 500, 200}, top);
     EXPECT_EQ(GetActiveWindow(), popup);
