@@ -2,6 +2,7 @@
 
 #include "app/command_ids.h"
 #include "app/conversion/queue.h"
+#include "app/desktop_opening.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/path.h"
 #include "kernel/ui/msgbox.h"
@@ -44,20 +45,24 @@ std::string FolderOf(const std::string& path) {
     return folder;
 }
 
+bool Shell(LPCSTR verb, const std::string& path, const std::string& folder) {
+    return ShellSucceeded(ShellExecute(nullptr, verb, path.c_str(), nullptr, folder.c_str(), SW_SHOWNORMAL));
+}
+
 void Explore(const std::string& path) {
     if (path.empty()) return;
     const std::string folder = FolderOf(path);
-    if (!ShellSucceeded(ShellExecute(program.frame, "explore", folder.c_str(), nullptr, nullptr, SW_SHOWNORMAL)))
-        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_CANTEXPLORE), ReadablePath(folder).c_str());
+    OpenOnDesktop({.open = [=] { return Shell("explore", folder, ""); },
+                   .failure = FormatProgramText(ProgramText(TEXT_CANTEXPLORE), ReadablePath(folder).c_str())});
 }
 
 void Play(const std::string& path) {
     if (path.empty()) return;
     if (GetFileAttributes(path.c_str()) == INVALID_FILE_ATTRIBUTES)
         QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_CANTOPENFILE), ReadablePath(path).c_str());
-    else if (!ShellSucceeded(
-                 ShellExecute(program.frame, nullptr, path.c_str(), nullptr, FolderOf(path).c_str(), SW_SHOWNORMAL)))
-        QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_NOPLAYER));
+    else
+        OpenOnDesktop(
+            {.open = [=] { return Shell("open", path, FolderOf(path)); }, .failure = ProgramText(TEXT_NOPLAYER)});
 }
 
 }  // namespace

@@ -1,12 +1,14 @@
 #include "app/shell/frame.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/installed_effects.h"
 #include "app/conversion/open_list.h"
+#include "app/desktop_opening.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/background_view.h"
@@ -178,6 +180,11 @@ void OnDestroy(FrameState* frame) {
     PostQuitMessage(BgOp_ExitCode());
 }
 
+void OnNotOpened(DesktopOpening* opening) {
+    const std::unique_ptr<DesktopOpening> own(opening);
+    QvMsgBox(nullptr, MB_ICONEXCLAMATION, "%s", own->failure.c_str());
+}
+
 LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lParam) {
     auto* const operation = reinterpret_cast<BgOp*>(lParam);
     switch (message) {
@@ -190,8 +197,8 @@ LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lP
         case FRM_SCRIPTFOUND:
             OnScriptFound(*frame);
             return 0;
-        case FRM_NOHELP:
-            QvMsgBox(nullptr, MB_ICONEXCLAMATION, "No web browser was found to show the help.");
+        case FRM_NOTOPENED:
+            OnNotOpened(reinterpret_cast<DesktopOpening*>(lParam));
             return 0;
         case FRM_BGOPDONE:
             BgOp_OnDone(operation);

@@ -11,7 +11,6 @@
 constexpr UINT FRM_STARTUPDONE = 1536;
 constexpr UINT FRM_ACTIVATED = 1537;
 constexpr UINT FRM_SCRIPTFOUND = 1538;
-constexpr UINT FRM_NOHELP = 1539;  ///< nothing on this computer opens it
 
 /// Where the frame's children lie: bands around the panes, with splitters between them.
 struct FrameBands {

@@ -1,8 +1,7 @@
 #include "app/shell/help_commands.h"
 
-#include <vector>
-
 #include "app/command_ids.h"
+#include "app/desktop_opening.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
@@ -10,7 +9,6 @@
 #include "kernel/ui/about_box.h"
 #include "kernel/ui/help_files.h"
 #include "kernel/ui/web_links.h"
-#include "platform/base/thread.h"
 
 namespace {
 
@@ -35,28 +33,15 @@ std::string QueryFor(UINT command) {
     }
 }
 
-/// On a thread of its own: some desktops take seconds to find out that they have no browser.
-DWORD OpenHelp(void* parameter) {
-    const auto topic = reinterpret_cast<DWORD_PTR>(parameter);
-    const UINT command = topic ? HH_HELP_CONTEXT : HH_DISPLAY_TOPIC;
-    if (!QvHelp_ContextHelp(QVHELP_HTMLHELP, nullptr, topic, command, nullptr))
-        PostMessage(program.frame, FRM_NOHELP, 0, 0);
-    return 0;
-}
-
-std::vector<UniqueHandle> openings;  ///< their threads
-
 HRESULT ShowTopic(DWORD_PTR topic) {
-    openings.emplace_back(CreateThread(nullptr, 0, OpenHelp, reinterpret_cast<void*>(topic), 0, nullptr));
+    const UINT command = topic ? HH_HELP_CONTEXT : HH_DISPLAY_TOPIC;
+    OpenOnDesktop(
+        {.open = [=] { return QvHelp_ContextHelp(QVHELP_HTMLHELP, nullptr, topic, command, nullptr) != FALSE; },
+         .failure = "No web browser was found to show the help."});
     return S_FALSE;
 }
 
 }  // namespace
-
-bool Help_IsOpening() {
-    std::erase_if(openings, [](const auto& thread) { return WaitForSingleObject(thread.get(), 0) != WAIT_TIMEOUT; });
-    return !openings.empty();
-}
 
 HRESULT Cmd_ShowHelp(const CommandCall&) { return ShowTopic(0); }
 HRESULT Cmd_ShowKeyboardHelp(const CommandCall&) { return ShowTopic(KeyboardTopic); }

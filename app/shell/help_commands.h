@@ -10,6 +10,3 @@ HRESULT Cmd_ShowAbout(const CommandCall& call);
 HRESULT Cmd_OpenWebPage(const CommandCall& call);
 
 bool HasWebSite(UINT command);
-
-/// A thread still waits for the desktop to open the help.
-bool Help_IsOpening();

@@ -11,11 +11,11 @@
 #include "app/conversion/pool_items.h"
 #include "app/conversion/script_document.h"
 #include "app/conversion/working_folder.h"
+#include "app/desktop_opening.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/command_line.h"
 #include "app/shell/frame.h"
-#include "app/shell/help_commands.h"
 #include "app/shell/keyboard_map.h"
 #include "app/shell/plugin_setup.h"
 #include "app/shell/preview.h"
@@ -114,7 +114,7 @@ DWORD RecoverThread(void*) {
 /// takes up the work of the recovery again.
 void EndThreads(int exitCode) {
     const bool isRecovering = recovery && WaitForSingleObject(recovery, LongestEndOfRecovery) != WAIT_OBJECT_0;
-    if (isRecovering || Help_IsOpening()) ExitProcess(static_cast<UINT>(exitCode));
+    if (isRecovering || IsDesktopOpening()) ExitProcess(static_cast<UINT>(exitCode));
     if (recovery) CloseHandle(std::exchange(recovery, nullptr));
 }
 

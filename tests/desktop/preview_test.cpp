@@ -53,6 +53,10 @@ TEST(Desktop, APreviewIsTheWantedPartAndLeavesNothing) {
     Desktop::SavePicture("program_without_player");
     Desktop::Keys("Return");
     EXPECT_TRUE(Await([] { return Desktop::CountWindows(BoxTitle) == 0; }));
+    player.AnswerWith(3, "sleep 2");
+    Desktop::Keys("Menu u");
+    EXPECT_TRUE(Desktop::AwaitWindow(BoxTitle)) << "also of the film itself, however late the desktop finds out";
+    Desktop::Keys("Return");
     EXPECT_TRUE(Desktop::AwaitRest());
     Desktop::Keys("alt+F4");
     EXPECT_TRUE(program.AwaitEnd());
