@@ -135,7 +135,14 @@ TEST_F(FileDialogTest, ASidePanelHearsWhatHappensAndMayKeepTheDialogOpen) {
         SetWindowLong(panel, DWL_MSGRESULT, names == "a.wav");  // refused the first time
         return TRUE;
     };
-    user::Then([] { user::SavePicture(Dialog(), "open_dialog_panel"); });
+    static constexpr int SmallScreen = 410;
+    user::StartHeadless(true, 640, SmallScreen);
+    user::Then([] {
+        RECT place;
+        GetWindowRect(Dialog(), &place);
+        EXPECT_EQ(place.bottom - place.top, SmallScreen) << "the files make room for the panel";
+        user::SavePicture(Dialog(), "open_dialog_panel");
+    });
     user::Then([] { SetFocus(GetDlgItem(Dialog(), FileList)); });
     user::Type("a");
     user::Key(VK_RETURN);
