@@ -519,7 +519,7 @@ TEST_F(ScriptPanes, TabWalksThroughItInReadingOrderAndMenusKeepTheirLetters) {
     }
     EXPECT_THAT(walked, ElementsAre("chain", "Save all files in:", ReadablePath(DocumentsFolder()), "&Browse...",
                                     "&Preserve source sub-folders", "Same as source file", "Convert to:", "MPEG",
-                                    "&About...", "Default", "&Custom...", "metadata", "chain"));
+                                    "&About...", "Default", "C&ustom...", "metadata", "chain"));
     Click(Named("Append to name:"));
     for (const int letter : {'F', 'C'}) {
         user::Key(letter, {VK_MENU});
