@@ -87,6 +87,7 @@ private:
     HWND tips_ = nullptr, ownTips_ = nullptr;
     std::vector<int> tipped_;  ///< commands
     int hot_ = -1;             ///< under the pointer, or reached by keyboard
+    int reached_ = -1;         ///< where the keyboard was last: it comes back there, as from a question
     int pressed_ = -1;
     bool isPressedOutside_ = false;
 };
@@ -433,10 +434,11 @@ LRESULT Toolbar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return DLGC_WANTARROWS | (isReturn ? DLGC_WANTMESSAGE : 0);
         }
         case WM_SETFOCUS:
-            SetHot(NextUsable(-1, 1));
+            SetHot(Has(reached_) && At(reached_).IsUsable() ? reached_ : NextUsable(-1, 1));
             Redraw();
             return 0;
         case WM_KILLFOCUS:
+            reached_ = hot_;
             SetHot(-1);
             return 0;
         case WM_KEYDOWN:

@@ -99,6 +99,11 @@ TEST_F(Toolbars, SendTheirCommands) {
     user::Key(VK_F1);
     Serve();
     EXPECT_EQ(helped, Follow);
+    SetFocus(panel);
+    SetFocus(bar);
+    user::Key(VK_RETURN);
+    Serve();
+    EXPECT_THAT(commands, ElementsAre(Follow, Follow)) << "the keyboard comes back to the button that it left";
 }
 
 TEST_F(Toolbars, NameTheirButtons) {
