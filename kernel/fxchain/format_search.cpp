@@ -24,6 +24,8 @@ bool NextSampleType(WAVEFORMATEX& format, const WAVEFORMATEX& start) {
         case QVWAVE_FORMAT_SIGNED:
             if (bits == 8)
                 SetSampleType(format, QVWAVE_FORMAT_UNPACKED, 32);
+            else if (start.wBitsPerSample == 24 && bits != 16)
+                format.wBitsPerSample = bits == 24 ? 32 : 16;  // nothing is lost in the wider ones
             else if (bits == 16 || bits == 24 || bits == 32)
                 format.wBitsPerSample = bits - 8;
             return true;

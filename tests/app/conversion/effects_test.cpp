@@ -65,6 +65,15 @@ TEST_F(OwnEffects, ChangeNothingWhereThereIsNothingToDo) {
     }
 }
 
+/// No other effect takes 24 bits.
+TEST_F(OwnEffects, KeepAllOf24Bits) {
+    const Sound source = Sound::Make<float>({WAVE_FORMAT_IEEE_FLOAT, 1, 44100, 176400, 4, 32, 0}, 1000,
+                                            [](LONGLONG frame, int) { return std::sin(frame * 0.05); });
+    const FxCopy deep = OwnEffect(CLSID_QvBitDepth, {QVSAMPLE_PCM24, 0, 0});
+    EXPECT_TRUE(Through({deep, OwnEffect(CLSID_QvDCOffset, {0, 0, 0, 0})}, source).bytes ==
+                Through({deep}, source).bytes);
+}
+
 TEST_F(OwnEffects, MeasureOneAfterTheOther) {
     const Sound source = Wave(2, 0.05);
     for (const LONGLONG duration : {AudioRenderSource::UsualBuffer, LONGLONG{700'000}}) {
