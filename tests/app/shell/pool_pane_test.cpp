@@ -5,6 +5,7 @@
 #include "app/conversion/queue.h"
 #include "app/files/open_dialog.h"
 #include "app/preferences.h"
+#include "app/program_texts.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "kernel/controls/spread/spread.h"
@@ -20,6 +21,7 @@
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/app/shell/open_program.h"
+#include "tests/support/opener.h"
 #include "tests/support/test_folder.h"
 
 using testing::ElementsAre;
@@ -28,7 +30,7 @@ namespace {
 
 constexpr int GridId = 65001, ListId = 65002, StripId = 65003;
 constexpr UINT ShowNames = 40142, ShowDetails = 40143, AutoSizeColumns = 40177, ReorderBySort = 40200,
-               PlaySource = 40207;
+               PlayDestination = 40206, PlaySource = 40207;
 
 /// The program's window over some files that nobody has to read.
 struct PoolPane : testing::Test {
@@ -355,6 +357,23 @@ TEST_F(PoolPane, AFilmThatIsGoneLacksNoPlayer) {
     Run(PlaySource);
     QvMsgBoxSetHook(nullptr, nullptr);
     EXPECT_EQ(said, "File /films of a long winter at the sea/a.mpg could not be opened.");
+}
+
+TEST_F(PoolPane, ADesktopThatLooksLongForAPlayerHoldsUpNothing) {
+    const TestFolder folder;
+    folder.Write("a.mpg", "a");
+    const DesktopOpener opener;
+    opener.AnswerWith(3, "until [ -e '" + folder.Native("found") + "' ]; do sleep 0.05; done");
+    static std::string said;
+    QvMsgBoxSetHook([](void*, HWND, LPCSTR text, LPCSTR, UINT) { return said = text, LONG{IDOK}; }, nullptr);
+    Add({"a.mpg"});
+    Click("a.mpg");
+    MediaPool_Items()[0]->outputPath = folder.Path("a.mpg");
+    Run(PlayDestination);
+    folder.Write("found", "none");
+    EXPECT_TRUE(Await([] { return Serve(), !said.empty(); }));
+    QvMsgBoxSetHook(nullptr, nullptr);
+    EXPECT_EQ(said, ProgramText(TEXT_NOPLAYER));
 }
 
 TEST_F(PoolPane, MoreFilesThanTheDialogHoldsEndWithAMessage) {
