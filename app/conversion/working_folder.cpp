@@ -203,34 +203,40 @@ struct WorkingFolder::Job {
         Write('f', folder);
     }
 
-    bool Write(char key, const std::string& text) {
+    /// The films may go to another disk than the notes: when that one is full, they come out all the same, and only
+    /// what a kill leaves is left for good.
+    void Write(char key, const std::string& text) {
+        if (!note) return;
         const std::string record = key + text + '\0';
         DWORD written = 0;
-        return WriteFile(note.get(), record.data(), static_cast<DWORD>(record.size()), &written, nullptr) != FALSE;
+        if (!WriteFile(note.get(), record.data(), static_cast<DWORD>(record.size()), &written, nullptr)) DropNote();
     }
 
-    bool OpenNote() {
+    /// Brings it to its disk before what it tells of happens.
+    void FlushNote() {
+        if (note && !FlushFileBuffers(note.get())) DropNote();
+    }
+
+    void OpenNote() {
         const std::string notes = NotesFolder();
         for (noteNumber = 0; noteNumber < MostJobs && !note;) {
             notePath = notes + std::to_string(++noteNumber) + NoteExtension;
             note.reset(CreateFile(notePath.c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
             // One that is there may go at any moment: an earlier run's are looked through meanwhile.
             const DWORD error = note ? ERROR_SUCCESS : GetLastError();
-            if (error && error != ERROR_FILE_EXISTS && error != ERROR_SHARING_VIOLATION) return false;
+            if (error && error != ERROR_FILE_EXISTS && error != ERROR_SHARING_VIOLATION) return;
         }
-        return static_cast<bool>(note);
     }
 
-    bool WriteAll() {
-        bool isWritten =
-            Write('s', source.path) && Write('d', destination) && Write('w', wantedStem) && Write('x', extension);
+    void WriteAll() {
+        Write('s', source.path);
+        Write('d', destination);
+        Write('w', wantedStem);
+        Write('x', extension);
         for (const Stamp& file : before) {
-            isWritten =
-                isWritten &&
-                Write('b', std::to_string(file.identity.device) + ' ' + std::to_string(file.identity.inode) + ' ' +
-                               std::to_string(file.size) + ' ' + std::to_string(file.written) + ' ' + file.name);
+            Write('b', std::to_string(file.identity.device) + ' ' + std::to_string(file.identity.inode) + ' ' +
+                           std::to_string(file.size) + ' ' + std::to_string(file.written) + ' ' + file.name);
         }
-        return isWritten;
     }
 
     void ReadRecord(char key, std::string text) {
@@ -335,14 +341,14 @@ struct WorkingFolder::Job {
             folder = destination + '.' + std::to_string(number) + ".TMP\\";
             if (folder.size() + stem.size() + extension.size() >= MAX_PATH) return CONVERT_E_PATHTOOLONG;
             if (Exists(folder)) continue;
-            if (!Write('f', folder)) return ResultOfFailure(QV_E_CREATE);
+            Write('f', folder);
             if (CreateDirectory(folder.c_str(), nullptr)) {
                 isMade = true;
                 FileIdentity made;
                 if (GetFileIdentity(folder.c_str(), &made)) folderInode = made.inode;
-                return Write('m', std::to_string(folderInode)) && FlushFileBuffers(note.get())
-                           ? S_OK
-                           : ResultOfFailure(QV_E_CREATE);
+                Write('m', std::to_string(folderInode));
+                FlushNote();
+                return S_OK;
             }
             if (GetLastError() != ERROR_ALREADY_EXISTS) return ResultOfFailure(QV_E_CREATE);
         }
@@ -355,7 +361,7 @@ struct WorkingFolder::Job {
         if (!UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr)))
             return ResultOfFailure(QV_E_CREATE);
         for (const Stamp& file : FilesLike(folder, "*.*")) writtenStem = file.name.substr(0, ExtensionStart(file.name));
-        if (!Write('n', writtenStem)) return ResultOfFailure(QV_E_CREATE);
+        Write('n', writtenStem);
         return DeleteFile((folder + writtenStem + extension).c_str()) ? S_OK : QV_E_CREATE;
     }
 
@@ -380,7 +386,10 @@ struct WorkingFolder::Job {
         stem = ChooseStem(endings);
         const auto isThere = [&](const std::string& ending) { return Exists(destination + stem + ending); };
         const bool mustNote = stem != writtenStem || std::any_of(endings.begin(), endings.end(), isThere);
-        if (mustNote && !(Write('t', stem) && FlushFileBuffers(note.get()))) return ResultOfFailure(QV_E_WRITE);
+        if (mustNote) {
+            Write('t', stem);
+            FlushNote();
+        }
         std::vector<UniqueFile> moved;
         bool hasReplacedFilm = false, hasSideFile = false;
         for (const std::string& ending : endings) {
@@ -422,6 +431,7 @@ struct WorkingFolder::Job {
 
     /// Goes while it is ours: whoever opened it afterwards would clear away what the next job makes.
     void DropNote() {
+        if (!note) return;
         DiscardFile(notePath.c_str());
         note.reset();
     }
@@ -462,8 +472,9 @@ HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::strin
         job->before = FilesLike(job->destination, job->stem + ".*");
     }
     job->writtenStem = job->stem = job->ChooseStem({job->extension});
-    if (!job->OpenNote()) return ResultOfFailure(QV_E_CREATE);
-    HRESULT hr = job->WriteAll() ? job->MakeFolder() : ResultOfFailure(QV_E_CREATE);
+    job->OpenNote();
+    job->WriteAll();
+    HRESULT hr = job->MakeFolder();
     if (SUCCEEDED(hr)) hr = job->TryName();
     if (FAILED(hr)) {
         job->RemoveFolder();
@@ -489,12 +500,12 @@ HRESULT WorkingFolder::Deliver(std::string* output) {
         return QV_E_WRITE;
     }
     HRESULT hr = job_->Flush();
-    if (SUCCEEDED(hr) && !(job_->Write('c', "") && FlushFileBuffers(job_->note.get())))
-        hr = ResultOfFailure(QV_E_WRITE);
     if (FAILED(hr)) {
         Discard();
         return hr;
     }
+    job_->Write('c', "");
+    job_->FlushNote();
     job_->FollowDestination();  // only now: a slow disk takes a while for a film
     hr = job_->MoveOut(output);
     job_.reset();

@@ -48,7 +48,7 @@ std::string Convert(const std::string& source, const std::string& destination, c
 }
 
 /// What the disk is like, on this thread.
-thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false;
+thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false, isFullForNotes = false;
 thread_local std::string lastFilmOnDisk;
 thread_local std::function<void()> whileFilmIsFlushed;
 
@@ -80,6 +80,12 @@ extern "C" int open(const char* path, int flags, ...) {
 }
 
 extern "C" int unlink(const char* path) { return static_cast<int>(syscall(SYS_unlink, NameOnDisk(path).c_str())); }
+
+extern "C" ssize_t write(int file, const void* bytes, size_t size) {
+    if (isFullForNotes && std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)).extension() == ".job")
+        return errno = ENOSPC, -1;
+    return syscall(SYS_write, file, bytes, size);
+}
 
 extern "C" int fsync(int file) {
     if (isFast) return 0;
@@ -198,6 +204,16 @@ TEST(WorkingFolder, APowerFailureTakesNoFilmBackToItsWorkingFolder) {
     const TestFolder folder;
     Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film");
     EXPECT_EQ(lastFilmOnDisk, folder.Native("a.mpg"));
+}
+
+TEST(WorkingFolder, AFullHomeDiskKeepsNoFilmFromAnotherOne) {
+    const TestFolder folder;
+    isFullForNotes = true;
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a.mpg"));
+    isFullForNotes = false;
+    EXPECT_EQ(folder.Read("a.mpg"), "film");
+    EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
+    EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
 }
 
 TEST(WorkingFolder, AFilmArrivesInItsFolderWhateverThatIsCalledByThen) {
