@@ -26,8 +26,10 @@ bool IsThere(const std::string& path) {
     return lstat(path.c_str(), &facts) == 0;
 }
 
+/// Whether a folder would go into itself.
 bool IsWithin(const std::string& folder, const std::string& other) {
     std::error_code error;
+    if (!fs::is_directory(fs::symlink_status(other, error))) return false;
     const std::string inner = fs::canonical(folder, error).string(), outer = fs::canonical(other, error).string();
     return !error && (inner + '/').starts_with(outer + '/');
 }
@@ -90,6 +92,7 @@ bool CopyTask::CopyBytes(const std::string& from, const std::string& to) {
         isWhole = !isCancelled_ && WriteAll(target.number, piece.data(), static_cast<std::size_t>(bytes));
     if (isWhole && bytes == 0) {
         const timespec times[] = {facts.st_atim, facts.st_mtim};
+        fchmod(target.number, facts.st_mode & 0777);  // the rights at its creation lack those of the mask
         futimens(target.number, times);
         return true;
     }
@@ -113,16 +116,18 @@ bool CopyTask::CopyEntry(const std::string& from, const std::string& to) {
         isWhole &= CopyEntry(entry->path().string(), to + '/' + entry->path().filename().string());
     const bool isRead = !error;
     fs::permissions(to, status.permissions(), error);
+    if (const fs::file_time_type written = fs::last_write_time(from, error); !error)
+        fs::last_write_time(to, written, error);
     return isWhole && isRead;
 }
 
 bool CopyTask::Copy(const std::string& from, const std::string& folder) {
-    if (fs::is_directory(fs::symlink_status(from)) && IsWithin(folder, from)) return false;
+    if (IsWithin(folder, from)) return false;
     return CopyEntry(from, FreeName(folder, fs::path(from).filename().string()));
 }
 
 bool CopyTask::Move(const std::string& from, const std::string& folder) {
-    if (fs::is_directory(fs::symlink_status(from)) && IsWithin(folder, from)) return false;
+    if (IsWithin(folder, from)) return false;
     const std::string to = FreeName(folder, fs::path(from).filename().string());
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
     // Some file systems can't look and rename in one step.

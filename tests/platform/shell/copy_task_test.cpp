@@ -66,3 +66,20 @@ TEST_F(MoveToAnotherDisk, KeepsWhatCameMeanwhile) {
     EXPECT_TRUE(Move());
     EXPECT_FALSE(disk.Has("card"));
 }
+
+TEST_F(MoveToAnotherDisk, KeepsRightsAndTimes) {
+    const std::string film = disk.Native("card/a.mov"), card = disk.Native("card");
+    std::filesystem::permissions(film, std::filesystem::perms(0666));
+    const auto written = std::filesystem::last_write_time(card) - std::chrono::hours(48);
+    std::filesystem::last_write_time(card, written);
+    EXPECT_TRUE(Move());
+    EXPECT_EQ(std::filesystem::status(target + "/card/a.mov").permissions(), std::filesystem::perms(0666));
+    EXPECT_EQ(std::filesystem::last_write_time(target + "/card"), written);
+}
+
+TEST(CopyTask, AFileThatItsDiskDoesNotTellAboutIsNotCopied) {
+    const TestFolder disk;
+    const std::string file = disk.Native(std::string(300, 'a'));  // as little use as one on a disk that was pulled
+    EXPECT_FALSE(CopyTask().Copy(file, disk.Native()));
+    EXPECT_FALSE(CopyTask().Move(file, disk.Native()));
+}
