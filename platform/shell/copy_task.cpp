@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace fs = std::filesystem;
@@ -19,6 +20,7 @@ struct Descriptor {
     ~Descriptor() {
         if (number >= 0) close(number);
     }
+    bool Close() { return close(std::exchange(number, -1)) == 0; }
 };
 
 bool IsThere(const std::string& path) {
@@ -83,7 +85,7 @@ bool CopyTask::CopyBytes(const std::string& from, const std::string& to) {
     const Descriptor source{open(from.c_str(), O_RDONLY | O_CLOEXEC)};
     struct stat facts;
     if (source.number < 0 || fstat(source.number, &facts) != 0) return false;
-    const Descriptor target{open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, facts.st_mode & 0777)};
+    Descriptor target{open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, facts.st_mode & 0777)};
     if (target.number < 0) return false;
     std::vector<char> piece(PieceBytes);
     ssize_t bytes = 0;
@@ -94,7 +96,7 @@ bool CopyTask::CopyBytes(const std::string& from, const std::string& to) {
         const timespec times[] = {facts.st_atim, facts.st_mtim};
         fchmod(target.number, facts.st_mode & 0777);  // the rights at its creation lack those of the mask
         futimens(target.number, times);
-        return true;
+        if (target.Close()) return true;  // network disks tell only now that they couldn't take all of it
     }
     unlink(to.c_str());
     return false;

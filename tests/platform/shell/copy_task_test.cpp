@@ -1,10 +1,12 @@
 #include "platform/shell/copy_task.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -45,6 +47,13 @@ extern "C" int syncfs(int file) noexcept {
     return MoveToAnotherDisk::onSync ? MoveToAnotherDisk::onSync() : static_cast<int>(syscall(SYS_syncfs, file));
 }
 
+static thread_local bool isFullAtTheEnd = false;
+extern "C" int close(int file) {
+    const bool isWritten = isFullAtTheEnd && (fcntl(file, F_GETFL) & O_ACCMODE) == O_WRONLY;
+    const int result = static_cast<int>(syscall(SYS_close, file));
+    return isWritten ? errno = ENOSPC, -1 : result;
+}
+
 TEST_F(MoveToAnotherDisk, KeepsWhatThatCouldNotTake) {
     onSync = [] { return -1; };
     EXPECT_FALSE(Move());
@@ -82,4 +91,14 @@ TEST(CopyTask, AFileThatItsDiskDoesNotTellAboutIsNotCopied) {
     const std::string file = disk.Native(std::string(300, 'a'));  // as little use as one on a disk that was pulled
     EXPECT_FALSE(CopyTask().Copy(file, disk.Native()));
     EXPECT_FALSE(CopyTask().Move(file, disk.Native()));
+}
+
+TEST(CopyTask, AFullNetworkDiskGetsNoHalfCopy) {
+    const TestFolder disk;
+    disk.Write("a.mov", "film");
+    std::filesystem::create_directory(disk.Native("share"));
+    isFullAtTheEnd = true;
+    EXPECT_FALSE(CopyTask().Copy(disk.Native("a.mov"), disk.Native("share")));
+    isFullAtTheEnd = false;
+    EXPECT_FALSE(disk.Has("share/a.mov"));
 }
