@@ -81,12 +81,16 @@ private:
     int context_;
 };
 
-/// Video CD sizes must be Video CDs, and DVD players look for a sequence header before each group.
-void AdjustForSize(const BITMAPINFOHEADER& format, GOMOTION_VIDEO_BLOCK& video) {
+/// What a Video CD gives of pictures and sound, in bits a second. All else would come too late from it.
+constexpr LONG VideoCdStreams = 1376000;
+
+/// Video CD sizes must be Video CDs where they fit, and DVD players look for a sequence header before each group.
+void AdjustForSize(const BITMAPINFOHEADER& format, LONG soundRate, GOMOTION_VIDEO_BLOCK& video) {
     const LONG width = format.biWidth, height = std::abs(format.biHeight), code = video.nFrameRateCode;
     const bool isNtsc = code == 4, isPal = code == 3;
     const bool isCdSize = width == 352 && ((isNtsc && height == 240) || (isPal && height == 288));
-    if (video.nStreamType == 1 && isCdSize) video.nStreamType = 2;
+    const bool fitsCd = video.nBitrateType == 1 && video.nVideoBitrate + soundRate <= VideoCdStreams;
+    if (video.nStreamType == 1 && isCdSize && fitsCd) video.nStreamType = 2;
     const bool hasDvdWidth = width == 720 || width == 704 || width == 352;
     const bool isDvdSize = hasDvdWidth && ((isNtsc && height == 480) || (isPal && height == 576));
     if (video.nStreamType == 0 && video.nVideoBitrate >= 2000000 && video.nVideoBitrate <= 9400000 &&
@@ -120,7 +124,8 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
 
     GoMotionOutput output{.videoFormat = pictures.Format(), .audioFormat = sound.Format()};
     if (const BITMAPINFOHEADER* const format = output.videoFormat) {
-        AdjustForSize(*format, video);
+        const bool isMono = video.nAudioMode == 0;
+        AdjustForSize(*format, sound ? 1000 * AudioBitrate(*params, isMono) : 0, video);
         const PictureSize size{format->biWidth, std::abs(format->biHeight)};
         output.sourceAspect = pictures.PixelAspect() / PixelAspectOf(video, size);
     }

@@ -12,7 +12,10 @@
 #include "kernel/image/pixeltype.h"
 #include "platform/base/text.h"
 #include "plugins/mpeg1/params.h"
+#include "plugins/mpeg1/reader.h"
 #include "tests/app/conversion/fakes.h"
+#include "tests/support/clips.h"
+#include "tests/support/render_sink.h"
 #include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
@@ -135,6 +138,35 @@ TEST_F(MpegRenderer, WritesSoundAloneButNoFilmOfNothing) {
     Propose(320, 240, 25, 1);
     EXPECT_EQ(RenderSound(folder.Path("a.mpg"), 44100), S_OK);
     EXPECT_EQ(RenderSound(folder.Path("b.mpg"), 0), QV_E_READ);
+}
+
+TEST_F(MpegRenderer, VideoCdSizesAreVideoCdsWhereTheyFit) {
+    const TestFolder folder;
+    MakeClip(folder.Native("film.mpg"), "-f lavfi -i testsrc=s=352x288:r=25:d=1 -f mpeg");
+    ComPtr<IQvReadFile> source;
+    const auto reader = ComPtr<CMpegReadClass>::Adopt(new CMpegReadClass);
+    const std::u16string path = ToWide(folder.Path("film.mpg"));
+    ASSERT_EQ(reader->CreateInstance(source.Out(), INVALID_HANDLE_VALUE, path.c_str(), 1), S_OK);
+    ComPtr<IQvFileStream> pictures;
+    ASSERT_EQ(source->GetStream(pictures.Out(), QVSTREAM_VIDEO, 0, 0, 0, 0), S_OK);
+
+    Propose(352, 288, 25, 1);
+    GOMOTION_VIDEO_BLOCK& video = MpegParamsOf(proposed.get())->video;
+    video.nStreamType = 1;
+    for (const LONG rate : {1123000, 1856000}) {
+        video.nVideoBitrate = rate;
+        renderer->SetSettings(proposed.get());
+        ComPtr<IQvRenderFile> film;
+        ASSERT_EQ(renderer->CreateInstance(film.Out(), ToWide(folder.Path("cd.mpg")).c_str(), 0, nullptr), S_OK);
+        film->AddSource(pictures.Get(), 0);
+        ASSERT_EQ(film->Render(ComPtr<RenderSink>::Adopt(new RenderSink).Get()), S_OK);
+        // The first pack says how fast the film arrives: 22 bits, in units of 400 bits a second.
+        const std::string pack = folder.Read("cd.mpg").substr(0, 12);
+        const auto byte = [&](std::size_t offset) { return static_cast<BYTE>(pack.at(offset)); };
+        const LONG arrival = 400 * ((byte(9) & 0x7F) << 15 | byte(10) << 7 | byte(11) >> 1);
+        EXPECT_GT(arrival, rate);
+        EXPECT_EQ(arrival == 75 * 2352 * 8, rate == 1123000);
+    }
 }
 
 TEST_F(MpegRenderer, UsersTemplatesAreStoredUnderTheirOwnNames) {
