@@ -10,7 +10,7 @@ namespace {
 constexpr std::int64_t StepBytes = 1 << 17;
 constexpr std::size_t ElementaryBytes = 1 << 16;
 
-// How far streams are looked for: when some were found, and when none was.
+// How far streams are looked for: when sound and pictures were found, and when not. A silent title may come first.
 constexpr std::int64_t UsualHeadBytes = 1 << 20;
 constexpr std::int64_t LongestHeadBytes = 1 << 24;
 
@@ -227,12 +227,13 @@ bool MpegIndex::HasPictures() const {
 bool MpegIndex::AreStreamsFound() const {
     const bool hasKnown =
         std::any_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->IsKnown(); });
-    if (position_ >= (hasKnown ? UsualHeadBytes : LongestHeadBytes)) return true;
-    if (kind_ != Kind::Program) return hasKnown;
-    // Some films announce each stream only where it begins.
     const bool hasSound =
         std::any_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->sound.has_value(); });
-    return hasSound && HasPictures() && !announced_.empty() &&
+    const bool hasBoth = hasSound && HasPictures();
+    if (position_ >= (hasBoth ? UsualHeadBytes : LongestHeadBytes)) return true;
+    if (kind_ != Kind::Program) return hasKnown;
+    // Some films announce each stream only where it begins.
+    return hasBoth && !announced_.empty() &&
            std::all_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->IsKnown(); }) &&
            std::all_of(announced_.begin(), announced_.end(), [this](int number) {
                return std::any_of(tracks_.begin(), tracks_.end(),

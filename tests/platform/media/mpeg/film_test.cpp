@@ -493,6 +493,20 @@ TEST(MpegFilm, SoundsComeInTheOrderOfTheFile) {
     }
 }
 
+TEST(MpegFilm, ASilentTitleMayComeFirst) {
+    TestFolder folder;
+    const std::string pictures = "-f lavfi -i \"testsrc=s=352x288:r=25:d=4,noise=alls=60:allf=t\" ";
+    const std::string coding = "-c:v mpeg2video -b:v 4M -f vob '";
+    ASSERT_EQ(MakeFilm(pictures + coding + folder.Native("title.mpg") + "'"), "");
+    ASSERT_EQ(MakeFilm(pictures + "-f lavfi -i sine=r=48000:d=4 " + coding + folder.Native("film.mpg") + "'"), "");
+    folder.Write("joined.mpg", folder.Read("title.mpg") + folder.Read("film.mpg"));
+    const auto film = Open(folder.Native("joined.mpg"));
+    ASSERT_EQ(film->Streams().size(), 2u);
+    Sound sound(film);
+    EXPECT_EQ(Loudest(sound.Read(3 * 48000, 9600)), 0);
+    EXPECT_GT(Loudest(sound.Read(5 * 48000, 9600)), 2000);
+}
+
 TEST(MpegFilm, LengthsAreKnownBeforeTheFilmIsRead) {
     TestFolder folder;
     // Noise makes the files so large that only their ends are looked at.
