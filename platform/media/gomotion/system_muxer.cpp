@@ -1,12 +1,16 @@
 #include "platform/media/gomotion/system_muxer.h"
 
+#include <algorithm>
+#include <string_view>
+
 #include "platform/media/gomotion/mpeg_encoders.h"
 
 namespace {
 
 constexpr int VideoCd = 2;
 constexpr std::int64_t VideoCdRate = 2352 * 75 * 8;  ///< at which the disc turns
-constexpr std::int64_t LongestDelay = 700000;        ///< between the arrival and the showing of a picture, microseconds
+constexpr std::int64_t DvdRate = 10080000;
+constexpr std::int64_t LongestDelay = 700000;  ///< between the arrival and the showing of a picture, microseconds
 
 const char* WriterFor(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& first) {
     if (settings.nStreamType == VideoCd) return "vcd";
@@ -23,15 +27,17 @@ std::int64_t HighestRate(const AVStream& stream) {
 
 std::unique_ptr<MediaOutput> OpenSystemStream(const GOMOTION_VIDEO_BLOCK& settings,
                                               std::span<const std::unique_ptr<CodecCoder>> coders, WriteBytes write) {
-    auto output = std::make_unique<MediaOutput>(std::move(write), WriterFor(settings, coders.front()->Codec()),
-                                                MediaOutput::Order::ByTime);
+    const std::string_view writer = WriterFor(settings, coders.front()->Codec());
+    auto output = std::make_unique<MediaOutput>(std::move(write), writer.data(), MediaOutput::Order::ByTime);
     std::int64_t rate = 0;
     for (const std::unique_ptr<CodecCoder>& coder : coders) {
         output->AddTrack(*coder);
         rate += HighestRate(*output->get()->streams[output->get()->nb_streams - 1]);
     }
     // A twentieth more than the streams together for the headers of packs and packets.
-    const std::int64_t muxRate = settings.nStreamType == VideoCd ? VideoCdRate : rate + rate / 20 + 10000;
+    std::int64_t muxRate = writer == "vcd" ? VideoCdRate : rate + rate / 20 + 10000;
+    // Pictures can need more than their rate, and the sound would wait for the end of the film.
+    if (writer == "vob") muxRate = std::max(muxRate, DvdRate);
     output->get()->max_delay = LongestDelay;
     output->WriteHeader(("muxrate=" + std::to_string(muxRate)).c_str());
     return output;
