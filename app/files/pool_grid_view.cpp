@@ -184,8 +184,6 @@ void PoolGridView::Refresh() {
         SendMessage(grid_, QVSPM_REDRAWCELLS, QVSPREAD_ALL, QVSPREAD_ALL);
         return;
     }
-    // A button that is held has gone down on another row than the one that is there now.
-    if (GetCapture() == grid_) Send(WM_CANCELMODE);
     QVSPREADSELECTION before{};
     const std::vector<DWORD> selected = Grid_SelectedRows(grid_);
     std::vector<QVSPREADRANGE> ranges(static_cast<std::size_t>(Send(QVSPM_GETRANGECOUNT)) + 1);

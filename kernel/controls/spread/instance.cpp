@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "kernel/controls/spread/mouse.h"
 #include "kernel/controls/spread/scrolling.h"
 #include "kernel/controls/spread/selection.h"
 #include "kernel/ui/ui_resources.h"
@@ -266,6 +267,8 @@ void InvalidateCell(Spread& spread, DWORD row, DWORD column, DWORD flags) {
 
 DWORD RequeryRows(Spread& spread, DWORD firstChanged) {
     SpreadGeometry& geometry = spread.geometry;
+    // A button that is held has gone down on another row than the one that is there now. Titles stay where they are.
+    if (spread.press.row != QVSPREAD_ALL) CancelMouse(spread);
     const DWORD asked = spread.source.GetRowCount(&spread.source);
     if (spread.sizesHeaderByRows && spread.headerDigits < 0 &&
         DecimalDigits(asked) != DecimalDigits(spread.source.rowCount))

@@ -25,7 +25,7 @@ struct SpreadSelection {
 struct SpreadPress {
     bool byRightButton = false;
     POINT point{};
-    DWORD row = 0, column = 0;
+    DWORD row = QVSPREAD_ALL, column = QVSPREAD_ALL;
     bool inSelection = false;
     bool withShift = false;
     bool withControl = false;

@@ -202,6 +202,25 @@ TEST_F(PoolPane, ABatchThatRemovesFilesLeavesTheChoiceAlone) {
     EXPECT_THAT(Names(), ElementsAre("e.mpg", "f.mpg"));
 }
 
+TEST_F(PoolPane, ATitleSortsAlsoWhenFilesComeWhileItIsHeld) {
+    Add({"a.mpg", "b.mpg"});
+    Click("b.mpg");
+    const POINT title = At(QVSPREAD_ALL, COLUMN_SIZE);
+    user::MoveTo(Grid(), title.x, title.y);
+    user::Press();
+    user::Then([] { Add({"0.mpg"}); });
+    user::Key(VK_ESCAPE);
+    user::Release();
+    Serve();
+    EXPECT_THAT(Selected(), ElementsAre("b.mpg"));
+
+    user::Press();
+    user::Then([] { Add({"c.mpg"}); });
+    user::Release();
+    Serve();
+    EXPECT_EQ(MediaPool_Sort().column, COLUMN_SIZE);
+}
+
 TEST_F(PoolPane, AMenuIsForTheFilesThatWereChosenWhenItOpened) {
     preferences.removesConverted = TRUE;
     Add({"a.mpg", "b.mpg", "c.mpg"});
