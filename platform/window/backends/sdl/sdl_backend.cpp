@@ -153,6 +153,7 @@ private:
     std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
     std::vector<SDL_Window*> movedWindows_;
     std::vector<HWND> heldPictures_;  ///< of windows that don't have their size yet
+    POINT dragPosition_{};            ///< of files over a window of ours, in pixels
     std::vector<std::string> droppedFiles_;
 };
 
@@ -433,6 +434,8 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message) {
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
+    dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
+    x11::GatherDrop(event);
 }
 
 POINT SdlBackend::OnScreen(Uint32 windowId, int x, int y) {
@@ -605,9 +608,11 @@ void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>&
     }
     const SdlWindow* window = Find(event.windowID);
     if (droppedFiles_.empty() || !window) return;
+    // The list of files may take a while to come, and the pointer has gone on.
+    const POINT dropped{dragPosition_.x / scale_, dragPosition_.y / scale_};
     events.push_back({.kind = Kind::FilesDropped,
                       .window = window->handle,
-                      .point = PointerPosition(),
+                      .point = display_ ? dropped : PointerPosition(),
                       .files = std::exchange(droppedFiles_, {})});
 }
 

@@ -45,6 +45,24 @@ PointerState QueryPointer(::Display* display) {
     return state;
 }
 
+/// Of type None when the window has no such property.
+struct Property {
+    Atom type = None;
+    std::string bytes;
+};
+Property TakeProperty(::Display* display, ::Window window, Atom name) {
+    constexpr long Whole = 0x1FFFFFFF;
+    Property property;
+    int bits = 0;
+    unsigned long count = 0, rest = 0;
+    unsigned char* data = nullptr;
+    XGetWindowProperty(display, window, name, 0, Whole, True, AnyPropertyType, &property.type, &bits, &count, &rest,
+                       &data);
+    if (data && bits == 8) property.bytes.assign(reinterpret_cast<const char*>(data), count);
+    if (data) XFree(data);
+    return property;
+}
+
 }  // namespace
 
 /// Xlib would call exit() for either, which frees what a running conversion uses.
@@ -229,6 +247,43 @@ std::optional<bool> IsAltGraph(const _XEvent& event) {
     if (symbol == XK_ISO_Level3_Shift || symbol == XK_Mode_switch) return true;
     if (symbol == XK_Alt_R || symbol == XK_Meta_R) return false;
     return std::nullopt;
+}
+
+std::optional<POINT> DragPosition(const _XEvent& event) {
+    if (event.type != ClientMessage) return std::nullopt;
+    const XClientMessageEvent& message = event.xclient;
+    if (message.message_type != XInternAtom(message.display, "XdndPosition", False)) return std::nullopt;
+    const long point = message.data.l[2];
+    return POINT{static_cast<std::int16_t>(point >> 16), static_cast<std::int16_t>(point)};
+}
+
+void GatherDrop(const _XEvent& event) {
+    if (event.type != SelectionNotify) return;
+    const XSelectionEvent& answer = event.xselection;
+    ::Display* const display = answer.display;
+    const auto atom = [&](const char* name) { return XInternAtom(display, name, False); };
+    const auto takePiece = [&] { return TakeProperty(display, answer.requestor, answer.property); };
+    if (answer.selection != atom("XdndSelection") || takePiece().type != atom("INCR")) return;
+
+    constexpr int WaitMilliseconds = 10, MostWaits = 200;
+    std::string files;
+    for (int waits = 0; waits < MostWaits; ++waits) {
+        const Property piece = takePiece();
+        if (piece.type == None) {
+            pollfd connection{ConnectionNumber(display), POLLIN, 0};
+            poll(&connection, 1, WaitMilliseconds);
+            continue;
+        }
+        if (piece.bytes.empty()) {
+            XChangeProperty(display, answer.requestor, answer.property, answer.target, 8, PropModeReplace,
+                            reinterpret_cast<const unsigned char*>(files.data()), static_cast<int>(files.size()));
+            XEvent again = event;
+            XSendEvent(display, answer.requestor, False, NoEventMask, &again);
+            return;
+        }
+        files += piece.bytes;
+        waits = 0;
+    }
 }
 
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {

@@ -56,6 +56,11 @@ std::optional<Modifiers> ModifiersNow();
 /// Whether a key event is that of AltGr, which keyboards of many languages have in place of the right Alt. None for
 /// other keys.
 std::optional<bool> IsAltGraph(const _XEvent& event);
+/// Where files of another program are over the screen; none when the event tells something else.
+std::optional<POINT> DragPosition(const _XEvent& event);
+/// A long list of dropped files comes in pieces, which SDL doesn't fetch: then it is told of the drop once more, with
+/// the whole list.
+void GatherDrop(const _XEvent& event);
 /// Pixels of an area as 0x00RRGGBB, row by row; none where the screen has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area);
 /// What has the keyboard: a window, whatever is under the pointer, or nothing.
