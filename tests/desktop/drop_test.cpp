@@ -1,10 +1,12 @@
+#include <X11/Xlib.h>
+#undef Bool
+#undef None
+
 #include <gtest/gtest.h>
 
 #include "tests/desktop/desktop.h"
 #include "tests/support/clips.h"
 #include "tests/support/test_folder.h"
-
-#include <X11/Xlib.h>  // last, as some of its names are macros
 
 namespace {
 

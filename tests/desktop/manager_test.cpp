@@ -67,15 +67,18 @@ TEST(Desktop, AProgramOutlivesARequestThatTheServerRefuses) {
     XCloseDisplay(display);
 }
 
-TEST(Desktop, MenusLeaveTheKeyboardToTheirWindowAlsoWithoutAManager) {
+TEST(Desktop, MenusAndDialogsLeaveTheKeyboardToTheirWindowAlsoWithoutAManager) {
     Desktop desktop;
     desktop.EndManager();
     const Running program("./tarvex");
-    const auto hasKeyboard = [] {
-        return Output("xdotool getwindowfocus -f getwindowname 2>/dev/null").starts_with("Quorvane Tarvex - ");
-    };
+    const auto owner = [] { return Output("xdotool getwindowfocus -f getwindowname 2>/dev/null"); };
+    const auto hasKeyboard = [&] { return owner().starts_with("Quorvane Tarvex - "); };
     ASSERT_TRUE(Await(hasKeyboard));
     Desktop::Keys("alt+f");
     EXPECT_TRUE(Await([] { return Output("xdotool search --onlyvisible --class '^tarvex$' | wc -l") == "2\n"; }));
     EXPECT_TRUE(hasKeyboard());
+    Desktop::Keys("Escape Escape ctrl+m");
+    EXPECT_TRUE(Await([&] { return owner() == "Add Media\n"; }));
+    Desktop::Keys("Escape");
+    EXPECT_TRUE(Await(hasKeyboard));
 }

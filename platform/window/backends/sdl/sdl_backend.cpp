@@ -292,6 +292,7 @@ void SdlBackend::Raise(NativeWindow& window, bool activate) {
     awaitedFocus_ = Of(window).handle;
     awaitedUntil_ = SDL_GetTicks() + FocusAnswerMilliseconds;
     SDL_RaiseWindow(Of(window).window);
+    if (Of(window).id) x11::GiveKeyboard(display_, Of(window).id);
 }
 
 /// Until the window that we raised has the keyboard, the desktop still tells of earlier changes.

@@ -196,6 +196,13 @@ WindowId KeyboardHolder(Display display) {
     return holder;
 }
 
+void GiveKeyboard(Display display, WindowId window) {
+    XWindowAttributes screen{};
+    XGetWindowAttributes(Real(display), DefaultRootWindow(Real(display)), &screen);
+    if (screen.all_event_masks & SubstructureRedirectMask) return;
+    XSetInputFocus(Real(display), window, RevertToPointerRoot, CurrentTime);
+}
+
 void HandKeyboardBack(Display display, WindowId from, WindowId to) {
     if (from == to || KeyboardHolder(display) != from) return;
     XSetInputFocus(Real(display), to, RevertToPointerRoot, CurrentTime);

@@ -65,6 +65,8 @@ void GatherDrop(const _XEvent& event);
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area);
 /// What has the keyboard: a window, whatever is under the pointer, or nothing.
 WindowId KeyboardHolder(Display display);
+/// Where no window manager does it.
+void GiveKeyboard(Display display, WindowId window);
 /// From a window that was given it and isn't to have it.
 void HandKeyboardBack(Display display, WindowId from, WindowId to);
 /// The dots per inch that the user has chosen for texts, 96 when there is no choice.
