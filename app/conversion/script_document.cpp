@@ -163,9 +163,12 @@ void Script_KeepDefaults(const ScriptDocument& script) {
 }
 
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script) {
-    return std::make_shared<const ScriptCopy>(ScriptCopy{script->output, script->metadata,
-                                                         FxChain_Copy(&script->effects),
-                                                         FollowedFolder(script->output.destinationFolder)});
+    const OutputSettings& output = script->output;
+    // A disk that nothing goes to can be removed.
+    const FollowedFolder destination =
+        output.usesSourceFolder ? FollowedFolder() : FollowedFolder(output.destinationFolder);
+    return std::make_shared<const ScriptCopy>(
+        ScriptCopy{output, script->metadata, FxChain_Copy(&script->effects), destination});
 }
 
 // ---- Files as streams
