@@ -37,7 +37,7 @@ std::unique_ptr<MediaOutput> OpenSystemStream(const GOMOTION_VIDEO_BLOCK& settin
     // A twentieth more than the streams together for the headers of packs and packets.
     std::int64_t muxRate = writer == "vcd" ? VideoCdRate : rate + rate / 20 + 10000;
     // Pictures can need more than their rate, and the sound would wait for the end of the film.
-    if (writer == "vob") muxRate = std::max(muxRate, DvdRate);
+    if (writer == "vob" || writer == "mpeg") muxRate = std::max(muxRate, DvdRate);
     output->get()->max_delay = LongestDelay;
     output->WriteHeader(("muxrate=" + std::to_string(muxRate)).c_str());
     return output;

@@ -202,17 +202,20 @@ TEST(GoMotion, RateControls) {
 }
 
 TEST(GoMotion, SoundStaysBesidePicturesThatNeedMoreThanTheirRate) {
-    Film film;
-    film.frames = 100;
-    film.isNoisy = true;
-    film.settings.nGopSize = film.settings.nAnchorDistance = 1;
-    film.settings.nVideoBitrate = 100000;
-    ASSERT_EQ(film.Write(), 0);
-    const std::string bytes = film.folder.Read("film.mpg"), packet("\0\0\1\xC0", 4);
-    std::vector<std::size_t> places;
-    for (std::size_t at = 0; (at = bytes.find(packet, at)) != std::string::npos; ++at) places.push_back(at);
-    ASSERT_GT(places.size(), 10u);
-    EXPECT_NEAR(static_cast<double>(places[places.size() / 2]) / static_cast<double>(bytes.size()), 0.5, 0.15);
+    for (const LONG type : {0, 1}) {
+        Film film;
+        film.frames = 100;
+        film.isNoisy = true;
+        film.settings.nStreamType = type;
+        film.settings.nGopSize = film.settings.nAnchorDistance = 1;
+        film.settings.nVideoBitrate = 100000;
+        ASSERT_EQ(film.Write(), 0);
+        const std::string bytes = film.folder.Read("film.mpg"), packet("\0\0\1\xC0", 4);
+        std::vector<std::size_t> places;
+        for (std::size_t at = 0; (at = bytes.find(packet, at)) != std::string::npos; ++at) places.push_back(at);
+        ASSERT_GT(places.size(), 10u);
+        EXPECT_NEAR(static_cast<double>(places[places.size() / 2]) / static_cast<double>(bytes.size()), 0.5, 0.15);
+    }
 }
 
 /// "H" for a sequence header, then "c" for a closed group of pictures or "o" for an open one.
