@@ -326,6 +326,7 @@ bool FxView_EditChainEntry(FxChain& chain, int index, std::string name) {
         if (FAILED(FxChain_EditAll(program.frame, chain, &index)) || count() == 0) return true;
         index = std::clamp(index, 0, count() - 1);
         name = chain.entries[static_cast<std::size_t>(index)].name;
+        if (name.empty()) name = ProgramText(TEXT_UNTITLED);
     }
     index = last = std::clamp(index, 0, count() - 1);
     const std::string shown = name;

@@ -248,6 +248,18 @@ void Drag(POINT from, POINT to) {
     user::Release();
 }
 
+TEST_F(Chooser, AnEffectThatIsOnlyLookedAtStaysWithoutAName) {
+    AddEffect("Quorvane Normalize");
+    user::KeyDown(VK_SHIFT);  // the chooser comes first
+    user::ServeMessages();
+    user::Then([] { EXPECT_NE(GetDlgItem(Dialog(), Explorer), nullptr); });
+    Click(ChooserOk);
+    user::KeyUp(VK_SHIFT);
+    Click(OkButton);
+    EXPECT_TRUE(FxView_EditChainEntry(Chain(), 0, "(Untitled)"));
+    EXPECT_EQ(Chain().entries.front().name, "");
+}
+
 TEST_F(Chooser, SortsEffectsAndKeepsChains) {
     constexpr LONG Size[]{620, 380};
     QvSetMetricBinary(program.plugInSettings, 0, Size, sizeof Size);
