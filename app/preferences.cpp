@@ -241,13 +241,15 @@ void Prefs_Validate(Preferences* record) {
     record->isRunning = FALSE;
 }
 
-void Prefs_Save(Preferences* record) {
+bool Prefs_Save(Preferences* record) {
     record->isRunning = FALSE;
     record->reserved = 0;
     std::vector<QVMETRICVALUE> values;
     for (const Field& field : Fields)
         if (IsToBeStored(field, *record)) values.push_back(StoredField(field, *record));
-    if (SUCCEEDED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())))) known = *record;
+    if (FAILED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())))) return false;
+    known = *record;
+    return true;
 }
 
 /// The file that is tried has no name yet: a kill leaves nothing of it.

@@ -66,7 +66,7 @@ extern Preferences preferences;
 /// The user holds Shift and Ctrl while the program starts.
 bool Prefs_IsResetWanted();
 void Prefs_Load(Preferences* record);
-void Prefs_Save(Preferences* record);
+bool Prefs_Save(Preferences* record);  ///< false when nothing could be stored
 void Prefs_Validate(Preferences* record);
 /// Those with a name, for a grid; an empty line stands between groups.
 std::vector<_qvviewfield> Prefs_ViewFields();

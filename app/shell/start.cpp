@@ -210,8 +210,12 @@ int App_Shutdown(int exitCode) {
         Script_Release(std::exchange(program.script, nullptr));
     }
     if (hadFrame && !program.IsWithoutWindow()) {
-        Prefs_Save(&preferences);
+        const bool isSaved = Prefs_Save(&preferences);
         Keys_Save();
+        if (!isSaved)
+            QvMsgBox(nullptr, MB_ICONEXCLAMATION,
+                     "Your settings can't be saved, and will be as before at the next start.\n\n"
+                     "The disk with your home folder may be full.");
     }
     {
         std::lock_guard guard(ListLock());  // old working folders may still be looked through

@@ -13,12 +13,14 @@
 #include "app/shell/start.h"
 #include "app/shell/status_bar.h"
 #include "kernel/runtime/results.h"
+#include "kernel/ui/msgbox.h"
 #include "platform/base/clock.h"
 #include "platform/base/module.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/support/await.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/gray_film.h"
 #include "tests/support/test_folder.h"
 
@@ -145,6 +147,22 @@ TEST(WholeProgram, RandomActsLeaveNothingBehind) {
     Frame_Close(frame);
     App_MessageLoop();
     App_Shutdown(0);
+    user::StartHeadless();
+}
+
+TEST(WholeProgram, SettingsThatCannotBeSavedAreNotLostWithoutAWord) {
+    user::StartHeadless();
+    ASSERT_NE(App_Init(GetModuleHandle(nullptr), SW_SHOWNORMAL), nullptr);
+    Frame_Close(program.frameState);
+    App_MessageLoop();
+    static std::string said;
+    QvMsgBoxSetHook([](void*, HWND, LPCSTR text, LPCSTR, UINT) { return said = text, LONG{IDOK}; }, nullptr);
+    {
+        const FullDisk disk(0);
+        App_Shutdown(0);
+    }
+    QvMsgBoxSetHook(nullptr, nullptr);
+    EXPECT_TRUE(said.starts_with("Your settings can't be saved")) << said;
     user::StartHeadless();
 }
 
