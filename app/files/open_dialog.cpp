@@ -67,7 +67,11 @@ void GoToRecentFolder(HWND panel) {
     if (place < 0 || length <= 0) return;
     std::string folder(static_cast<std::size_t>(length) + 1, '\0');
     SendMessage(list, CB_GETLBTEXT, static_cast<WPARAM>(place), folder.data());
-    if (!IsFolder(TypedPath(folder.c_str()))) return;
+    if (!IsFolder(TypedPath(folder.c_str()))) {
+        OnFolderChange(panel);
+        QvMsgBox(GetParent(panel), MB_ICONEXCLAMATION, "The folder '%s' can't be found.", folder.c_str());
+        return;
+    }
 
     const HWND name = GetDlgItem(GetParent(panel), FILEDIALOG_NAMEFIELD);
     keptName.resize(static_cast<std::size_t>(GetWindowTextLength(name)) + 1);

@@ -23,6 +23,8 @@
 
 using ::testing::ElementsAre;
 
+constexpr int RecentFolders = 40185;
+
 TEST(OpenInfo, NamesStandAloneOrInQuotes) {
     EXPECT_THAT(MultiSel_GetNames("a b.mpg"), ElementsAre("a b.mpg"));
     EXPECT_THAT(MultiSel_GetNames("\"a.mpg\" \"b c.mpg\" \"d\""), ElementsAre("a.mpg", "b c.mpg", "d"));
@@ -76,6 +78,7 @@ TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
     ASSERT_EQ(Script_WriteFile(script.Get(), folder.Path("old script")), S_OK);
     lstrcpyn(preferences.lastMediaFolder, folder.Path().c_str(), sizeof preferences.lastMediaFolder);
     preferences.lastMediaFilter = 1;
+    QvAddMRUNames(RECENT_FOLDERS, folder.Path("gone").c_str());
 
     const auto shown = [](int control) {
         std::string found;
@@ -107,6 +110,18 @@ TEST(OpenInfo, TheDialogSaysWhatTheChosenFileIs) {
         EXPECT_EQ(shown(OPENINFO_FILETYPE), "Quorvane Tarvex project");
         EXPECT_EQ(shown(OPENINFO_AUDIO), "");
     });
+    user::Then([] {
+        for (HWND child = GetWindow(GetForegroundWindow(), GW_CHILD); child; child = GetWindow(child, GW_HWNDNEXT))
+            if (const HWND recent = GetDlgItem(child, RecentFolders)) SetFocus(recent);
+    });
+    user::Key(VK_DOWN);
+    user::Then([] {
+        char text[200]{};
+        GetWindowText(GetForegroundWindow(), text, sizeof text);
+        EXPECT_STRNE(text, "Add Media") << "a box says that it is gone";
+    });
+    user::Key(VK_RETURN);
+    user::Then([&] { EXPECT_EQ(shown(RecentFolders), "") << "not one that the list doesn't show"; });
     user::Key(VK_ESCAPE);
     char path[MAX_PATH];
     QVFILE_DLG_PARAMS parameters{.title = "Add Media"};
