@@ -18,9 +18,9 @@ const char* WriterFor(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext
     return first.width == 480 && (first.height == 480 || first.height == 576) ? "svcd" : "vob";
 }
 
-std::int64_t HighestRate(const AVStream& stream) {
-    const std::uint8_t* buffer = av_stream_get_side_data(&stream, AV_PKT_DATA_CPB_PROPERTIES, nullptr);
-    return buffer ? reinterpret_cast<const AVCPBProperties*>(buffer)->max_bitrate : stream.codecpar->bit_rate;
+std::int64_t& HighestRate(const AVStream& stream) {
+    std::uint8_t* const buffer = av_stream_get_side_data(&stream, AV_PKT_DATA_CPB_PROPERTIES, nullptr);
+    return buffer ? reinterpret_cast<AVCPBProperties*>(buffer)->max_bitrate : stream.codecpar->bit_rate;
 }
 
 }  // namespace
@@ -32,7 +32,11 @@ std::unique_ptr<MediaOutput> OpenSystemStream(const GOMOTION_VIDEO_BLOCK& settin
     std::int64_t rate = 0;
     for (const std::unique_ptr<CodecCoder>& coder : coders) {
         output->AddTrack(*coder);
-        rate += HighestRate(*output->get()->streams[output->get()->nb_streams - 1]);
+        std::int64_t& trackRate = HighestRate(*output->get()->streams[output->get()->nb_streams - 1]);
+        rate += trackRate;
+        // MPEG-1 would tell its clock only once for as much as two seconds hold at these rates. Players need it every
+        // 0.7 seconds: now each packet has it.
+        if (writer == "mpeg") trackRate = 1;
     }
     // A twentieth more than the streams together for the headers of packs and packets.
     std::int64_t muxRate = writer == "vcd" ? VideoCdRate : rate + rate / 20 + 10000;

@@ -218,6 +218,23 @@ TEST(GoMotion, SoundStaysBesidePicturesThatNeedMoreThanTheirRate) {
     }
 }
 
+TEST(GoMotion, Mpeg1TellsItsClockAsOftenAsPlayersNeedIt) {
+    Film film;
+    film.frames = 100;
+    film.settings.nStreamType = 1;
+    film.settings.nVideoBitrate = 400000;
+    ASSERT_EQ(film.Write(), 0);
+    const std::string bytes = film.folder.Read("film.mpg"), pack("\0\0\1\xBA", 4);
+    double last = 0;
+    for (std::size_t at = 0; (at = bytes.find(pack, at)) != std::string::npos; ++at) {
+        const auto byte = [&](std::size_t offset) { return static_cast<BYTE>(bytes.at(at + offset)); };
+        const double clock = ((byte(4) >> 1 & 7) << 30 | byte(5) << 22 | byte(6) >> 1 << 15 | byte(7) << 7) / 90000.0;
+        EXPECT_LE(clock - last, 0.7);
+        last = clock;
+    }
+    EXPECT_GT(last, 3);
+}
+
 /// "H" for a sequence header, then "c" for a closed group of pictures or "o" for an open one.
 std::string GroupsIn(const std::string& stream) {
     std::string groups;
