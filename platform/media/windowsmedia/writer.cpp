@@ -23,6 +23,9 @@ namespace {
 constexpr std::size_t Padding = 4096;
 constexpr std::size_t StreamRoom = 512;  ///< what each stream adds to the muxer's header
 constexpr DWORD SeekableFlag = 2;
+/// Sound begins before the film does, by what decoders drop. Packets have no times below zero, and players that go by
+/// them would rush through the film: everything is stored so much later.
+constexpr int LeadMs = 200;
 
 /// The muxer never splits sound: packets that whole blocks don't fill are mostly padding.
 std::string PacketsFor(std::span<AVStream* const> streams) {
@@ -291,8 +294,7 @@ HRESULT Writer::WriteSample(DWORD number, LONGLONG time, INSSBuffer* sample) {
 /// The film is there once its header is written: when that fails, the next call tells the same reason.
 void Writer::OpenStreams() {
     output_ = std::make_unique<MediaOutput>(file_.get(), "asf", MediaOutput::Order::ByTime);
-    // Sound begins before the film does, by what decoders drop.
-    (*output_)->avoid_negative_ts = 0;
+    (*output_)->output_ts_offset = LeadMs * 1000;
     auto film = std::make_unique<FilmWriter>(
         [this](std::size_t track, PacketPtr packet) { output_->Write(track, std::move(packet)); });
     std::size_t streams = 0;
@@ -455,6 +457,7 @@ HRESULT Writer::WriteHeader() {
     properties.created = FileTimeValue(now);
     properties.fileSize = static_cast<ULONGLONG>(fileEnd);
     // The source's length, not that of the codec's last frame.
+    properties.preroll += LeadMs;
     properties.playDuration = static_cast<ULONGLONG>(end_) + properties.preroll * UnitsPerMs;
     properties.sendDuration = static_cast<ULONGLONG>(end_);
     properties.flags = SeekableFlag;

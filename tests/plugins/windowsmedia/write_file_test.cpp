@@ -26,6 +26,16 @@ namespace {
 
 struct Summary final : SummaryRows {};
 
+/// In milliseconds: when a film's first packet is due.
+DWORD FirstSendTime(const std::string& film) {
+    constexpr std::size_t dataObjectBytes = 50, lengthFlags = 3, parsingInformation = 5;
+    const std::size_t packet = film.find("\x36\x26\xB2\x75\x8E\x66\xCF\x11") + dataObjectBytes;
+    const int paddingKind = film.at(packet + lengthFlags) >> 3 & 3;  // 1 and 2 are also the bytes of its size
+    DWORD time = 0;
+    film.copy(reinterpret_cast<char*>(&time), sizeof time, packet + parsingInformation + paddingKind);
+    return time;
+}
+
 /// Films go through the plug-in into files of its own.
 class WMWriting : public testing::Test {
 protected:
@@ -90,6 +100,7 @@ TEST_F(WMWriting, EveryFilmPresetComesOutAsItSays) {
         EXPECT_EQ(ProbeStream(film, "v:0", "codec_name,width,height,r_frame_rate"), presets[i].picture);
         EXPECT_EQ(ProbeStream(film, "a:0", "codec_name,sample_rate,channels"), presets[i].sound);
         EXPECT_EQ(DecodingErrors(film), "");
+        EXPECT_LE(FirstSendTime(folder.Read("film.wmv")), 200u);
         const ComPtr<IQvReadFile> written = OpenFile("film.wmv");
         LONGLONG duration = 0;
         written->GetDuration(&duration);
