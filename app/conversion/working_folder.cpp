@@ -367,7 +367,9 @@ struct WorkingFolder::Job {
 
     HRESULT Flush() const {
         const std::string lasting = LastingFolder();
-        for (const Stamp& file : FilesLike(lasting, "*.*")) {
+        const std::vector<Stamp> files = FilesLike(lasting, "*.*");
+        if (files.empty()) return QV_E_WRITE;
+        for (const Stamp& file : files) {
             const UniqueFile handle(CreateFile((lasting + file.name).c_str(), GENERIC_READ | GENERIC_WRITE,
                                                FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
             if (!handle || !FlushFileBuffers(handle.get())) return ResultOfFailure(QV_E_WRITE);
@@ -406,10 +408,10 @@ struct WorkingFolder::Job {
         const std::string oldSideFile = stem + extension + SideFileExtension;
         if (hasReplacedFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
             DeleteFile((destination + oldSideFile).c_str());
-        const bool isGone = EndFolder();
+        bool isSettled = EndFolder();
         // The note's disk may be quicker than this one, and without a note nobody finds a film that went back.
-        for (const UniqueFile& file : moved) FlushFileBuffers(file.get());
-        if (isGone) DropNote();
+        for (const UniqueFile& file : moved) isSettled &= FlushFileBuffers(file.get()) != FALSE;
+        if (isSettled) DropNote();
         return S_OK;
     }
 
@@ -495,10 +497,6 @@ std::string WorkingFolder::WritePath() const {
 
 HRESULT WorkingFolder::Deliver(std::string* output) {
     output->clear();
-    if (FilesLike(Path(), "*.*").empty()) {
-        Discard();
-        return QV_E_WRITE;
-    }
     HRESULT hr = job_->Flush();
     if (FAILED(hr)) {
         Discard();

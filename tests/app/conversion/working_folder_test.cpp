@@ -206,6 +206,23 @@ TEST(WorkingFolder, APowerFailureTakesNoFilmBackToItsWorkingFolder) {
     EXPECT_EQ(lastFilmOnDisk, folder.Native("a.mpg"));
 }
 
+TEST(WorkingFolder, AFilmThatGoesBackBecauseItsDiskWasPulledComesOutAtTheNextStart) {
+    const TestFolder folder;
+    std::string output;
+    WorkingFolder job;
+    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+    const std::filesystem::path written = ToNativePath(job.WritePath());
+    const std::filesystem::path hidden = std::filesystem::canonical(written.parent_path());
+    WriteText(job.WritePath(), "film");
+    whileFilmIsFlushed = [] { losesFilms = true; };  // from the next time on, when it has been moved
+    EXPECT_EQ(job.Deliver(&output), S_OK);
+    losesFilms = false;
+    std::filesystem::create_directory(hidden);
+    std::filesystem::rename(folder.Native("a.mpg"), hidden / "a.mpg");
+    RecoverWorkingFolders();
+    EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
+}
+
 TEST(WorkingFolder, AFullHomeDiskKeepsNoFilmFromAnotherOne) {
     const TestFolder folder;
     isFullForNotes = true;
