@@ -18,6 +18,13 @@ bool LeadsTo(const std::string& native, const Descriptor& folder) {
            named.st_ino == held.st_ino;
 }
 
+/// What is known already is enough: a disk that was pulled answers nothing more.
+bool IsTopOfDisk(int from, const char* path) {
+    struct statx facts;
+    return statx(from, path, AT_EMPTY_PATH | AT_STATX_DONT_SYNC, 0, &facts) == 0 &&
+           facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+}
+
 }  // namespace
 
 FollowedFolder::FollowedFolder(const std::string& path)
@@ -28,7 +35,9 @@ std::string FollowedFolder::Path() const {
     if (!folder_ || !*folder_ || LeadsTo(ToNativePath(path_), *folder_)) return path_;
     std::error_code error;
     const std::string now = std::filesystem::read_symlink(LinkTo(*folder_), error);
-    return !error && LeadsTo(now, *folder_) ? FromNativePath(now) + '\\' : path_;
+    if (!error && LeadsTo(now, *folder_)) return FromNativePath(now) + '\\';
+    const bool isDiskGone = IsTopOfDisk(folder_->Get(), "") && !IsTopOfDisk(AT_FDCWD, ToNativePath(path_).c_str());
+    return isDiskGone ? "" : path_;
 }
 
 std::string FollowedFolder::LastingPath() const {

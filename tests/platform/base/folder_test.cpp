@@ -1,11 +1,15 @@
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <vector>
 
 #include "platform/base/clock.h"
 #include "platform/base/file.h"
+#include "platform/base/followed_folder.h"
 #include "platform/base/sync.h"
 #include "tests/support/test_folder.h"
 
@@ -174,6 +178,28 @@ TEST(Folder, ForTemporaryFilesEndsWithABackslash) {
     char folder[MAX_PATH];
     const DWORD length = GetTempPath(sizeof folder, folder);
     EXPECT_EQ(folder[length - 1], '\\');
+}
+
+TEST(Folder, ThatADiskWasMountedOnIsNotThatDisk) {
+    const TestFolder folder;
+    enum { Right, Wrong, MayNotMount };
+    const pid_t child = fork();
+    if (child == 0) {  // the disk is there for this process alone
+        const std::string place = folder.Native();
+        if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0 || mount("none", place.c_str(), "tmpfs", 0, nullptr) != 0)
+            _exit(MayNotMount);
+        const FollowedFolder disk(folder.Path() + '\\');
+        const bool isFound = disk.Path() == folder.Path() + '\\';
+        umount2(place.c_str(), MNT_DETACH);
+        const bool isGone = disk.Path().empty();
+        mount("none", place.c_str(), "tmpfs", 0, nullptr);
+        const bool isBack = disk.Path() == folder.Path() + '\\';
+        _exit(isFound && isGone && isBack ? Right : Wrong);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    if (WEXITSTATUS(status) == MayNotMount) GTEST_SKIP() << "no disks of their own for programs here";
+    EXPECT_EQ(status, Right);
 }
 
 TEST(Volume, SpaceIsThatOfAFolder) {
