@@ -176,6 +176,13 @@ void SetMetadata(IQvReadFile* file, IQvRenderFile* writer, const MetadataFields&
     writer->SetSummary(summary.Get());
 }
 
+HRESULT ApplyTemplate(IQvFileIOManager* manager, IQvRenderFileClass* renderer, const ScriptCopy& script) {
+    IStream* const settings = script.templateSettings.Get();
+    if (!settings) return manager->ApplyTemplate(renderer, script.output.templateName.c_str(), nullptr);
+    settings->Seek(0, STREAM_SEEK_SET, nullptr);
+    return renderer->LoadSettings(settings);
+}
+
 }  // namespace
 
 std::string Render_MakeDestPath(const OutputSettings& output, const std::string& source, const std::string& extension) {
@@ -208,7 +215,7 @@ HRESULT Render_ConvertFormat(IQvFileIOManager* manager, IQvReadFile* file, const
     {
         const ManagerLock lock(manager);
         hr = SetSourceFormats(manager, renderer.Get(), sources, render->audio.Get());
-        if (SUCCEEDED(hr)) hr = manager->ApplyTemplate(renderer.Get(), output.templateName.c_str(), nullptr);
+        if (SUCCEEDED(hr)) hr = ApplyTemplate(manager, renderer.Get(), *job.script);
         if (SUCCEEDED(hr))
             hr = renderer->CreateInstance(render->writer.Out(), ToWide(folder.WritePath()).c_str(), 0, nullptr);
         if (FAILED(hr)) return hr;

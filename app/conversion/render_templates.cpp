@@ -13,3 +13,13 @@ HRESULT Render_DescribeUsualSource(IQvFileIOManager* manager, IQvRenderFileClass
     return manager->SetRendererSourceFormat(renderer->GetIndex(), &source.audio, 1, nullptr, &source.video, 1,
                                             &source.videoExtra, 0);
 }
+
+ComPtr<IStream> Render_CopyTemplate(IQvFileIOManager* manager, const GUID& format, const std::string& name) {
+    ComPtr<IQvRenderFileClass> renderer;
+    ComPtr<IStream> settings;
+    if (!manager || FAILED(manager->GetRendererClassByID(renderer.Out(), format))) return {};
+    if (FAILED(CreateStreamOnHGlobal(nullptr, TRUE, settings.Out()))) return {};
+    const ManagerLock lock(manager);
+    IStream* const target = ComPtr(settings).Detach();  // the manager releases it
+    return SUCCEEDED(manager->LoadTemplate(renderer.Get(), target, name.c_str())) ? settings : nullptr;
+}

@@ -25,3 +25,7 @@ struct UsualSource {
 };
 /// Tells a format of it.
 HRESULT Render_DescribeUsualSource(IQvFileIOManager* manager, IQvRenderFileClass* renderer);
+
+/// The settings of a user's own template as they are now: another window may change or delete it meanwhile. None for
+/// the templates that come with a format.
+ComPtr<IStream> Render_CopyTemplate(IQvFileIOManager* manager, const GUID& format, const std::string& name);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/conversion/render_templates.h"
 #include "app/preferences.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
@@ -168,7 +169,8 @@ std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script) {
     const FollowedFolder destination =
         output.usesSourceFolder ? FollowedFolder() : FollowedFolder(output.destinationFolder);
     return std::make_shared<const ScriptCopy>(
-        ScriptCopy{output, script->metadata, FxChain_Copy(&script->effects), destination});
+        ScriptCopy{output, script->metadata, FxChain_Copy(&script->effects), destination,
+                   Render_CopyTemplate(program.fileIO, output.format, output.templateName)});
 }
 
 // ---- Files as streams

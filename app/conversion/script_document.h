@@ -31,7 +31,8 @@ struct ScriptCopy {
     OutputSettings output;
     MetadataFields metadata;
     std::vector<FxCopy> effects;
-    FollowedFolder destination;  ///< the output's folder, which may be renamed meanwhile
+    FollowedFolder destination;        ///< the output's folder, which may be renamed meanwhile
+    ComPtr<IStream> templateSettings;  ///< of a user's own template, as it was then
 };
 
 /// Many readers or one writer. The thread that made the script writes and never waits as a reader; both sides nest,

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <functional>
 
 #include "app/conversion/engine.h"
 #include "app/conversion/render_templates.h"
@@ -31,14 +32,18 @@ protected:
         RegisterDeliveredPlugIns();
         ASSERT_EQ(TarvexKrn_InitFileManager(manager.Out(), PROGRAM_NAME, FALSE, 0, 0), S_OK);
         ASSERT_EQ(Engine_Create(&engine, manager.Get(), 0, nullptr, ENGINE_MESSAGE), S_OK);
+        program.fileIO = manager.Get();
     }
     void TearDown() override {
+        program.fileIO = nullptr;
         Engine_Release(engine);
         manager->Uninitialize();
     }
 
-    bool Convert(const std::string& from, const std::string& to, const GUID* format, const char* preset) {
-        ScriptCopy script;
+    bool Convert(
+        const std::string& from, const std::string& to, const GUID* format, const char* preset,
+        const std::function<void()>& meanwhile = [] {}) {
+        ScriptDocument script;
         script.output.keepsFormat = format == nullptr;
         if (format) script.output.format = *format;
         script.output.templateName = preset;
@@ -48,7 +53,8 @@ protected:
         job.source = folder.Path(from);
         job.destination = folder.Path(to);
         job.doneEvent = done.get();
-        job.script = std::make_shared<const ScriptCopy>(script);
+        job.script = Script_Copy(&script);
+        meanwhile();
         Engine_AddJob(engine, job);
         EXPECT_EQ(WaitServingMessages(done.get(), 30000), WAIT_OBJECT_0);
         return folder.Has(to);
@@ -165,7 +171,8 @@ TEST_F(Formats, WhatStandsOnTheMpegPagesIsInTheFilm) {
         MakeFilm("-i '" + folder.Native("gray.mpg") + "' -an -c copy -f vob '" + folder.Native("silent.mpg") + "'"),
         "");
     EXPECT_TRUE(Convert("silent.mpg", "still silent.mpg", &Mpeg, "changed")) << "it follows the source in that, too";
-    manager->DeleteTemplate(renderer.Get(), "changed");
+    const auto remove = [&] { manager->DeleteTemplate(renderer.Get(), "changed"); };
+    EXPECT_TRUE(Convert("gray.mpg", "kept.mpg", &Mpeg, "changed", remove)) << "another window deletes it meanwhile";
 }
 
 /// Half a second of gray pictures, for whoever knows nothing of files and streams.
