@@ -251,7 +251,10 @@ public:
     HRESULT SetLastRendererClass(IQvRenderFileClass*) override { return E_NOTIMPL; }
     HRESULT FindRendererClassByExt(IQvRenderFileClass**, LPCWSTR) override { return E_NOTIMPL; }
     HRESULT IsRendererClassDirty(IQvRenderFileClass*) override { return E_NOTIMPL; }
-    HRESULT LoadTemplate(IQvRenderFileClass*, IStream*, LPCSTR) override { return E_NOTIMPL; }
+    HRESULT LoadTemplate(IQvRenderFileClass*, IStream* stream, LPCSTR) override {
+        if (stream) stream->Release();
+        return E_NOTIMPL;
+    }
     HRESULT DeleteTemplate(IQvRenderFileClass*, LPCSTR) override { return E_NOTIMPL; }
     HRESULT SaveTemplate(IQvRenderFileClass*, IStream*, DWORD) override { return E_NOTIMPL; }
     HRESULT TemplateReserved(DWORD) override { return E_NOTIMPL; }
