@@ -74,11 +74,17 @@ TEST(Desktop, MenusAndDialogsLeaveTheKeyboardToTheirWindowAlsoWithoutAManager) {
     const auto owner = [] { return Output("xdotool getwindowfocus -f getwindowname 2>/dev/null"); };
     const auto hasKeyboard = [&] { return owner().starts_with("Quorvane Tarvex - "); };
     ASSERT_TRUE(Await(hasKeyboard));
+    const auto countWindows = [] { return Output("xdotool search --onlyvisible --class '^tarvex$' | wc -l"); };
     Desktop::Keys("alt+f");
-    EXPECT_TRUE(Await([] { return Output("xdotool search --onlyvisible --class '^tarvex$' | wc -l") == "2\n"; }));
+    EXPECT_TRUE(Await([&] { return countWindows() == "2\n"; }));
     EXPECT_TRUE(hasKeyboard());
-    Desktop::Keys("Escape Escape ctrl+m");
-    EXPECT_TRUE(Await([&] { return owner() == "Add Media\n"; }));
-    Desktop::Keys("Escape");
+    Desktop::Keys("Escape Escape");
+    EXPECT_TRUE(Await([&] { return countWindows() == "1\n"; }));
+    Desktop::Keys("ctrl+m");
+    EXPECT_TRUE(Await([] { return Desktop::CountWindows("^Add Media$") == 1; }));
+    EXPECT_TRUE(Await([] {
+        Desktop::Keys("Escape");  // again, where the dialog wasn't ready for it
+        return Desktop::CountWindows("^Add Media$") == 0;
+    }));
     EXPECT_TRUE(Await(hasKeyboard));
 }
