@@ -77,6 +77,13 @@ TEST(Desktop, ABoxGrowsWithItsDetails) {
     EXPECT_TRUE(Await([&] { return HeightOfActiveWindow() > height + 100; }));
 }
 
+TEST(Desktop, AScreenWith10BitsAColourShowsTheWindow) {
+    const Desktop desktop(30);
+    const Running program("./tarvex");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    EXPECT_TRUE(Await([] { return Desktop::Pixels(400, 300, 1, 1) == "\xFF\xFF\xFF"; }));
+}
+
 TEST(Desktop, AWindowThatWentBeyondTheScreenComesBack) {
     const Desktop desktop;
     const auto isOnScreen = [] {

@@ -647,6 +647,8 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     WatchForEndOfSession();
     x11::HandleErrors();
     x11::KnowDecorations();
+    if (const std::optional<unsigned long> visual = x11::VisualOfDeepScreen())
+        SDL_SetHint(SDL_HINT_VIDEO_X11_WINDOW_VISUALID, std::to_string(*visual).c_str());
     constexpr int UnitsPerInch = 96;
     return std::make_unique<SdlBackend>(std::max(1, x11::TextResolution() / UnitsPerInch));
 }

@@ -79,6 +79,16 @@ void KnowDecorations() {
     if (const OwnConnection display{XOpenDisplay(nullptr)}) XInternAtom(display.get(), "_MOTIF_WM_HINTS", False);
 }
 
+std::optional<unsigned long> VisualOfDeepScreen() {
+    constexpr int Deep = 30, WithTransparency = 32;
+    const OwnConnection display(XOpenDisplay(nullptr));
+    if (!display || DefaultDepth(display.get(), DefaultScreen(display.get())) != Deep) return std::nullopt;
+    XVisualInfo visual;
+    if (!XMatchVisualInfo(display.get(), DefaultScreen(display.get()), WithTransparency, TrueColor, &visual))
+        return std::nullopt;
+    return visual.visualid;
+}
+
 int Descriptor(Display display) { return ConnectionNumber(Real(display)); }
 
 void SetTitle(Display display, WindowId window, const std::string& title) {
@@ -126,7 +136,8 @@ void SetBackground(Display display, WindowId window, const std::uint32_t* pixels
                      reinterpret_cast<char*>(const_cast<std::uint32_t*>(pixels)), static_cast<unsigned>(width),
                      static_cast<unsigned>(height), 32, 0));
     if (!image) return;
-    if (image->bits_per_pixel == 32 && image->red_mask == 0xFF0000) {
+    const bool isTransparent = attributes.depth == 32;  // where pixels without alpha show what is behind them
+    if (image->bits_per_pixel == 32 && image->red_mask == 0xFF0000 && !isTransparent) {
         const Pixmap picture = XCreatePixmap(real, window, static_cast<unsigned>(width), static_cast<unsigned>(height),
                                              static_cast<unsigned>(attributes.depth));
         const GC context = XCreateGC(real, picture, 0, nullptr);

@@ -19,6 +19,8 @@ using WindowId = unsigned long;
 void HandleErrors();
 /// Without this name on the server SDL marks every window as a dialog: tiling desktops would let the program float.
 void KnowDecorations();
+/// On screens with 10 bits a colour, where SDL can't draw: the look of windows that may be transparent, which has 8.
+std::optional<unsigned long> VisualOfDeepScreen();
 
 int Descriptor(Display display);
 
