@@ -136,6 +136,7 @@ char32_t MnemonicOf(const Window& control) {
 }
 
 bool HandleMnemonic(Window& dialog, HWND focus, char32_t character) {
+    if (!character) return false;
     const char32_t wanted = LowerCaseCharacter(character);
     const std::vector<Window*> controls = ControlsOf(dialog);
     const Window* const current = FindWindowRecord(focus);
@@ -165,7 +166,8 @@ bool HandleMessage(Window& dialog, const MSG& message) {
     if (code & DLGC_WANTMESSAGE) return false;
     if (isKey) return HandleKey(dialog, message, code);
     if (code & DLGC_WANTCHARS || message.wParam <= VK_SPACE) return false;
-    return HandleMnemonic(dialog, message.hwnd, static_cast<char32_t>(message.wParam));
+    return HandleMnemonic(dialog, message.hwnd, static_cast<char32_t>(message.wParam)) ||
+           HandleMnemonic(dialog, message.hwnd, PlainCharacterOfKey(message));
 }
 
 }  // namespace

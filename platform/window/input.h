@@ -47,6 +47,8 @@ void ForgetPointer();
 
 std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event);
 void NoteTypedText(const MSG& keyDown, const std::string& text);
+/// What its key means with Alt, 0 for nothing: keyboards for other scripts don't type the mnemonics themselves.
+char32_t PlainCharacterOfKey(const MSG& character);
 void NoteKey(int key, bool isDown);  ///< for GetKeyState
 void ForgetMenuKey();                ///< another key was pressed with it: it opens no menu
 void ForgetKeys();

@@ -98,6 +98,10 @@ std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event) {
 
 void NoteTypedText(const MSG& keyDown, const std::string& text) { lastTyped = {keyDown, text}; }
 
+char32_t PlainCharacterOfKey(const MSG& character) {
+    return PlainCharacter(static_cast<int>(character.lParam >> 16 & 0xFF));
+}
+
 void NoteKey(int key, bool isDown) {
     KeyState& state = keyStates[static_cast<std::size_t>(key & 0xFF)];
     if (isDown && !state.isDown) state.isToggled = !state.isToggled;

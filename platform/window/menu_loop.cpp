@@ -72,7 +72,7 @@ private:
     void OnPress(POINT screen);
     void OnRelease(POINT screen);
     void OnKey(int key);
-    void OnCharacter(char32_t character);
+    bool OnCharacter(char32_t character);
     void Choose(std::size_t level);
     void MoveInBar(int by);
 
@@ -437,7 +437,8 @@ void MenuLoop::OnKey(int key) {
 }
 
 /// One item with this mnemonic is chosen; of several the next one is selected.
-void MenuLoop::OnCharacter(char32_t character) {
+bool MenuLoop::OnCharacter(char32_t character) {
+    if (!character) return false;
     const std::size_t top = levels_.size() - 1;
     const Level& level = *levels_.back();
     const std::vector<MenuItem>& items = level.menu->items;
@@ -451,9 +452,10 @@ void MenuLoop::OnCharacter(char32_t character) {
         if (found < 0) found = index;
         ++hits;
     }
-    if (found < 0) return;
+    if (found < 0) return false;
     Select(top, found);
     if (hits == 1) Choose(top);
+    return true;
 }
 
 // ---- The loop
@@ -528,7 +530,8 @@ void MenuLoop::Follow(const MSG& message) {
             break;
         case WM_CHAR:
         case WM_SYSCHAR:
-            if (message.wParam > VK_SPACE) OnCharacter(static_cast<char32_t>(message.wParam));
+            if (message.wParam > VK_SPACE && !OnCharacter(static_cast<char32_t>(message.wParam)))
+                OnCharacter(PlainCharacterOfKey(message));
             break;
         case WM_KEYUP:
         case WM_SYSKEYUP:

@@ -185,6 +185,10 @@ TEST_F(DialogTest, KeysWorkInPlainWindowsToo) {
     EXPECT_EQ(press('A', {VK_MENU}), button);
     EXPECT_EQ(CountOf(button, 0x00F5), 1) << "clicked";
     Forget();
+    PostMessage(button, WM_CHAR, U'\u0444', 'A' << 16);  // typed on a Russian keyboard
+    ServeWithKeys(top);
+    EXPECT_EQ(CountOf(button, 0x00F5), 1);
+    Forget();
     SetFocus(size);
     press(VK_RETURN);
     EXPECT_EQ(LastOf(WM_COMMAND)->wParam, WPARAM{IDOK}) << "a button made by code is no default";

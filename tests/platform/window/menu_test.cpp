@@ -106,6 +106,12 @@ TEST_F(MenuTest, TheKeyboardReachesEveryItemAndGreyOnesStay) {
     EXPECT_THAT(Commands(), ElementsAre(Picture));
 
     Forget();
+    user::Key('F', {VK_MENU});
+    user::Then([&] { PostMessage(top, WM_CHAR, U'\u0442', 'N' << 16); });  // typed on a Russian keyboard
+    user::ServeMessages();
+    EXPECT_THAT(Commands(), ElementsAre(New));
+
+    Forget();
     user::Key(VK_MENU);  // into the bar, and out again
     user::Key(VK_MENU);
     user::Key(VK_F10);

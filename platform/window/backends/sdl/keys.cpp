@@ -6,7 +6,13 @@
 
 namespace {
 
-/// On keyboards for other scripts the letters are told by their place.
+/// On keyboards for other scripts the letters are told by their place. Some of these keys type signs there.
+bool IsLetterByPlace(const SDL_Keysym& keysym) {
+    if (keysym.scancode < SDL_SCANCODE_A || keysym.scancode > SDL_SCANCODE_Z) return false;
+    if (keysym.sym > 0x7F) return keysym.sym < SDLK_SCANCODE_MASK;
+    return SDL_GetScancodeFromKey('a' + (keysym.scancode - SDL_SCANCODE_A)) == SDL_SCANCODE_UNKNOWN;
+}
+
 int LetterOrDigit(const SDL_Keysym& keysym) {
     const SDL_Keycode code = keysym.sym;
     if (code >= 'a' && code <= 'z') return code - 'a' + 'A';
@@ -14,9 +20,6 @@ int LetterOrDigit(const SDL_Keysym& keysym) {
     if (keysym.scancode >= SDL_SCANCODE_1 && keysym.scancode <= SDL_SCANCODE_9)
         return '1' + (keysym.scancode - SDL_SCANCODE_1);
     if (keysym.scancode == SDL_SCANCODE_0) return '0';
-    if (code > 0x7F && code < SDLK_SCANCODE_MASK && keysym.scancode >= SDL_SCANCODE_A &&
-        keysym.scancode <= SDL_SCANCODE_Z)
-        return 'A' + (keysym.scancode - SDL_SCANCODE_A);
     return 0;
 }
 
@@ -160,6 +163,7 @@ TranslatedKey NamedKey(SDL_Keycode code) {
 TranslatedKey TranslateKey(const SDL_Keysym& keysym) {
     if (const TranslatedKey named = NamedKey(keysym.sym); named.key) return named;
     if (const TranslatedKey keypad = KeypadKey(keysym); keypad.key) return keypad;
+    if (IsLetterByPlace(keysym)) return {'A' + (keysym.scancode - SDL_SCANCODE_A)};
     if (const int punctuation = Punctuation(keysym.sym)) return {punctuation};
     return {LetterOrDigit(keysym)};
 }

@@ -45,6 +45,13 @@ constexpr int KeyOfText = 0xE7;
 
 using Kind = DesktopEvent::Kind;
 
+struct ModifierKey {
+    int key;
+    bool x11::Modifiers::*state;
+};
+constexpr ModifierKey ModifierKeys[] = {
+    {VK_SHIFT, &x11::Modifiers::shift}, {VK_CONTROL, &x11::Modifiers::control}, {VK_MENU, &x11::Modifiers::alt}};
+
 /// Ends after everything that was made within it.
 struct VideoSession {
     VideoSession() = default;
@@ -133,7 +140,8 @@ private:
     SdlWindow* Find(Uint32 id) const;
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
-    void NoteServerEvent(const SDL_SysWMmsg& message);
+    void NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events);
+    void FollowModifiers(const x11::Modifiers& now, std::vector<DesktopEvent>& events);
     POINT OnScreen(Uint32 windowId, int x, int y);
     RECT ToUnits(const SDL_Rect& r) const {
         return {r.x / scale_, r.y / scale_, (r.x + r.w) / scale_, (r.y + r.h) / scale_};
@@ -144,6 +152,7 @@ private:
     x11::Display display_ = nullptr;
     CursorSet cursors_;
     bool isAltGraph_ = true;  ///< the right Alt key chooses characters; only X servers know when it doesn't
+    x11::Modifiers toldModifiers_;
     bool isClipboardOurs_ = false;
     bool isPointerGrabbed_ = false;
     bool hasLostFocus_ = false;
@@ -151,6 +160,7 @@ private:
     Uint32 awaitedUntil_ = 0;
     bool hadKeyboardTaken_ = false;     ///< since the last key was pressed, as Alt+Tab does
     std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
+    std::optional<char> serverLetter_;  ///< of the key event that comes next
     std::vector<SDL_Window*> movedWindows_;
     std::vector<HWND> heldPictures_;  ///< of windows that don't have their size yet
     POINT dragPosition_{};            ///< of files over a window of ours, in pixels
@@ -424,7 +434,7 @@ RECT SdlBackend::PlaceOf(SDL_Window* window) const {
 
 /// The X server tells where on the screen a mouse event happened. SDL only passes on where in its window, and that may
 /// have moved since.
-void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message) {
+void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events) {
     if (message.subsystem != SDL_SYSWM_X11) return;
     serverPoint_.reset();
     const XEvent& event = message.msg.x11.event;
@@ -432,11 +442,22 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message) {
     if (event.type == KeyPress) hadKeyboardTaken_ = false;
     // SDL presses and releases the keys that are held when the keyboard comes and goes, without an event of the server.
     if (event.type == KeyPress) isAltGraph_ = x11::IsAltGraph(event).value_or(isAltGraph_);
+    if (event.type == KeyPress || event.type == KeyRelease) serverLetter_ = x11::LetterOf(event);
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
+    if (const std::optional<x11::Modifiers> now = x11::ModifiersAt(event)) FollowModifiers(*now, events);
     dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
     x11::GatherDrop(event);
+}
+
+/// With sticky keys a modifier that was let go still holds for the next key or click.
+void SdlBackend::FollowModifiers(const x11::Modifiers& now, std::vector<DesktopEvent>& events) {
+    for (const auto& [key, state] : ModifierKeys) {
+        if (toldModifiers_.*state == now.*state) continue;
+        toldModifiers_.*state = now.*state;
+        events.push_back({.kind = now.*state ? Kind::KeyDown : Kind::KeyUp, .key = key});
+    }
 }
 
 POINT SdlBackend::OnScreen(Uint32 windowId, int x, int y) {
@@ -504,7 +525,7 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
             TakeWindowEvent(event.window, events);
             break;
         case SDL_SYSWMEVENT:
-            NoteServerEvent(*event.syswm.msg);
+            NoteServerEvent(*event.syswm.msg, events);
             break;
         case SDL_MOUSEMOTION:
             events.push_back({.kind = Kind::PointerMove,
@@ -590,9 +611,14 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
 }
 
 void SdlBackend::TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events) {
-    const TranslatedKey key = TranslateKey(event.keysym);
+    SDL_Keysym keysym = event.keysym;
+    // SDL goes by the layout that was chosen when its window got the keyboard.
+    if (const std::optional<char> letter = std::exchange(serverLetter_, std::nullopt)) keysym.sym = *letter;
+    const TranslatedKey key = TranslateKey(keysym);
     const bool isRightAlt = key.key == VK_MENU && key.isExtended;
     if (!key.key || (isRightAlt && isAltGraph_)) return;
+    for (const auto& [modifier, state] : ModifierKeys)
+        if (key.key == modifier) toldModifiers_.*state = event.type == SDL_KEYDOWN;
     const Kind release = hadKeyboardTaken_ ? Kind::KeyLost : Kind::KeyUp;
     events.push_back({.kind = event.type == SDL_KEYDOWN ? Kind::KeyDown : release,
                       .time = event.timestamp,

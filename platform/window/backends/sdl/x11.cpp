@@ -45,6 +45,10 @@ PointerState QueryPointer(::Display* display) {
     return state;
 }
 
+Modifiers ModifiersOf(unsigned mask) {
+    return {(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
+}
+
 /// Of type None when the window has no such property.
 struct Property {
     Atom type = None;
@@ -254,8 +258,13 @@ POINT PointerPosition(Display display) { return QueryPointer(Real(display)).plac
 std::optional<Modifiers> ModifiersNow() {
     const OwnConnection display(XOpenDisplay(nullptr));
     if (!display) return std::nullopt;
-    const unsigned mask = QueryPointer(display.get()).mask;
-    return Modifiers{(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
+    return ModifiersOf(QueryPointer(display.get()).mask);
+}
+
+std::optional<Modifiers> ModifiersAt(const _XEvent& event) {
+    if (event.type == KeyPress || event.type == KeyRelease) return ModifiersOf(event.xkey.state);
+    if (event.type == ButtonPress || event.type == ButtonRelease) return ModifiersOf(event.xbutton.state);
+    return std::nullopt;
 }
 
 std::optional<bool> IsAltGraph(const _XEvent& event) {
@@ -265,6 +274,16 @@ std::optional<bool> IsAltGraph(const _XEvent& event) {
     if (symbol == XK_ISO_Level3_Shift || symbol == XK_Mode_switch) return true;
     if (symbol == XK_Alt_R || symbol == XK_Meta_R) return false;
     return std::nullopt;
+}
+
+std::optional<char> LetterOf(const _XEvent& event) {
+    constexpr unsigned Layout = 3 << 13;
+    XKeyEvent key = event.xkey;
+    key.state &= Layout;
+    KeySym symbol = NoSymbol;
+    XLookupString(&key, nullptr, 0, &symbol, nullptr);
+    if (symbol < XK_a || symbol > XK_z) return std::nullopt;
+    return static_cast<char>('a' + (symbol - XK_a));
 }
 
 std::optional<POINT> DragPosition(const _XEvent& event) {

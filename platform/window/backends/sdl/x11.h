@@ -50,14 +50,18 @@ void SetOwner(Display display, WindowId window, WindowId owner);
 void KeepCapture(Display display);
 /// SDL only knows where the pointer was when it last moved over a window of ours.
 POINT PointerPosition(Display display);
-/// Asks the server, so it works before there is any window. None without a server.
 struct Modifiers {
     bool shift = false, control = false, alt = false;
 };
+/// Asks the server, so it works before there is any window. None without a server.
 std::optional<Modifiers> ModifiersNow();
+/// What was in force when a key or button was pressed or released; none for other events.
+std::optional<Modifiers> ModifiersAt(const _XEvent& event);
 /// Whether a key event is that of AltGr, which keyboards of many languages have in place of the right Alt. None for
 /// other keys.
 std::optional<bool> IsAltGraph(const _XEvent& event);
+/// The small letter of a key event's key; none for other keys and for letters outside the basic ones.
+std::optional<char> LetterOf(const _XEvent& event);
 /// Where files of another program are over the screen; none when the event tells something else.
 std::optional<POINT> DragPosition(const _XEvent& event);
 /// A long list of dropped files comes in pieces, which SDL doesn't fetch: then it is told of the drop once more, with
