@@ -57,9 +57,7 @@ void Release(FxChainEntry& entry, const char* place) {
 
 /// Under the id that is stored, or another one by which the class is known; `clsid` becomes the one that worked.
 HRESULT CreateStored(CLSID& clsid, ComPtr<IPersistStream>& effect) {
-    const auto create = [&](const CLSID& id) {
-        return CoCreateInstance(id, nullptr, CLSCTX_INPROC_SERVER, IID_IPersistStream, effect.OutVoid());
-    };
+    const auto create = [&](const CLSID& id) { return MakeEffect(id, IID_IPersistStream, effect.OutVoid()); };
     HRESULT hr = create(clsid);
     if (SUCCEEDED(hr)) return hr;
     CLSID other = clsid;
@@ -87,10 +85,8 @@ HRESULT FxChain_AddPlugin(ScriptDocument* document, FxChain* chain, REFCLSID cls
     if (!FxChain_CanAddPlugin(chain)) return FXCHAIN_FULL;
     FxChainEntry entry;
     entry.classId = clsid;
-    HRESULT hr =
-        CoCreateInstance(clsid, nullptr, CLSCTX_INPROC_SERVER, InterfaceId<IQvTrackPlugIn>, entry.effect.OutVoid());
-    if (FAILED(hr))
-        hr = CoCreateInstance(clsid, nullptr, CLSCTX_INPROC_SERVER, InterfaceId<IBaseFilter>, entry.filter.OutVoid());
+    HRESULT hr = MakeEffect(clsid, InterfaceId<IQvTrackPlugIn>, entry.effect.OutVoid());
+    if (FAILED(hr)) hr = MakeEffect(clsid, InterfaceId<IBaseFilter>, entry.filter.OutVoid());
     if (FAILED(hr)) return hr;
     const WriteLock lock(document);
     const auto size = static_cast<int>(chain->entries.size());

@@ -415,8 +415,7 @@ HRESULT ChainGraph::CreateEntry(CLSID clsid, LPCWSTR name, int position, IQvFilt
     const Change change(*this);
     ResetFloatingPoint();
     ComPtr<IBaseFilter> filter;
-    const HRESULT hr =
-        CoCreateInstance(clsid, nullptr, CLSCTX_INPROC_SERVER, InterfaceId<IBaseFilter>, filter.OutVoid());
+    const HRESULT hr = MakeEffect(clsid, InterfaceId<IBaseFilter>, filter.OutVoid());
     if (!filter) return FAILED(hr) ? hr : E_NOINTERFACE;
     return AddEntry(filter.Get(), clsid, name, position, wrapper);
 }

@@ -96,7 +96,7 @@ HRESULT ChainGraph::LoadFromMem(const ChooserChain* chain) {
         ComPtr<IQvFilterWrapper> wrapper;
         HRESULT hr = AddPlugIn(item.classId, ToWide(item.name).c_str(), wrapper.Out());
         if (FAILED(hr))
-            QvMsgBoxId(KernelLanguage(), QVMSGBOX_NOOWNER, MB_ICONEXCLAMATION,
+            QvMsgBoxId(KernelLanguage(), nullptr, MB_ICONEXCLAMATION,
                        hr == REGDB_E_CLASSNOTREG ? NotRegisteredText : NotLoadedText, item.name);
         if (wrapper && item.settings) hr = LoadSettings(*wrapper.Get(), item);
         if (wrapper && item.flags) wrapper->SetBypass(*item.flags & 1);

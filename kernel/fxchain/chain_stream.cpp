@@ -78,7 +78,7 @@ void PutNode(ChainWriter& writer, const ChainNode& node) {
 HRESULT CreateEffect(CLSID clsid, ComPtr<IPersistStream>& effect) {
     const auto create = [&](const CLSID& id) {
         ResetFloatingPoint();
-        return CoCreateInstance(id, nullptr, CLSCTX_INPROC_SERVER, IID_IPersistStream, effect.OutVoid());
+        return MakeEffect(id, IID_IPersistStream, effect.OutVoid());
     };
     HRESULT hr = create(clsid);
     if (effect) return S_OK;

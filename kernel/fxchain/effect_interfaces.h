@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/base/fault.h"
+#include "platform/com/com.h"
 #include "platform/com/stream.h"
 
 // What an effect can offer beyond the filter that it is. All of it is optional.
@@ -47,3 +49,8 @@ inline constexpr IID InterfaceId<IQvKeepLength>{
 template <>
 inline constexpr IID InterfaceId<IQvTrackPlugIn>{
     0x8568D2A1, 0x2A86, 0x11D3, {0x9E, 0x94, 0x00, 0xC0, 0x4F, 0x68, 0xBE, 0x44}};
+
+/// Some effects fail hard while they are made, when their licence or a file of theirs is gone.
+inline HRESULT MakeEffect(REFCLSID clsid, REFIID iid, void** effect) {
+    return guarded("Create Fx", [&] { return CoCreateInstance(clsid, nullptr, CLSCTX_INPROC_SERVER, iid, effect); });
+}

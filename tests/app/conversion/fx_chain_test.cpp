@@ -85,7 +85,8 @@ TEST(AudioRenderSource, FailsWithItsEffects) {
         CLSID effect;
         HRESULT expected;
     };
-    for (const Case& item : {Case{MissingClass, QV_E_NOPLUGIN}, {FailingClass, E_OUTOFMEMORY}}) {
+    for (const Case& item :
+         {Case{MissingClass, QV_E_NOPLUGIN}, {UnlicensedClass, GuardedFault}, {FailingClass, E_OUTOFMEMORY}}) {
         EffectRun run;
         EXPECT_EQ(run.Through({Effect(LoudestClass), Effect(item.effect)}, source, folder.Path() + '\\').Frames(), 0);
         EXPECT_EQ(run.result, item.expected);
@@ -134,6 +135,7 @@ struct ScriptEffects : testing::Test {
 
 TEST_F(ScriptEffects, StandInAnOrder) {
     EXPECT_EQ(FxChain_AddPlugin(script, chain, MissingClass, 0), REGDB_E_CLASSNOTREG);
+    EXPECT_EQ(FxChain_AddPlugin(script, chain, UnlicensedClass, 0), GuardedFault);
     EXPECT_FALSE(FxChain_HasPlugins(chain));
     for (const CLSID& clsid : {AddOneClass, MonoClass, LoudestClass})
         EXPECT_EQ(FxChain_AddPlugin(script, chain, clsid, 100), S_OK);

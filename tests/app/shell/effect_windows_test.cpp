@@ -192,6 +192,17 @@ TEST_F(EffectWindows, AnEffectWhosePageCrashesCostsAMessage) {
     EXPECT_FALSE(FxView_EditChainEntry(Chain(), 0, ""));
 }
 
+TEST_F(EffectWindows, AnEffectThatCantBeMadeIsAnnouncedBeforeAnythingElseGoesOn) {
+    RegisterTestEffects();
+    ChosenChain chain;
+    chain.effects.push_back({.classId = UnlicensedClass, .name = "Unlicensed"});
+    ComPtr<IQvAudioGraph> graph;
+    QvAudio_CreateGraphObject(graph.Out());
+    user::Then([] { EXPECT_FALSE(IsWindowEnabled(program.frame)); });
+    user::Key(VK_RETURN);
+    EXPECT_EQ(chain.PutInto(*graph.Get()), GuardedFault);
+}
+
 TEST_F(EffectWindows, AnEffectThatCannotTellItsSettingsCostsAMessage) {
     RegisterTestEffects();
     ASSERT_EQ(FxChain_AddPlugin(program.script, &Chain(), CrashingClass, 0), S_OK);

@@ -154,6 +154,11 @@ struct BrokenPage final : InPlaceEffect, ISpecifyPropertyPages {
         return S_OK;
     }
 };
+struct Unlicensed final : InPlaceEffect {
+    Unlicensed() : InPlaceEffect(UnlicensedClass, [](const WAVEFORMATEX&) { return true; }) {
+        throw std::runtime_error("no licence");
+    }
+};
 struct BytesOnly final : InPlaceEffect {
     BytesOnly() : InPlaceEffect(BytesOnlyClass, [](const WAVEFORMATEX& f) { return f.wBitsPerSample == 8; }) {}
 };
@@ -371,5 +376,6 @@ void RegisterTestEffects() {
         RegisterFilterClass<Crashing>(CrashingClass) && RegisterFilterClass<SlowRate>(SlowRateClass) &&
         RegisterFilterClass<TurnsMono>(TurnsMonoClass) && RegisterFilterClass<TwoPages>(TwoPagesClass) &&
         RegisterFilterClass<BrokenPage>(BrokenPageClass) && RegisterFilterClass<FailsAtEnd>(FailsAtEndClass) &&
-        RegisterFilterClass<BrokenPageItself>(BrokenPageItselfClass);
+        RegisterFilterClass<BrokenPageItself>(BrokenPageItselfClass) &&
+        RegisterFilterClass<Unlicensed>(UnlicensedClass);
 }

@@ -24,6 +24,7 @@ constexpr CLSID TurnsMonoClass{0x11111111, 1, 14, {1}};   ///< drops the right c
 constexpr CLSID FailsAtEndClass{0x11111111, 1, 16, {1}};  ///< changes nothing, and fails at the end of the sound
 constexpr CLSID TwoPagesClass{0x11111111, 1, 15, {1}};    ///< changes nothing, and has two pages for it
 constexpr CLSID BrokenPageClass{0x11111111, 1, 13, {1}};  ///< has a page that fails hard when it is shown
+constexpr CLSID UnlicensedClass{0x11111111, 1, 17, {1}};  ///< fails hard while it is made
 
 void RegisterTestEffects();
 
