@@ -17,6 +17,7 @@
 namespace {
 
 constexpr HRESULT QV_E_NOCOMPRESSOR = MakeHresult(0x8004E011);
+constexpr HRESULT QV_E_CODECSETTINGS = MakeHresult(0x8004E03B);  ///< settings that the compressor can't follow
 
 // Of 10000 steps.
 constexpr LONGLONG WholeFilm = 10000;
@@ -93,7 +94,7 @@ HRESULT CQTRenderFile::Render(IQvRenderSink* sink) {
         if (const HRESULT hr = tracks.AddSource(source.Get()); FAILED(hr)) return hr;
     if (tracks.IsEmpty()) return E_INVALIDARG;
     if (!tracks.HaveCompressors()) return QV_E_NOCOMPRESSOR;
-    if (style.hasHints && !tracks.CanHaveHints()) return E_FAIL;
+    if (style.hasHints && !tracks.CanHaveHints()) return QV_E_CODECSETTINGS;
     if (Path().empty()) return QV_E_NOCOMPRESSOR;
 
     const TrackProgress progress(sink, WholeFilm);

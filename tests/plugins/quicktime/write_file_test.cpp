@@ -239,7 +239,7 @@ TEST_F(QTWriting, LeavesNothingThatIsntWhole) {
     EXPECT_EQ(file->Render(sink.Get()), MakeHresult(0x8004E011));
     file = NewFile(3, [](SettingsAtoms& atoms) { atoms.SetNumber({QTAtom::Save, QTAtom::Style}, 2, QTStyleHints); });
     AddFilm(*file.Get(), "source.mov");
-    EXPECT_EQ(file->Render(sink.Get()), E_FAIL) << "this compressor can't be streamed";
+    EXPECT_EQ(file->Render(sink.Get()), MakeHresult(0x8004E03B)) << "this compressor can't be streamed";
     EXPECT_EQ(Names(), before);
 }
 
