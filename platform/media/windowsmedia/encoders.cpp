@@ -98,7 +98,9 @@ std::unique_ptr<CodecCoder> OpenPictureEncoder(const WM_STREAM_CONFIG& stream, A
     codec->gop_size = static_cast<int>(std::clamp(std::lround(seconds * av_q2d(rate)), 1L, long{LongestGroup}));
     const double window = stream.bufferWindow == WM_DEFAULT_BUFFER ? UsualWindow : stream.bufferWindow / 1000.0;
     codec->bit_rate = codec->rc_max_rate = stream.bitrate;
-    codec->rc_buffer_size = static_cast<int>(std::clamp(stream.bitrate * window, 1000.0, 2e9));
+    // Slides stay for longer than players hold back, and the encoder wants room for each.
+    const double room = std::max(window, av_q2d(codec->time_base));
+    codec->rc_buffer_size = static_cast<int>(std::clamp(std::ceil(stream.bitrate * room), 1000.0, 2e9));
     const auto quality = static_cast<int>(std::min<DWORD>(stream.quality, 100));
     codec->qmax = CoarsestScale - (CoarsestScale - CoarsestSharpScale) * quality / 100;
     OpenEncoder(*codec);

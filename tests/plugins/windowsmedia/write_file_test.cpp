@@ -11,6 +11,7 @@
 #include "kernel/image/pixeltype.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
+#include "platform/media/windowsmedia/encoders.h"
 #include "plugins/windowsmedia/reader_class.h"
 #include "plugins/windowsmedia/render_class.h"
 #include "plugins/windowsmedia/summary.h"
@@ -293,6 +294,15 @@ TEST_F(WMWriting, ALargeFirstPictureLeavesNoHoleBehindIt) {
     double last = 0, time = 0;
     for (; times >> time; last = time) EXPECT_LT(time - last, 0.25);
     EXPECT_GT(last, 2.5);
+}
+
+TEST(WMPictures, MayStayForLongerThanPlayersHoldBack) {
+    WM_STREAM_CONFIG slides;
+    slides.compression = FourCC("WMV1");
+    slides.bitrate = 1'000'000;
+    slides.width = 320;
+    slides.height = 240;
+    for (const AVRational rate : {AVRational{1, 10}, {3, 11}}) EXPECT_NO_THROW(OpenPictureEncoder(slides, rate, 1));
 }
 
 TEST_F(WMWriting, PicturesKeepTheShapeOfTheirSource) {
