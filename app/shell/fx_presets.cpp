@@ -97,31 +97,28 @@ void FxPresetRow::Fill(IQvFilterWrapper* effect, const std::string& name) {
     EnableWindow(combo_, effect != nullptr);
     for (const UINT command : {SaveCommand, DeleteCommand}) Toolbar_Enable(toolbar_, command, effect != nullptr);
     if (!effect) return;
-    const std::vector<std::string> names = NamesOf(*effect);
+    std::vector<std::string> names = NamesOf(*effect);
     if (names.empty()) {
         SetWindowText(combo_, ProgramText(TEXT_UNTITLED));
         return;
     }
-    std::vector<std::size_t> order(names.size());
-    for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
     // The first one stands for settings without a name, and stays in front.
-    std::sort(order.begin() + 1, order.end(),
-              [&](std::size_t a, std::size_t b) { return lstrcmp(names[a].c_str(), names[b].c_str()) < 0; });
-    std::size_t selected = 0;
-    for (std::size_t place = 0; place < order.size(); ++place) {
-        const std::string& each = names[order[place]];
-        SendMessage(combo_, CB_ADDSTRING, 0, each.c_str());
-        SendMessage(combo_, CB_SETITEMDATA, place, static_cast<LPARAM>(order[place]));
-        if (each == name) selected = place;
-    }
-    SendMessage(combo_, CB_SETCURSEL, selected, 0);
+    std::sort(names.begin() + 1, names.end(),
+              [](const std::string& a, const std::string& b) { return lstrcmp(a.c_str(), b.c_str()) < 0; });
+    for (const std::string& each : names) SendMessage(combo_, CB_ADDSTRING, 0, each.c_str());
+    const auto selected = std::ranges::find(names, name);
+    SendMessage(combo_, CB_SETCURSEL, selected == names.end() ? 0 : selected - names.begin(), 0);
 }
 
-void FxPresetRow::Apply() const {
-    const LRESULT place = SendMessage(combo_, CB_GETCURSEL, 0, 0);
-    if (!effect_ || place < 0) return;
-    const auto index = static_cast<int>(SendMessage(combo_, CB_GETITEMDATA, static_cast<WPARAM>(place), 0));
-    AskEffect([this, index] { return effect_->SelectPreset(index); });
+/// By its name: other windows may have deleted presets since the list was filled, even this one.
+void FxPresetRow::Apply() {
+    if (!effect_) return;
+    const std::vector<std::string> names = NamesOf(*effect_);
+    const auto selected = std::ranges::find(names, Name());
+    if (selected == names.end())
+        Fill(effect_, FxPreset_Find(*effect_));
+    else
+        AskEffect([&] { return effect_->SelectPreset(static_cast<int>(selected - names.begin())); });
 }
 
 void FxPresetRow::Save() {

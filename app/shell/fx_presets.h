@@ -23,7 +23,7 @@ public:
     void Create(HWND parent);
     /// Shows the effect's presets, NULL for none, with this one selected.
     void Fill(IQvFilterWrapper* effect, const std::string& name);
-    void Apply() const;  ///< the one that was selected
+    void Apply();  ///< the one that was selected
     void Save();
     void Delete();
     std::string Name() const;

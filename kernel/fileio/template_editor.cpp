@@ -149,7 +149,7 @@ private:
     bool IsStored(const std::string& name) { return IndexOf(name) >= 0 && !IsBuiltIn(name); }
     void FillTemplates();
     void ShowTemplate();
-    void ChooseTemplate(LONG index);
+    void ChooseTemplate(const std::string& name);
     bool IsUnchanged(const std::string& name, const std::string& description);
     HRESULT Keep(const std::string& name, const std::string& description);
     void SaveTemplate();
@@ -171,7 +171,7 @@ private:
     SIZE startSize_{};  ///< of the dialog without pages
     std::vector<Page> pages_;
     std::size_t currentPage_ = 0;
-    // Indexes change with every template that comes or goes.
+    // Indexes change with every template that comes or goes, in other windows as well.
     std::string current_, initial_;
     std::string description_;  ///< as the current template has it
     bool isStarting_ = true;
@@ -294,10 +294,7 @@ void TemplateEditor::OnCommand(WORD id, WORD notice) {
             ChangePage(notice);
             break;
         case TemplateBox:
-            if (notice == CBN_SELCHANGE) {
-                const auto item = static_cast<WPARAM>(SendDlgItemMessage(dialog_, TemplateBox, CB_GETCURSEL, 0, 0));
-                ChooseTemplate(static_cast<LONG>(SendDlgItemMessage(dialog_, TemplateBox, CB_GETITEMDATA, item, 0)));
-            }
+            if (notice == CBN_SELCHANGE) ChooseTemplate(TextOf(dialog_, TemplateBox));
             break;
         default:
             break;
@@ -488,7 +485,6 @@ void TemplateEditor::FillTemplates() {
         if (pageValues_[4] && manager_.GetTemplateValue(index_, i, 8, nullptr, 0) >= 2) continue;
         const std::string name = NameOf(i);
         const LRESULT item = SendMessage(box, CB_ADDSTRING, 0, name.c_str());
-        SendMessage(box, CB_SETITEMDATA, static_cast<WPARAM>(item), i);
         if (EqualNoCase(name, current_)) SendMessage(box, CB_SETCURSEL, static_cast<WPARAM>(item), 0);
     }
     ShowTemplate();
@@ -504,15 +500,15 @@ void TemplateEditor::ShowTemplate() {
     extra_.Show(current_, IsBuiltIn(current_));
 }
 
-void TemplateEditor::ChooseTemplate(LONG index) {
-    const std::string name = NameOf(index);
-    if (SUCCEEDED(manager_.SelectTemplate(index_, index))) {
+void TemplateEditor::ChooseTemplate(const std::string& name) {
+    const LONG index = IndexOf(name);
+    if (index >= 0 && SUCCEEDED(manager_.SelectTemplate(index_, index))) {
         current_ = name;
         ShowTemplate();
         RefreshPage();
         return;
     }
-    if (Tell(MB_OKCANCEL | MB_ICONEXCLAMATION, TextAskDelete, name) == IDOK) {
+    if (index >= 0 && Tell(MB_OKCANCEL | MB_ICONEXCLAMATION, TextAskDelete, name) == IDOK) {
         manager_.DeleteTemplate(&renderer_, name.c_str());
         extra_.Delete(name);
     }
@@ -598,9 +594,10 @@ void TemplateEditor::DeleteTemplate() {
 }
 
 /// Nobody's templates are changed without a word: what has changed under a name that is taken is kept as "(Untitled)".
+/// A template that another window has deleted meanwhile is there again.
 void TemplateEditor::Accept() {
     std::string name = TextOf(dialog_, TemplateBox), description = TextOf(dialog_, DescriptionEdit);
-    if (!IsUnchanged(name, description)) {
+    if (!IsUnchanged(name, description) || IndexOf(name) < 0) {
         QvStripWhiteSpace(name.data());
         name.resize(std::strlen(name.c_str()));
         if (name.empty() || EqualNoCase(name, KernelString(TextProjectDefault)) || IndexOf(name) >= 0 ||

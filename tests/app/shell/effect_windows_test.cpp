@@ -13,6 +13,7 @@
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/controls/tab_control.h"
+#include "kernel/fxchain/filter_presets.h"
 #include "kernel/fxchain/fx_packages.h"
 #include "kernel/ui/explorer/window.h"
 #include "kernel/ui/help_files.h"
@@ -145,6 +146,33 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
     Click(CancelButton);
     EXPECT_TRUE(FxView_EditChainEntry(chain, 0, name));
     EXPECT_EQ(name, "Default all parameters") << "another one with the same settings";
+}
+
+TEST_F(EffectWindows, PresetsThatAnotherWindowDeletesLeaveTheOthersTheirSettings) {
+    RegisterTestEffects();
+    ASSERT_EQ(FxChain_AddPlugin(program.script, &Chain(), AddOneClass, 0), S_OK);
+    const auto effect = Chain().entries.front().filter.As<IPersistStream>();
+    for (const char name : {'4', '1', '2', '3'}) {
+        ASSERT_EQ(LoadFromBytes(*effect.Get(), {static_cast<BYTE>(name), 0, 0, 0}), S_OK);
+        ASSERT_EQ(QvDSFilter_SavePreset(effect.Get(), std::string(1, name).c_str(), FALSE), S_OK);
+    }
+    const auto chooseNextWithout = [&effect](const char* deleted) {
+        return [&effect, deleted] {
+            QvDSFilter_DeletePreset(effect.Get(), deleted, FALSE);
+            user::Key(VK_DOWN);
+        };
+    };
+    const auto expect = [&effect](char name) {
+        return [&effect, name] {
+            std::vector<BYTE> settings;
+            SaveToBytes(*effect.Get(), FALSE, &settings);
+            EXPECT_EQ(settings.front(), name);
+            EXPECT_EQ(TextOf(GetDlgItem(Dialog(), PresetCombo)), std::string(1, name));
+        };
+    };
+    // In the list "4" comes first, since it was stored first.
+    Do({chooseNextWithout("4"), expect('1'), chooseNextWithout("2"), expect('1'), [] { user::Key(VK_ESCAPE); }});
+    EXPECT_FALSE(FxView_EditChainEntry(Chain(), 0, ""));
 }
 
 TEST_F(EffectWindows, TheKeyboardReachesPresetsAndNumbers) {

@@ -189,6 +189,24 @@ TEST_F(Templates, AreSavedReplacedAndDeletedByName) {
     renderer->FreeSettings(settings);
 }
 
+TEST_F(Templates, ThoseThatAnotherWindowDeletesLeaveTheUserWhatHeChose) {
+    for (const char* const name : {"One", "Two", "Three"}) {
+        TypeName(name);
+        Command(SaveCommand);
+    }
+    user::Key(VK_ESCAPE);
+    Edit();
+    manager->ApplyTemplate(renderer.Get(), "One", &selected);
+    for (const char* const deleted : {"One", "Two"}) {
+        user::Then([&] { manager->DeleteTemplate(renderer.Get(), deleted); });
+        if (deleted == std::string("One")) user::Key(VK_DOWN);
+        user::Key(VK_RETURN);
+        EXPECT_EQ(Edit(), S_OK);
+        EXPECT_EQ(Name(selected), "Two") << "without " << deleted;
+    }
+    EXPECT_THAT(Names(), ElementsAre("Three", "Two"));
+}
+
 TEST_F(Templates, WhatCannotBeSavedStaysInTheEditor) {
     said.clear();
     TypeName("New");
