@@ -98,6 +98,7 @@ struct DesktopBackend {
 
     /// Of the caret, in the window with the keyboard: what is composed shows there until it is text.
     virtual void SetTextPlace(const RECT&) {}
+    virtual void EndComposing() {}  ///< drops what isn't text yet, or it would go to the next field
     virtual void AllowScreenSaver(bool allow) = 0;
     virtual std::vector<MonitorRecord> Monitors() = 0;
     virtual int Scale() = 0;

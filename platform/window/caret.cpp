@@ -131,6 +131,7 @@ BOOL CreateCaret(HWND window, HBITMAP bitmap, int width, int height) {
 BOOL DestroyCaret() {
     return OnWindowThread([]() -> BOOL {
         const bool existed = caret.window != nullptr;
+        if (existed) Backend().EndComposing();
         End();
         return existed;
     });

@@ -103,6 +103,11 @@ public:
                              (area.bottom - area.top) * scale_};
         SDL_SetTextInputRect(&place);
     }
+    void EndComposing() override {
+        if (SDL_HasEvent(SDL_TEXTINPUT)) return;  // stopping would lose what was typed ahead
+        SDL_StopTextInput();
+        SDL_StartTextInput();
+    }
     void AllowScreenSaver(bool allow) override { allow ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver(); }
     std::vector<MonitorRecord> Monitors() override;
     int Scale() override { return scale_; }
