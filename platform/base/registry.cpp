@@ -131,36 +131,49 @@ bool Delete(Database& database, KeyNumber key, const Name& name) {
     return Query(database, "DELETE FROM settings WHERE key = ? AND folded = ? RETURNING id", key, name.folded).Next();
 }
 
+/// With its terminator; empty when there is none.
+std::string SystemValue(Database& database, KeyNumber root, const char* key) {
+    KeyNumber found = 0;
+    Value value;
+    if (Find(database, root, PathOf(key), &found) == ERROR_SUCCESS) Read(database, found, Name(""), &value);
+    return value.data;
+}
+
+void WriteSystemValue(Database& database, KeyNumber root, const char* key, const char* value) {
+    const std::string text(value, std::strlen(value) + 1);
+    if (SystemValue(database, root, key) == text) return;
+    KeyNumber made = 0;
+    Transaction transaction(database, Transaction::Kind::Write);
+    Create(database, root, PathOf(key), &made);
+    Write(database, made, Name(""), {REG_SZ, text});
+    transaction.Commit();
+}
+
 /// What the program reads as the system's own settings.
 void WriteSystemValues(Database& database) {
     char locale[9];
     std::snprintf(locale, sizeof locale, "%08X", GetSystemDefaultLCID());
     constexpr char Opener[] = "xdg-open \"%1\"";
-    const struct {
-        KeyNumber root;
-        const char* key;
-        const char* text;
-    } values[] = {
-        {LocalMachine, "System\\CurrentControlSet\\Control\\Nls\\Locale", locale},
-        {Classes, ".html", "htmlfile"},
-        {Classes, "htmlfile\\shell\\open\\command", Opener},
-        {Classes, "http\\shell\\open\\command", Opener},
-    };
-    for (const auto& item : values) {
-        const KeyPath path = PathOf(item.key);
-        const Name defaultValue("");
-        const std::string text(item.text, std::strlen(item.text) + 1);
-        KeyNumber key = 0;
-        Value old;
-        if (Find(database, item.root, path, &key) == ERROR_SUCCESS &&
-            Read(database, key, defaultValue, &old) == ERROR_SUCCESS && old.data == text) {
-            continue;
-        }
-        Transaction transaction(database, Transaction::Kind::Write);
-        Create(database, item.root, path, &key);
-        Write(database, key, defaultValue, {REG_SZ, text});
-        transaction.Commit();
+    WriteSystemValue(database, LocalMachine, "System\\CurrentControlSet\\Control\\Nls\\Locale", locale);
+    WriteSystemValue(database, Classes, ".html", "htmlfile");
+    WriteSystemValue(database, Classes, "htmlfile\\shell\\open\\command", Opener);
+    WriteSystemValue(database, Classes, "http\\shell\\open\\command", Opener);
+}
+
+/// A home folder may come back from a backup under another name. What settings name in it has come along.
+void FollowHome(Database& database) {
+    constexpr char Key[] = "System\\Home";
+    std::string home = HomeFolder();
+    if (home.ends_with('\\')) home.pop_back();
+    if (home.ends_with(':')) return;  // services may have no other than the root, which everything lies in
+    if (const std::string last = SystemValue(database, LocalMachine, Key).c_str(); !last.empty() && last != home) {
+        Query(database,
+              "UPDATE settings SET data = CAST(?2 || substr(data, length(?1) + 1) AS BLOB) WHERE type IN (?3, ?4) "
+              "AND substr(data, 1, length(?1)) = ?1 AND substr(data, length(?1) + 1, 1) IN (x'5C', x'00')",
+              Blob{last}, Blob{home}, std::int64_t{REG_SZ}, std::int64_t{REG_EXPAND_SZ})
+            .Next();
     }
+    WriteSystemValue(database, LocalMachine, Key, home.c_str());
 }
 
 bool IsNew(Database& database) {
@@ -181,6 +194,7 @@ std::unique_ptr<Database> OpenDatabase(const std::string& path) {
     CheckForDamage(*database);
     if (IsNew(*database)) database->Run(Tables);
     WriteSystemValues(*database);
+    FollowHome(*database);
     return database;
 }
 

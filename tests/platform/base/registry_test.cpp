@@ -314,6 +314,32 @@ TEST(RegistryProcesses, ShareSettingsAlsoWhereTheHomeCantBeWritten) {
     EXPECT_EQ(Child("registry-homeless", folder.Native()).ExitCode(), 1u) << "the value is there";
 }
 
+/// Stores folders at the first start, and finds them again at the next.
+const ChildRole residentRole("registry-resident", [](const std::vector<std::string>& arguments) {
+    setenv("TARVEX_HOME", arguments[0].c_str(), 1);
+    setenv("HOME", arguments[1].c_str(), 1);
+    HKEY key;
+    if (RegCreateKey(HKEY_CURRENT_USER, "Software\\Folders", &key) != 0) return 2;
+    char name[] = "0";
+    for (const std::string& folder : {HomeFolder(), HomeFolder() + "\\Films", std::string("C:\\home\\annabel")}) {
+        ++*name;
+        char stored[MAX_PATH];
+        DWORD size = sizeof stored;
+        if (RegQueryValueEx(key, name, nullptr, nullptr, reinterpret_cast<BYTE*>(stored), &size) != 0)
+            RegSetValueEx(key, name, 0, REG_SZ, reinterpret_cast<const BYTE*>(folder.c_str()),
+                          static_cast<DWORD>(folder.size() + 1));
+        else if (std::string(stored, size) != std::string(folder.c_str(), folder.size() + 1))
+            return 1;
+    }
+    return 0;
+});
+
+TEST(RegistryProcesses, FindWhatSettingsNameInAHomeThatHasAnotherName) {
+    const TestFolder folder;
+    for (const char* home : {"/home/anna", "/home/anna/restored", "/home/bert"})
+        EXPECT_EQ(Child("registry-resident", folder.Native() + ' ' + home).ExitCode(), 0u) << home;
+}
+
 TEST(RegistryProcesses, PutADamagedDatabaseAside) {
     const TestFolder home;
     mkdir(home.Native("config").c_str(), 0700);
