@@ -56,10 +56,23 @@ void CopyFiles(const path& from, const path& to) {
     }
 }
 
+/// What was copied from a disc or a protected backup has no right to be written, not even by its owner.
+void MakeWritable(const path& place) {
+    using std::filesystem::perms;
+    std::error_code failure;
+    const std::filesystem::file_status status = symlink_status(place, failure);
+    if (is_symlink(status)) return;
+    if ((status.permissions() & perms::owner_write) == perms::none)
+        permissions(place, perms::owner_write, std::filesystem::perm_options::add, failure);
+    if (!is_directory(status)) return;
+    for (const auto& entry : std::filesystem::directory_iterator(place, failure)) MakeWritable(entry);
+}
+
 /// The folder itself, or where it can't be written a copy of it that lasts as long as temporary files do. All programs
 /// of the user share that.
 std::string WritableFolder(const path& folder) {
     std::error_code failure;
+    MakeWritable(folder);
     if (access(folder.c_str(), W_OK | X_OK) == 0) return folder;
     const path temporary = std::filesystem::temp_directory_path(failure);
     if (failure) return folder;

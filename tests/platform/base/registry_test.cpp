@@ -340,6 +340,18 @@ TEST(RegistryProcesses, FindWhatSettingsNameInAHomeThatHasAnotherName) {
         EXPECT_EQ(Child("registry-resident", folder.Native() + ' ' + home).ExitCode(), 0u) << home;
 }
 
+TEST(RegistryProcesses, WriteSettingsThatWereRestoredWithoutTheRightTo) {
+    using std::filesystem::perms;
+    const TestFolder folder;
+    const std::string database = folder.Native("config/registry.db");
+    for (int start = 0; start < 2; ++start) {
+        EXPECT_EQ(Child("registry-resident", folder.Native() + " /home/anna").ExitCode(), 0u);
+        EXPECT_NE(std::filesystem::status(database).permissions() & perms::owner_write, perms::none) << start;
+        for (const auto& file : std::filesystem::directory_iterator(folder.Native("config")))
+            permissions(file, perms::owner_read);
+    }
+}
+
 TEST(RegistryProcesses, PutADamagedDatabaseAside) {
     const TestFolder home;
     mkdir(home.Native("config").c_str(), 0700);
