@@ -207,7 +207,7 @@ TEST_F(ScriptPanes, ResultsGoToTheFolderThatIsTyped) {
     };
     const std::string odd = "a:b \"c\"\\d*";
     for (const auto& [typed, native] : {std::pair(folder.Path("old"), folder.Native("old")),
-                                        {"~/films", ReadablePath(HomeFolder()) + "/films"},
+                                        {"~/films of a test", ReadablePath(HomeFolder()) + "/films of a test"},
                                         {' ' + folder.Native("new"), folder.Native("new")},
                                         {folder.Native(odd), folder.Native(odd)}}) {
         type(typed);
