@@ -176,7 +176,12 @@ struct WorkingFolder::Job {
     UniqueFile note;  ///< nobody else opens it while the job lives
 
     /// Of the working folder, for writers: they open more files long after the first one.
-    std::string LastingFolder() const { return place.LastingPath() + folder.substr(destination.size()); }
+    std::string LastingFolder() const {
+        return IsBesideNotes() ? folder : place.LastingPath() + folder.substr(destination.size());
+    }
+
+    /// Where the destination's disk lets nobody write to a file a second time, as network places of desktops do.
+    bool IsBesideNotes() const { return folder.starts_with(NotesFolder()); }
 
     /// Somebody may have renamed the destination since the job began.
     void FollowDestination() {
@@ -197,7 +202,7 @@ struct WorkingFolder::Job {
     }
 
     void SetDestination(const std::string& now) {
-        if (!folder.empty()) folder.replace(0, LastNameStart(folder), now);
+        if (!folder.empty() && !IsBesideNotes()) folder.replace(0, LastNameStart(folder), now);
         destination = now;
         Write('d', destination);
         Write('f', folder);
@@ -336,9 +341,9 @@ struct WorkingFolder::Job {
     }
 
     /// No two notes name the same folder: that of an earlier run may wait for a disk, or for a folder that was renamed.
-    HRESULT MakeFolder() {
+    HRESULT MakeFolder(const std::string& parent) {
         for (int number = noteNumber; number < 100 * MostJobs; number += MostJobs) {
-            folder = destination + '.' + std::to_string(number) + ".TMP\\";
+            folder = parent + '.' + std::to_string(number) + ".TMP\\";
             if (folder.size() + stem.size() + extension.size() >= MAX_PATH) return CONVERT_E_PATHTOOLONG;
             if (Exists(folder)) continue;
             Write('f', folder);
@@ -356,13 +361,17 @@ struct WorkingFolder::Job {
     }
 
     /// Volumes have rules of their own for names, and some change the letters: the film is found by those it gets.
+    /// S_FALSE where a file can't be written to a second time.
     HRESULT TryName() {
         const std::string path = folder + writtenStem + extension;
         if (!UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr)))
             return ResultOfFailure(QV_E_CREATE);
         for (const Stamp& file : FilesLike(folder, "*.*")) writtenStem = file.name.substr(0, ExtensionStart(file.name));
         Write('n', writtenStem);
-        return DeleteFile((folder + writtenStem + extension).c_str()) ? S_OK : QV_E_CREATE;
+        const std::string found = folder + writtenStem + extension;
+        const bool isWritable = IsWritable(found);
+        if (!DeleteFile(found.c_str())) return QV_E_CREATE;
+        return isWritable ? S_OK : S_FALSE;
     }
 
     HRESULT Flush() const {
@@ -476,8 +485,10 @@ HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::strin
     job->writtenStem = job->stem = job->ChooseStem({job->extension});
     job->OpenNote();
     job->WriteAll();
-    HRESULT hr = job->MakeFolder();
+    HRESULT hr = job->MakeFolder(job->destination);
     if (SUCCEEDED(hr)) hr = job->TryName();
+    // Writers need that, so the film is made elsewhere and copied when it is finished.
+    if (hr == S_FALSE && job->EndFolder()) hr = job->MakeFolder(NotesFolder());
     if (FAILED(hr)) {
         job->RemoveFolder();
         return hr;
@@ -506,6 +517,8 @@ HRESULT WorkingFolder::Deliver(std::string* output) {
     job_->FlushNote();
     job_->FollowDestination();  // only now: a slow disk takes a while for a film
     hr = job_->MoveOut(output);
+    // Where it couldn't be copied to, there may never be room: hidden films would fill the home disk.
+    if (FAILED(hr) && job_->IsBesideNotes()) job_->RemoveFolder();
     job_.reset();
     return hr;
 }

@@ -49,6 +49,7 @@ std::string Convert(const std::string& source, const std::string& destination, c
 
 /// What the disk is like, on this thread.
 thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false, isFullForNotes = false;
+thread_local std::string writtenOnce;  ///< a folder whose files can't be opened again to write to them
 thread_local std::string lastFilmOnDisk;
 thread_local std::function<void()> whileFilmIsFlushed;
 
@@ -71,6 +72,9 @@ std::vector<std::string> Names(const TestFolder& folder) {
 
 extern "C" int open(const char* path, int flags, ...) {
     if (refusesNames && (flags & O_CREAT) && std::strchr(path, ':')) return errno = EINVAL, -1;
+    if (!writtenOnce.empty() && !(flags & O_CREAT) && (flags & O_ACCMODE) != O_RDONLY &&
+        std::filesystem::weakly_canonical(path).string().starts_with(writtenOnce))
+        return errno = EOPNOTSUPP, -1;
     va_list more;
     va_start(more, flags);
     const mode_t mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
@@ -186,6 +190,23 @@ TEST(WorkingFolder, AVolumeThatChangesTheNameKeepsNoFilmBack) {
     EXPECT_EQ(job.Deliver(&output), S_OK);
     EXPECT_EQ(output, folder.Path("Film.mpg"));
     EXPECT_THAT(Names(folder), ElementsAre("Film.mpg"));
+}
+
+TEST(WorkingFolder, AFilmForANetworkPlaceThatTakesOnlyWholeFilesIsMadeElsewhere) {
+    const TestFolder folder;
+    std::string output;
+    WorkingFolder job;
+    writtenOnce = folder.Native();
+    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+    WriteText(job.WritePath(), "film");
+    EXPECT_TRUE(UniqueFile(
+        CreateFile(job.WritePath().c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr)));
+    EXPECT_EQ(job.Deliver(&output), S_OK);
+    writtenOnce.clear();
+    EXPECT_EQ(output, folder.Path("a.mpg"));
+    EXPECT_EQ(folder.Read("a.mpg"), "film");
+    EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
+    EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
 }
 
 TEST(WorkingFolder, AFilmThatMayNotBeOnTheDiskIsNoFilm) {
