@@ -133,5 +133,5 @@ BOOL SetEndOfFile(HANDLE handle) {
 BOOL FlushFileBuffers(HANDLE handle) {
     const auto file = ObjectFromHandle<OpenFile>(handle);
     if (!file) return Fail(ERROR_INVALID_HANDLE);
-    return fsync(file->descriptor.Get()) == 0 ? TRUE : FailFromErrno();
+    return FlushWhole(file->descriptor.Get()) ? TRUE : FailFromErrno();
 }

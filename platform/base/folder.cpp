@@ -79,7 +79,7 @@ public:
         if (!copy) return;
         isMade_ = true;
         const timespec times[] = {entry.st_atim, entry.st_mtim};
-        isComplete_ = CopyContents(source.Get(), copy.Get()) && fsync(copy.Get()) == 0;
+        isComplete_ = CopyContents(source.Get(), copy.Get()) && FlushWhole(copy.Get());
         if (!isComplete_) return;
         fchmod(copy.Get(), entry.st_mode & 0777);
         futimens(copy.Get(), times);

@@ -36,6 +36,12 @@ bool WriteWhole(int descriptor, const void* buffer, std::size_t bytes) {
     return true;
 }
 
+bool FlushWhole(int descriptor) {
+    const int copy = dup(descriptor);
+    const bool isClosed = copy < 0 || close(copy) == 0;
+    return isClosed && fsync(descriptor) == 0;
+}
+
 DWORD ErrorFromErrno(int error) {
     switch (error) {
         case ENOENT:

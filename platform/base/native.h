@@ -29,6 +29,9 @@ private:
 // Whole transfers, whatever interrupts them. A read is short only at the end; -1 with errno set on failure.
 std::int64_t ReadWhole(int descriptor, void* buffer, std::size_t bytes);
 bool WriteWhole(int descriptor, const void* buffer, std::size_t bytes);
+/// Brings a file to its disk. False, with errno set, when that couldn't take all that was written through this
+/// descriptor: some network disks tell nobody else, and others not before the file is closed.
+bool FlushWhole(int descriptor);
 
 /// The platform's error for a value of errno.
 DWORD ErrorFromErrno(int error);

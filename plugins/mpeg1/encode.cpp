@@ -57,6 +57,12 @@ struct OutputFiles {
         return hr;
     }
 
+    HRESULT Flush() const {
+        for (const OutputFile* output : {&video, &audio, &system})
+            if (output->file && !FlushFileBuffers(output->file.get())) return FileFailure(QV_E_WRITE);
+        return S_OK;
+    }
+
     /// The encoder only says that it failed.
     HRESULT Explain(HRESULT hr) const {
         for (const OutputFile* output : {&video, &audio, &system})
@@ -146,6 +152,7 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
         if (SUCCEEDED(hr)) hr = FeedFilm(pictures, sound, *sink, u"Writing MPEG File", takePicture, takeSound);
         const HRESULT closed = CloseGoMotionEncoder(context);
         if (SUCCEEDED(hr) && FAILED(closed)) hr = closed == E_FAIL ? QV_E_WRITE : closed;
+        if (SUCCEEDED(hr)) hr = files.Flush();
     }
     return SUCCEEDED(hr) ? WriteSideFile(files.first, 0) : files.Explain(hr);
 }

@@ -109,6 +109,7 @@ HRESULT CQTRenderFile::Render(IQvRenderSink* sink) {
         return SUCCEEDED(progress.At(TracksEnd + std::llround(static_cast<double>(WholeFilm - TracksEnd) * done)));
     });
     if (hr != S_OK) return hr == S_FALSE ? QV_E_CANCELLED : hr;
+    if (!FlushFileBuffers(film.get())) return FileFailure(QV_E_WRITE);
     film.Keep();
     return Summary() ? WriteSideFile(Path(), tracks.SampleRate()) : S_OK;
 }

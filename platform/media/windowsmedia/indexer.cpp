@@ -67,6 +67,7 @@ private:
         HRESULT hr = S_OK;
         try {
             hr = Index();
+            if (SUCCEEDED(hr) && !FlushFileBuffers(file_.get())) hr = ResultOf(WriteFailure());
         } catch (const MediaFailure& failure) {
             hr = ResultOf(failure);
         }

@@ -476,7 +476,8 @@ HRESULT Writer::WriteHeader() {
     const bool isWritten =
         SeekFile(file_.get(), 0, FILE_BEGIN) == 0 &&
         WriteFile(file_.get(), out.Data().data(), static_cast<DWORD>(out.Size()), nullptr, nullptr) &&
-        SeekFile(file_.get(), fileEnd, FILE_BEGIN) == fileEnd && SetEndOfFile(file_.get());
+        SeekFile(file_.get(), fileEnd, FILE_BEGIN) == fileEnd && SetEndOfFile(file_.get()) &&
+        FlushFileBuffers(file_.get());
     return isWritten ? S_OK : ResultOf(WriteFailure());
 }
 

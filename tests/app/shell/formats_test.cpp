@@ -1,6 +1,13 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
+#include <atomic>
+#include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 
 #include "app/conversion/engine.h"
@@ -65,6 +72,37 @@ protected:
     ConversionEngine* engine = nullptr;
     DWORD cookie = 0;
 };
+
+/// The disk has no room for the end of the next film, and tells only who wrote that.
+std::atomic<bool> isFullAtTheEnd = false;
+
+bool IsWrittenFilm(int file) {
+    struct stat facts;
+    if ((fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY || fstat(file, &facts) != 0 || facts.st_size == 0) return false;
+    return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)).stem() == "result";
+}
+
+}  // namespace
+
+// In place of the system's.
+extern "C" int close(int file) {
+    const bool fails = isFullAtTheEnd && IsWrittenFilm(file) && isFullAtTheEnd.exchange(false);
+    const int result = static_cast<int>(syscall(SYS_close, file));
+    return fails ? errno = EDQUOT, -1 : result;
+}
+
+namespace {
+
+TEST_F(Formats, AFilmWhoseEndTheDiskRefusesIsNoFilm) {
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 1, "-c:v mpeg2video -c:a mp2 -f vob");
+    for (const auto& [result, format, preset] : {std::tuple{"result.mpg", &Mpeg, "Default"},
+                                                 {"result.wmv", &WindowsMediaVideo, "512 Kbps Video"},
+                                                 {"result.mov", &QuickTime, "100 Kbps Video"}}) {
+        isFullAtTheEnd = true;
+        EXPECT_FALSE(Convert("film.mpg", result, format, preset)) << result;
+        EXPECT_FALSE(isFullAtTheEnd) << result;
+    }
+}
 
 TEST_F(Formats, FilmsGoFromOneToTheOtherAndBack) {
     MakeGrayFilm(folder.Native("film.mpg"), "25", 4, "-c:v mpeg2video -bf 2 -g 12 -c:a mp2 -f vob");
