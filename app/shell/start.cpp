@@ -114,7 +114,7 @@ DWORD RecoverThread(void*) {
 /// takes up the work of the recovery again.
 void EndThreads(int exitCode) {
     const bool isRecovering = recovery && WaitForSingleObject(recovery, LongestEndOfRecovery) != WAIT_OBJECT_0;
-    if (isRecovering || IsDesktopOpening()) ExitProcess(static_cast<UINT>(exitCode));
+    if (isRecovering || IsDesktopOpening() || StatusBar_IsAskingDisk()) ExitProcess(static_cast<UINT>(exitCode));
     if (recovery) CloseHandle(std::exchange(recovery, nullptr));
 }
 

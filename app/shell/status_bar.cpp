@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdarg>
 #include <filesystem>
+#include <memory>
+#include <utility>
 
 #include "app/background.h"
 #include "app/conversion/script_document.h"
@@ -17,7 +19,9 @@
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/base/clock.h"
+#include "platform/base/sync.h"
 #include "platform/base/text.h"
+#include "platform/base/thread.h"
 #include "platform/controls/tooltip.h"
 #include "platform/screen/image_list.h"
 #include "platform/window/dialog.h"
@@ -31,6 +35,8 @@ constexpr int IconSize = 16;
 constexpr std::size_t LongestText = 339;
 constexpr std::size_t LongestPart = 47;
 
+constexpr UINT SB_DISKTOLD = WM_USER + 1;
+
 struct Part {
     RECT place{};
     int width = 0;
@@ -39,6 +45,15 @@ struct Part {
     std::string text;
     COLORREF fill = 0;
 };
+
+/// Disks are asked on a thread of its own: those of a network may take their time.
+struct DiskQuestion {
+    HWND window = nullptr;  ///< is told when the rest is known
+    std::string folder;
+    std::string place;  ///< native
+    char space[64]{};
+};
+UniqueHandle asking;  ///< the thread
 
 struct Bar {
     HWND window = nullptr;
@@ -54,7 +69,9 @@ struct Bar {
     bool showsProgress = false;
     int percentage = 0;
     Part disk;
-    std::string diskPlace;  ///< native
+    std::string diskPlace;                   ///< native
+    std::shared_ptr<DiskQuestion> question;  ///< until it is answered
+    bool asksAgain = false;                  ///< something has changed meanwhile
     HIMAGELIST images = nullptr;
 
     const RECT& TextPlace() const { return showsProgress ? progressTextPlace : textPlace; }
@@ -99,6 +116,25 @@ std::string DiskOf(const std::string& folder) {
            above.device == own.device)
         place = place.parent_path();
     return place;
+}
+
+DWORD AskDisk(void* parameter) {
+    const std::unique_ptr<std::shared_ptr<DiskQuestion>> own(static_cast<std::shared_ptr<DiskQuestion>*>(parameter));
+    DiskQuestion& question = **own;
+    question.place = DiskOf(question.folder);
+    QvFormatDiskFreeSpace(TypedPath(question.place + '/').c_str(), question.space);
+    PostMessage(question.window, SB_DISKTOLD, 0, 0);
+    return 0;
+}
+
+void ShowDisk() {
+    const std::shared_ptr<DiskQuestion> answered = std::move(bar.question);
+    bar.diskPlace = answered->place;
+    bar.disk.image = 0;
+    StatusBar_FormatPart(0, 0, 0, "%s", answered->space);
+    bar.disk.width = Extent(bar.disk.text).cx + 40;
+    Layout();
+    if (std::exchange(bar.asksAgain, false)) StatusBar_UpdateDiskFree();
 }
 
 void TellDisk(NMTTDISPINFO& tip) {
@@ -197,6 +233,9 @@ LRESULT BarWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             if (auto* const tip = reinterpret_cast<NMTTDISPINFO*>(lParam); tip->hdr.code == TTN_NEEDTEXT)
                 TellDisk(*tip);
             return 0;
+        case SB_DISKTOLD:
+            ShowDisk();
+            return 0;
         case WM_COMMAND:
             if (LOWORD(wParam) == IDCANCEL && bar.showsProgress) BgOp_CancelAll();
             return 0;
@@ -257,15 +296,13 @@ void StatusBar_SetHint(LPCSTR hint) { SetBarText(bar.hint, hint); }
 
 void StatusBar_UpdateDiskFree() {
     if (!program.script || !bar.window) return;
-    char space[64]{};
-    bar.diskPlace = DiskOf(program.script->output.destinationFolder);
-    const std::string root = TypedPath(bar.diskPlace + '/');
-    QvFormatDiskFreeSpace(root.c_str(), space);
-    bar.disk.image = 0;
-    StatusBar_FormatPart(0, 0, 0, "%s", space);
-    bar.disk.width = Extent(bar.disk.text).cx + 40;
-    Layout();
+    bar.asksAgain = bar.question != nullptr;
+    if (bar.asksAgain) return;
+    bar.question = std::make_shared<DiskQuestion>(bar.window, program.script->output.destinationFolder);
+    asking.reset(CreateThread(nullptr, 0, AskDisk, new std::shared_ptr(bar.question), 0, nullptr));
 }
+
+bool StatusBar_IsAskingDisk() { return asking && WaitForSingleObject(asking.get(), 0) == WAIT_TIMEOUT; }
 
 void StatusBar_FormatPart(int part, LONG fill, COLORREF colour, LPCSTR format, ...) {
     if (part != 0) return;

@@ -1,10 +1,14 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <sys/statvfs.h>
 
 #include <cstring>
 #include <fstream>
+#include <mutex>
 
 #include "app/background.h"
 #include "app/command_ids.h"
+#include "app/conversion/script_document.h"
 #include "app/shell/command_table.h"
 #include "app/shell/crash_report.h"
 #include "app/shell/dock_bar.h"
@@ -24,6 +28,7 @@
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 #include "tests/app/shell/open_program.h"
+#include "tests/support/await.h"
 #include "tests/support/test_folder.h"
 
 namespace {
@@ -239,6 +244,37 @@ TEST_F(Panes, TheStatusTextComesBackWhenAMenuCloses) {
     user::Key(VK_ESCAPE);
     Serve();
     EXPECT_EQ(status(), before);
+}
+
+/// While it is held, no disk answers.
+static std::mutex sleepingDisk;
+
+// In place of the system's.
+extern "C" int statvfs(const char* path, struct statvfs* volume) noexcept {
+    static const auto own = reinterpret_cast<int (*)(const char*, struct statvfs*)>(dlsym(RTLD_NEXT, "statvfs"));
+    const std::lock_guard answer(sleepingDisk);
+    return own(path, volume);
+}
+
+static void AwaitDisk() {
+    Await([] { return !StatusBar_IsAskingDisk(); });
+    Serve();
+}
+
+TEST_F(Panes, ADiskThatDoesNotAnswerHoldsUpNoWindow) {
+    ScriptDocument script;
+    program.script = &script;
+    {
+        const std::lock_guard asleep(sleepingDisk);
+        StatusBar_UpdateDiskFree();
+        StatusBar_UpdateDiskFree();
+        Serve();
+        EXPECT_TRUE(StatusBar_IsAskingDisk());
+    }
+    AwaitDisk();
+    AwaitDisk();  // what had changed since the first question
+    EXPECT_FALSE(StatusBar_IsAskingDisk());
+    program.script = nullptr;
 }
 
 TEST_F(Panes, TheRightPartOfTheStatusBarCanBeFilled) {
