@@ -14,6 +14,7 @@ constexpr HRESULT CONVERT_E_SEVERALFILES = MakeHresult(0x8004E1F4);   ///< faile
 constexpr HRESULT CONVERT_E_FOLDERGONE = MakeHresult(0x8004E1F5);     ///< that of the results, with its disk perhaps
 constexpr HRESULT CONVERT_E_NOTHINGWANTED = MakeHresult(0x8004E1F6);  ///< by a template: neither sound nor pictures
 constexpr HRESULT CONVERT_E_FATFULL = MakeHresult(0x8004E1F7);        ///< or the film longer than its files can be
+constexpr HRESULT CONVERT_E_NOFORMAT = MakeHresult(0x8004E1F8);       ///< a script's plug-in isn't there any more
 
 /// Makes their texts known to the error handler, once for the process.
 void Convert_AddErrorTexts();

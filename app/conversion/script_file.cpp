@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstring>
 
+#include "app/conversion/errors.h"
 #include "app/conversion/record_reader.h"
 #include "app/conversion/render_templates.h"
 #include "app/conversion/riff_stream.h"
@@ -317,8 +318,8 @@ HRESULT ReadFormat(OutputSettings& output, const Bytes& data) {
     if (!reader.Get(&header, sizeof header) || header.settingsSize > reader.Left()) return QV_E_READ;
     ComPtr<IQvRenderFileClass> renderer;
     ComPtr<IStream> settings;
-    HRESULT hr = program.fileIO->GetRendererClassByID(renderer.Out(), header.format);
-    if (SUCCEEDED(hr)) hr = CreateStreamOnHGlobal(nullptr, TRUE, settings.Out());
+    if (FAILED(program.fileIO->GetRendererClassByID(renderer.Out(), header.format))) return CONVERT_E_NOFORMAT;
+    HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, settings.Out());
     if (SUCCEEDED(hr)) hr = RiffStream_Write(settings.Get(), reader.Rest(), header.settingsSize);
     if (SUCCEEDED(hr)) hr = settings->Seek(0, STREAM_SEEK_SET, nullptr);
     if (FAILED(hr)) return hr;

@@ -8,6 +8,7 @@
 #include <random>
 #include <thread>
 
+#include "app/conversion/errors.h"
 #include "app/conversion/render_setup.h"
 #include "app/conversion/riff_stream.h"
 #include "app/conversion/script_file.h"
@@ -204,6 +205,12 @@ TEST_F(ScriptFile, OpensAsOtherWritersMakeIt) {
         << "the text leads out of no folder";
     EXPECT_EQ(opened->output.templateName, "Default");
     EXPECT_FALSE(opened->metadata.empty());
+
+    // A format that isn't there any more is the reason, and not the script.
+    std::string& format =
+        std::find_if(chunks.begin(), chunks.end(), [](const auto& chunk) { return chunk.first == "RNDR"; })->second;
+    ++format[0];
+    EXPECT_EQ(Open(Join(chunks)), CONVERT_E_NOFORMAT);
 
     // Without a format the script has that of any new one, and new ones stay as they were.
     lstrcpyn(preferences.outputTemplate, "mine", sizeof preferences.outputTemplate);
