@@ -340,3 +340,14 @@ LPCSTR QvGetLabeledStringFloat(float value, LONG decimals, float floor, LPCSTR l
     if (floor != 0 && value <= floor) return QvGetString2(KernelLanguage(), StringMinusInfinity);
     return LabelledText(static_cast<double>(value), decimals, 'f', label);
 }
+
+std::string WithOwnDecimals(const std::string& text) {
+    std::string own;
+    for (const char character : text) {
+        if (character == '.' || character == ',')
+            own += Internationals().decimal;
+        else
+            own += character;
+    }
+    return own;
+}

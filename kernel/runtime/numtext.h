@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "platform/base/types.h"
 
 // Numbers as people write them at home, both ways.
@@ -38,3 +40,6 @@ LPCSTR QvGetLabeledStringFloat(float value, LONG decimals, float floor, LPCSTR l
 
 /// Without its decimals. What no integer can hold becomes the nearest one that there is, and no number becomes 0.
 LONGLONG WholePart(double value);
+/// For fields whose numbers are too small for thousands: people type '.' or ',' for the decimals there, whatever their
+/// language. Both become the user's own separator.
+std::string WithOwnDecimals(const std::string& text);

@@ -96,12 +96,13 @@ void NumberField::Show(HWND page) const {
 
 /// What isn't a number changes nothing.
 LONG NumberField::Typed(HWND page) const {
-    char text[64];
-    GetDlgItemText(page, setup_.edit, text, sizeof text);
-    LPCSTR end = text;
-    const double number = QvTextToDoubleToken(text, &end) * std::pow(10, setup_.decimals);
+    char typed[64];
+    GetDlgItemText(page, setup_.edit, typed, sizeof typed);
+    const std::string text = setup_.decimals > 0 ? WithOwnDecimals(typed) : typed;
+    LPCSTR end = text.c_str();
+    const double number = QvTextToDoubleToken(text.c_str(), &end) * std::pow(10, setup_.decimals);
     const double highest = INT32_MAX;
-    return end == text ? value_.get() : static_cast<LONG>(std::lround(std::clamp(number, -highest, highest)));
+    return end == text.c_str() ? value_.get() : static_cast<LONG>(std::lround(std::clamp(number, -highest, highest)));
 }
 
 bool NumberField::OnCommand(HWND page, int id, WORD notice) {

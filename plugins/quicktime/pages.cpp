@@ -133,7 +133,7 @@ DWORD SoundRateCode(DWORD rate) {
 
 /// 0 is the rate of each film; `otherwise` is for texts without a number.
 double RateIn(const std::string& text, double otherwise) {
-    const double rate = QvTextToDoubleTokenEx(text.c_str(), otherwise, 0, HighestRate, nullptr);
+    const double rate = QvTextToDoubleTokenEx(WithOwnDecimals(text).c_str(), otherwise, 0, HighestRate, nullptr);
     return rate > 0 ? std::max(rate, LowestRate) : 0;
 }
 
@@ -337,7 +337,7 @@ HRESULT VideoPage::Read() {
     atoms.SetNumber({Video, KeepsRate}, 1, frameRate_ == 0);
 
     if (QVVIDEO_SETTINGS* const video = Settings()->video) {
-        const double aspect = QvTextToDoubleToken(TextOf(AspectBox).c_str(), nullptr);
+        const double aspect = QvTextToDoubleToken(WithOwnDecimals(TextOf(AspectBox)).c_str(), nullptr);
         video->extra.frameRate = frameRate_;
         // A text has three places; the listed values have more.
         const auto listed =

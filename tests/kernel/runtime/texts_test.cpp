@@ -117,6 +117,8 @@ TEST_F(Texts, NumbersAreReadAsPeopleTypeThem) {
     EXPECT_EQ(end, digits.c_str() + 70);
     Speak(German);
     EXPECT_EQ(QvTextToDoubleToken("-1.234,5", nullptr), -1234.5);
+    for (const char* rate : {"23.976", "23,976"})
+        EXPECT_EQ(QvTextToDoubleToken(WithOwnDecimals(rate).c_str(), nullptr), 23.976);
 }
 
 TEST_F(Texts, TimeCodesDropTheirLabels) {
