@@ -33,6 +33,16 @@ void BrowseDialog::HearList(const NMHDR& header) {
     }
 }
 
+/// What the field with the keyboard has no use for is meant for the list below the pointer.
+bool BrowseDialog::TurnList(WPARAM wParam, LPARAM lParam) {
+    const HWND list = Item(FolderView::List);
+    // A list that shows everything gives the wheel back.
+    if (WindowFromPoint(PointFromLParam(lParam)) != list || std::exchange(isTurning_, true)) return false;
+    SendMessage(list, WM_MOUSEWHEEL, wParam, lParam);
+    isTurning_ = false;
+    return true;
+}
+
 INT_PTR BrowseDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_INITDIALOG:
@@ -61,6 +71,8 @@ INT_PTR BrowseDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             if (header.idFrom == static_cast<UINT_PTR>(FolderView::List)) HearList(header);
             return TRUE;
         }
+        case WM_MOUSEWHEEL:
+            return TurnList(wParam, lParam);
         case WM_HELP:
             return TRUE;  // the owner's help is about other controls
         default:

@@ -43,6 +43,8 @@ protected:
 private:
     static INT_PTR Procedure(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
     void HearList(const NMHDR& header);
+    bool TurnList(WPARAM wParam, LPARAM lParam);
 
     bool isSelectionDue_ = false;
+    bool isTurning_ = false;
 };

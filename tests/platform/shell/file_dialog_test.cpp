@@ -98,6 +98,25 @@ TEST_F(FileDialogTest, SpeaksTheLanguageOfTheProgram) {
     SetUserLocale(0);
 }
 
+TEST_F(FileDialogTest, TheWheelTurnsTheListBelowThePointerWhileANameIsTyped) {
+    for (int i = 0; i < 200; ++i) disk.Write(std::to_string(i) + ".wav", "");
+    OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
+    const auto scrolledIn = [&](const std::string& opened) {
+        int position = -1;
+        request.lpstrInitialDir = opened.c_str();
+        user::Then([&] {
+            user::MoveTo(GetDlgItem(Dialog(), FileList), 20, 20);
+            user::Wheel(-2);
+            user::Then([&] { position = GetScrollPos(GetDlgItem(Dialog(), FileList), SB_HORZ); });
+            user::Key(VK_ESCAPE);
+        });
+        GetOpenFileName(&request);
+        return position;
+    };
+    EXPECT_EQ(scrolledIn(folder), 2);
+    EXPECT_EQ(scrolledIn(folder + "\\Winter"), 0) << "all of it shows";
+}
+
 TEST_F(FileDialogTest, AReturnPostedToTheNameGoesToAFolder) {
     OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
     user::Then([&] {
