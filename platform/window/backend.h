@@ -62,7 +62,8 @@ struct DesktopEvent {
     POINT point{};
     RECT client{};
     int button = 0;  ///< VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
-    int wheel = 0;   ///< multiples of WHEEL_DELTA
+    int wheel = 0;   ///< multiples of WHEEL_DELTA, away from the user or to the right
+    bool isSideways = false;
     int key = 0;
     bool extendedKey = false;
     bool repeated = false;

@@ -24,7 +24,7 @@ void Click(HWND window, int x, int y);
 void DoubleClick(HWND window, int x, int y);
 void RightClick(HWND window, int x, int y);
 void Drag(HWND window, POINT from, POINT to);
-void Wheel(int notches);
+void Wheel(int notches, bool isSideways = false);
 void KeyDown(int key);
 void KeyUp(int key);
 /// Presses and releases a key, with modifiers held: Key('C', {VK_CONTROL}).

@@ -113,7 +113,16 @@ MSG NewMouseMessage(const Window& window, UINT message, WPARAM wParam, LPARAM lP
     return {window.handle, message, wParam, lParam, GetTickCount(), screen};
 }
 
+/// There is no message for a wheel that turns sideways: what lies under the pointer is scrolled as by its bar.
+std::optional<InputMessage> SidewaysMessageFor(const DesktopEvent& event) {
+    const MouseTarget target = FindMouseTarget(event.point, event.window);
+    if (!target.window || !IsUsable(*target.window) || !(target.window->style & WS_HSCROLL)) return std::nullopt;
+    const WPARAM code = event.wheel > 0 ? SB_LINERIGHT : SB_LINELEFT;
+    return InputMessage{NewMouseMessage(*target.window, WM_HSCROLL, code, 0, event.point)};
+}
+
 std::optional<InputMessage> WheelMessageFor(const DesktopEvent& event) {
+    if (event.isSideways) return SidewaysMessageFor(event);
     const Window* target = FocusWindow() ? FocusWindow() : ActiveWindow();
     if (!target || !IsUsable(*target)) return std::nullopt;
     const WPARAM wParam = MAKEWPARAM(static_cast<DWORD>(MouseFlags(event)), static_cast<DWORD>(event.wheel));

@@ -130,6 +130,19 @@ TEST_F(Mouse, TheWheelGoesToTheFocusAndUpFromThere) {
     EXPECT_EQ(GET_Y_LPARAM(static_cast<LPARAM>(LastOf(WM_MOUSEWHEEL)->wParam)), -120);
 }
 
+TEST_F(Mouse, TurnedSidewaysTheWheelScrollsWhatLiesBelowThePointer) {
+    const HWND child = CreateChild(top, {0, 0, 50, 50});
+    user::MoveTo(child, 5, 5);
+    user::Wheel(1, true);
+    user::ServeMessages();
+    EXPECT_FALSE(LastOf(WM_HSCROLL)) << "it has no bar";
+    SetWindowLong(child, GWL_STYLE, GetWindowLong(child, GWL_STYLE) | WS_HSCROLL);
+    user::Wheel(1, true);
+    user::ServeMessages();
+    EXPECT_EQ(CountOf(child, WM_HSCROLL), 1);
+    EXPECT_EQ(LastOf(WM_HSCROLL)->wParam, static_cast<WPARAM>(SB_LINERIGHT));
+}
+
 TEST_F(Mouse, ARightClickAsksForAMenuAtTheScreenPoint) {
     const HWND child = CreateChild(top, {0, 0, 50, 50});
     user::RightClick(child, 7, 8);

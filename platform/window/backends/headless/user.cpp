@@ -121,9 +121,12 @@ void Drag(HWND window, POINT from, POINT to) {
     Release();
 }
 
-void Wheel(int notches) {
+void Wheel(int notches, bool isSideways) {
     Do([=] {
-        return DesktopEvent{.kind = Kind::Wheel, .point = desktop->PointerPosition(), .wheel = notches * WHEEL_DELTA};
+        return DesktopEvent{.kind = Kind::Wheel,
+                            .point = desktop->PointerPosition(),
+                            .wheel = notches * WHEEL_DELTA,
+                            .isSideways = isSideways};
     });
 }
 

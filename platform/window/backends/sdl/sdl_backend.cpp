@@ -548,11 +548,13 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
                               .button = buttonOf(event.button.button)});
             break;
         case SDL_MOUSEWHEEL:
-            if (event.wheel.y)
-                events.push_back({.kind = Kind::Wheel,
-                                  .window = handleOf(event.wheel.windowID),
-                                  .point = PointerPosition(),
-                                  .wheel = event.wheel.y * WHEEL_DELTA});
+            for (const bool isSideways : {false, true})
+                if (const int notches = isSideways ? event.wheel.x : event.wheel.y)
+                    events.push_back({.kind = Kind::Wheel,
+                                      .window = handleOf(event.wheel.windowID),
+                                      .point = PointerPosition(),
+                                      .wheel = notches * WHEEL_DELTA,
+                                      .isSideways = isSideways});
             break;
         case SDL_KEYDOWN:
         case SDL_KEYUP:
