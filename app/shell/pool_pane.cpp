@@ -170,6 +170,8 @@ void OnDragMessage(UINT message) {
         const std::unique_ptr<OpenList> files = std::move(pane->dragged);
         EndDrag();
         DragDrop_Drop(program.frameState, *files, screen, !pane->isLeftDrag);
+        // A hand that shakes while it presses the right button wants the menu.
+        if (!pane->isLeftDrag && WindowFromPoint(screen) == View()) ShowContextMenu(screen);
     } else if (message == WM_RBUTTONDOWN) {
         DragDrop_EndInternal(program.frameState, screen);
     } else if (message == WM_MOUSEMOVE) {

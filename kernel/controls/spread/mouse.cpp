@@ -235,7 +235,9 @@ void PressColumnHeader(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
 void MoveOverColumnHeader(Spread& spread, POINT point) {
     SpreadPress& press = spread.press;
     if (press.canDrag) {
-        if (!press.hasMoved && PtInRect(&press.still, point)) return;
+        // Over itself the column would stay where it is, so a shaking hand still clicks.
+        const RECT area = ClientArea(spread);
+        if (!press.hasMoved && PtInRect(&area, point) && ColumnAt(spread.geometry, point.x) == press.column) return;
         press.hasMoved = press.isDrag = press.isGridsDrag = true;
         ShowDragCursor(spread, point);
     } else if (spread.style & QVSPS_COLUMNSELECT && AllowsSeveral(spread)) {

@@ -235,6 +235,18 @@ TEST_F(PoolPane, AMenuIsForTheFilesThatWereChosenWhenItOpened) {
     EXPECT_THAT(Names(), ElementsAre("a.mpg", "c.mpg"));
 }
 
+TEST_F(PoolPane, AMenuOpensAlsoWhenTheHandIsNotQuiteStill) {
+    Add({"a.mpg", "b.mpg"});
+    const POINT place = At(RowOf("b.mpg"), COLUMN_STATUS);
+    user::MoveTo(Grid(), place.x, place.y);
+    user::Press(VK_RBUTTON);
+    user::MoveTo(Grid(), place.x + 5, place.y);
+    user::Release(VK_RBUTTON);
+    user::Key('R');  // Remove Media
+    Serve();
+    EXPECT_THAT(Names(), ElementsAre("a.mpg"));
+}
+
 TEST_F(PoolPane, WhatIsConvertedGoesButNotTheRunningFile) {
     Add({"a.mpg", "b.mpg", "c.mpg"});
     Convert("a.mpg");

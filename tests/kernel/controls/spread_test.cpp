@@ -133,6 +133,11 @@ TEST_F(FileList, HasColumnsThatAreSizedMovedHiddenAndMeasured) {
     EXPECT_EQ(lastDrop.column, QVSPREAD_ALL) << "dropped outside";
     EXPECT_EQ(lastDrop.draggedColumn, Size);
     EXPECT_EQ(CountOf(QVSPN_COLUMNCLICK), 0);
+
+    const POINT title = TitleAt(Name);
+    user::Drag(grid, title, {title.x + 6, title.y + 2});
+    user::ServeMessages();
+    EXPECT_EQ(CountOf(QVSPN_COLUMNCLICK), 1) << "no hand is quite still";
 }
 
 TEST_F(FileList, NumbersItsRowsReadablyToTheLastDigit) {
