@@ -156,8 +156,13 @@ bool HandleMnemonic(Window& dialog, HWND focus, char32_t character) {
     return true;
 }
 
+/// Once the control with the keyboard has turned grey, keys come to the dialog itself as if Alt were held.
+bool IsKeyWithoutFocus(const MSG& message) {
+    return message.message == WM_SYSKEYDOWN && !GetFocus() && GetKeyState(VK_MENU) >= 0;
+}
+
 bool HandleMessage(Window& dialog, const MSG& message) {
-    const bool isKey = message.message == WM_KEYDOWN;
+    const bool isKey = message.message == WM_KEYDOWN || IsKeyWithoutFocus(message);
     const bool isCharacter = message.message == WM_CHAR, isWithAlt = message.message == WM_SYSCHAR;
     if (!isKey && !isCharacter && !isWithAlt) return false;
     if (isWithAlt) return HandleMnemonic(dialog, message.hwnd, static_cast<char32_t>(message.wParam));

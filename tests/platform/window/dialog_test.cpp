@@ -132,6 +132,16 @@ TEST_F(DialogTest, EnterAndEscAnswerWithTheRightButton) {
     EXPECT_EQ(press(Field, VK_RETURN), std::pair(IDOK, GetDlgItem(window, IDOK)));
     EXPECT_EQ(press(Add, VK_RETURN), std::pair(Add, GetDlgItem(window, Add)));
     EXPECT_EQ(press(Field, VK_ESCAPE), std::pair(IDCANCEL, HWND{}));
+
+    const HWND add = GetDlgItem(window, Add);
+    SetFocus(add);
+    EnableWindow(add, FALSE);
+    EXPECT_EQ(GetFocus(), nullptr);
+    EXPECT_EQ(press(Add, VK_ESCAPE), std::pair(IDCANCEL, HWND{})) << "also when the control with the keyboard is grey";
+    user::Key(VK_TAB);
+    ServeWithKeys(window);
+    EXPECT_EQ(GetFocus(), GetDlgItem(window, Field));
+
     EnableWindow(GetDlgItem(window, IDCANCEL), FALSE);
     EXPECT_EQ(press(Field, VK_ESCAPE).first, 0);
 }
