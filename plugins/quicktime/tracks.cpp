@@ -13,9 +13,10 @@ namespace {
 constexpr DWORD UsualRate = 44100;
 constexpr DWORD LargestPiece = 1 << 16;  ///< samples between two looks at the progress
 
-/// Most rates are whole ones, or a little slower.
+/// Most rates are whole ones, or a little slower, or slides that stay for some whole seconds. At a rate that is rounded
+/// up, the last slide would come twice.
 FrameRate RateOf(double rate) {
-    constexpr int parts = 4004;
+    constexpr int parts = 720720;
     return rate > 0 ? FrameRate{static_cast<int>(std::lround(std::min(rate, 1000.0) * parts)), parts} : SourceRate;
 }
 

@@ -46,10 +46,12 @@ AVRational SimpleRate(double rate, double seconds) {
 }
 
 /// Pictures a second where the film moves: with its pauses a film would lose pictures everywhere else.
-AVRational RateOf(AVFormatContext& container, AVStream& stream) {
-    const std::vector<std::int64_t> times = PictureTimes(container, stream);
+AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream) {
     if (times.size() < 2) {
         const bool isStill = times.size() == 1 && stream.nb_frames <= 1;
+        // The one picture of a song stays as long as the film says, and other stills for a second.
+        const double seconds = static_cast<double>(stream.duration) * av_q2d(stream.time_base);
+        if (isStill && seconds > 1) return av_d2q(1 / seconds, 1'000'000);
         const AVRational stated = stream.avg_frame_rate.num > 0 ? stream.avg_frame_rate : stream.r_frame_rate;
         const bool isOdd = isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate;
         return isOdd ? Still : av_d2q(av_q2d(stated), 1'000'000);
@@ -68,6 +70,17 @@ AVRational RateOf(AVFormatContext& container, AVStream& stream) {
     }
     const double seconds = sum * av_q2d(stream.time_base);
     return seconds > 0 && count / seconds <= HighestRate ? SimpleRate(count / seconds, seconds) : Still;
+}
+
+/// Whether all pictures, and the end, come in step with the rate.
+bool IsSteady(const std::vector<std::int64_t>& times, const AVStream& stream, double rate) {
+    constexpr double tolerance = 0.05;  // seconds
+    const auto isInStep = [&](std::int64_t length) {
+        const double seconds = static_cast<double>(length) * av_q2d(stream.time_base);
+        return std::abs(std::round(seconds * rate) / rate - seconds) < tolerance;
+    };
+    return isInStep(std::max<std::int64_t>(stream.duration, 0)) &&
+           std::ranges::all_of(times, [&](std::int64_t time) { return isInStep(time - times.front()); });
 }
 
 bool HasOnlyKeys(AVStream& stream) {
@@ -157,7 +170,15 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     track->kind = MovieTrackKind::Pictures;
     track->codec = NameOfPictureCode(track->code);
     if (track->codec.empty()) track->codec = name ? name->value : "<unknown>";
-    const AVRational rate = RateOf(container, stream);
+    const std::vector<std::int64_t> times = PictureTimes(container, stream);
+    AVRational rate = RateOf(times, stream);
+    // Slides that stay for different times would come seconds too early or too late at their own rate. Where they are
+    // stored in another order, the track's length leaves out how long some of them stay.
+    constexpr double slowest = 10;
+    if (const double own = av_q2d(rate); own > 0 && own < slowest && !IsSteady(times, stream, own)) {
+        rate = av_mul_q(rate, {static_cast<int>(std::ceil(slowest / own)), 1});
+        if (codec.video_delay > 0) seconds = std::max(seconds, static_cast<double>(container.duration) / 1e6);
+    }
     track->rateNumerator = rate.num;
     track->rateDenominator = rate.den;
     track->count = rate.num ? std::max(std::llround(seconds * av_q2d(rate)), 1LL) : 1;

@@ -123,6 +123,25 @@ TEST_F(QTReading, PausesLeaveAllPictures) {
     EXPECT_EQ(NumbersOf(Open("pause.mov")), wanted);
 }
 
+TEST_F(QTReading, SlidesStayForTheirOwnTime) {
+    const std::vector<std::pair<std::string, std::vector<double>>> films{
+        {"-vf setpts=N*5/TB", {5, 5, 5, 1}},
+        {"-vf settb=1/1000,setpts='(N*4+gte(N\\,2)*3.4)/TB'", {4, 7.4, 4, 1}},
+        {"-frames:v 1 -vf setpts=N -video_track_timescale 1 -bsf:v setts=duration=40", {40}},
+    };
+    for (const auto& [arguments, lengths] : films) {
+        SCOPED_TRACE(arguments);
+        MakeGrayFilm(folder.Native("slides.mov"), "1", 4,
+                     arguments + " -fps_mode passthrough -enc_time_base:v 1/1000 -c:v libx264 -an");
+        const ComPtr<IQvReadFile> file = Open("slides.mov");
+        double rate = 0;
+        StreamOf<IQvVideoStream>(file, QVSTREAM_VIDEO)->GetFrameRate(&rate);
+        const std::vector<int> numbers = NumbersOf(file);
+        for (std::size_t i = 0; i < lengths.size(); ++i)
+            EXPECT_NEAR(std::ranges::count(numbers, static_cast<int>(i)) / rate, lengths[i], 0.1) << i;
+    }
+}
+
 TEST_F(QTReading, TracksCountFromTheFilmsBeginning) {
     MakeGrayFilm(folder.Native("plain.mov"), "25", 2, "-c:v libx264 -c:a pcm_s16le");
     ASSERT_EQ(MakeFilm("-i " + folder.Native("plain.mov") + " -itsoffset 0.5 -i " + folder.Native("plain.mov") +
