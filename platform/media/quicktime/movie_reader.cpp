@@ -172,13 +172,14 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     if (track->codec.empty()) track->codec = name ? name->value : "<unknown>";
     const std::vector<std::int64_t> times = PictureTimes(container, stream);
     AVRational rate = RateOf(times, stream);
-    // Slides that stay for different times would come seconds too early or too late at their own rate. Where they are
-    // stored in another order, the track's length leaves out how long some of them stay.
+    // Slides that stay for different times would come seconds too early or too late at their own rate.
     constexpr double slowest = 10;
-    if (const double own = av_q2d(rate); own > 0 && own < slowest && !IsSteady(times, stream, own)) {
+    if (const double own = av_q2d(rate); own > 0 && own < slowest && !IsSteady(times, stream, own))
         rate = av_mul_q(rate, {static_cast<int>(std::ceil(slowest / own)), 1});
-        if (codec.video_delay > 0) seconds = std::max(seconds, static_cast<double>(container.duration) / 1e6);
-    }
+    // Where pictures are stored in another order, the track's length leaves out pauses between the last ones.
+    const bool hasPauses = std::cmp_equal(times.size(), stream.nb_frames) &&
+                           seconds * av_q2d(rate) > static_cast<double>(stream.nb_frames + 1);
+    if (codec.video_delay > 0 && hasPauses) seconds = std::max(seconds, static_cast<double>(container.duration) / 1e6);
     track->rateNumerator = rate.num;
     track->rateDenominator = rate.den;
     track->count = rate.num ? std::max(std::llround(seconds * av_q2d(rate)), 1LL) : 1;

@@ -115,11 +115,13 @@ TEST_F(QTReading, WhatTheMovieHidesStaysHidden) {
 
 TEST_F(QTReading, PausesLeaveAllPictures) {
     MakeGrayFilm(folder.Native("pause.mov"), "25", 4,
-                 "-vf setpts='PTS+gte(N\\,50)*4/TB' -fps_mode passthrough -c:v libx264 -an");
+                 "-vf setpts='PTS+(gte(N\\,50)*4+gte(N\\,99)*2)/TB' -fps_mode passthrough -c:v libx264 -an");
     std::vector<int> wanted = GrayNumbers(0, 50);
     wanted.insert(wanted.end(), 100, wanted.back());
-    const std::vector<int> rest = GrayNumbers(50, 50);
+    const std::vector<int> rest = GrayNumbers(50, 49);
     wanted.insert(wanted.end(), rest.begin(), rest.end());
+    wanted.insert(wanted.end(), 50, wanted.back());
+    wanted.push_back(GrayNumbers(99, 1)[0]);
     EXPECT_EQ(NumbersOf(Open("pause.mov")), wanted);
 }
 
