@@ -71,7 +71,8 @@ struct ScriptDocument : ComObject<IUnknown> {
     ~ScriptDocument() override;
 
     ScriptLock lock;
-    std::string path;  ///< empty until it is saved or opened
+    std::string path;        ///< empty until it is saved or opened
+    ULONGLONG fileTime = 0;  ///< when its file was changed last, as far as is known here
     bool isUntitled = true;
     bool isModified = false;
     OutputSettings output;

@@ -13,6 +13,7 @@
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
+#include "platform/base/clock.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/shell/file_dialog.h"
@@ -36,6 +37,24 @@ void Remember(const std::string& path) {
     Prefs_SetText(preferences.lastScriptFolder, path.substr(0, path.rfind('\\') + 1));
 }
 
+/// 0 when there is no such file.
+ULONGLONG TimeOfLastChange(const std::string& path) {
+    const UniqueFile file(
+        CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
+    FILETIME written{};
+    if (file) GetFileTime(file.get(), nullptr, nullptr, &written);
+    return FileTimeValue(written);
+}
+
+/// Another window may have saved the same script meanwhile.
+bool MayReplaceFile(const ScriptDocument& script) {
+    const ULONGLONG changed = TimeOfLastChange(script.path);
+    return !changed || changed == script.fileTime ||
+           QvMsgBox(nullptr, MB_YESNO | MB_DEFBUTTON2 | MB_ICONEXCLAMATION,
+                    "'%s' has been changed elsewhere since it was opened here.\n\nReplace those changes with yours?",
+                    ReadablePath(script.path).c_str()) == IDYES;
+}
+
 HRESULT SaveTo(ScriptDocument* script, const std::string& path) {
     if (!ScriptWnd_StoreOutputSettings()) return S_FALSE;
     const HRESULT hr = WhileWaiting([&] { return Script_WriteFile(script, path); });
@@ -44,6 +63,7 @@ HRESULT SaveTo(ScriptDocument* script, const std::string& path) {
         return hr;
     }
     script->path = path;
+    script->fileTime = TimeOfLastChange(path);
     script->isModified = script->isUntitled = false;
     Script_KeepDefaults(*script);
     Remember(path);
@@ -79,7 +99,7 @@ HRESULT ChoosePath(BOOL (*ask)(OPENFILENAME*), LPCSTR title, DWORD flags, std::s
 
 }  // namespace
 
-HRESULT Script_Save(ScriptDocument* script) { return SaveTo(script, script->path); }
+HRESULT Script_Save(ScriptDocument* script) { return MayReplaceFile(*script) ? SaveTo(script, script->path) : S_FALSE; }
 
 HRESULT Script_SaveAs(ScriptDocument* script) {
     std::string path;
@@ -96,6 +116,7 @@ HRESULT Script_OpenDlg() {
 HRESULT Script_LoadFromPath(const std::string& path) {
     const auto script = ComPtr<ScriptDocument>::Adopt(Script_Create());
     if (!script) return E_OUTOFMEMORY;
+    script->fileTime = TimeOfLastChange(path);
     QvErrorHandler_DetailsInit();
     const HRESULT hr = WhileWaiting([&] { return Script_ReadFile(script.Get(), path); });
     if (FAILED(hr)) {

@@ -193,6 +193,27 @@ TEST_F(ScriptCommands, SavingMeetsTheScriptThatAnEarlierVersionHasSpelledOtherwi
     EXPECT_FALSE(folder.Has("a： one？.tvs"));
 }
 
+TEST_F(ScriptCommands, WhatAnotherWindowHasSavedIsReplacedOnlyWhenTheUserSaysSo) {
+    const std::string path = folder.Path("a.tvs"), native = folder.Native("a.tvs");
+    ASSERT_EQ(Script_LoadFromPath(path), S_OK);
+    for (const char* change : {"first", "second"}) {
+        program.script->output.appendedText = change;
+        EXPECT_EQ(Script_Save(program.script), S_OK);
+    }
+    EXPECT_THAT(said, ElementsAre()) << "all changes are its own";
+
+    std::filesystem::copy_file(folder.Native("b.tvs"), native, std::filesystem::copy_options::overwrite_existing);
+    std::filesystem::last_write_time(native, std::filesystem::last_write_time(native) + std::chrono::seconds(1));
+    program.script->isModified = true;
+    for (const LONG given : {IDNO, IDYES}) {
+        answer = given;
+        EXPECT_EQ(Script_Save(program.script), given == IDYES ? S_OK : S_FALSE);
+        EXPECT_EQ(folder.Read("a.tvs") != folder.Read("b.tvs"), given == IDYES);
+        EXPECT_EQ(program.script->isModified, given == IDNO);
+    }
+    EXPECT_THAT(said, ElementsAre(HasSubstr("changed elsewhere"), HasSubstr("changed elsewhere")));
+}
+
 TEST_F(ScriptCommands, AScriptIsSoughtWhereScriptsWereLast) {
     Script_AskAndOpen(folder.Path("a.tvs"));
     user::Type("b.tvs");
