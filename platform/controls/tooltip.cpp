@@ -175,6 +175,7 @@ void Tip::ShowUnderPointer() {
     if (!hot_ || !isActive_ || !mayShow) return;
     POINT pointer{};
     GetCursorPos(&pointer);
+    if (WindowFromPoint(pointer) != hot_->Target()) return;  // a menu has come up over it
     Show(*hot_, {pointer.x, pointer.y + BelowPointer});
     SetTimer(window_, PopTimer, autopop_, nullptr);
 }

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/window/headless.h"
+#include "platform/window/menu.h"
 
 namespace {
 
@@ -81,6 +82,17 @@ TEST_F(Tooltip, ComesWhenThePointerRestsAndGoesWhenItLeaves) {
     user::Release();
     user::PassTime(600);
     EXPECT_FALSE(IsWindowVisible(tip)) << "who clicks knows what it is";
+
+    user::MoveTo({900, 900});
+    user::MoveTo(owner, 20, 20);
+    user::ServeMessages();
+    const HMENU menu = CreatePopupMenu();
+    AppendMenu(menu, 0, 1, "Reset All");
+    user::Wait(600);
+    user::Then([] { EXPECT_FALSE(IsWindowVisible(tip)) << "the menu covers what it names"; });
+    user::Key(VK_ESCAPE);
+    TrackPopupMenu(menu, TPM_RETURNCMD, 110, 110, 0, owner, nullptr);
+    DestroyMenu(menu);
 }
 
 TEST_F(Tooltip, StandsWhereItIsPutAndLetsTheMouseThrough) {
