@@ -71,8 +71,8 @@ struct ScriptDocument : ComObject<IUnknown> {
     ~ScriptDocument() override;
 
     ScriptLock lock;
-    std::string path;        ///< empty until it is saved or opened
-    ULONGLONG fileTime = 0;  ///< when its file was changed last, as far as is known here
+    std::string path;          ///< empty until it is saved or opened
+    std::size_t fileHash = 0;  ///< of what was read from its file or written to it last
     bool isUntitled = true;
     bool isModified = false;
     OutputSettings output;

@@ -1,6 +1,7 @@
 #include "app/shell/script_commands.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "app/command_ids.h"
 #include "app/conversion/batch.h"
@@ -13,7 +14,6 @@
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
-#include "platform/base/clock.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/shell/file_dialog.h"
@@ -37,19 +37,20 @@ void Remember(const std::string& path) {
     Prefs_SetText(preferences.lastScriptFolder, path.substr(0, path.rfind('\\') + 1));
 }
 
-/// 0 when there is no such file.
-ULONGLONG TimeOfLastChange(const std::string& path) {
+/// 0 when there is no such file. Its time would say too little: some disks round that later.
+std::size_t HashOfFile(const std::string& path) {
     const UniqueFile file(
         CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
-    FILETIME written{};
-    if (file) GetFileTime(file.get(), nullptr, nullptr, &written);
-    return FileTimeValue(written);
+    if (!file) return 0;
+    std::string contents(static_cast<std::size_t>(std::max(GetFileSize64(file.get()), LONGLONG{0})), '\0');
+    ReadFile(file.get(), contents.data(), static_cast<DWORD>(contents.size()), nullptr, nullptr);
+    return std::hash<std::string>()(contents);
 }
 
 /// Another window may have saved the same script meanwhile.
 bool MayReplaceFile(const ScriptDocument& script) {
-    const ULONGLONG changed = TimeOfLastChange(script.path);
-    return !changed || changed == script.fileTime ||
+    const std::size_t now = HashOfFile(script.path);
+    return !now || now == script.fileHash ||
            QvMsgBox(nullptr, MB_YESNO | MB_DEFBUTTON2 | MB_ICONEXCLAMATION,
                     "'%s' has been changed elsewhere since it was opened here.\n\nReplace those changes with yours?",
                     ReadablePath(script.path).c_str()) == IDYES;
@@ -63,7 +64,7 @@ HRESULT SaveTo(ScriptDocument* script, const std::string& path) {
         return hr;
     }
     script->path = path;
-    script->fileTime = TimeOfLastChange(path);
+    script->fileHash = HashOfFile(path);
     script->isModified = script->isUntitled = false;
     Script_KeepDefaults(*script);
     Remember(path);
@@ -116,7 +117,6 @@ HRESULT Script_OpenDlg() {
 HRESULT Script_LoadFromPath(const std::string& path) {
     const auto script = ComPtr<ScriptDocument>::Adopt(Script_Create());
     if (!script) return E_OUTOFMEMORY;
-    script->fileTime = TimeOfLastChange(path);
     QvErrorHandler_DetailsInit();
     const HRESULT hr = WhileWaiting([&] { return Script_ReadFile(script.Get(), path); });
     if (FAILED(hr)) {
@@ -127,6 +127,7 @@ HRESULT Script_LoadFromPath(const std::string& path) {
     }
     // Earlier versions have stored other spellings, and saving must meet the same file.
     script->path = TypedPath(ReadablePath(path));
+    script->fileHash = HashOfFile(path);
     script->isModified = script->isUntitled = false;
     Script_Release(Script_MakeCurrent(ComPtr(script).Detach()));
     const std::string& folder = script->output.destinationFolder;

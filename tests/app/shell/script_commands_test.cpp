@@ -203,7 +203,6 @@ TEST_F(ScriptCommands, WhatAnotherWindowHasSavedIsReplacedOnlyWhenTheUserSaysSo)
     EXPECT_THAT(said, ElementsAre()) << "all changes are its own";
 
     std::filesystem::copy_file(folder.Native("b.tvs"), native, std::filesystem::copy_options::overwrite_existing);
-    std::filesystem::last_write_time(native, std::filesystem::last_write_time(native) + std::chrono::seconds(1));
     program.script->isModified = true;
     for (const LONG given : {IDNO, IDYES}) {
         answer = given;
