@@ -11,10 +11,7 @@ struct DesktopOpening {
     std::string failure;  ///< what the user is told when that program isn't there
 };
 
-/// On a thread of its own: some desktops take seconds to find out that they have no program for it.
+/// Without waiting for it: some desktops take seconds to find out that they have no program for it.
 void OpenOnDesktop(DesktopOpening opening);
-
-/// A thread still waits for the desktop's answer.
-bool IsDesktopOpening();
 
 constexpr UINT FRM_NOTOPENED = 1539;  ///< the frame owns the DesktopOpening in lParam

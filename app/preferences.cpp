@@ -4,6 +4,7 @@
 #include <cstring>
 #include <variant>
 
+#include "app/slow_work.h"
 #include "kernel/runtime/path.h"
 #include "platform/base/file.h"
 #include "platform/base/registry.h"
@@ -19,6 +20,7 @@ constexpr DWORD RecordVersion = 100;
 constexpr LONG LargestBand = 16384;
 constexpr DWORD LongestRecentList = 9;
 constexpr LONG RunningMarkerId = 10017;
+constexpr DWORD LongestTry = 3000;
 
 /// Of a field that holds a path, for a grid.
 LONG PathText(void*, LPSTR text, LONG length, void* field, LONG, UINT message) {
@@ -252,8 +254,11 @@ bool Prefs_Save(Preferences* record) {
     return true;
 }
 
-/// The file that is tried has no name yet: a kill leaves nothing of it.
-bool TempDir_IsWritable(const std::string& folder) { return !folder.empty() && ReplacementFile(folder + "\\try"); }
+/// The file that is tried has no name yet: a kill leaves nothing of it. The program's start waits for the answer.
+bool TempDir_IsWritable(const std::string& folder) {
+    const auto tryFile = [folder] { return static_cast<bool>(ReplacementFile(folder + "\\try")); };
+    return !folder.empty() && AskSlowDisk(LongestTry, tryFile).value_or(false);
+}
 
 std::string TempDir_FindWritable(const std::string& folder) {
     if (TempDir_IsWritable(folder)) return folder;

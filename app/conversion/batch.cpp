@@ -6,6 +6,7 @@
 #include "app/conversion/engine.h"
 #include "app/conversion/queue.h"
 #include "app/preferences.h"
+#include "app/slow_work.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "kernel/ui/msgbox.h"
@@ -20,6 +21,7 @@
 namespace {
 
 constexpr DWORD LongestEnd = 10'000;
+constexpr DWORD LongestAnswer = 10'000;  ///< of a disk that may have to be woken
 
 struct Run {
     std::shared_ptr<const ScriptCopy> script;
@@ -53,8 +55,14 @@ bool PrepareDestination(ScriptDocument* script) {
         QvMsgBox(program.frame, MB_OK, "Please enter a destination folder.");
         return false;
     }
-    if (IsFolder(folder)) return true;
+    const std::optional<bool> isThere = AskSlowDisk(LongestAnswer, [folder] { return IsFolder(folder); });
+    if (isThere == true) return true;
     const std::string name = ReadablePath(folder);
+    if (!isThere) {
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, "The folder '%s' doesn't answer. Is its disk connected?",
+                 name.c_str());
+        return false;
+    }
     if (QvMsgBox(program.frame, MB_YESNO | MB_ICONQUESTION,
                  "The folder '%s' does not exist.\n\nWould you like to create it?", name.c_str()) != IDYES)
         return false;

@@ -7,12 +7,14 @@
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
 #include "app/shell/script_pane.h"
+#include "app/slow_work.h"
 #include "kernel/controls/spinner.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/base/file.h"
+#include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "platform/shell/open_document.h"
@@ -22,6 +24,7 @@ namespace {
 constexpr UINT SettingsDialog = 467;
 constexpr LONG LongestPart = 360;
 constexpr LPARAM LongestNumber = 9;
+constexpr DWORD LongestDeletion = 3000;
 constexpr UINT DialogPlace = 0x8001;  // a third down over the frame
 
 std::string claimPath;
@@ -115,10 +118,7 @@ void TellEnd(const PreviewEnd& end) {
         QvMsgBox(nullptr, MB_ICONEXCLAMATION, ProgramText(TEXT_NOPLAYER));
 }
 
-/// With their companions. A player that still has one open keeps it.
-void DeleteFiles() {
-    const std::string& path = program.previewPath;
-    if (path.empty()) return;
+void DeleteFilm(const std::string& path) {
     DeleteFile(path.c_str());
     char folder[MAX_PATH];
     QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder);
@@ -132,6 +132,13 @@ void DeleteFiles() {
     } while (FindNextFile(find, &data));
     FindClose(find);
     for (const std::string& file : found) DeleteFile(file.c_str());
+}
+
+/// With their companions. A player that still has one open keeps it.
+void DeleteFiles() {
+    if (program.previewPath.empty()) return;
+    const HANDLE deletion = StartSlowWork([path = program.previewPath] { DeleteFilm(path); });
+    WaitForSingleObject(deletion, LongestDeletion);
 }
 
 }  // namespace

@@ -11,7 +11,6 @@
 #include "app/conversion/pool_items.h"
 #include "app/conversion/script_document.h"
 #include "app/conversion/working_folder.h"
-#include "app/desktop_opening.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/command_line.h"
@@ -22,6 +21,7 @@
 #include "app/shell/script_pane.h"
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
+#include "app/slow_work.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/kernel.h"
 #include "kernel/runtime/path.h"
@@ -114,7 +114,7 @@ DWORD RecoverThread(void*) {
 /// takes up the work of the recovery again.
 void EndThreads(int exitCode) {
     const bool isRecovering = recovery && WaitForSingleObject(recovery, LongestEndOfRecovery) != WAIT_OBJECT_0;
-    if (isRecovering || IsDesktopOpening() || StatusBar_IsAskingDisk()) ExitProcess(static_cast<UINT>(exitCode));
+    if (isRecovering || IsSlowWorkRunning()) ExitProcess(static_cast<UINT>(exitCode));
     if (recovery) CloseHandle(std::exchange(recovery, nullptr));
 }
 

@@ -10,6 +10,7 @@
 #include "app/conversion/script_document.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
+#include "app/slow_work.h"
 #include "kernel/controls/done_bar.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
@@ -19,9 +20,7 @@
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/base/clock.h"
-#include "platform/base/sync.h"
 #include "platform/base/text.h"
-#include "platform/base/thread.h"
 #include "platform/controls/tooltip.h"
 #include "platform/screen/image_list.h"
 #include "platform/window/dialog.h"
@@ -46,14 +45,12 @@ struct Part {
     COLORREF fill = 0;
 };
 
-/// Disks are asked on a thread of its own: those of a network may take their time.
 struct DiskQuestion {
     HWND window = nullptr;  ///< is told when the rest is known
     std::string folder;
     std::string place;  ///< native
     char space[64]{};
 };
-UniqueHandle asking;  ///< the thread
 
 struct Bar {
     HWND window = nullptr;
@@ -118,13 +115,10 @@ std::string DiskOf(const std::string& folder) {
     return place;
 }
 
-DWORD AskDisk(void* parameter) {
-    const std::unique_ptr<std::shared_ptr<DiskQuestion>> own(static_cast<std::shared_ptr<DiskQuestion>*>(parameter));
-    DiskQuestion& question = **own;
+void AskDisk(DiskQuestion& question) {
     question.place = DiskOf(question.folder);
     QvFormatDiskFreeSpace(TypedPath(question.place + '/').c_str(), question.space);
     PostMessage(question.window, SB_DISKTOLD, 0, 0);
-    return 0;
 }
 
 void ShowDisk() {
@@ -299,10 +293,8 @@ void StatusBar_UpdateDiskFree() {
     bar.asksAgain = bar.question != nullptr;
     if (bar.asksAgain) return;
     bar.question = std::make_shared<DiskQuestion>(bar.window, program.script->output.destinationFolder);
-    asking.reset(CreateThread(nullptr, 0, AskDisk, new std::shared_ptr(bar.question), 0, nullptr));
+    StartSlowWork([question = bar.question] { AskDisk(*question); });
 }
-
-bool StatusBar_IsAskingDisk() { return asking && WaitForSingleObject(asking.get(), 0) == WAIT_TIMEOUT; }
 
 void StatusBar_FormatPart(int part, LONG fill, COLORREF colour, LPCSTR format, ...) {
     if (part != 0) return;

@@ -12,6 +12,5 @@ void StatusBar_SetProgress(LONG percentage, LONG item, LONG count);
 /// Lies over the text until it is empty again. Progress goes before it.
 void StatusBar_SetHint(LPCSTR hint);
 void StatusBar_UpdateDiskFree();
-bool StatusBar_IsAskingDisk();  ///< and may go on for long, also after the window has gone
 /// The part on the right, which is number 0. So many percent of it are filled with the colour.
 void StatusBar_FormatPart(int part, LONG fill, COLORREF colour, LPCSTR format, ...);

@@ -18,6 +18,7 @@
 #include "app/shell/splash.h"
 #include "app/shell/status_bar.h"
 #include "app/shell/toolbars.h"
+#include "app/slow_work.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/clock.h"
 #include "platform/base/file.h"
@@ -249,15 +250,21 @@ TEST_F(Panes, TheStatusTextComesBackWhenAMenuCloses) {
 /// While it is held, no disk answers.
 static std::mutex sleepingDisk;
 
-// In place of the system's.
+// In place of the system's:
 extern "C" int statvfs(const char* path, struct statvfs* volume) noexcept {
     static const auto own = reinterpret_cast<int (*)(const char*, struct statvfs*)>(dlsym(RTLD_NEXT, "statvfs"));
     const std::lock_guard answer(sleepingDisk);
     return own(path, volume);
 }
 
+extern "C" char* realpath(const char* path, char* resolved) noexcept {
+    static const auto own = reinterpret_cast<char* (*)(const char*, char*)>(dlsym(RTLD_NEXT, "realpath"));
+    const std::lock_guard answer(sleepingDisk);
+    return own(path, resolved);
+}
+
 static void AwaitDisk() {
-    Await([] { return !StatusBar_IsAskingDisk(); });
+    Await([] { return !IsSlowWorkRunning(); });
     Serve();
 }
 
@@ -269,12 +276,22 @@ TEST_F(Panes, ADiskThatDoesNotAnswerHoldsUpNoWindow) {
         StatusBar_UpdateDiskFree();
         StatusBar_UpdateDiskFree();
         Serve();
-        EXPECT_TRUE(StatusBar_IsAskingDisk());
+        EXPECT_TRUE(IsSlowWorkRunning());
     }
     AwaitDisk();
     AwaitDisk();  // what had changed since the first question
-    EXPECT_FALSE(StatusBar_IsAskingDisk());
+    EXPECT_FALSE(IsSlowWorkRunning());
     program.script = nullptr;
+}
+
+TEST_F(Panes, AResultsFolderThatDoesNotAnswerHoldsUpNoStart) {
+    const TestFolder folder;
+    {
+        const std::lock_guard asleep(sleepingDisk);
+        EXPECT_FALSE(TempDir_IsWritable(folder.Path("")));
+    }
+    AwaitDisk();
+    EXPECT_TRUE(TempDir_IsWritable(folder.Path("")));
 }
 
 TEST_F(Panes, TheRightPartOfTheStatusBarCanBeFilled) {
