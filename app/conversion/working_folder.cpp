@@ -355,7 +355,7 @@ struct WorkingFolder::Job {
                 FlushNote();
                 return S_OK;
             }
-            if (GetLastError() != ERROR_ALREADY_EXISTS) return ResultOfFailure(QV_E_CREATE);
+            if (GetLastError() != ERROR_ALREADY_EXISTS) return ResultOfFailure(QV_E_WRITE);
         }
         return QV_E_CREATE;
     }
@@ -365,7 +365,7 @@ struct WorkingFolder::Job {
     HRESULT TryName() {
         const std::string path = folder + writtenStem + extension;
         if (!UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr)))
-            return ResultOfFailure(QV_E_CREATE);
+            return GetLastError() == ERROR_INVALID_NAME ? CONVERT_E_PATHTOOLONG : ResultOfFailure(QV_E_CREATE);
         for (const Stamp& file : FilesLike(folder, "*.*")) writtenStem = file.name.substr(0, ExtensionStart(file.name));
         Write('n', writtenStem);
         const std::string found = folder + writtenStem + extension;

@@ -20,6 +20,7 @@
 #include <thread>
 #include <utility>
 
+#include "app/conversion/errors.h"
 #include "app/conversion/media_cache.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/thread.h"
@@ -29,6 +30,7 @@
 
 using ::testing::AnyOf;
 using ::testing::ElementsAre;
+using ::testing::IsEmpty;
 using ::testing::UnorderedElementsAre;
 
 namespace {
@@ -49,6 +51,7 @@ std::string Convert(const std::string& source, const std::string& destination, c
 
 /// What the disk is like, on this thread.
 thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false, isFullForNotes = false;
+thread_local std::size_t longestName = 255;
 thread_local std::string writtenOnce;  ///< a folder whose files can't be opened again to write to them
 thread_local std::string lastFilmOnDisk;
 thread_local std::function<void()> whileFilmIsFlushed;
@@ -72,6 +75,7 @@ std::vector<std::string> Names(const TestFolder& folder) {
 
 extern "C" int open(const char* path, int flags, ...) {
     if (refusesNames && (flags & O_CREAT) && std::strchr(path, ':')) return errno = EINVAL, -1;
+    if (std::strlen(path) - std::string(path).rfind('/') - 1 > longestName) return errno = ENAMETOOLONG, -1;
     if (!writtenOnce.empty() && !(flags & O_CREAT) && (flags & O_ACCMODE) != O_RDONLY &&
         std::filesystem::weakly_canonical(path).string().starts_with(writtenOnce))
         return errno = EOPNOTSUPP, -1;
@@ -177,6 +181,16 @@ TEST(WorkingFolder, AVolumeThatRefusesTheNameGetsASimilarOne) {
               folder.Path("c：d\\a.mpg"));
     refusesNames = false;
     EXPECT_THAT(Names(folder), UnorderedElementsAre("a：b.mpg", "c:d", "c：d"));
+}
+
+TEST(WorkingFolder, AVolumeThatTakesNoFilmSaysWhy) {
+    const TestFolder folder;
+    WorkingFolder job;
+    longestName = 50;  // encrypted ones have room for 143
+    EXPECT_EQ(job.Create(folder.Path(std::string(50, 'n') + ".mpg"), folder.Path("a.avi")), CONVERT_E_PATHTOOLONG);
+    longestName = 255;
+    EXPECT_EQ(job.Create("C:\\sys\\a.mpg", folder.Path("a.avi")), QV_E_WRITE) << "nobody can write there";
+    EXPECT_THAT(Names(folder), IsEmpty());
 }
 
 TEST(WorkingFolder, AVolumeThatChangesTheNameKeepsNoFilmBack) {
