@@ -76,7 +76,9 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers)
     format_->io_close2 = [](AVFormatContext*, AVIOContext*) { return 0; };  // they go with the container
     AVDictionary* options = nullptr;
     av_dict_set(&options, "enable_drefs", "1", 0);
-    const int opened = avformat_open_input(&format_, "", nullptr, &options);  // frees it when it fails
+    // A single reader is asked at once: the cover in front of a song can look like any film.
+    const AVInputFormat* const reader = av_find_input_format(readers);
+    const int opened = avformat_open_input(&format_, "", reader, &options);  // frees it when it fails
     av_dict_free(&options);
     CheckMedia(opened);
     if (const int result = avformat_find_stream_info(format_, nullptr); result < 0) {

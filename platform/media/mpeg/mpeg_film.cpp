@@ -29,10 +29,20 @@ constexpr std::int64_t ShortRestBytes = 1 << 21;
 constexpr std::size_t MostShelfBytes = std::size_t{64} << 20;
 constexpr std::size_t MostShelfFilms = 64;
 
+/// Where a song begins behind its texts (ID3): the cover among them can look like any film.
+std::int64_t BytesOfTexts(FileWindow& file) {
+    constexpr std::size_t headBytes = 10;
+    const std::span<const BYTE> head = file.At(0, headBytes);
+    if (head.size() < headBytes || std::memcmp(head.data(), "ID3", 3) != 0) return 0;
+    std::int64_t bytes = 0;
+    for (const BYTE sevenBits : head.subspan(6, 4)) bytes = bytes << 7 | (sevenBits & 0x7F);
+    return static_cast<std::int64_t>(headBytes) + bytes;
+}
+
 /// The libraries know all formats of the world, and so which of them aren't MPEG however much they look like it.
-std::optional<MpegIndex::Kind> KindOf(FileWindow& file) {
+std::optional<MpegIndex::Kind> KindOf(FileWindow& file, std::int64_t begin) {
     for (const std::size_t wanted : {FirstLookBytes, SecondLookBytes}) {
-        std::span<const BYTE> start = file.At(0, wanted);
+        std::span<const BYTE> start = file.At(begin, wanted);
         if (start.size() >= 4 && std::equal(std::begin(PackHeader), std::end(PackHeader), start.begin()))
             return MpegIndex::Kind::Program;
         start = start.first(std::min(start.size(), wanted));
@@ -127,9 +137,10 @@ UniqueFile MpegFilm::OpenFile() const {
 }
 
 bool MpegFilm::ReadStreams(FileWindow& file) {
-    const std::optional<MpegIndex::Kind> kind = KindOf(file);
+    if (const std::int64_t texts = BytesOfTexts(file); texts < key_.size) begin_ = texts;
+    const std::optional<MpegIndex::Kind> kind = KindOf(file, begin_);
     if (!kind) return false;
-    index_ = std::make_unique<MpegIndex>(*kind);
+    index_ = std::make_unique<MpegIndex>(*kind, begin_);
     for (const MpegIndex::Stream& found : index_->ReadStreams(file)) {
         Stream stream;
         stream.number = found.number;
@@ -172,15 +183,16 @@ std::int64_t MpegFilm::Length(std::size_t stream) {
 }
 
 std::int64_t MpegFilm::FindLength(std::size_t stream, FileWindow& file) {
-    if (key_.size - index_->BytesRead() <= ShortRestBytes) {
+    const std::int64_t size = key_.size - begin_;
+    if (size - index_->BytesRead() <= ShortRestBytes) {
         index_->ReadWhole(file);
         return index_->Length(stream);
     }
-    if (const std::optional<std::int64_t> noted = index_->NotedLength(stream, key_.size)) return *noted;
+    if (const std::optional<std::int64_t> noted = index_->NotedLength(stream, size)) return *noted;
     index_->ReadSample(file);
     const Fraction& rate = streams_[stream].rate;
     const auto estimated =
-        static_cast<std::int64_t>(static_cast<double>(index_->Length(stream)) * static_cast<double>(key_.size) /
+        static_cast<std::int64_t>(static_cast<double>(index_->Length(stream)) * static_cast<double>(size) /
                                   static_cast<double>(index_->BytesRead()));
     if (const std::optional<std::int64_t> stamps = StampsBetweenEnds(stream, file)) {
         const std::int64_t expected = estimated * rate.denominator * StampsPerSecond / rate.numerator;

@@ -66,6 +66,7 @@ private:
     std::int64_t StampsAcrossJoints(std::int64_t stamps, std::int64_t expected, FileWindow& file) const;
 
     Key key_;
+    std::int64_t begin_ = 0;  ///< of the film in its file
     std::unique_ptr<MpegIndex> index_;
     std::vector<Stream> streams_;
     Lock lengthsLock_;

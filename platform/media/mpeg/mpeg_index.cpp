@@ -38,7 +38,7 @@ std::int64_t StampDistance(std::int64_t from, std::int64_t to) {
 
 }  // namespace
 
-MpegIndex::MpegIndex(Kind kind, std::int64_t begin) : kind_(kind), position_(begin), filmPosition_(begin) {
+MpegIndex::MpegIndex(Kind kind, std::int64_t begin) : kind_(kind), begin_(begin), position_(begin), filmPosition_(begin) {
     if (kind == Kind::Pictures) AddTrack(FirstPictureStream);
     if (kind == Kind::Sound) AddTrack(FirstSoundStream);
 }
@@ -230,7 +230,7 @@ bool MpegIndex::AreStreamsFound() const {
     const bool hasSound =
         std::any_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->sound.has_value(); });
     const bool hasBoth = hasSound && HasPictures();
-    if (position_ >= (hasBoth ? UsualHeadBytes : LongestHeadBytes)) return true;
+    if (position_ - begin_ >= (hasBoth ? UsualHeadBytes : LongestHeadBytes)) return true;
     if (kind_ != Kind::Program) return hasKnown;
     // Some films announce each stream only where it begins.
     return hasBoth && !announced_.empty() &&
@@ -314,7 +314,7 @@ std::vector<BYTE> MpegIndex::Sequence(std::size_t stream, std::int32_t number) {
 }
 
 void MpegIndex::ReadSample(FileWindow& file) {
-    ReadUntil(file, [this] { return position_ >= UsualHeadBytes; });
+    ReadUntil(file, [this] { return position_ - begin_ >= UsualHeadBytes; });
 }
 
 void MpegIndex::ReadWhole(FileWindow& file) {
@@ -326,10 +326,10 @@ std::int64_t MpegIndex::Length(std::size_t stream) {
     return tracks_[stream]->table.length;
 }
 
-std::optional<std::int64_t> MpegIndex::NotedLength(std::size_t stream, std::int64_t fileSize) {
+std::optional<std::int64_t> MpegIndex::NotedLength(std::size_t stream, std::int64_t filmSize) {
     std::lock_guard guard(data_);
     const std::optional<SoundTrack>& sound = tracks_[stream]->sound;
-    return sound && kind_ == Kind::Sound ? sound->NotedLength(fileSize) : std::nullopt;
+    return sound && kind_ == Kind::Sound ? sound->NotedLength(filmSize) : std::nullopt;
 }
 
 bool MpegIndex::IsComplete() {
@@ -339,7 +339,7 @@ bool MpegIndex::IsComplete() {
 
 std::int64_t MpegIndex::BytesRead() {
     std::lock_guard guard(data_);
-    return position_;
+    return position_ - begin_;
 }
 
 std::optional<std::int64_t> MpegIndex::BeginStamp(FileWindow& file) {

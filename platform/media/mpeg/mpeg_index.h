@@ -11,7 +11,7 @@
 class MpegIndex {
 public:
     enum class Kind { Program, Pictures, Sound };
-    /// Begins at a place inside of the file for those who want to know only its end.
+    /// Begins at a place inside of the file for those who want to know only its end, or where something else precedes.
     explicit MpegIndex(Kind kind, std::int64_t begin = 0);
 
     struct Stream {
@@ -39,7 +39,7 @@ public:
     /// Frames or samples as far as the film was read.
     std::int64_t Length(std::size_t stream);
     /// What the film itself says about that.
-    std::optional<std::int64_t> NotedLength(std::size_t stream, std::int64_t fileSize);
+    std::optional<std::int64_t> NotedLength(std::size_t stream, std::int64_t filmSize);
     bool IsProgram() const { return kind_ == Kind::Program; }
     bool IsComplete();
     std::int64_t BytesRead();
@@ -82,6 +82,7 @@ private:
     bool HasPictures() const;
 
     const Kind kind_;
+    const std::int64_t begin_;
     Lock scanning_;  ///< of the one who reads on
     Lock data_;      ///< of everything below, for moments only
     std::int64_t position_;

@@ -28,7 +28,7 @@ public:
     void LeaveOutPadding();
 
     /// Samples that a file of this size has according to its encoder; nothing when the file isn't as it was written.
-    std::optional<std::int64_t> NotedLength(std::int64_t fileSize) const;
+    std::optional<std::int64_t> NotedLength(std::int64_t filmSize) const;
     /// Behind the last frame that has its place.
     std::int64_t EndTicks() const;
     /// Of the first frame; nothing until there was one.

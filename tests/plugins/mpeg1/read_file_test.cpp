@@ -67,4 +67,32 @@ TEST(MpegReadFile, ASongHasItsTitle) {
     EXPECT_EQ(std::u16string(text), u"Größe 日本");
 }
 
+TEST(MpegReadFile, TheCoverOfASongMayLookLikeAFilm) {
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 1, "-c:v mpeg2video -c:a mp2 -f vob");
+    MakeGrayFilm(folder.Native("plain.mp3"), "25", 1, "-vn -c:a libmp3lame -id3v2_version 0 -write_xing 0");
+    std::string cover("\0image/jpeg\0\3\0", 14);
+    while (cover.size() < 1 << 21) cover += folder.Read("film.mpg");
+    // Sizes have seven bits a byte.
+    const auto part = [](const std::string& name, const std::string& contents) {
+        std::string size;
+        for (int shift = 21; shift >= 0; shift -= 7) size += static_cast<char>(contents.size() >> shift & 0x7F);
+        return name + size + (name.size() == 4 ? std::string(2, '\0') : "") + contents;
+    };
+    const std::string texts = part("TIT2", "\3Lied") + part("APIC", cover);
+    folder.Write("song.mp3", part(std::string("ID3\4\0\0", 6), texts) + folder.Read("plain.mp3"));
+
+    const auto reader = ComPtr<CMpegReadClass>::Adopt(new CMpegReadClass);
+    ComPtr<IQvReadFile> song;
+    ASSERT_EQ(reader->CreateInstance(song.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path("song.mp3")).c_str(), 1),
+              S_OK);
+    ComPtr<IQvFileStream> sound;
+    ASSERT_EQ(song->GetStream(sound.Out(), QVSTREAM_AUDIO, 0, 0, 0, 0), S_OK);
+    ComPtr<IQvSummaryInfo> summary;
+    song->GetSummary(summary.Out());
+    WCHAR text[64];
+    EXPECT_EQ(summary->GetText(FourCC("INAM"), text, 64), S_OK);
+    EXPECT_EQ(std::u16string(text), u"Lied");
+}
+
 }  // namespace
