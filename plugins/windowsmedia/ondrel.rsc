@@ -43,7 +43,7 @@ strings {
     455, "Audio: 16 Kbps, 16 KHz, Mono.\r\nVideo: 15fps, 320x240.\r\nUse this setting for video and audio delivered over corporate LAN or dual-channel ISDN."
     457, "Audio: 32 Kbps, 22 KHz, Stereo.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for  video and audio delivered over DSL, LAN or cable modem."
     459, "Audio: 64 Kbps, 44 KHz, Stereo.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for high quality video and near-CD-quality audio delivered over LAN or cable modem."
-    461, "Audio: 20 Kbps, 22 KHz, Mono.\r\nUse this setting for streaming mono radio and music over over 28.8 Kbps modems."
+    461, "Audio: 20 Kbps, 22 KHz, Mono.\r\nUse this setting for streaming mono radio and music over 28.8 Kbps modems."
     462, "Quorvane Windows Media Plug-In"
     463, "Reads and writes Windows Media music and films."
     464, "Version 1.0"
