@@ -226,7 +226,7 @@ HRESULT Batch_Start(ScriptDocument* script) {
     if (MediaPool_Items().empty()) return S_FALSE;
     if (!FirstWaiting()) {
         progress.text =
-            "No file is waiting. To convert files again, select them and choose Convert > Reset, or Reset All.";
+            "No file is waiting. To convert a file again, select it and choose Convert > Reset, or Reset All.";
         NoteChange(CHANGE_BATCH);
         return S_FALSE;
     }

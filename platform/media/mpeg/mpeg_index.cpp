@@ -38,7 +38,8 @@ std::int64_t StampDistance(std::int64_t from, std::int64_t to) {
 
 }  // namespace
 
-MpegIndex::MpegIndex(Kind kind, std::int64_t begin) : kind_(kind), begin_(begin), position_(begin), filmPosition_(begin) {
+MpegIndex::MpegIndex(Kind kind, std::int64_t begin)
+    : kind_(kind), begin_(begin), position_(begin), filmPosition_(begin) {
     if (kind == Kind::Pictures) AddTrack(FirstPictureStream);
     if (kind == Kind::Sound) AddTrack(FirstSoundStream);
 }
