@@ -147,9 +147,8 @@ void HandleKeyDown(Window& window, WPARAM key) {
 }
 
 void HandleSystemKeyDown(Window& window, WPARAM key, LPARAM keyData) {
-    constexpr LPARAM WithAlt = 1 << 29;
     opensMenuBar = key == VK_MENU || key == VK_F10 ? window.handle : nullptr;
-    if (key == VK_F4 && keyData & WithAlt) SendCommandToTop(window, SC_CLOSE, 0);
+    if (key == VK_F4 && keyData & KeyWithAlt) SendCommandToTop(window, SC_CLOSE, 0);
     if (key == VK_F10 && GetKeyState(VK_SHIFT) < 0) {
         opensMenuBar = nullptr;
         AskForMenu(window, {-1, -1});

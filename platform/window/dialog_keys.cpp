@@ -158,7 +158,7 @@ bool HandleMnemonic(Window& dialog, HWND focus, char32_t character) {
 
 /// Once the control with the keyboard has turned grey, keys come to the dialog itself as if Alt were held.
 bool IsKeyWithoutFocus(const MSG& message) {
-    return message.message == WM_SYSKEYDOWN && !GetFocus() && GetKeyState(VK_MENU) >= 0;
+    return message.message == WM_SYSKEYDOWN && !GetFocus() && !(message.lParam & KeyWithAlt);
 }
 
 bool HandleMessage(Window& dialog, const MSG& message) {

@@ -45,6 +45,7 @@ POINT PointerForProgram(POINT desktop);
 void NotePointerLeft();  ///< for the windows of another program
 void ForgetPointer();
 
+constexpr DWORD KeyWithAlt = 1u << 29;  ///< in the lParam of key messages
 std::optional<InputMessage> KeyMessageFor(const DesktopEvent& event);
 void NoteTypedText(const MSG& keyDown, const std::string& text);
 /// What its key means with Alt, 0 for nothing: keyboards for other scripts don't type the mnemonics themselves.

@@ -11,7 +11,6 @@ namespace {
 
 // Bits of a key message's lParam.
 constexpr DWORD KeyIsExtended = 1u << 24;
-constexpr DWORD KeyWithAlt = 1u << 29;
 constexpr DWORD KeyWasDown = 1u << 30;
 constexpr DWORD KeyGoesUp = 1u << 31;
 

@@ -47,8 +47,7 @@ UINT ChangeState(HMENU menu, UINT item, UINT flags, UINT bits, UINT state) {
 
 class TemplateReader {
 public:
-    explicit TemplateReader(const void* bytes)
-        : next_(static_cast<const BYTE*>(bytes)), left_(BytesOfResource(bytes)) {
+    explicit TemplateReader(const void* bytes) : next_(static_cast<const BYTE*>(bytes)), left_(BytesOfResource(bytes)) {
         Word();  // version
         const std::size_t header = std::min<std::size_t>(Word(), left_);
         next_ += header;

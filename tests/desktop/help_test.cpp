@@ -11,7 +11,7 @@ TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
     ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
     const auto asksFor = [&](const std::string& page) {
         std::string asked = opener.TakeAsked();
-        EXPECT_THAT(asked, testing::EndsWith("/help/tarvex/" + page + '|'));
+        ASSERT_THAT(asked, testing::EndsWith("/help/tarvex/" + page + '|'));
         asked.pop_back();
         EXPECT_TRUE(std::filesystem::exists(asked)) << asked;
     };

@@ -8,12 +8,11 @@
 
 namespace {
 
-/// As a user of sticky keys does: the modifier is let go before the key is pressed.
-void PressLatched(unsigned modifier, const std::string& key) {
+/// As the sticky keys of a desktop do, without a key of its own.
+void Hold(unsigned modifier, decltype(XkbLatchModifiers)* hold, bool isHeld = true) {
     Display* const display = XOpenDisplay(nullptr);
-    XkbLatchModifiers(display, XkbUseCoreKbd, modifier, modifier);
+    hold(display, XkbUseCoreKbd, modifier, isHeld ? modifier : 0);
     XCloseDisplay(display);
-    Desktop::Keys(key);
 }
 
 int CountMenus() { return std::atoi(Output("xdotool search --onlyvisible --class '^tarvex$' | wc -l").c_str()) - 1; }
@@ -24,14 +23,24 @@ TEST(Desktop, StickyKeysCountAsHeldForTheNextKeyOnly) {
     const Desktop desktop;
     const Running program("./tarvex");
     ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
-    PressLatched(Mod1Mask, "f");
+    Hold(Mod1Mask, XkbLatchModifiers);
+    Desktop::Keys("f");
     ASSERT_TRUE(Await([] { return CountMenus() == 1; }));
     Desktop::Keys("Escape Escape");
     ASSERT_TRUE(Await([] { return CountMenus() == 0; }));
-    PressLatched(ControlMask, "m");
+    Hold(ControlMask, XkbLatchModifiers);
+    Desktop::Keys("m");
     ASSERT_TRUE(Desktop::AwaitWindow("^Add Media$"));
     Desktop::Keys("Escape");
-    EXPECT_TRUE(Await([] { return Desktop::CountWindows("^Add Media$") == 0; }));
+    ASSERT_TRUE(Await([] { return Desktop::CountWindows("^Add Media$") == 0; }));
+
+    // Alt that only a release tells of is over: it doesn't open the menu bar, which would take the next keys.
+    std::system("xdotool keydown a");
+    Hold(Mod1Mask, XkbLockModifiers);
+    std::system("xdotool keyup a");
+    Hold(Mod1Mask, XkbLockModifiers, false);
+    Desktop::Keys("ctrl+m");
+    EXPECT_TRUE(Desktop::AwaitWindow("^Add Media$"));
 }
 
 TEST(Desktop, ShortcutsFollowTheLayoutThatIsInUse) {

@@ -146,7 +146,7 @@ private:
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
     void NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events);
-    void FollowModifiers(const x11::Modifiers& now, std::vector<DesktopEvent>& events);
+    void FollowModifiers(const x11::Modifiers& now, bool isPress, std::vector<DesktopEvent>& events);
     POINT OnScreen(Uint32 windowId, int x, int y);
     RECT ToUnits(const SDL_Rect& r) const {
         return {r.x / scale_, r.y / scale_, (r.x + r.w) / scale_, (r.y + r.h) / scale_};
@@ -451,15 +451,17 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
-    if (const std::optional<x11::Modifiers> now = x11::ModifiersAt(event)) FollowModifiers(*now, events);
+    const bool isPress = event.type == KeyPress || event.type == ButtonPress;
+    if (const std::optional<x11::Modifiers> now = x11::ModifiersAt(event)) FollowModifiers(*now, isPress, events);
     dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
     x11::GatherDrop(event);
 }
 
-/// With sticky keys a modifier that was let go still holds for the next key or click.
-void SdlBackend::FollowModifiers(const x11::Modifiers& now, std::vector<DesktopEvent>& events) {
+/// With sticky keys a modifier that was let go still holds for the next key or click. A release tells what held until
+/// then, and SDL may know already that it's over: it asks the server itself when a window gets the keyboard.
+void SdlBackend::FollowModifiers(const x11::Modifiers& now, bool isPress, std::vector<DesktopEvent>& events) {
     for (const auto& [key, state] : ModifierKeys) {
-        if (toldModifiers_.*state == now.*state) continue;
+        if (toldModifiers_.*state == now.*state || (now.*state && !isPress)) continue;
         toldModifiers_.*state = now.*state;
         events.push_back({.kind = now.*state ? Kind::KeyDown : Kind::KeyUp, .key = key});
     }
