@@ -92,8 +92,17 @@ std::optional<std::size_t> Edit::PlaceLinesAway(int lines) {
     return std::min(line.start + ruler.Nearest(Line(line), *columnX_ - LeftOf(line, ruler)), EndOfLine(index));
 }
 
+int Edit::HiddenWidth() const {
+    const FontContext dc(window_, font_);
+    const RECT area = TextArea();
+    const int width = LineRuler(dc).WidthOf(Line(lines_[lines_.LineOf(text_.Caret())]));
+    return std::max<int>(width - (area.right - area.left), 0);
+}
+
+/// No room is left empty.
 void Edit::ScrollTo(int firstLine, int offset) {
     firstLine = std::clamp(firstLine, 0, std::max(lines_.Count() - LinesInView(), 0));
+    offset = std::clamp(offset, 0, HiddenWidth());
     if (firstLine != firstLine_ || offset != offset_) Redraw();
     firstLine_ = firstLine;
     offset_ = offset;
@@ -101,7 +110,7 @@ void Edit::ScrollTo(int firstLine, int offset) {
     PlaceCaret();
 }
 
-/// A little of what stands before the caret comes into view with it, and no room is left empty.
+/// A little of what stands before the caret comes into view with it.
 void Edit::Reveal() {
     const FontContext dc(window_, font_);
     const LineRuler ruler(dc);
@@ -119,7 +128,7 @@ void Edit::Reveal() {
     int offset = offset_;
     if (x < offset) offset = x - room / 4;
     if (x > offset + room) offset = x - room;
-    ScrollTo(firstLine, std::clamp(offset, 0, std::max(ruler.WidthOf(Line(line)) - room, 0)));
+    ScrollTo(firstLine, offset);
 }
 
 bool Edit::Turn(int wheelDelta) {

@@ -63,6 +63,7 @@ private:
     POINT CornerOf(std::size_t place, const LineRuler& ruler) const;
     std::size_t PlaceAt(POINT point) const;
     void BreakLines(std::size_t changed);
+    int HiddenWidth() const;  ///< of the line with the caret
     void ScrollTo(int firstLine, int offset);
     void Reveal();
     void ShowOwnCaret() const;

@@ -184,8 +184,12 @@ TEST_F(EditTest, LongTextsScrollWithTheCaret) {
     EXPECT_LT(end, client.right);
     user::Key(VK_BACK);
     EXPECT_EQ(CaretX(edit), end) << "no room is left empty";
+    SetWindowPos(edit, nullptr, 0, 0, 500, 21, SWP_NOMOVE | SWP_NOZORDER);
+    const int wholeText = CaretX(edit);
     user::Key(VK_HOME);
     EXPECT_EQ(CaretX(edit), 5);
+    user::Key(VK_END);
+    EXPECT_EQ(CaretX(edit), wholeText) << "a field that has become wider shows the start again";
 }
 
 TEST_F(EditTest, SeveralLinesWrapAndScroll) {
