@@ -561,6 +561,7 @@ HWND ListView::EditLabel(int index) {
         edit_.Close(false);
         return nullptr;
     }
+    Redraw(index);
     edit_.Show();
     return edit_.Window();
 }
@@ -569,6 +570,7 @@ void ListView::EndEdit(const char* newText) {
     const ListItem* const item = std::exchange(editedItem_, nullptr);
     const int index = IndexOf(item);
     if (index < 0) return;
+    Redraw(index);
     char text[MAX_PATH]{};
     if (newText) lstrcpyn(text, newText, sizeof text);
     NMLVDISPINFO result{.item = {.mask = newText ? LVIF_TEXT : 0,

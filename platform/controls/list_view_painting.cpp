@@ -91,6 +91,7 @@ void ListView::DrawItem(HDC dc, int index, const RECT& place, COLORREF ground, C
         ImageList_DrawEx(Images(), ImageOf(index), dc, picture.left, picture.top, 0, 0, CLR_NONE,
                          GetSysColor(COLOR_BTNFACE),
                          ILD_TRANSPARENT | (IsWindowEnabled(window_) ? ILD_NORMAL : ILD_BLEND50));
+    if (Find(index) == editedItem_) return;  // the old name would go on beside a shorter new one
     const std::string shown = TextOf(index);
     SetTextColor(dc, text);
     name.right = std::min(name.right, place.right);

@@ -381,6 +381,7 @@ HWND TreeView::EditLabel(HTREEITEM handle) {
         edit_.Close(false);
         return nullptr;
     }
+    RedrawItem(handle);
     edit_.Show();
     return edit_.Window();
 }
@@ -388,6 +389,7 @@ HWND TreeView::EditLabel(HTREEITEM handle) {
 void TreeView::EndEdit(const char* newText) {
     const HTREEITEM handle = std::exchange(editedItem_, nullptr);
     if (!items_.Find(handle)) return;
+    RedrawItem(handle);
     char text[MAX_PATH]{};
     if (newText) lstrcpyn(text, newText, sizeof text);
     NMTVDISPINFO result{.item = Describe(handle)};

@@ -186,6 +186,7 @@ void TreeView::DrawItem(HDC dc, const TreeItem& item, POINT shift) const {
         ImageList_DrawEx(images_, item.handle == selected_ ? item.selectedImage : item.image, dc,
                          label.left - IconGap - icon.cx, (label.top + label.bottom - icon.cy) / 2, 0, 0, CLR_NONE,
                          GetSysColor(COLOR_BTNFACE), ILD_TRANSPARENT | (IsEnabled() ? ILD_NORMAL : ILD_BLEND50));
+    if (item.handle == editedItem_) return;  // the old name would go on beside a shorter new one
     label.left += LabelMargin;
     DrawText(dc, item.text.c_str(), static_cast<int>(item.text.size()), &label,
              DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX);

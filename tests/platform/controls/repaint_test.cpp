@@ -1,3 +1,5 @@
+#include <set>
+
 #include "platform/controls/combo_box_ex.h"
 #include "platform/controls/list_view.h"
 #include "platform/controls/tree_view.h"
@@ -56,11 +58,11 @@ TEST_F(Repaints, AGroupKeepsTheColourOfItsCorners) {
     ExpectWhole("painted three times");
 }
 
-TEST_F(Repaints, ARenamedItemLosesTheFocusWithItsEdit) {
+TEST_F(Repaints, ARenamedItemShowsOnlyItsEditAndLosesTheFocusWithIt) {
     const HWND list = Make(WC_LISTVIEW, "", LVS_LIST | LVS_EDITLABELS | LVS_SHOWSELALWAYS, {10, 10, 190, 200});
     const HWND tree = Make(WC_TREEVIEW, "", TVS_EDITLABELS, {200, 10, 390, 200});
     const HWND other = Make("Edit", "", 0, {10, 210, 190, 230});
-    char name[] = "Winter";
+    char name[] = "Winter at the sea";
     const LVITEM item{.mask = LVIF_TEXT, .pszText = name};
     ListView_InsertItem(list, &item);
     ListView_SetItemState(list, 0, LVIS_SELECTED, LVIS_SELECTED);
@@ -77,7 +79,14 @@ TEST_F(Repaints, ARenamedItemLosesTheFocusWithItsEdit) {
     for (const HWND owner : {list, tree}) {
         SetFocus(owner);
         owner == list ? ListView_EditLabel(list, 0) : TreeView_EditLabel(tree, TreeView_GetSelection(tree));
+        user::Type("i");
         user::ServeMessages();
+        RECT edit{};
+        GetClientRect(GetFocus(), &edit);
+        std::set<std::uint32_t> colours;
+        for (int x = edit.right + 5; x < edit.right + 30; ++x)
+            for (int y = 3; y < edit.bottom - 3; ++y) colours.insert(user::PixelAt(GetFocus(), x, y));
+        EXPECT_EQ(colours.size(), 1u) << "the old name is gone";
         left.clear();
         SetFocus(other);
         EXPECT_THAT(left, testing::ElementsAre(owner));
