@@ -176,14 +176,20 @@ HRESULT ScriptWnd_LoadTemplates(HWND list, REFCLSID clsid, std::string& wanted, 
         if (isMissing) *isMissing = true;
         return hr;
     }
-    LONG count = 0;
+    LONG count = 0, wantedIndex = -1;
     hr = program.fileIO->GetTemplateCount(index, &count);
+    // It may be spelled otherwise here: the capitals of names don't count.
+    ComPtr<IQvRenderTemplates> templates;
+    program.fileIO->QueryInterface(InterfaceId<IQvRenderTemplates>, templates.OutVoid());
+    if (templates) templates->FindTemplate(renderer.Get(), ToWide(wanted).c_str(), &wantedIndex);
     int found = -1;
     for (LONG i = 0; i < count; ++i) {
         if (FAILED(program.fileIO->SelectTemplate(index, i)) || HasSeveralSounds(*renderer.Get())) continue;
         const std::string name = TemplateText(&IQvFileIOManager::GetTemplateName, index, i);
         const int place = AddEntry(list, name, TemplateText(&IQvFileIOManager::GetTemplateDescription, index, i));
-        if (name == wanted) found = place;
+        if (i != wantedIndex) continue;
+        found = place;
+        wanted = name;
     }
     if (isMissing) *isMissing = found < 0;
     Select(list, std::max(found, 0));

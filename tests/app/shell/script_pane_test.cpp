@@ -602,7 +602,16 @@ TEST_F(ScriptPanes, WhatIsNotInstalledIsNotShownAsSomethingElse) {
         const char* shownFormat;
         const char* shownPreset;
     };
+    ComPtr<IQvRenderFileClass> renderer;
+    ASSERT_EQ(program.fileIO->GetRendererClassByID(renderer.Out(), MpegWriter), S_OK);
+    QVRENDER_SETTINGS* settings = nullptr;
+    ASSERT_EQ(renderer->GetSettings(&settings), S_OK);
+    lstrcpynW(settings->name, u"Für DVDs", MAX_PATH);
+    renderer->SetSettings(settings);
+    renderer->FreeSettings(settings);
+    ASSERT_EQ(program.fileIO->SaveTemplate(renderer.Get(), nullptr, 0), S_OK);
     const Case cases[] = {{0x50851144, "Default", "MPEG", "Default"},
+                          {0x50851144, "FÜR DVDs", "MPEG", "Für DVDs"},
                           {0x50851144, "long gone", "MPEG", "Default"},
                           {0x12345678, "Default", "", ""}};
     for (const Case& item : cases) {
