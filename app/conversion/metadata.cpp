@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 
 #include "app/conversion/script_document.h"
 #include "app/program_texts.h"
@@ -168,8 +169,13 @@ HRESULT Script_RebuildMetadataFields(REFCLSID rendererClass, bool reset) {
     if (!program.script) return E_FAIL;
     MetadataFields fields;
     const HRESULT hr = MetaField_BuildList(fields, rendererClass);
-    if (!reset)
-        for (const MetadataField& old : program.script->metadata) MetaField_CopyValues(fields, old);
+    MetadataFields& others = program.script->otherMetadata;
+    std::ranges::move(program.script->metadata, std::back_inserter(others));
+    if (reset) others.clear();
+    for (const MetadataField& old : others) MetaField_CopyValues(fields, old);
+    std::erase_if(others, [&](const MetadataField& old) {
+        return std::ranges::find(fields, old.id, &MetadataField::id) != fields.end();
+    });
     program.script->metadata = std::move(fields);
     NoteChange(0, SCRIPTCHANGE_METADATA);
     return hr;

@@ -77,6 +77,7 @@ struct ScriptDocument : ComObject<IUnknown> {
     bool isModified = false;
     OutputSettings output;
     MetadataFields metadata;
+    MetadataFields otherMetadata;  ///< typed for other formats, should the user go back to one; not saved
     FxChain effects{this, {}};
 };
 

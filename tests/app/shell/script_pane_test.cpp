@@ -628,6 +628,22 @@ TEST_F(ScriptPanes, WhatIsNotInstalledIsNotShownAsSomethingElse) {
     }
 }
 
+TEST_F(ScriptPanes, LookingThroughTheFormatsCostsNoText) {
+    constexpr WORD Album = 2;
+    ClickCell(Metadata(), Album, 1);
+    user::Type("Live"), user::Key(VK_RETURN);
+    user::Then([] { SetFocus(OfClass("ComboBox")); });
+    user::Key(VK_DOWN);
+    Serve();
+    EXPECT_EQ(TextOf(OfClass("ComboBox")), "QuickTime");
+    EXPECT_EQ(program.script->metadata.size(), 4u) << "it has no albums";
+    user::Key(VK_UP);
+    Serve();
+    EXPECT_EQ(TextOf(OfClass("ComboBox")), "MPEG");
+    EXPECT_EQ(CellText(Metadata(), Album, 1), "Live");
+    EXPECT_TRUE(program.script->metadata[Album].isEnabled);
+}
+
 TEST_F(ScriptPanes, SplittersStayWhereTheyAreLeft) {
     const HWND parent = GetTopWindow(ScriptPane()->window);
     const auto placeOf = [&](HWND window) {
