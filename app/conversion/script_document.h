@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "app/conversion/fx_chain.h"
@@ -77,8 +78,11 @@ struct ScriptDocument : ComObject<IUnknown> {
     bool isModified = false;
     OutputSettings output;
     MetadataFields metadata;
-    MetadataFields otherMetadata;  ///< typed for other formats, should the user go back to one; not saved
     FxChain effects{this, {}};
+
+    // What was chosen for other formats, should the user go back to one. It isn't saved.
+    MetadataFields otherMetadata;
+    std::vector<std::pair<GUID, std::string>> otherTemplates;
 };
 
 ScriptDocument* Script_Create();

@@ -271,7 +271,12 @@ void ChooseFormat(const ScriptWindows& windows, ScriptDocument& script) {
     const HWND list = windows[Formats];
     const FormatItem* item = ScriptOutput_Format(windows);
     if (item && item->renderer == script.output.format) return;
+    auto& others = script.otherTemplates;
+    std::erase_if(others, [&](const auto& other) { return other.first == script.output.format; });
+    others.emplace_back(script.output.format, script.output.templateName);
     for (; item; item = ScriptOutput_Format(windows)) {
+        for (const auto& [format, name] : others)
+            if (format == item->renderer) script.output.templateName = name;
         if (FAILED(LoadTemplates(windows, item->renderer, script))) {
             RemoveFormat(list);
             continue;

@@ -628,8 +628,12 @@ TEST_F(ScriptPanes, WhatIsNotInstalledIsNotShownAsSomethingElse) {
     }
 }
 
-TEST_F(ScriptPanes, LookingThroughTheFormatsCostsNoText) {
+TEST_F(ScriptPanes, LookingThroughTheFormatsCostsNothing) {
     constexpr WORD Album = 2;
+    user::Then([] { SetFocus(OfClass("ComboBox", 1)); });
+    user::Key(VK_DOWN);
+    Serve();
+    const std::string chosen = TextOf(OfClass("ComboBox", 1));
     ClickCell(Metadata(), Album, 1);
     user::Type("Live"), user::Key(VK_RETURN);
     user::Then([] { SetFocus(OfClass("ComboBox")); });
@@ -640,6 +644,8 @@ TEST_F(ScriptPanes, LookingThroughTheFormatsCostsNoText) {
     user::Key(VK_UP);
     Serve();
     EXPECT_EQ(TextOf(OfClass("ComboBox")), "MPEG");
+    EXPECT_EQ(TextOf(OfClass("ComboBox", 1)), chosen);
+    EXPECT_EQ(program.script->output.templateName, chosen);
     EXPECT_EQ(CellText(Metadata(), Album, 1), "Live");
     EXPECT_TRUE(program.script->metadata[Album].isEnabled);
 }
