@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <charconv>
 #include <climits>
 #include <cstdlib>
 #include <optional>
@@ -98,6 +99,25 @@ std::optional<Route> RouteOf(std::string_view path) {
 
 std::string OrRoot(std::string folder) { return folder.empty() ? "/" : folder; }
 
+/// The native path behind a file:// address, as browsers and file managers hand them out; empty for anything else.
+std::string FileOfAddress(std::string_view address) {
+    constexpr std::string_view Scheme = "file://";
+    if (!address.starts_with(Scheme)) return {};
+    address.remove_prefix(std::min(address.find('/', Scheme.size()), address.size()));
+    std::string file;
+    for (std::size_t i = 0; i < address.size(); ++i) {
+        unsigned char byte = 0;
+        const char* const digits = address.data() + i + 1;
+        if (address[i] == '%' && i + 2 < address.size() &&
+            std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2)
+            i += 2;
+        else
+            byte = static_cast<unsigned char>(address[i]);
+        file += static_cast<char>(byte);
+    }
+    return file;
+}
+
 }  // namespace
 
 std::string ToNativePath(std::string_view path, PathUse use) {
@@ -179,6 +199,7 @@ std::string ReadablePath(std::string_view path) {
 }
 
 std::string TypedPath(std::string_view text) {
+    if (const std::string file = FileOfAddress(text); !file.empty()) return FromNativePath(file);
     // A name may begin like a drive and hold backslashes, but hardly like this.
     const bool hasDrive = HasDrive(text) && isalpha(static_cast<unsigned char>(text[0])) &&
                           (text.size() == 2 || text[2] == '\\' || text[2] == '/');

@@ -80,6 +80,7 @@ TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
         {"/", "C:\\", "/"},
         {"/no such/", "C:\\no such\\", "/no such/"},
         {"new/a.wav", "new\\a.wav", "new/a.wav"},
+        {"file:///no such/100%25%20%C3%9C.wav", "C:\\no such\\100% Ü.wav", "/no such/100% Ü.wav"},
         {"C:\\no such\\a.wav", "C:\\no such\\a.wav", "/no such/a.wav"},
         {"\\\\server\\share", "\\\\server\\share", "\\\\server\\share"},
         {"D:\\a.wav", "D:\\a.wav", "D:\\a.wav"},
