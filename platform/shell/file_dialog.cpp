@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "platform/base/file.h"
+#include "platform/base/text.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/control.h"
@@ -251,12 +252,15 @@ bool FileDialog::IsAcceptable(const std::string& path) const {
                       MB_YESNO | MB_ICONEXCLAMATION | MB_DEFBUTTON2) == IDYES;
 }
 
-/// A bare name gets the usual extension, unless it names a file as it is.
+/// Names have the usual extension, since the list shows only those: in "Choir 24.12" the dot begins none. An older file
+/// opens by whatever name it has.
 std::string FileDialog::Complete(const std::string& name) const {
-    const std::string path = view_.FullPath(name);
-    const bool isBare = path.find('.', NameStart(path)) == std::string::npos;
-    if (!isBare || !request_.lpstrDefExt || (!saves_ && Exists(path))) return path;
-    return path + '.' + request_.lpstrDefExt;
+    std::string path = view_.FullPath(name);
+    if (!request_.lpstrDefExt) return path;
+    const std::string extension = std::string(".") + request_.lpstrDefExt;
+    const bool hasIt = EqualNoCase(path.substr(path.size() - std::min(path.size(), extension.size())), extension);
+    if (hasIt || (!saves_ && (Exists(path) || !Exists(path + extension)))) return path;
+    return path + extension;
 }
 
 void FileDialog::Accept() {

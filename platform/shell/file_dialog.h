@@ -30,7 +30,7 @@ struct OPENFILENAME {
     LPCSTR lpstrTitle;
     DWORD Flags;
     WORD nFileOffset;    ///< out: of the first file's name in `lpstrFile`
-    LPCSTR lpstrDefExt;  ///< without its dot, added to a bare name when saving
+    LPCSTR lpstrDefExt;  ///< without its dot, added to names that lack it
     LPARAM lCustData;
     DLGPROC lpfnHook;
     LPCSTR lpTemplateName;

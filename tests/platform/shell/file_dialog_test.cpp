@@ -181,6 +181,12 @@ TEST_F(FileDialogTest, SavingAddsTheExtensionAndAsksBeforeReplacing) {
     user::Key(VK_RETURN);
     ASSERT_TRUE(GetSaveFileName(&request));
     EXPECT_EQ(file, folder + "\\ac.wav");
+
+    file[0] = 0;
+    user::Type("Choir 24.12");
+    user::Key(VK_RETURN);
+    ASSERT_TRUE(GetSaveFileName(&request));
+    EXPECT_EQ(file, folder + "\\Choir 24.12.wav") << "a dot within a name";
 }
 
 TEST_F(FileDialogTest, FoldersAreChosenWithinTheirRoot) {
