@@ -71,7 +71,7 @@ public:
     /// The server chooses a number that nobody else has, and tells it when it can be asked. It may not begin anew when
     /// its first question has been answered: that would end the window manager. Nor may it repeat a key whose release
     /// comes late.
-    explicit Desktop(int colourBits = 24) {
+    explicit Desktop(const std::string& screen = "1280x960x24") {
         static int count = 0;
         const std::string home = home_ + "/desktop-" + std::to_string(++count);
         std::filesystem::create_directories(home + "/documents");
@@ -79,8 +79,8 @@ public:
 
         int ends[2]{};
         if (pipe(ends) != 0) return;
-        server_ = std::make_unique<Running>("Xvfb -displayfd " + std::to_string(ends[1]) + " -screen 0 1280x960x" +
-                                            std::to_string(colourBits) + " -nolisten tcp -noreset -r >/dev/null 2>&1");
+        server_ = std::make_unique<Running>("Xvfb -displayfd " + std::to_string(ends[1]) + " -screen 0 " + screen +
+                                            " -nolisten tcp -noreset -r >/dev/null 2>&1");
         close(ends[1]);
         FILE* const told = fdopen(ends[0], "r");
         int number = 0;

@@ -78,10 +78,18 @@ TEST(Desktop, ABoxGrowsWithItsDetails) {
 }
 
 TEST(Desktop, AScreenWith10BitsAColourShowsTheWindow) {
-    const Desktop desktop(30);
+    const Desktop desktop("1280x960x30");
     const Running program("./tarvex");
     ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
     EXPECT_TRUE(Await([] { return Desktop::Pixels(400, 300, 1, 1) == "\xFF\xFF\xFF"; }));
+}
+
+TEST(Desktop, LettersThatTheUserWantsHalfAsLargeAgainAreNotSmall) {
+    const Desktop desktop("1600x1200x24");
+    std::system("xprop -root -f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER 'Xft.dpi: 144'");
+    const Running program(ChildCommandLine("puller"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^puller$"));
+    EXPECT_GT(OfActiveWindow("WIDTH"), 500) << "a window of 300";
 }
 
 TEST(Desktop, AWindowThatWentBeyondTheScreenComesBack) {

@@ -663,6 +663,16 @@ bool OpenVideo() {
     return true;
 }
 
+/// How many pixels of the screen a pixel of the program takes on each side. What lies between two sizes takes the
+/// larger one from the middle on, where the tallest dialogs still have room.
+int ChosenScale() {
+    constexpr int UnitsPerInch = 96, HeightForDialogs = 600;
+    const int resolution = x11::TextResolution(), nearest = (resolution + UnitsPerInch / 2) / UnitsPerInch;
+    SDL_Rect screen{};
+    SDL_GetDisplayBounds(0, &screen);
+    return std::max(1, nearest * HeightForDialogs <= screen.h ? nearest : resolution / UnitsPerInch);
+}
+
 }  // namespace
 
 std::unique_ptr<DesktopBackend> CreateSdlBackend() {
@@ -684,6 +694,5 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     x11::KnowDecorations();
     if (const std::optional<unsigned long> visual = x11::VisualOfDeepScreen())
         SDL_SetHint(SDL_HINT_VIDEO_X11_WINDOW_VISUALID, std::to_string(*visual).c_str());
-    constexpr int UnitsPerInch = 96;
-    return std::make_unique<SdlBackend>(std::max(1, x11::TextResolution() / UnitsPerInch));
+    return std::make_unique<SdlBackend>(ChosenScale());
 }
