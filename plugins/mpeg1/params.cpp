@@ -19,8 +19,8 @@ constexpr LONG SmallestBitrate = 400000;
 constexpr LONG SmallestAverage = 100000;
 constexpr LONG BitrateStep = 400;
 
-/// Rates come as quotients of other numbers, too.
-constexpr double RateTolerance = 1e-4;
+/// The clocks of phones and of screen recorders make rates a little odd. At the next higher one films would stutter.
+constexpr double RateTolerance = 0.015;
 
 /// Pixels a second.
 struct LevelLimit {
@@ -44,9 +44,12 @@ FrameRate FrameRateOfCode(LONG code) {
 }
 
 LONG CodeOfFrameRate(double rate) {
-    while (std::isfinite(rate) && rate > FrameRateOfCode(5).Value() + RateTolerance) rate /= 2;
+    while (std::isfinite(rate) && rate > FrameRateOfCode(5).Value() * 1.5) rate /= 2;
+    const auto distance = [&](LONG code) { return std::abs(FrameRateOfCode(code).Value() / rate - 1); };
+    const LONG nearest = std::ranges::min({1, 2, 3, 4, 5}, {}, distance);
+    if (distance(nearest) < RateTolerance) return nearest;
     for (LONG code = 1; code < 5; ++code)
-        if (rate <= FrameRateOfCode(code).Value() + RateTolerance) return code;
+        if (rate <= FrameRateOfCode(code).Value()) return code;
     return 5;
 }
 

@@ -100,6 +100,11 @@ TEST_F(MpegRenderer, FollowsTheSourceAsFarAsTheFormatGoes) {
         // More than 30 pictures a second.
         {640, 480, 50, 1, 640, 480, 25, 2},
         {640, 480, 60000.0 / 1001, 1, 640, 480, 30000.0 / 1001, 2},
+        {640, 480, 40, 1, 640, 480, 30, 2},
+        // As clocks of phones and screen recorders have it.
+        {640, 480, 25.01, 1, 640, 480, 25, 2},
+        {640, 480, 1000 / 33.0, 1, 640, 480, 30, 2},
+        {640, 480, 60.04, 1, 640, 480, 30, 2},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(std::to_string(row.width) + "x" + std::to_string(row.height));
