@@ -147,6 +147,11 @@ void FindTracks(AsfFilm& film) {
         duration = av_rescale_q(container->duration, AV_TIME_BASE_Q, Units);
     if (isCut || duration == 0) duration = EndOf(container);
     duration = std::max<LONGLONG>(duration - film.begin, 0);
+    // The file's times are whole milliseconds: the last picture mustn't be missing for want of one.
+    if (pictures != film.tracks.end()) {
+        const LONGLONG count = (duration + UnitsPerMs) / pictures->output.averageTime;
+        duration = std::max(duration, count * pictures->output.averageTime);
+    }
     film.header.properties.playDuration = static_cast<ULONGLONG>(duration + preroll);
 }
 

@@ -69,14 +69,16 @@ TEST(WMReadFile, PicturesKeepTheirNumbersFromAnywhere) {
         const char* rate;
         const char* codec;
         int count;
+        double seconds = 6;
     } const films[] = {{"15", "wmv1", 90},
                        {"25", "wmv2", 150},
                        {"30000/1001", "msmpeg4", 180},
-                       {"30", "wmv2", 180},
+                       {"30", "wmv2", 40, 1.333},  // the end isn't a whole millisecond
                        {"100", "wmv2", 600}};
     for (const auto& film : films) {
         SCOPED_TRACE(film.rate);
-        MakeGrayFilm(folder.Native("film.wmv"), film.rate, 6, std::string("-g 40 -c:a wmav2 -c:v ") + film.codec);
+        MakeGrayFilm(folder.Native("film.wmv"), film.rate, film.seconds,
+                     std::string("-g 40 -c:a wmav2 -c:v ") + film.codec);
         const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
         const auto stream = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
         LONGLONG count = 0;
