@@ -248,13 +248,17 @@ HRESULT CMpegRenderClass::AfterLoad(HostSettings& settings) {
     return keepsPictures ? FollowSource(settings) : S_OK;
 }
 
-/// Whoever makes the pictures is told the shape that the film will say they have.
+/// Whoever makes the pictures is told the shape that the film will say they have. Fields are written as they come: in
+/// another order than that of their film, everything that moves would jump to and fro.
 IQvRenderFile* CMpegRenderClass::NewInstance(HostSettings settings) {
-    const QVMPEG_PARAMS* const params = MpegParamsOf(settings.get());
+    QVMPEG_PARAMS* const params = MpegParamsOf(settings.get());
     QVVIDEO_SETTINGS* const video = settings->video;
     if (params && video && video->format && video->format->biWidth > 0)
         video->extra.pixelAspect =
             PixelAspectOf(params->video, {video->format->biWidth, std::abs(video->format->biHeight)});
+    const QVMPEG_PARAMS* const source = MpegParamsOf(Defaults().get());
+    if (params && source && params->stream.nFieldOrder && source->stream.nFieldOrder)
+        params->stream.nFieldOrder = source->stream.nFieldOrder;
     return new CMpegRenderFile(this, std::move(settings));
 }
 

@@ -125,6 +125,21 @@ TEST_F(MpegRenderer, InterlacedFilmsStayInterlacedInEverySize) {
     }
 }
 
+TEST_F(MpegRenderer, DiscsHaveTheFieldsInTheOrderOfTheFilm) {
+    constexpr LONG svcd = 4;
+    for (const auto& [order, wanted] : {std::pair{0, 2u}, {1, 1u}, {2, 2u}}) {
+        fieldOrder = order;
+        Propose(720, 576, 25, 16.0 / 15);
+        renderer->SelectTemplate(svcd);
+        ComPtr<IQvRenderFile> film;
+        ASSERT_EQ(renderer->CreateInstance(film.Out(), nullptr, 0, nullptr), S_OK);
+        QVRENDER_SETTINGS* settings = nullptr;
+        ASSERT_EQ(film->GetSettings(&settings), S_OK);
+        EXPECT_EQ(MpegParamsOf(settings)->stream.nFieldOrder, wanted) << order;
+        film->FreeSettings(settings);
+    }
+}
+
 TEST_F(MpegRenderer, SaysThatTheDiskIsFull) {
     const TestFolder folder;
     Propose(320, 240, 25, 1);
