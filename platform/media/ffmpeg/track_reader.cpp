@@ -40,8 +40,6 @@ TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
     for (int i = 0; i < static_cast<int>(container_->nb_streams); ++i)
         container_->streams[i]->discard = i == stream_ ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
     begin_ = av_rescale_q(facts.begin, AV_TIME_BASE_Q, Stream().time_base);
-    AVCodecParameters& codec = *Stream().codecpar;
-    if (codec.color_space == AVCOL_SPC_UNSPECIFIED) codec.color_space = facts.colours;
     codec_ = OpenDecoder(Stream());
     FindPalette();
 }

@@ -10,8 +10,7 @@ struct TrackFacts {
     const char* readers;  ///< see MediaContainer
     int stream;
     std::int64_t begin = 0;  ///< of the film, in microseconds. Tracks that count from their own beginnings drift apart
-    AVColorSpace colours = AVCOL_SPC_UNSPECIFIED;                              ///< of pictures that don't say
-    int turns = 0;                                                             ///< of pictures: see Turned
+    int turns = 0;           ///< of pictures: see Turned
     void (*mend)(AVPacket& packet, const AVCodecParameters& codec) = nullptr;  ///< what its decoder gets wrong
 };
 

@@ -89,7 +89,6 @@ std::unique_ptr<CodecCoder> OpenPictureEncoder(const WM_STREAM_CONFIG& stream, A
     codec->width = stream.width + stream.width % 2;
     codec->height = stream.height;
     codec->pix_fmt = AV_PIX_FMT_YUV420P;
-    codec->colorspace = AVCOL_SPC_SMPTE170M;
     codec->framerate = rate;
     codec->time_base = av_inv_q(rate);
     codec->sample_aspect_ratio = av_d2q(pixelAspect, 255);

@@ -161,10 +161,8 @@ public:
         : film_(std::move(film)),
           output_(track.output),
           count_(film_->header.Duration() / std::max<LONGLONG>(output_.averageTime, 1) + 1),
-          pictures_(
-              film_->path.c_str(),
-              {.readers = Readers, .stream = track.index, .begin = film_->begin / 10, .colours = AVCOL_SPC_SMPTE170M},
-              track.rate) {}
+          pictures_(film_->path.c_str(), {.readers = Readers, .stream = track.index, .begin = film_->begin / 10},
+                    track.rate) {}
 
     void SeekTo(LONGLONG time) override { next_ = std::max<LONGLONG>(time, 0) / output_.averageTime; }
 

@@ -11,8 +11,11 @@
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
+#include "platform/media/ffmpeg/picture_feed.h"
+#include "platform/media/windowsmedia/encoders.h"
 #include "plugins/windowsmedia/reader_class.h"
 #include "tests/support/await.h"
+#include "tests/support/clips.h"
 #include "tests/support/gray_film.h"
 
 namespace {
@@ -94,6 +97,31 @@ TEST(WMReadFile, PicturesKeepTheirNumbersFromAnywhere) {
         }
         void* bits = nullptr;
         EXPECT_EQ(stream->ReadFrame(count, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr), S_FALSE);
+    }
+}
+
+/// Such films don't say how their colours are coded. Players go by the size.
+TEST(WMReadFile, LargeFilmsHaveTheColoursThatPlayersShow) {
+    const TestFolder folder;
+    for (const auto& [height, matrix] : {std::pair{128, "bt601"}, {720, "bt709"}}) {
+        SCOPED_TRACE(height);
+        MakeClip(folder.Native("film.wmv"), "-f lavfi -i color=0x00BF00:r=25:d=0.2:s=160x" + std::to_string(height) +
+                                                ",format=rgb24,scale=out_color_matrix=" + matrix +
+                                                ",format=yuv420p -c:v wmv2 -q:v 2");
+        const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+        const auto stream = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+        void* bits = nullptr;
+        ASSERT_EQ(stream->ReadFrame(0, &bits, nullptr, nullptr, nullptr, nullptr, 0, nullptr), S_OK);
+        for (int i = 0; i < 3; ++i) EXPECT_NEAR(static_cast<const BYTE*>(bits)[i], i == 1 ? 0xBF : 0, 4) << i;
+        stream->UnlockFrame(TRUE);
+
+        WM_STREAM_CONFIG written;
+        written.compression = FourCC("WMV2");
+        written.bitrate = 1'000'000;
+        written.width = 160;
+        written.height = height;
+        const PictureForm form = FormFor(OpenPictureEncoder(written, {25, 1}, 1)->Codec());
+        EXPECT_EQ(form.colours.matrix == ColourMatrix::Bt709, height == 720);
     }
 }
 

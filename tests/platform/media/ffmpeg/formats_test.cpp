@@ -246,16 +246,6 @@ TEST(Formats, FieldsStayApartInEverySize) {
     }
 }
 
-/// Windows Media has no place for the matrix, and its readers take that of standard definition for every size.
-TEST(Formats, TheCallerKnowsWhatPicturesDontSay) {
-    const TestFolder folder;
-    MakeTwoColours(folder.Native("film.mkv"), "yuv420p", 8, "bt709", false, "-c:v ffv1");
-    SteadyPictures pictures(folder.Path("film.mkv").c_str(), {Readers, 0}, Rate);
-    Convert(pictures, 2, false, folder.Path("new"), {"wmv2", "asf"}, 1280, 720);
-    const TrackFacts facts{.readers = Readers, .stream = 0, .colours = AVCOL_SPC_SMPTE170M};
-    ExpectTwoColours(SteadyPictures(folder.Path("new").c_str(), facts, Rate).Read(0));
-}
-
 /// Phones film on their side and say how far the picture is to be turned.
 TEST(Formats, PicturesAreTurned) {
     const TestFolder folder;
