@@ -287,7 +287,6 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
             break;
         case MovieCode("SVQ1"):
             codec->flags |= AV_CODEC_FLAG_QSCALE;
-            codec->colorspace = AVCOL_SPC_SMPTE170M;
             break;
         case MovieCode("mp4v"):
             fieldOrder = SetFields(*codec, compression.fieldOrder);

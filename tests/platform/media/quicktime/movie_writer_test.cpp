@@ -7,6 +7,7 @@
 
 #include "platform/base/file.h"
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/encoders.h"
 #include "platform/media/quicktime/flatten.h"
 #include "tests/support/media_tools.h"
 #include "tests/support/test_folder.h"
@@ -118,6 +119,14 @@ TEST_F(Movies, EveryCompressorKeepsThePictures) {
                                  compressor.code == MovieCode("png ");
             EXPECT_GE(likeness, isExact ? 1000 : 30);
         }
+}
+
+/// Players go by the size where a film doesn't say how its colours are coded.
+TEST_F(Movies, LargePicturesHaveTheColoursOfHighDefinition) {
+    for (const DWORD code : {MovieCode("SVQ1"), MovieCode("mp4v"), MovieCode("avc1")}) {
+        const PictureEncoder encoder = OpenPictureEncoder({.code = code, .width = 160, .height = 720, .rate = Rate});
+        EXPECT_EQ(encoder.form.colours.matrix, ColourMatrix::Bt709) << LettersOf(code);
+    }
 }
 
 TEST_F(Movies, QualityTellsTheSize) {
