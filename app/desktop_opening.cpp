@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "app/program.h"
-#include "app/slow_work.h"
+#include "platform/base/slow_work.h"
 #include "platform/window/window.h"
 
 void OpenOnDesktop(DesktopOpening opening) {

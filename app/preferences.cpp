@@ -4,11 +4,11 @@
 #include <cstring>
 #include <variant>
 
-#include "app/slow_work.h"
 #include "kernel/runtime/path.h"
 #include "platform/base/file.h"
 #include "platform/base/registry.h"
 #include "platform/base/replacement_file.h"
+#include "platform/base/slow_work.h"
 #include "platform/base/text.h"
 #include "platform/window/window.h"
 

@@ -6,12 +6,12 @@
 #include "app/conversion/engine.h"
 #include "app/conversion/queue.h"
 #include "app/preferences.h"
-#include "app/slow_work.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/clock.h"
 #include "platform/base/file.h"
+#include "platform/base/slow_work.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
@@ -21,7 +21,6 @@
 namespace {
 
 constexpr DWORD LongestEnd = 10'000;
-constexpr DWORD LongestAnswer = 10'000;  ///< of a disk that may have to be woken
 
 struct Run {
     std::shared_ptr<const ScriptCopy> script;
@@ -55,7 +54,7 @@ bool PrepareDestination(ScriptDocument* script) {
         QvMsgBox(program.frame, MB_OK, "Please enter a destination folder.");
         return false;
     }
-    const std::optional<bool> isThere = AskSlowDisk(LongestAnswer, [folder] { return IsFolder(folder); });
+    const std::optional<bool> isThere = AskSlowDisk(LongestDiskAnswer, [folder] { return IsFolder(folder); });
     if (isThere == true) return true;
     const std::string name = ReadablePath(folder);
     if (!isThere) {

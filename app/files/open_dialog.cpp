@@ -10,6 +10,7 @@
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/base/file.h"
+#include "platform/base/slow_work.h"
 #include "platform/base/text.h"
 #include "platform/controls/combo_box.h"
 #include "platform/shell/file_dialog.h"
@@ -67,7 +68,8 @@ void GoToRecentFolder(HWND panel) {
     if (place < 0 || length <= 0) return;
     std::string folder(static_cast<std::size_t>(length) + 1, '\0');
     SendMessage(list, CB_GETLBTEXT, static_cast<WPARAM>(place), folder.data());
-    if (!IsFolder(TypedPath(folder.c_str()))) {
+    const auto isThere = [path = TypedPath(folder.c_str())] { return IsFolder(path); };
+    if (AskSlowDisk(LongestDiskAnswer, isThere) != true) {
         OnFolderChange(panel);
         QvMsgBox(GetParent(panel), MB_ICONEXCLAMATION, "The folder '%s' can't be found.", folder.c_str());
         return;

@@ -1,6 +1,5 @@
 #include "platform/base/folder_list.h"
 
-#include <dirent.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -48,10 +47,11 @@ std::optional<std::vector<FolderEntry>> ListFolder(const std::string& nativeFold
         FolderEntry entry;
     };
     std::vector<Item> items;
-    const bool read = ForEachName(nativeFolder, [&](std::string_view name) {
-        std::string held = HeldName(name);
+    const bool read = ForEachEntry(nativeFolder, [&](const dirent& entry) {
+        std::string held = HeldName(entry.d_name);
         std::string folded = FoldCase(held);
-        items.push_back({std::move(folded), {std::string(name), std::move(held)}});
+        items.push_back({std::move(folded), {entry.d_name, std::move(held), entry.d_type}});
+        return true;
     });
     if (!read) return std::nullopt;
     std::ranges::sort(items, [](const Item& a, const Item& b) {
@@ -63,14 +63,17 @@ std::optional<std::vector<FolderEntry>> ListFolder(const std::string& nativeFold
     return entries;
 }
 
+bool IsFolderEntry(const std::string& native, unsigned char type) {
+    struct stat target;
+    const bool mayLead = type == DT_LNK || type == DT_UNKNOWN;
+    return type == DT_DIR || (mayLead && stat(native.c_str(), &target) == 0 && S_ISDIR(target.st_mode));
+}
+
 bool HasSubFolder(const std::string& path) {
     const std::string native = ToNativePath(path);
     bool isFound = false;
     ForEachEntry(native, [&](const dirent& entry) {
-        struct stat target;
-        const bool mayLead = entry.d_type == DT_LNK || entry.d_type == DT_UNKNOWN;
-        isFound = entry.d_type == DT_DIR ||
-                  (mayLead && stat((native + '/' + entry.d_name).c_str(), &target) == 0 && S_ISDIR(target.st_mode));
+        isFound = IsFolderEntry(native + '/' + entry.d_name, entry.d_type);
         return !isFound;
     });
     return isFound;

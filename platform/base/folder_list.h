@@ -1,5 +1,7 @@
 #pragma once
 
+#include <dirent.h>
+
 #include <optional>
 #include <string>
 #include <string_view>
@@ -10,10 +12,15 @@
 struct FolderEntry {
     std::string name;  ///< the bytes on the disk
     std::string held;  ///< the name in C:\... paths
+    /// As the folder tells it. Not every one does, and a link may lead to anything.
+    unsigned char type = DT_UNKNOWN;
 };
 
 /// Everything in the folder but "." and "..", sorted without case. Nothing, with errno set, when it can't be read.
 std::optional<std::vector<FolderEntry>> ListFolder(const std::string& nativeFolder);
+
+/// Asks the disk of the entry itself only where its folder doesn't tell.
+bool IsFolderEntry(const std::string& native, unsigned char type);
 
 /// "*" stands for any text, "?" for one character, and "*.*" for every name, also one without a dot.
 bool FitsPattern(std::string_view held, std::string_view foldedPattern);

@@ -270,6 +270,10 @@ void FileDialog::Accept() {
         return;
     }
     if (!AllowsSeveral()) names.resize(1);
+    if (!DiskAnswers(view_.FullPath(names[0]))) {
+        Refuse(SystemText::NoSuchFile, names[0]);
+        return;
+    }
     if (const std::string path = view_.FullPath(names[0]); names.size() == 1 && IsFolder(path)) {
         SetWindowText(Item(NameField), "");
         view_.GoTo(path);
@@ -334,7 +338,8 @@ void FileDialog::Begin() {
     const std::string name = request_.lpstrFile ? request_.lpstrFile : "";
     SetWindowText(Item(NameField), JoinNames({ReadablePath(name.substr(NameStart(name)))}).c_str());
     const std::string start = name.substr(0, NameStart(name));
-    GoToFirst(IsFolder(start) || !request_.lpstrInitialDir ? start : request_.lpstrInitialDir);
+    const bool isThere = DiskAnswers(start) && IsFolder(start);
+    GoToFirst(isThere || !request_.lpstrInitialDir ? start : request_.lpstrInitialDir);
     SetFocus(Item(NameField));
     SendMessage(Item(NameField), EM_SETSEL, 0, INT32_MAX);
     if (AllowsSeveral())

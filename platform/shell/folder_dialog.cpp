@@ -78,6 +78,10 @@ void FolderDialog::Accept() {
         tell(SystemText::PathTooLong);
         return;
     }
+    if (!DiskAnswers(path)) {
+        tell(SystemText::NoSuchFolder);
+        return;
+    }
     const bool canBeMade = GetFileAttributes(path.c_str()) == INVALID_FILE_ATTRIBUTES &&
                            IsFolder(path.substr(0, NameStart(path))) && IsInFolder(path, request_.root);
     if (canBeMade) {

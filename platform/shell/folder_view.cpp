@@ -1,9 +1,14 @@
 #include "platform/shell/folder_view.h"
 
 #include <algorithm>
+#include <atomic>
+#include <memory>
+#include <mutex>
 
 #include "platform/base/file.h"
 #include "platform/base/folder_list.h"
+#include "platform/base/slow_work.h"
+#include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
@@ -34,6 +39,11 @@ std::string WithoutBackslash(std::string folder) {
 }
 
 std::size_t NameStart(const std::string& path) { return path.find_last_of('\\') + 1; }
+
+bool DiskAnswers(const std::string& path) {
+    const auto ask = [path] { return GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES; };
+    return AskSlowDisk(LongestDiskAnswer, ask).has_value();
+}
 
 // ---- Controls
 
@@ -76,19 +86,35 @@ void FolderView::OnCommand(int id, UINT code) {
 
 // ---- Folders
 
+/// However slow a disk is, all its files show; only one that falls silent is given up. Links come last: where one leads
+/// to such a disk, all else is there.
 void FolderView::Read() {
-    entries_.clear();
-    WIN32_FIND_DATA data;
-    const HANDLE find = FindFirstFile((folder_ + "*.*").c_str(), &data);
-    for (BOOL found = find != INVALID_HANDLE_VALUE; found; found = FindNextFile(find, &data)) {
-        const std::string name = data.cFileName;
-        const bool isFolder = (data.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY) != 0;
-        if (name == "." || name == ".." || data.dwFileAttributes & FILE_ATTRIBUTE_HIDDEN) continue;
-        const std::string shown = ReadablePath(name);
-        const auto fits = [&](const std::string& pattern) { return FitsPattern(shown, pattern); };
-        if (isFolder || std::ranges::any_of(patterns_, fits)) entries_.push_back({name, shown, isFolder});
-    }
-    if (find != INVALID_HANDLE_VALUE) FindClose(find);
+    struct Found {
+        Lock lock;
+        std::vector<Entry> entries;
+        std::atomic<std::size_t> asked = 0;
+    };
+    const auto found = std::make_shared<Found>();
+    const HANDLE reading = StartSlowWork([found, folder = folder_, patterns = patterns_] {
+        const std::string native = ToNativePath(folder);
+        std::vector<FolderEntry> all = ListFolder(native).value_or(std::vector<FolderEntry>());
+        std::ranges::stable_partition(all, [](const FolderEntry& entry) { return entry.type != DT_LNK; });
+        for (const FolderEntry& entry : all) {
+            if (entry.name.starts_with('.') || entry.held.size() >= MAX_PATH) continue;
+            const bool isFolder = IsFolderEntry(native + '/' + entry.name, entry.type);
+            ++found->asked;
+            const std::string shown = ReadablePath(entry.held);
+            const auto fits = [&](const std::string& pattern) { return FitsPattern(shown, pattern); };
+            if (!isFolder && std::ranges::none_of(patterns, fits)) continue;
+            std::lock_guard guard(found->lock);
+            found->entries.push_back({entry.held, shown, isFolder});
+        }
+    });
+    std::size_t before = 0;
+    while (WaitForSingleObject(reading, LongestDiskAnswer) == WAIT_TIMEOUT && found->asked != before)
+        before = found->asked;
+    std::lock_guard guard(found->lock);
+    entries_ = found->entries;
     std::ranges::sort(entries_, [](const Entry& a, const Entry& b) {
         return a.isFolder != b.isFolder ? a.isFolder : lstrcmpi(a.shown.c_str(), b.shown.c_str()) < 0;
     });

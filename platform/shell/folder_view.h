@@ -16,6 +16,9 @@ std::string WithoutBackslash(std::string folder);  ///< that of a root stays
 /// Where the name begins.
 std::size_t NameStart(const std::string& path);
 
+/// False when the disk of a path says nothing for a while, not even that there is no such file.
+bool DiskAnswers(const std::string& path);
+
 /// Its place is the dialog's concern.
 void AddControl(DialogDescription* dialog, LPCSTR className, LPCSTR text, int id, DWORD style);
 

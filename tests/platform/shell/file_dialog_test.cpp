@@ -2,9 +2,13 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <functional>
+#include <string_view>
 
 #include "platform/base/locale.h"
 #include "platform/controls/list_view.h"
@@ -42,7 +46,15 @@ protected:
     char file[1024]{};
 };
 
+bool isWinterAsked = false;  ///< by the window's own thread
+
 }  // namespace
+
+// In place of the system's.
+extern "C" int statx(int folder, const char* path, int flags, unsigned mask, struct statx* facts) noexcept {
+    isWinterAsked |= std::string_view(path).ends_with("/Winter") && gettid() == getpid();
+    return static_cast<int>(syscall(SYS_statx, folder, path, flags, mask, facts));
+}
 
 TEST_F(FileDialogTest, OpensOneFileOrSeveral) {
     OPENFILENAME request = Request(OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST | OFN_ENABLESIZING);
@@ -77,6 +89,15 @@ TEST_F(FileDialogTest, OpensOneFileOrSeveral) {
         EXPECT_EQ(file, folder);
         EXPECT_EQ(std::string(file + request.nFileOffset, 13), std::string("a.wav\0b.wav\0\0", 13));
     }
+}
+
+TEST_F(FileDialogTest, AFolderWhoseDiskDoesNotAnswerHoldsUpNoDialog) {
+    OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
+    isWinterAsked = false;
+    user::Then([] { EXPECT_EQ(ListView_GetItemCount(GetDlgItem(Dialog(), FileList)), 3); });
+    user::Key(VK_ESCAPE);
+    GetOpenFileName(&request);
+    EXPECT_FALSE(isWinterAsked);
 }
 
 TEST_F(FileDialogTest, SpeaksTheLanguageOfTheProgram) {

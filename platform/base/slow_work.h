@@ -11,6 +11,8 @@
 /// What the work uses has to be its own. The thread's handle lasts until the next call.
 HANDLE StartSlowWork(std::function<void()> work);
 
+constexpr DWORD LongestDiskAnswer = 10'000;  ///< of a disk that may have to be woken
+
 /// Empty when the disk hasn't answered after so many milliseconds.
 std::optional<bool> AskSlowDisk(DWORD longest, std::function<bool()> question);
 

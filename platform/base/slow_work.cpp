@@ -1,4 +1,4 @@
-#include "app/slow_work.h"
+#include "platform/base/slow_work.h"
 
 #include <memory>
 #include <utility>
