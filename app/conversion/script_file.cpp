@@ -384,7 +384,7 @@ HRESULT Script_WriteFile(ScriptDocument* script, const std::string& path) {
     if (!file) return FileFailure(QV_E_WRITE);
     const auto size = static_cast<DWORD>(GlobalSize(block));
     if (!WriteFile(file.get(), GlobalLock(block), size, nullptr, nullptr) || !file.Commit())
-        return FileFailure(QV_E_WRITE);
+        return GetLastError() == ERROR_INVALID_NAME ? QV_E_FILENAME : FileFailure(QV_E_WRITE);
     return S_OK;
 }
 

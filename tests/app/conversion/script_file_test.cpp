@@ -279,6 +279,7 @@ TEST_F(ScriptFile, SavingNeverCostsTheOldOne) {
         const FullDisk disk(100);
         EXPECT_EQ(Script_WriteFile(script.Get(), folder.Path("a.tvs")), QV_E_DISKFULL);
     }
+    EXPECT_EQ(Script_WriteFile(script.Get(), folder.Path(std::string(252, 'n') + ".tvs")), QV_E_FILENAME);
     script->output.format = MissingClass;
     EXPECT_TRUE(FAILED(Script_WriteFile(script.Get(), folder.Path("a.tvs"))));
     script->output.format = Mpeg;
