@@ -15,6 +15,7 @@
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
 #include "platform/base/file.h"
+#include "platform/base/slow_work.h"
 #include "platform/base/text.h"
 #include "platform/shell/file_dialog.h"
 
@@ -118,7 +119,10 @@ HRESULT Script_LoadFromPath(const std::string& path) {
     const auto script = ComPtr<ScriptDocument>::Adopt(Script_Create());
     if (!script) return E_OUTOFMEMORY;
     QvErrorHandler_DetailsInit();
-    const HRESULT hr = WhileWaiting([&] { return Script_ReadFile(script.Get(), path); });
+    const HRESULT hr = WhileWaiting([&] {
+        const auto isThere = [path] { return Script_IsScriptFile(path.c_str()) != FALSE; };
+        return AskSlowDisk(LongestDiskAnswer, isThere) ? Script_ReadFile(script.Get(), path) : QV_E_OPEN;
+    });
     if (FAILED(hr)) {
         QvErrorHandler_DetailsInit();
         const std::string message = FormatProgramText(ProgramText(TEXT_CANTOPENSCRIPT), ReadablePath(path).c_str());

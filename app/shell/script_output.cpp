@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <optional>
 
 #include "app/conversion/render_templates.h"
 #include "app/conversion/script_document.h"
@@ -14,6 +15,7 @@
 #include "kernel/runtime/registry.h"
 #include "kernel/ui/file_dialogs.h"
 #include "kernel/ui/msgbox.h"
+#include "platform/base/slow_work.h"
 #include "platform/base/text.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
@@ -223,9 +225,14 @@ HRESULT ScriptWnd_EditTemplate(ScriptDocument* script) {
 }
 
 bool ScriptWnd_BrowseFolder(HWND owner, std::string& folder) {
-    // One that is yet to be made is sought from the nearest one above it.
+    // One that is yet to be made is sought from the nearest one above it, unless its disk doesn't answer.
     std::string start = folder;
-    for (std::size_t end = 0; !IsFolder(start) && (end = start.rfind('\\')) != std::string::npos;) start.resize(end);
+    while (!start.empty()) {
+        const std::optional<bool> isThere = AskSlowDisk(LongestDiskAnswer, [start] { return IsFolder(start); });
+        if (isThere == true) break;
+        const std::size_t end = start.rfind('\\');
+        start.resize(isThere && end != std::string::npos ? end : 0);
+    }
     char path[MAX_PATH];
     lstrcpyn(path, start.c_str(), sizeof path);
     if (QvSelectDirectoryDlgEx(owner, ProgramText(TEXT_CHOOSEDESTINATION), path, sizeof path, TRUE, TRUE) != S_OK)
