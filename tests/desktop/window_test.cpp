@@ -38,7 +38,7 @@ LRESULT PullOut(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
 }
 
 int RunWindow(LPCSTR title, WNDPROC procedure) {
-    const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = "Puller"};
+    const WNDCLASS description{.style = CS_DBLCLKS, .lpfnWndProc = procedure, .lpszClassName = "Puller"};
     RegisterClass(&description);
     CreateWindowEx(0, "Puller", title, WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200, nullptr, nullptr, nullptr,
                    nullptr);
@@ -63,6 +63,22 @@ LRESULT AwaitCharacters(HWND window, UINT message, WPARAM wParam, LPARAM lParam)
 }
 
 const ChildRole typist("typist", [](const std::vector<std::string>&) { return RunWindow("typist", AwaitCharacters); });
+
+/// A key opens a second window, which a double click closes. Both take longer than a double click may.
+LRESULT WorkSlowly(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    const bool isSecond = GetWindow(window, GW_OWNER) != nullptr;
+    const bool opens = message == WM_KEYDOWN && wParam == 'A';
+    if (opens)
+        CreateWindowEx(0, "Puller", "second", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 600, 500, 200, 150, window, nullptr,
+                       nullptr, nullptr);
+    if (opens || message == WM_LBUTTONDOWN) Sleep(700);
+    if (message == WM_KEYDOWN && wParam == 'M' && GetKeyState(VK_CONTROL) >= 0) PostQuitMessage(1);
+    if (message == WM_LBUTTONDBLCLK && isSecond) DestroyWindow(window);
+    if (message == WM_LBUTTONDOWN && !isSecond) PostQuitMessage(0);
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+const ChildRole worker("worker", [](const std::vector<std::string>&) { return RunWindow("worker", WorkSlowly); });
 
 }  // namespace
 
@@ -151,6 +167,23 @@ TEST(Desktop, APressGoesOnInANewWindow) {
     std::system("xdotool mousemove 900 600 mouseup 1");
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
+}
+
+TEST(Desktop, WhatIsDoneWhileTheProgramIsBusyCountsAsItWasDone) {
+    const Desktop desktop;
+    Running program(ChildCommandLine("worker"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^worker$"));
+    std::system("xdotool key a sleep 0.3 keydown ctrl key m sleep 1 keyup ctrl");
+    ASSERT_TRUE(Desktop::AwaitWindow("^second$"));
+    Desktop::Click(50, 50);
+    std::system("xdotool mousedown 1");
+    EXPECT_TRUE(Await([] { return Desktop::CountWindows("^second$") == 0; }))
+        << "a double click became two single ones";
+    std::system("xdotool mouseup 1");
+    ASSERT_TRUE(Desktop::AwaitWindow("^worker$"));
+    Desktop::Click(50, 50);
+    EXPECT_TRUE(program.AwaitEnd()) << "the first click after the double click got lost";
+    EXPECT_EQ(program.ExitCode(), 0) << "Ctrl got lost";
 }
 
 TEST(Desktop, AltGrTypesCharacters) {

@@ -131,6 +131,8 @@ private:
 
     void Take(const SDL_Event& event, std::vector<DesktopEvent>& events);
     void TakeWindowEvent(const SDL_WindowEvent& event, std::vector<DesktopEvent>& events);
+    void TakeButton(const SDL_MouseButtonEvent& event, std::vector<DesktopEvent>& events);
+    void AddMissedPress(unsigned button, std::vector<DesktopEvent>& events);
     void TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events);
     void TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events);
     void CapturePointer();
@@ -164,7 +166,9 @@ private:
     HWND awaitedFocus_ = nullptr;
     Uint32 awaitedUntil_ = 0;
     bool hadKeyboardTaken_ = false;     ///< since the last key was pressed, as Alt+Tab does
+    Uint32 heldButtons_ = 0;            ///< as SDL tells them
     std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
+    std::optional<DWORD> serverTime_;   ///< of the press that comes next: SDL only tells when it came to the event
     std::optional<char> serverLetter_;  ///< of the key event that comes next
     std::vector<SDL_Window*> movedWindows_;
     std::vector<HWND> heldPictures_;  ///< of windows that don't have their size yet
@@ -442,6 +446,7 @@ RECT SdlBackend::PlaceOf(SDL_Window* window) const {
 void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events) {
     if (message.subsystem != SDL_SYSWM_X11) return;
     serverPoint_.reset();
+    serverTime_.reset();
     const XEvent& event = message.msg.x11.event;
     if (event.type == FocusOut) hadKeyboardTaken_ = true;
     if (event.type == KeyPress) hadKeyboardTaken_ = false;
@@ -451,8 +456,10 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
+    if (event.type == ButtonPress) serverTime_ = static_cast<DWORD>(event.xbutton.time);
     const bool isPress = event.type == KeyPress || event.type == ButtonPress;
     if (const std::optional<x11::Modifiers> now = x11::ModifiersAt(event)) FollowModifiers(*now, isPress, events);
+    if (event.type == ButtonPress) AddMissedPress(event.xbutton.button, events);
     dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
     x11::GatherDrop(event);
 }
@@ -463,7 +470,7 @@ void SdlBackend::FollowModifiers(const x11::Modifiers& now, bool isPress, std::v
     for (const auto& [key, state] : ModifierKeys) {
         if (toldModifiers_.*state == now.*state || (now.*state && !isPress)) continue;
         toldModifiers_.*state = now.*state;
-        events.push_back({.kind = now.*state ? Kind::KeyDown : Kind::KeyUp, .key = key});
+        events.push_back({.kind = now.*state ? Kind::KeyDown : Kind::KeyLost, .key = key});
     }
 }
 
@@ -524,9 +531,6 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
         const SdlWindow* window = Find(id);
         return window ? window->handle : nullptr;
     };
-    const auto buttonOf = [](Uint8 button) {
-        return button == SDL_BUTTON_LEFT ? VK_LBUTTON : button == SDL_BUTTON_RIGHT ? VK_RBUTTON : VK_MBUTTON;
-    };
     switch (event.type) {
         case SDL_WINDOWEVENT:
             TakeWindowEvent(event.window, events);
@@ -537,17 +541,11 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
         case SDL_MOUSEMOTION:
             events.push_back({.kind = Kind::PointerMove,
                               .window = handleOf(event.motion.windowID),
-                              .time = event.motion.timestamp,
                               .point = OnScreen(event.motion.windowID, event.motion.x, event.motion.y)});
             break;
         case SDL_MOUSEBUTTONDOWN:
         case SDL_MOUSEBUTTONUP:
-            if (event.button.button > SDL_BUTTON_RIGHT) break;
-            events.push_back({.kind = event.type == SDL_MOUSEBUTTONDOWN ? Kind::ButtonDown : Kind::ButtonUp,
-                              .window = handleOf(event.button.windowID),
-                              .time = event.button.timestamp,
-                              .point = OnScreen(event.button.windowID, event.button.x, event.button.y),
-                              .button = buttonOf(event.button.button)});
+            TakeButton(event.button, events);
             break;
         case SDL_MOUSEWHEEL:
             for (const bool isSideways : {false, true})
@@ -619,6 +617,32 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
     }
 }
 
+void SdlBackend::TakeButton(const SDL_MouseButtonEvent& event, std::vector<DesktopEvent>& events) {
+    if (event.button > SDL_BUTTON_RIGHT) return;
+    const bool isPress = event.type == SDL_MOUSEBUTTONDOWN;
+    const Uint32 button = SDL_BUTTON(event.button);
+    heldButtons_ = isPress ? heldButtons_ | button : heldButtons_ & ~button;
+    const SdlWindow* window = Find(event.windowID);
+    events.push_back({.kind = isPress ? Kind::ButtonDown : Kind::ButtonUp,
+                      .window = window ? window->handle : nullptr,
+                      .time = serverTime_.value_or(event.timestamp),
+                      .point = OnScreen(event.windowID, event.x, event.y),
+                      .button = event.button == SDL_BUTTON_LEFT    ? VK_LBUTTON
+                                : event.button == SDL_BUTTON_RIGHT ? VK_RBUTTON
+                                                                   : VK_MBUTTON});
+}
+
+/// A double click may close its window before the button comes up over another program. To SDL it's held from then on,
+/// and the next press is no news.
+void SdlBackend::AddMissedPress(unsigned button, std::vector<DesktopEvent>& events) {
+    if (button > SDL_BUTTON_RIGHT || !(heldButtons_ & SDL_BUTTON(button))) return;
+    SDL_MouseButtonEvent press{};
+    press.type = SDL_MOUSEBUTTONDOWN;
+    press.windowID = SDL_GetWindowID(SDL_GetMouseFocus());
+    press.button = static_cast<Uint8>(button);
+    TakeButton(press, events);
+}
+
 void SdlBackend::TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events) {
     SDL_Keysym keysym = event.keysym;
     // SDL goes by the layout that was chosen when its window got the keyboard.
@@ -626,14 +650,15 @@ void SdlBackend::TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEven
     const TranslatedKey key = TranslateKey(keysym);
     const bool isRightAlt = key.key == VK_MENU && key.isExtended;
     if (!key.key || (isRightAlt && isAltGraph_)) return;
+    bool isRepeated = event.repeat != 0;
+    // What SDL found held when a window got the keyboard may have been pressed only after the keys that still come.
     for (const auto& [modifier, state] : ModifierKeys)
-        if (key.key == modifier) toldModifiers_.*state = event.type == SDL_KEYDOWN;
+        if (key.key == modifier) isRepeated &= std::exchange(toldModifiers_.*state, event.type == SDL_KEYDOWN);
     const Kind release = hadKeyboardTaken_ ? Kind::KeyLost : Kind::KeyUp;
     events.push_back({.kind = event.type == SDL_KEYDOWN ? Kind::KeyDown : release,
-                      .time = event.timestamp,
                       .key = key.key,
                       .extendedKey = key.isExtended,
-                      .repeated = event.repeat != 0});
+                      .repeated = isRepeated});
 }
 
 void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events) {
