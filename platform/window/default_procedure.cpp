@@ -135,7 +135,8 @@ void AskForMenuByMouse(Window& window, LPARAM client) {
 
 // ---- Keyboard
 
-/// Alt and F10 open the menu bar when they are released over the same window, without another key in between.
+/// Alt and F10 open the menu bar when they are released over the same window, without another key in between. With
+/// Shift held, Alt changes the keyboard's layout on many desktops.
 HWND opensMenuBar = nullptr;
 
 void SendCommandToTop(Window& window, WPARAM command, LPARAM lParam) {
@@ -147,12 +148,10 @@ void HandleKeyDown(Window& window, WPARAM key) {
 }
 
 void HandleSystemKeyDown(Window& window, WPARAM key, LPARAM keyData) {
-    opensMenuBar = key == VK_MENU || key == VK_F10 ? window.handle : nullptr;
+    const bool isWithShift = GetKeyState(VK_SHIFT) < 0;
+    opensMenuBar = (key == VK_MENU || key == VK_F10) && !isWithShift ? window.handle : nullptr;
     if (key == VK_F4 && keyData & KeyWithAlt) SendCommandToTop(window, SC_CLOSE, 0);
-    if (key == VK_F10 && GetKeyState(VK_SHIFT) < 0) {
-        opensMenuBar = nullptr;
-        AskForMenu(window, {-1, -1});
-    }
+    if (key == VK_F10 && isWithShift) AskForMenu(window, {-1, -1});
 }
 
 void HandleKeyUp(Window& window, WPARAM key) {

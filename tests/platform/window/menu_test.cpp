@@ -121,6 +121,12 @@ TEST_F(MenuTest, TheKeyboardReachesEveryItemAndGreyOnesStay) {
     user::ServeMessages();
     EXPECT_THAT(Commands(), ElementsAre());
     EXPECT_EQ(GetCapture(), nullptr);
+
+    Forget();
+    user::Key(VK_MENU, {VK_SHIFT});  // as to change the keyboard's layout
+    user::Key(VK_ESCAPE);
+    user::ServeMessages();
+    EXPECT_THAT(HeardBy(top, {WM_ENTERMENULOOP}), ElementsAre());
 }
 
 TEST_F(MenuTest, TheBarLooksAsBeforeWhenTheKeyboardHasLeftIt) {
