@@ -32,6 +32,8 @@ void Key(int key, std::vector<int> held = {});
 /// Types a text as a keyboard would: key, character, key up.
 void Type(const std::string& text);
 void DropFiles(HWND window, int x, int y, const std::vector<std::string>& nativePaths);
+/// By the buttons of the desktop's title bar.
+void MinimiseWindow(HWND window);
 void CloseWindow(HWND window);
 /// Copies a text in another program.
 void CopyElsewhere(const std::string& text);

@@ -15,8 +15,10 @@ void TellNewState(Window& window, DWORD oldState, bool isSameSize) {
     if (!(changed & WS_MINIMIZE)) return;
     const bool isBack = !(window.style & WS_MINIMIZE);
     ShowOwnedPopups(window, isBack);
-    // What was painted meanwhile went nowhere.
-    if (isBack) RedrawWindow(window.handle, nullptr, nullptr, RDW_INVALIDATE | RDW_ERASE | RDW_FRAME | RDW_ALLCHILDREN);
+    if (isBack)  // what was painted meanwhile went nowhere
+        RedrawWindow(window.handle, nullptr, nullptr, RDW_INVALIDATE | RDW_ERASE | RDW_FRAME | RDW_ALLCHILDREN);
+    else  // nobody tells when the button of a drag comes up
+        GiveUpInput(window);
 }
 
 RECT MaximisedFrame(Window& window) {
@@ -45,7 +47,6 @@ void ChangeState(Window& window, DWORD stateStyle, UINT flags) {
     if (IsTopLevel(window) && stateStyle && (stateStyle != oldState || !isOnDesktop))
         ShowOnDesktop(window, stateStyle == WS_MINIMIZE ? SW_MINIMIZE : SW_MAXIMIZE);
     TellNewState(window, oldState, isSameSize);
-    if (stateStyle == WS_MINIMIZE) GiveUpInput(window);
 }
 
 void Show(Window& window, int command) {

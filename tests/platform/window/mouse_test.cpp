@@ -83,6 +83,12 @@ TEST_F(Mouse, ACaptureBringsEverythingAndTellsWhenItIsLost) {
     EnableWindow(top, FALSE);
     EXPECT_THAT(HeardBy(other, ButtonMessages), ElementsAre(WM_CANCELMODE, WM_CAPTURECHANGED));
     EXPECT_EQ(GetCapture(), nullptr);
+
+    EnableWindow(top, TRUE);
+    SetCapture(top);
+    user::MinimiseWindow(top);
+    user::ServeMessages();
+    EXPECT_EQ(GetCapture(), nullptr) << "a drag would go on without its button when the window comes back";
 }
 
 TEST_F(Mouse, APressMayOnlyActivate) {

@@ -165,6 +165,7 @@ void DropFiles(HWND window, int x, int y, const std::vector<std::string>& native
     });
 }
 
+void MinimiseWindow(HWND window) { Do({.kind = Kind::Minimised, .window = window}); }
 void CloseWindow(HWND window) { Do({.kind = Kind::CloseRequested, .window = window}); }
 
 void CopyElsewhere(const std::string& text) {
