@@ -1,4 +1,6 @@
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/extensions/Xrandr.h>
 #undef Bool
 #undef None
 
@@ -27,6 +29,26 @@ int HideAndShow(const std::vector<std::string>& arguments) {
 }
 
 const ChildRole hider("hider", HideAndShow);
+
+constexpr int WidthOfNewMonitor = 400;
+
+/// Ends when it is told of the new monitor.
+LRESULT AwaitMonitor(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    MONITORINFO monitor{.cbSize = sizeof(MONITORINFO)};
+    GetMonitorInfo(MonitorFromPoint({0, 0}, MONITOR_DEFAULTTONEAREST), &monitor);
+    if (message == WM_DISPLAYCHANGE && monitor.rcWork.right == WidthOfNewMonitor) PostQuitMessage(0);
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+const ChildRole watcher("watcher", [](const std::vector<std::string>&) {
+    const WNDCLASS description{.lpfnWndProc = AwaitMonitor, .lpszClassName = "Watcher"};
+    RegisterClass(&description);
+    CreateWindowEx(0, "Watcher", "watcher", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200, nullptr, nullptr,
+                   nullptr, nullptr);
+    MSG message{};
+    while (GetMessage(&message, nullptr, 0, 0) > 0) DispatchMessage(&message);
+    return 0;
+});
 
 }  // namespace
 
@@ -87,4 +109,23 @@ TEST(Desktop, MenusAndDialogsLeaveTheKeyboardToTheirWindowAlsoWithoutAManager) {
         return Desktop::CountWindows("^Add Media$") == 0;
     }));
     EXPECT_TRUE(Await(hasKeyboard));
+}
+
+TEST(Desktop, AMonitorThatGetsAnotherSizeIsNoticed) {
+    const Desktop desktop;
+    Running program(ChildCommandLine("watcher"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^watcher$"));
+    Display* const display = XOpenDisplay(nullptr);
+    XRRMonitorInfo* const monitor = XRRAllocateMonitor(display, 0);
+    monitor->name = XInternAtom(display, "new", False);
+    monitor->primary = True;
+    monitor->width = WidthOfNewMonitor;
+    monitor->height = 960;
+    XRRSetMonitor(display, DefaultRootWindow(display), monitor);
+    XRRFreeMonitors(monitor);
+    const long workArea[] = {0, 0, 1280, 960};  // which window managers then tell anew
+    XChangeProperty(display, DefaultRootWindow(display), XInternAtom(display, "_NET_WORKAREA", False), XA_CARDINAL, 32,
+                    PropModeReplace, reinterpret_cast<const unsigned char*>(workArea), 4);
+    XCloseDisplay(display);
+    EXPECT_TRUE(program.AwaitEnd());
 }

@@ -150,9 +150,8 @@ private:
     void NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events);
     void FollowModifiers(const x11::Modifiers& now, bool isPress, std::vector<DesktopEvent>& events);
     POINT OnScreen(Uint32 windowId, int x, int y);
-    RECT ToUnits(const SDL_Rect& r) const {
-        return {r.x / scale_, r.y / scale_, (r.x + r.w) / scale_, (r.y + r.h) / scale_};
-    }
+    RECT ToUnits(const RECT& r) const { return {r.left / scale_, r.top / scale_, r.right / scale_, r.bottom / scale_}; }
+    RECT ToUnits(const SDL_Rect& r) const { return ToUnits(RECT{r.x, r.y, r.x + r.w, r.y + r.h}); }
 
     int scale_ = 1;
     int descriptor_ = -1;
@@ -183,6 +182,7 @@ void SdlBackend::LearnConnection(SdlWindow& window) {
     SDL_VERSION(&information.version);
     if (!SDL_GetWindowWMInfo(window.window, &information)) return;
     if (information.subsystem == SDL_SYSWM_X11) {
+        if (!display_) x11::FollowMonitors(information.info.x11.display);
         display_ = information.info.x11.display;
         window.id = information.info.x11.window;
         descriptor_ = x11::Descriptor(display_);
@@ -402,6 +402,9 @@ bool SdlBackend::IsKeyDownNow(int key) {
 
 std::vector<MonitorRecord> SdlBackend::Monitors() {
     std::vector<MonitorRecord> monitors;
+    for (const x11::Monitor& told : x11::Monitors())
+        monitors.push_back({ToUnits(told.area), ToUnits(told.work), told.isPrimary, told.name});
+    if (!monitors.empty()) return monitors;
     for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
         SDL_Rect area{}, work{};
         SDL_GetDisplayBounds(i, &area);
@@ -460,6 +463,7 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     const bool isPress = event.type == KeyPress || event.type == ButtonPress;
     if (const std::optional<x11::Modifiers> now = x11::ModifiersAt(event)) FollowModifiers(*now, isPress, events);
     if (event.type == ButtonPress) AddMissedPress(event.xbutton.button, events);
+    if (x11::IsMonitorChange(event)) events.push_back({.kind = Kind::MonitorsChanged});
     dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
     x11::GatherDrop(event);
 }

@@ -3,12 +3,15 @@
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/Xrandr.h>
 #include <X11/extensions/shape.h>
 #include <X11/keysym.h>
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -31,6 +34,31 @@ struct FreeHints {
 struct DestroyImage {
     void operator()(XImage* image) const { XDestroyImage(image); }
 };
+
+struct FreeMonitors {
+    void operator()(XRRMonitorInfo* monitors) const { XRRFreeMonitors(monitors); }
+};
+
+struct FreeData {
+    void operator()(void* data) const { XFree(data); }
+};
+
+constexpr char WorkAreaName[] = "_NET_WORKAREA";
+
+/// Without the panels of the desktop; the whole screen where no window manager tells.
+RECT WorkArea(::Display* display) {
+    Atom type = None;
+    int bits = 0;
+    unsigned long count = 0, rest = 0;
+    unsigned char* data = nullptr;
+    XGetWindowProperty(display, DefaultRootWindow(display), XInternAtom(display, WorkAreaName, False), 0, 4, False,
+                       XA_CARDINAL, &type, &bits, &count, &rest, &data);
+    const std::unique_ptr<unsigned char, FreeData> owned(data);
+    if (!data || bits != 32 || count < 4) return {0, 0, INT16_MAX, INT16_MAX};
+    const long* const place = reinterpret_cast<const long*>(data);
+    return {static_cast<LONG>(place[0]), static_cast<LONG>(place[1]), static_cast<LONG>(place[0] + place[2]),
+            static_cast<LONG>(place[1] + place[3])};
+}
 
 struct PointerState {
     POINT place{};
@@ -335,6 +363,38 @@ std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {
         for (int x = 0; x < width; ++x)
             pixels.push_back(static_cast<std::uint32_t>(XGetPixel(image.get(), x, y)) & 0xFFFFFF);
     return pixels;
+}
+
+std::vector<Monitor> Monitors() {
+    const OwnConnection display(XOpenDisplay(nullptr));
+    if (!display) return {};
+    int count = 0;
+    const std::unique_ptr<XRRMonitorInfo, FreeMonitors> found(
+        XRRGetMonitors(display.get(), DefaultRootWindow(display.get()), True, &count));
+    const RECT work = WorkArea(display.get());
+    std::vector<Monitor> monitors;
+    for (int i = 0; found && i < count; ++i) {
+        const XRRMonitorInfo& told = found.get()[i];
+        const RECT area{told.x, told.y, told.x + told.width, told.y + told.height};
+        const RECT free{std::max(area.left, work.left), std::max(area.top, work.top), std::min(area.right, work.right),
+                        std::min(area.bottom, work.bottom)};
+        const bool isFree = free.left < free.right && free.top < free.bottom;
+        const std::unique_ptr<char, FreeData> name(XGetAtomName(display.get(), told.name));
+        monitors.push_back({area, isFree ? free : area, told.primary != 0, name ? name.get() : ""});
+    }
+    return monitors;
+}
+
+void FollowMonitors(Display display) {
+    const ::Window screen = DefaultRootWindow(Real(display));
+    XWindowAttributes attributes{};
+    XGetWindowAttributes(Real(display), screen, &attributes);
+    XSelectInput(Real(display), screen, attributes.your_event_mask | PropertyChangeMask);
+}
+
+bool IsMonitorChange(const _XEvent& event) {
+    return event.type == PropertyNotify &&
+           event.xproperty.atom == XInternAtom(event.xproperty.display, WorkAreaName, False);
 }
 
 int TextResolution() {

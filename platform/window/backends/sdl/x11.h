@@ -75,6 +75,16 @@ WindowId KeyboardHolder(Display display);
 void GiveKeyboard(Display display, WindowId window);
 /// From a window that was given it and isn't to have it.
 void HandKeyboardBack(Display display, WindowId from, WindowId to);
+struct Monitor {
+    RECT area{}, work{};
+    bool isPrimary = false;
+    std::string name;
+};
+/// SDL knows only the sizes that they had when they were plugged in. None where the server doesn't tell.
+std::vector<Monitor> Monitors();
+/// From now on events tell when the window manager has arranged itself with other monitors.
+void FollowMonitors(Display display);
+bool IsMonitorChange(const _XEvent& event);
 /// The dots per inch that the user has chosen for texts, 96 when there is no choice.
 int TextResolution();
 
