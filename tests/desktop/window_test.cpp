@@ -175,8 +175,8 @@ TEST(Desktop, WhatIsDoneWhileTheProgramIsBusyCountsAsItWasDone) {
     ASSERT_TRUE(Desktop::AwaitWindow("^worker$"));
     std::system("xdotool key a sleep 0.3 keydown ctrl key m sleep 1 keyup ctrl");
     ASSERT_TRUE(Desktop::AwaitWindow("^second$"));
-    Desktop::Click(50, 50);
-    std::system("xdotool mousedown 1");
+    Desktop::MoveMouse(50, 50);
+    std::system("xdotool click 1 mousedown 1");
     EXPECT_TRUE(Await([] { return Desktop::CountWindows("^second$") == 0; }))
         << "a double click became two single ones";
     std::system("xdotool mouseup 1");
