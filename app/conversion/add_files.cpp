@@ -162,13 +162,23 @@ private:
     static HRESULT EnterRecord(Record record) {
         std::lock_guard guard(ListLock());
         MediaCache& cache = MediaCache_Get();
-        if (MediaCache_Find(record->path)) return MediaCache_RefreshFile(std::move(record));
+        if (MediaFileRecord* const known = MediaCache_Find(record->path)) return RenewRecord(*known, std::move(record));
         if (preferences.maximumFiles != -1 && cache.size() >= static_cast<std::size_t>(preferences.maximumFiles))
             return QV_E_TOOMANYFILES;
         MediaFileRecord* added = nullptr;
         if (const HRESULT hr = MediaCache_AddFile(std::move(record), &added); FAILED(hr)) return hr;
         Queue_Join(*added);
         MediaCache_AddRef(added->path);
+        return S_OK;
+    }
+
+    /// The next memory card has films of the same path: they aren't complete because the last ones were.
+    static HRESULT RenewRecord(MediaFileRecord& known, Record record) {
+        const bool isSame =
+            known.details->size == record->details->size && known.details->modified == record->details->modified;
+        const HRESULT hr = MediaCache_RefreshFile(std::move(record));
+        if (isSame || FAILED(hr)) return hr;
+        if (ConversionItem* const item = MediaPool_FindItem(&known)) Queue_ResetItem(*item);
         return S_OK;
     }
 

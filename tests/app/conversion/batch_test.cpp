@@ -468,11 +468,13 @@ TEST_P(Conversion, TheListSaysWhenAFileIsGoneAndWhenItIsBack) {
     Queue_ResetAll();
     Convert();
     EXPECT_EQ(tells(), before);
-    Add({"a.in"});
+    AddFilesInBackground({folder.Path("a.in")});
+    EXPECT_EQ(tells(), before);
+    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete"));
     folder.Write("a.in", std::string(5000, 'a'));
     AddFilesInBackground({folder.Path("a.in")});
     EXPECT_NE(tells(), before) << "who adds it again wants the new one";
-    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete"));
+    EXPECT_THAT(Rows(), ElementsAre("a.in 1 ")) << "which isn't converted yet";
     EXPECT_THAT(boxes, IsEmpty());
 }
 
