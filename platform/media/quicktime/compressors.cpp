@@ -245,7 +245,7 @@ const SoundCompressor* FindSoundCompressor(DWORD code) {
 }
 
 PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
-    const AVRational rate = av_d2q(compression.rate, 100000);
+    const AVRational rate = av_d2q(compression.rate, UINT16_MAX);  // MPEG-4 has no room for more
     if (rate.num <= 0 || rate.den <= 0 || compression.width <= 0 || compression.height <= 0)
         throw MediaFailure{AVERROR(EINVAL)};
     const int keyFrameRate = compression.keyFrameRate > 0 ? compression.keyFrameRate : UsualKeyFrameRate;

@@ -129,6 +129,12 @@ TEST_F(Movies, LargePicturesHaveTheColoursOfHighDefinition) {
     }
 }
 
+TEST_F(Movies, EveryCompressorTakesTheOddRatesOfPhones) {
+    for (const PictureCompressor& compressor : PictureCompressors())
+        EXPECT_NO_THROW(OpenPictureEncoder({.code = compressor.code, .width = 320, .height = 240, .rate = 29.8742}))
+            << LettersOf(compressor.code);
+}
+
 TEST_F(Movies, QualityTellsTheSize) {
     for (const DWORD code :
          {MovieCode("jpeg"), MovieCode("rpza"), MovieCode("SVQ1"), MovieCode("mp4v"), MovieCode("avc1")}) {
