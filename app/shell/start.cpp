@@ -102,20 +102,11 @@ void FitOnScreen(RECT& place) {
     QvForceRectOntoDesktop(&place, 0, 0);
 }
 
-constexpr DWORD LongestEndOfRecovery = 2000;
-HANDLE recovery = nullptr;  ///< the thread that looks through old working folders
-
-DWORD RecoverThread(void*) {
-    RecoverWorkingFolders();
-    return 0;
-}
-
 /// What threads use ends with the process's statics. One that takes long goes with the process instead: the next start
-/// takes up the work of the recovery again.
+/// takes up again what was left of old working folders.
 void EndThreads(int exitCode) {
-    const bool isRecovering = recovery && WaitForSingleObject(recovery, LongestEndOfRecovery) != WAIT_OBJECT_0;
-    if (isRecovering || IsSlowWorkRunning()) ExitProcess(static_cast<UINT>(exitCode));
-    if (recovery) CloseHandle(std::exchange(recovery, nullptr));
+    constexpr DWORD longestEnd = 2000;
+    if (IsSlowWorkRunning(longestEnd)) ExitProcess(static_cast<UINT>(exitCode));
 }
 
 void StartAnew() {
@@ -191,7 +182,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
         PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
         Engine_Create(&program.engine, program.fileIO, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);
         Preview_Open();
-        recovery = CreateThread(nullptr, 0, RecoverThread, nullptr, 0, nullptr);
+        StartSlowWork(RecoverWorkingFolders);
     }
     if (FAILED(hr)) {
         Splash_Close();

@@ -32,7 +32,11 @@ std::optional<bool> AskSlowDisk(DWORD longest, std::function<bool()> question) {
     return *answer;
 }
 
-bool IsSlowWorkRunning() {
-    std::erase_if(threads, [](const auto& thread) { return WaitForSingleObject(thread.get(), 0) != WAIT_TIMEOUT; });
+bool IsSlowWorkRunning(DWORD longest) {
+    std::erase_if(threads, [&](const auto& thread) {
+        const bool isRunning = WaitForSingleObject(thread.get(), longest) == WAIT_TIMEOUT;
+        if (isRunning) longest = 0;  // the others have had theirs meanwhile
+        return !isRunning;
+    });
     return !threads.empty();
 }

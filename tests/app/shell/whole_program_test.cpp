@@ -16,6 +16,7 @@
 #include "kernel/ui/msgbox.h"
 #include "platform/base/clock.h"
 #include "platform/base/module.h"
+#include "platform/base/slow_work.h"
 #include "platform/base/thread.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
@@ -176,6 +177,7 @@ TEST(WholeProgram, WithoutAWindowACaptionAndAStatusBarShowUntilTheWorkIsDone) {
     GetClientRect(program.frame, &client);
     EXPECT_TRUE(IsWindowVisible(program.frame));
     EXPECT_EQ(client.bottom, StatusBar_DefaultHeight());
+    StartSlowWork([] { Sleep(100); });  // a disk that answers soon
     App_Shutdown(App_MessageLoop());
     SetCommandLineArguments(1, arguments);
     user::StartHeadless();
