@@ -507,7 +507,9 @@ TEST(WorkingFolder, AJobBeginsWhileThoseOfAnEarlierRunAreLookedThrough) {
         }
     });
     int begun = 0;
+    isFast = true;
     while (begun < 3000 && SUCCEEDED(WorkingFolder().Create(folder.Path("a.mpg"), folder.Path("a.avi")))) ++begun;
+    isFast = false;
     isDone = true;
     recovery.join();
     EXPECT_EQ(begun, 3000);
