@@ -13,11 +13,13 @@ namespace {
 constexpr DWORD UsualRate = 44100;
 constexpr DWORD LargestPiece = 1 << 16;  ///< samples between two looks at the progress
 
-/// Most rates are whole ones, or a little slower, or slides that stay for some whole seconds. At a rate that is rounded
-/// up, the last slide would come twice.
+/// Most rates are whole ones, or a little slower: 29.97 stands for 30000/1001. Slides stay for whole parts of a second.
+/// At a rate that is rounded up, the last one would come twice.
 FrameRate RateOf(double rate) {
-    constexpr int parts = 720720;
-    return rate > 0 ? FrameRate{static_cast<int>(std::lround(std::min(rate, 1000.0) * parts)), parts} : SourceRate;
+    constexpr int parts = 4004, slideParts = 60000;
+    if (rate <= 0) return SourceRate;
+    if (rate < 1) return {slideParts, static_cast<int>(std::lround(slideParts / std::max(rate, 1e-4)))};
+    return {static_cast<int>(std::lround(std::min(rate, 1000.0) * parts)), parts};
 }
 
 }  // namespace

@@ -139,18 +139,21 @@ TEST_F(QTWriting, ChangedDefaultsKeepTheRateOfFineSound) {
     file->FreeSettings(record);
 }
 
-TEST_F(QTWriting, SlidesKeepTheirNumber) {
-    MakeGrayFilm(folder.Native("source.mov"), "1/5", 60, "-c:v libx264 -an");
-    QVRENDER_SETTINGS* record = nullptr;
-    ASSERT_EQ(renderer->GetSettings(&record), S_OK);
-    record->video->extra.frameRate = 0.2;
-    renderer->SetSettings(record);
-    renderer->FreeSettings(record);
-    ComPtr<IQvRenderFile> file;
-    renderer->CreateInstance(file.Out(), ToWide(folder.Path("film.mov")).c_str(), 0, nullptr);
-    AddFilm(*file.Get(), "source.mov");
-    ASSERT_EQ(file->Render(sink.Get()), S_OK);
-    EXPECT_EQ(ProbeStream(Film(), "v:0", "r_frame_rate,nb_read_frames"), "1/5|12");
+TEST_F(QTWriting, SlidesAndFilmsForTelevisionKeepTheirRate) {
+    for (const auto& [rate, setting, seconds, written] :
+         {std::tuple{"1/5", 0.2, 60, "1/5|12"}, {"30000/1001", 29.97, 1, "30000/1001|30"}}) {
+        MakeGrayFilm(folder.Native("source.mov"), rate, seconds, "-c:v libx264 -an");
+        QVRENDER_SETTINGS* record = nullptr;
+        ASSERT_EQ(renderer->GetSettings(&record), S_OK);
+        record->video->extra.frameRate = setting;
+        renderer->SetSettings(record);
+        renderer->FreeSettings(record);
+        ComPtr<IQvRenderFile> file;
+        renderer->CreateInstance(file.Out(), ToWide(folder.Path("film.mov")).c_str(), 0, nullptr);
+        AddFilm(*file.Get(), "source.mov");
+        ASSERT_EQ(file->Render(sink.Get()), S_OK);
+        EXPECT_EQ(ProbeStream(Film(), "v:0", "r_frame_rate,nb_read_frames"), written);
+    }
 }
 
 TEST_F(QTWriting, PicturesKeepTheirDataRate) {
