@@ -307,9 +307,14 @@ HRESULT KeepTemplate(IQvRenderFileClass& renderer, std::string* name) {
         if (SUCCEEDED(program.fileIO->ApplyTemplate(&renderer, name->c_str(), nullptr))) return S_OK;
         *name = untitled;
     }
-    lstrcpynW(settings->name, ToWide(*name).c_str(), MAX_PATH);
-    const HRESULT hr = renderer.SetSettings(settings.get());
-    return FAILED(hr) ? hr : program.fileIO->SaveTemplate(&renderer, nullptr, 0);
+    const auto keep = [&] {
+        lstrcpynW(settings->name, ToWide(*name).c_str(), MAX_PATH);
+        const HRESULT hr = renderer.SetSettings(settings.get());
+        return FAILED(hr) ? hr : program.fileIO->SaveTemplate(&renderer, nullptr, 0);
+    };
+    if (*name != untitled && SUCCEEDED(keep())) return S_OK;
+    *name = untitled;  // a full home disk has no room for others
+    return keep();
 }
 
 HRESULT ReadFormat(OutputSettings& output, const Bytes& data) {

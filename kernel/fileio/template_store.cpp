@@ -34,6 +34,34 @@ std::map<std::string, SavedSettings>& OwnUntitled() {
 
 bool IsUntitled(const std::string& name) { return EqualNoCase(name, QvGetString2(KernelLanguage(), UntitledText)); }
 
+HRESULT ListNames(const std::string& keyPath, std::vector<std::string>* names) {
+    const UniqueKey key = OpenKey(HKEY_CURRENT_USER, keyPath);
+    if (!key) return QV_E_NOTFOUND;
+    for (DWORD index = 0;; ++index) {
+        char name[MAX_PATH * 4];
+        DWORD size = sizeof name;
+        const LONG error = RegEnumValue(key.get(), index, name, &size, nullptr, nullptr, nullptr, nullptr);
+        if (error == ERROR_NO_MORE_ITEMS) return S_OK;
+        if (error == ERROR_MORE_DATA) continue;  // no template's name is that long
+        if (error != ERROR_SUCCESS) return QV_E_NOTFOUND;
+        names->emplace_back(name);
+    }
+}
+
+HRESULT Store(const std::string& keyPath, const std::string& name, const SavedSettings& settings) {
+    const UniqueKey key = CreateKey(HKEY_CURRENT_USER, keyPath);
+    if (!key) return QV_E_NOTFOUND;
+    // A value keeps the letters of its first name, so one of other letters goes.
+    std::vector<std::string> names;
+    std::vector<RegistryValue> others;
+    ListNames(keyPath, &names);
+    if (std::ranges::any_of(names, [&](const auto& old) { return old != name && EqualNoCase(old, name); }))
+        others.push_back({.key = key.get(), .name = name, .isDeleted = true});
+    const HRESULT hr =
+        WriteSettings(Templates, key.get(), name, keyPath.substr(sizeof TemplatesKey), name, settings, others);
+    return hr == S_FALSE ? QV_E_WRITE : hr;  // nobody would find the template again
+}
+
 }  // namespace
 
 std::u16string TextInSettings(const SavedSettings& settings, std::size_t offset) {
@@ -79,8 +107,6 @@ HRESULT LoadStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream, c
 HRESULT SaveStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream) {
     std::string keyPath;
     if (const HRESULT hr = KeyPath(rendererClass, &keyPath); FAILED(hr)) return hr;
-    const UniqueKey key = CreateKey(HKEY_CURRENT_USER, keyPath);
-    if (!key) return QV_E_NOTFOUND;
     ComPtr<IStream> target(stream);
     if (!target) {
         if (const HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, target.Out()); FAILED(hr)) return hr;
@@ -90,16 +116,10 @@ HRESULT SaveStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream) {
     if (const HRESULT hr = ReadWholeStream(target.Get(), &settings); FAILED(hr)) return hr;
 
     const std::string name = FromWide(TextInSettings(settings, SavedNameOffset));
-    // A value keeps the letters of its first name, so one of other letters goes.
-    std::vector<std::string> names;
-    std::vector<RegistryValue> others;
-    ListStoredTemplates(rendererClass, &names);
-    if (std::ranges::any_of(names, [&](const auto& old) { return old != name && EqualNoCase(old, name); }))
-        others.push_back({.key = key.get(), .name = name, .isDeleted = true});
-    const HRESULT hr =
-        WriteSettings(Templates, key.get(), name, keyPath.substr(sizeof TemplatesKey), name, settings, others);
-    if (hr == S_OK && IsUntitled(name)) OwnUntitled()[keyPath] = settings;
-    return hr == S_FALSE ? QV_E_WRITE : hr;  // nobody would find the template again
+    const HRESULT hr = Store(keyPath, name, settings);
+    if (!IsUntitled(name)) return hr;
+    OwnUntitled()[keyPath] = settings;  // also while the home disk is full: scripts open, and films are converted
+    return S_OK;
 }
 
 HRESULT DeleteStoredTemplate(IQvRenderFileClass* rendererClass, const std::string& name) {
@@ -116,15 +136,8 @@ HRESULT ListStoredTemplates(IQvRenderFileClass* rendererClass, std::vector<std::
     names->clear();
     std::string keyPath;
     if (const HRESULT hr = KeyPath(rendererClass, &keyPath); FAILED(hr)) return hr;
-    const UniqueKey key = OpenKey(HKEY_CURRENT_USER, keyPath);
-    if (!key) return QV_E_NOTFOUND;
-    for (DWORD index = 0;; ++index) {
-        char name[MAX_PATH * 4];
-        DWORD size = sizeof name;
-        const LONG error = RegEnumValue(key.get(), index, name, &size, nullptr, nullptr, nullptr, nullptr);
-        if (error == ERROR_NO_MORE_ITEMS) return S_OK;
-        if (error == ERROR_MORE_DATA) continue;  // no template's name is that long
-        if (error != ERROR_SUCCESS) return QV_E_NOTFOUND;
-        names->emplace_back(name);
-    }
+    const HRESULT hr = ListNames(keyPath, names);
+    if (!OwnUntitled().contains(keyPath) || std::ranges::any_of(*names, IsUntitled)) return hr;
+    names->push_back(QvGetString2(KernelLanguage(), UntitledText));
+    return S_OK;
 }

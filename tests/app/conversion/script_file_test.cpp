@@ -142,6 +142,25 @@ TEST_F(ScriptFile, KeepsSettingsWhoseTemplateCantBeRead) {
     EXPECT_EQ(WidthOf("(Untitled)"), 400);
 }
 
+TEST_F(ScriptFile, OpensWithItsSettingsWhileTheHomeDiskIsFull) {
+    for (const char16_t* name : {u"(Untitled)", u"from elsewhere"}) {
+        KeepTemplate(name, 400);
+        auto script = New();
+        script->output.templateName = FromWide(name);
+        Save(script);
+        ASSERT_EQ(manager->DeleteTemplate(renderer.Get(), FromWide(name).c_str()), S_OK);
+        {
+            const FullDisk disk(0);
+            EXPECT_EQ(Script_ReadFile(script.Get(), folder.Path("a.tvs")), S_OK);
+        }
+        EXPECT_EQ(script->output.templateName, "(Untitled)");
+        EXPECT_EQ(WidthOf("(Untitled)"), 400);
+        LONG index = 0;
+        EXPECT_TRUE(SUCCEEDED(manager->ApplyTemplate(renderer.Get(), "(Untitled)", &index))) << "the list shows it";
+        manager->DeleteTemplate(renderer.Get(), "(Untitled)");
+    }
+}
+
 TEST_F(ScriptFile, HoldsAllAndDoesTheSameElsewhere) {
     KeepTemplate(u"Müllers 映画", 400);
     const auto script = New();
