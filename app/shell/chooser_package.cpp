@@ -6,6 +6,7 @@
 #include "app/program_texts.h"
 #include "kernel/fxchain/effect_interfaces.h"
 #include "kernel/runtime/lang_windows.h"
+#include "kernel/runtime/results.h"
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/help_files.h"
 #include "kernel/ui/msgbox.h"
@@ -144,6 +145,7 @@ HRESULT Package_Save(HWND owner, IQvAudioGraph& graph, const ChooserNode& folder
         const BusyCursor busy;
         return FXPackage_SavePackage(&graph, saved);
     }();
-    if (FAILED(hr)) QvErrorHandler_MsgBox(owner, MB_ICONEXCLAMATION, nullptr, hr, saved->name, FALSE);
+    if (hr != S_OK)
+        QvErrorHandler_MsgBox(owner, MB_ICONEXCLAMATION, nullptr, FAILED(hr) ? hr : QV_E_WRITE, saved->name, FALSE);
     return hr;
 }

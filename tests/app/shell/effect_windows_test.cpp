@@ -29,6 +29,7 @@
 #include "platform/window/headless.h"
 #include "tests/app/shell/open_program.h"
 #include "tests/kernel/fxchain/test_effects.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
@@ -401,6 +402,26 @@ TEST_F(Chooser, APackageIsDeletedAfterAQuestion) {
         [&] { EXPECT_EQ(count(), 0); }, [] { Click(ChooserOk); }});
     EXPECT_EQ(Run(), S_FALSE);
     EXPECT_TRUE(Chooser_Installed().packages.empty());
+}
+
+TEST_F(Chooser, APackageThatAFullDiskDoesntTakeSaysSo) {
+    AddEffect("Quorvane Normalize");
+    static std::string said;
+    said.clear();
+    QvMsgBoxSetHook([](void*, HWND, LPCSTR text, LPCSTR, UINT) { return said = text, LONG{IDOK}; }, nullptr);
+    std::unique_ptr<FullDisk> disk;
+    Do({[] { PostMessage(Dialog(), WM_COMMAND, SaveAs, 0); },
+        [&] {
+            disk = std::make_unique<FullDisk>(0);
+            user::Key(VK_RETURN);
+        },
+        [&] {
+            disk.reset();
+            user::Key(VK_ESCAPE);
+        }});
+    EXPECT_EQ(Run(), S_FALSE);
+    QvMsgBoxSetHook(nullptr, nullptr);
+    EXPECT_THAT(said, testing::HasSubstr("enough free space"));
 }
 
 TEST_F(Chooser, HelpForTheNameOfAPackageTellsOfItsOwnButtons) {
