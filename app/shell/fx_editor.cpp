@@ -279,6 +279,7 @@ void FxViewPane::Command(UINT id, UINT notice) {
             pages.Refresh();
             break;
         case FxPresetRow::SaveCommand:
+            pages.TakeTyped();
             presets.Save();
             break;
         case FxPresetRow::DeleteCommand:
@@ -290,6 +291,7 @@ void FxViewPane::Command(UINT id, UINT notice) {
         case IDOK:
         case OkButton:
         case CancelButton:
+            pages.TakeTyped();
             name = ResultingName();
             EndDialog(window, static_cast<INT_PTR>(id));
             break;

@@ -126,6 +126,13 @@ void FxPages::Release() {
     });
 }
 
+void FxPages::TakeTyped() const {
+    const HWND focus = GetFocus();
+    if (!focus || !IsChild(site_, focus)) return;
+    SetFocus(nullptr);
+    SetFocus(focus);
+}
+
 void FxPages::Refresh() {
     const FxPageInfo* const record = Shown();
     if (!record) return;

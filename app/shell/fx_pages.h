@@ -20,6 +20,9 @@ public:
     void Create(HWND parent);
     void Activate(int index);
     void Release();
+    /// Pages give the effect a number that is typed only when the keyboard leaves it, which Enter and toolbars don't
+    /// cause.
+    void TakeTyped() const;
     /// The page reads the effect's values anew.
     void Refresh();
 

@@ -191,6 +191,27 @@ TEST_F(EffectWindows, TheKeyboardReachesPresetsAndNumbers) {
     FxView_EditChainEntry(Chain(), 0, "");
 }
 
+TEST_F(EffectWindows, ANumberThatIsBeingTypedCountsForPresets) {
+    AddEffect("Quorvane Resample");
+    const std::string& name = Chain().entries.front().name;
+    const auto typeRate = [](const std::string& rate) {
+        for (int i = 0; i < 2; ++i) user::Key(VK_TAB);
+        user::Type(rate);
+    };
+    user::Type("Studio");
+    typeRate("48000");
+    Click(SavePreset);
+    user::Key(VK_RETURN);
+    FxView_EditChainEntry(Chain(), 0, "");
+    user::Key(VK_RETURN);
+    FxView_EditChainEntry(Chain(), 0, name);
+    EXPECT_EQ(name, "Studio") << "it was saved with the number";
+    typeRate("8000");
+    user::Key(VK_RETURN);
+    FxView_EditChainEntry(Chain(), 0, name);
+    EXPECT_EQ(name, "(Untitled)");
+}
+
 TEST_F(EffectWindows, AnEffectWhosePageCrashesCostsAMessage) {
     RegisterTestEffects();
     ASSERT_EQ(FxChain_AddPlugin(program.script, &Chain(), BrokenPageClass, 0), S_OK);
