@@ -6,6 +6,7 @@
 #include "app/command_ids.h"
 #include "app/conversion/batch.h"
 #include "app/conversion/errors.h"
+#include "app/conversion/media_cache.h"
 #include "app/conversion/script_file.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
@@ -129,8 +130,8 @@ HRESULT Script_LoadFromPath(const std::string& path) {
         QvMsgBox(nullptr, MB_ICONSTOP, "%s\n\n%s", message.c_str(), Convert_ErrorText(hr).c_str());
         return hr;
     }
-    // Earlier versions have stored other spellings, and saving must meet the same file.
-    script->path = TypedPath(ReadablePath(path));
+    // Users and earlier versions spell it otherwise, and saving must meet the same file.
+    script->path = MediaCache_Spelling(path);
     script->fileHash = HashOfFile(path);
     script->isModified = script->isUntitled = false;
     Script_Release(Script_MakeCurrent(ComPtr(script).Detach()));

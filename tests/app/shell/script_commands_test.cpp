@@ -178,7 +178,7 @@ TEST_F(ScriptCommands, SavingGivesNewScriptsTheirDefaultsAndTheMenuAnItem) {
     EXPECT_THAT(FileMenu(), ElementsAre("", "&1 b.tvs", "&2 Tom && Jerry.tvs"));
 }
 
-TEST_F(ScriptCommands, SavingMeetsTheScriptThatAnEarlierVersionHasSpelledOtherwise) {
+TEST_F(ScriptCommands, SavingMeetsTheScriptThatWasSpelledOtherwise) {
     std::filesystem::rename(folder.Native("a.tvs"), folder.Native("a: one?.tvs"));
     const std::string earlier = folder.Path("a： one？.tvs");
     ScriptMru_Add(earlier);
@@ -191,6 +191,10 @@ TEST_F(ScriptCommands, SavingMeetsTheScriptThatAnEarlierVersionHasSpelledOtherwi
     Script_Save(program.script);
     EXPECT_TRUE(folder.Read("a: one?.tvs") != before);
     EXPECT_FALSE(folder.Has("a： one？.tvs"));
+
+    ASSERT_EQ(Script_LoadFromPath(folder.Path("B.tvs")), S_OK);
+    Script_Save(program.script);
+    EXPECT_FALSE(folder.Has("B.tvs"));
 }
 
 TEST_F(ScriptCommands, WhatAnotherWindowHasSavedIsReplacedOnlyWhenTheUserSaysSo) {
