@@ -1,6 +1,8 @@
 #include "app/conversion/add_files.h"
 
+#include <atomic>
 #include <deque>
+#include <optional>
 
 #include "app/background.h"
 #include "app/conversion/errors.h"
@@ -80,6 +82,15 @@ struct Failure {
     HRESULT result;
 };
 
+std::atomic<int> openings = 0;
+
+struct Opening {
+    Opening() { ++openings; }
+    ~Opening() { --openings; }
+    Opening(const Opening&) = delete;
+    Opening& operator=(const Opening&) = delete;
+};
+
 class AddFilesOperation final : public BgOp {
 public:
     explicit AddFilesOperation(std::vector<std::string> paths) {
@@ -147,6 +158,7 @@ private:
         ready_.clear();
         for (const std::string& script : std::exchange(scripts_, {})) OpenList_OfferScript(script);
         if (FAILED(hr) || result == BGOP_AGAIN) return hr;
+        opening_.reset();  // the box about failures may stay for long
         if (result == QV_E_CANCELLED) return result;
         for (const Failure& failure : failed_) {
             const std::string line =
@@ -186,6 +198,7 @@ private:
     std::vector<Record> ready_;
     std::vector<std::string> scripts_;
     std::vector<Failure> failed_;
+    std::optional<Opening> opening_{std::in_place};
 };
 
 class RefreshOperation final : public BgOp {
@@ -218,6 +231,8 @@ private:
 }  // namespace
 
 void AddFilesInBackground(std::vector<std::string> paths) { BgOp_Enqueue(new AddFilesOperation(std::move(paths))); }
+
+bool AreFilesOpening() { return openings != 0; }
 
 void MediaPool_RefreshFile(const std::string& path) {
     if (const MediaFileRecord* const record = MediaCache_Find(MediaCache_Spelling(path)))

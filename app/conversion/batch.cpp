@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "app/conversion/add_files.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/queue.h"
 #include "app/preferences.h"
@@ -21,6 +22,7 @@
 namespace {
 
 constexpr DWORD LongestEnd = 10'000;
+constexpr DWORD OpeningInterval = 50;
 
 struct Run {
     std::shared_ptr<const ScriptCopy> script;
@@ -132,8 +134,17 @@ bool QueueNextJob() {
     return cookie != 0;
 }
 
+/// Who starts it while a folder is still being read wants all films of the folder.
 void ConvertAll() {
-    while (QueueNextJob()) WaitForSingleObject(run->jobEnd.get(), INFINITE);
+    for (;;) {
+        const bool mayGoOn = AreFilesOpening();
+        if (QueueNextJob())
+            WaitForSingleObject(run->jobEnd.get(), INFINITE);
+        else if (mayGoOn && !IsStopped())
+            Sleep(OpeningInterval);
+        else
+            return;
+    }
 }
 
 void ConvertPreview() {

@@ -196,6 +196,33 @@ TEST_P(Conversion, AFileThatJoinsWhenTheLastJobHasEndedIsConvertedToo) {
     EXPECT_THAT(Batch_Progress().text, StartsWith("All files processed on"));
 }
 
+TEST_P(Conversion, WaitsForFilesThatAreStillBeingOpenedUnlessItIsStopped) {
+    static std::atomic<bool> isHeld;
+    struct SlowDisk final : BgOp {
+        HRESULT Run(int phase) override {
+            while (phase == 0 && isHeld) Sleep(1);
+            return S_OK;
+        }
+    };
+    Add({"a.in"});
+    folder.Write("b.in", "source");
+    isHeld = true;
+    BgOp_Enqueue(new SlowDisk);
+    AddFilesInBackground({folder.Path("b.in")});
+    const auto convertFirst = [&] {
+        ASSERT_EQ(Batch_Start(program.script), S_OK);
+        ServeUntil([&] { return Item("a.in")->status == ItemStatus::Complete; });
+    };
+    convertFirst();
+    Batch_Stop();
+    ServeToTheEnd();
+    Queue_ResetAll();
+    convertFirst();
+    isHeld = false;
+    ServeToTheEnd();
+    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete", "b.in   Complete"));
+}
+
 TEST_P(Conversion, StopsAfterTheCurrentFileAndGoesOnLater) {
     Add({"a.in", "b.in", "c.in"});
     StartLong("a.in");
