@@ -209,6 +209,11 @@ std::vector<std::string> FolderView::SelectedFiles() const {
     return names;
 }
 
+void FolderView::UnselectFolders() const {
+    for (std::size_t item = 0; item < entries_.size(); ++item)
+        if (entries_[item].isFolder) ListView_SetItemState(Item(List), static_cast<int>(item), 0, LVIS_SELECTED);
+}
+
 std::optional<std::string> FolderView::SelectedFolder() const {
     if (ListView_GetSelectedCount(Item(List)) > 1) return std::nullopt;
     const int item = ListView_GetNextItem(Item(List), -1, LVNI_FOCUSED | LVNI_SELECTED);

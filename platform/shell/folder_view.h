@@ -45,6 +45,7 @@ public:
     /// A typed name or path, seen from here.
     std::string FullPath(const std::string& typed) const;
     std::vector<std::string> SelectedFiles() const;
+    void UnselectFolders() const;
     std::optional<std::string> SelectedFolder() const;  ///< its path
 
 private:

@@ -83,6 +83,7 @@ TEST_F(FileDialogTest, OpensOneFileOrSeveral) {
             char names[64];
             GetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, names, sizeof names);
             EXPECT_STREQ(names, "\"a.wav\" \"b.wav\"");
+            EXPECT_EQ(ListView_GetSelectedCount(GetDlgItem(Dialog(), FileList)), 2u) << "not the folder beside them";
         });
         user::Key(VK_RETURN);
         ASSERT_TRUE(GetOpenFileName(&request));
