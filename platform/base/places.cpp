@@ -143,12 +143,14 @@ std::vector<std::string> UserPlaces() {
 }
 
 std::vector<std::string> PluggedInDisks() {
-    const passwd* user = getpwuid(getuid());
+    static const std::string user = [] {
+        const passwd* const own = getpwuid(getuid());
+        return std::string(own ? own->pw_name : "");
+    }();
     std::vector<std::string> disks;
     for (const char* mounts : {"/media", "/run/media"}) {
         std::error_code failure;
-        for (const auto& disk :
-             std::filesystem::directory_iterator(path(mounts) / (user ? user->pw_name : ""), failure))
+        for (const auto& disk : std::filesystem::directory_iterator(path(mounts) / user, failure))
             disks.push_back(FromNativePath(disk.path().native()));
     }
     return disks;

@@ -71,6 +71,9 @@ INT_PTR BrowseDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             if (header.idFrom == static_cast<UINT_PTR>(FolderView::List)) HearList(header);
             return TRUE;
         }
+        case WM_TIMER:
+            view_.Look();
+            return TRUE;
         case WM_MOUSEWHEEL:
             return TurnList(wParam, lParam);
         case WM_HELP:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 
@@ -20,6 +21,8 @@ namespace {
 
 constexpr int PlacesLabel = 1091, Places = 1137, UpButton = 1040;
 constexpr int OpenListHeight = 260;
+constexpr UINT_PTR LookTimer = 1;
+constexpr UINT LookInterval = 1000;
 
 }  // namespace
 
@@ -64,6 +67,7 @@ void FolderView::Begin(HWND dialog, std::string root, std::function<void()> onCh
     root_ = WithBackslash(std::move(root));
     onChange_ = std::move(onChange);
     ListView_SetImageList(Item(List), SystemImageList(), LVSIL_SMALL);
+    SetTimer(dialog, LookTimer, LookInterval, nullptr);
 }
 
 void FolderView::LayOut(const RECT& area) const {
@@ -86,38 +90,87 @@ void FolderView::OnCommand(int id, UINT code) {
 
 // ---- Folders
 
-/// However slow a disk is, all its files show; only one that falls silent is given up. Links come last: where one leads
-/// to such a disk, all else is there.
-void FolderView::Read() {
-    struct Found {
-        Lock lock;
-        std::vector<Entry> entries;
-        std::atomic<std::size_t> asked = 0;
-    };
-    const auto found = std::make_shared<Found>();
-    const HANDLE reading = StartSlowWork([found, folder = folder_, patterns = patterns_] {
+/// What a thread of its own finds in a folder.
+struct FolderView::Reading {
+    Lock lock;
+    std::vector<Entry> entries;
+    std::vector<std::string> userPlaces;
+    std::atomic<Time> changed{Time{}};  ///< the folder; unknown as long as it may go on
+    std::atomic<std::size_t> asked = 0;
+    bool isNews = false;
+    std::atomic<bool> isOver = false;
+};
+
+/// Finds nothing in a folder that hasn't changed since the known time. Links come last: where one leads to a disk that
+/// falls silent, all else is there.
+HANDLE FolderView::StartReading(const std::shared_ptr<Reading>& reading, Time known) const {
+    return StartSlowWork([reading, known, folder = folder_, patterns = patterns_] {
         const std::string native = ToNativePath(folder);
-        std::vector<FolderEntry> all = ListFolder(native).value_or(std::vector<FolderEntry>());
+        std::error_code failure;
+        const Time changed = std::filesystem::last_write_time(native, failure);
+        std::vector<FolderEntry> all;
+        reading->isNews = changed != known;
+        if (reading->isNews) all = ListFolder(native).value_or(std::vector<FolderEntry>());
+        // Memory cards count in steps of two seconds.
+        if (changed < Time::clock::now() - std::chrono::seconds(3)) reading->changed = changed;
         std::ranges::stable_partition(all, [](const FolderEntry& entry) { return entry.type != DT_LNK; });
         for (const FolderEntry& entry : all) {
             if (entry.name.starts_with('.') || entry.held.size() >= MAX_PATH) continue;
             const bool isFolder = IsFolderEntry(native + '/' + entry.name, entry.type);
-            ++found->asked;
+            ++reading->asked;
             const std::string shown = ReadablePath(entry.held);
             const auto fits = [&](const std::string& pattern) { return FitsPattern(shown, pattern); };
             if (!isFolder && std::ranges::none_of(patterns, fits)) continue;
-            std::lock_guard guard(found->lock);
-            found->entries.push_back({entry.held, shown, isFolder});
+            std::lock_guard guard(reading->lock);
+            reading->entries.push_back({entry.held, shown, isFolder});
         }
+        reading->userPlaces = UserPlaces();
+        reading->isOver = true;
     });
+}
+
+bool FolderView::Entry::IsBefore(const Entry& other) const {
+    return isFolder != other.isFolder ? isFolder : lstrcmpi(shown.c_str(), other.shown.c_str()) < 0;
+}
+
+/// However slow a disk is, all its files show; only one that falls silent is given up.
+void FolderView::Read() {
+    look_ = nullptr;
+    const auto found = std::make_shared<Reading>();
+    const HANDLE reading = StartReading(found, {});
     std::size_t before = 0;
     while (WaitForSingleObject(reading, LongestDiskAnswer) == WAIT_TIMEOUT && found->asked != before)
         before = found->asked;
     std::lock_guard guard(found->lock);
+    changed_ = found->changed;
     entries_ = found->entries;
-    std::ranges::sort(entries_, [](const Entry& a, const Entry& b) {
-        return a.isFolder != b.isFolder ? a.isFolder : lstrcmpi(a.shown.c_str(), b.shown.c_str()) < 0;
-    });
+    std::ranges::sort(entries_, &Entry::IsBefore);
+}
+
+void FolderView::Look() {
+    if (look_ && !look_->isOver) return;
+    if (look_ && look_->isNews) {
+        changed_ = look_->changed;
+        std::ranges::sort(look_->entries, &Entry::IsBefore);
+        const std::vector<Entry> before = std::exchange(entries_, std::move(look_->entries));
+        if (entries_ != before) ShowChanges(before);
+    }
+    const bool isOpen = SendMessage(Item(Places), CB_GETDROPPEDSTATE, 0, 0) != 0;
+    if (look_ && look_->userPlaces != userPlaces_ && !isOpen) ShowPlaces();
+    look_ = std::make_shared<Reading>();
+    StartReading(look_, changed_);
+}
+
+void FolderView::Insert(int item) const {
+    const Entry& entry = entries_[static_cast<std::size_t>(item)];
+    SHFILEINFO information{};
+    SHGetFileInfo(entry.name.c_str(), entry.isFolder ? FILE_ATTRIBUTE_DIRECTORY : FILE_ATTRIBUTE_NORMAL, &information,
+                  sizeof information, SHGFI_USEFILEATTRIBUTES | SHGFI_SYSICONINDEX | SHGFI_SMALLICON);
+    const LVITEM record{.mask = LVIF_TEXT | LVIF_IMAGE,
+                        .iItem = item,
+                        .pszText = const_cast<LPSTR>(entry.shown.c_str()),
+                        .iImage = information.iIcon};
+    ListView_InsertItem(Item(List), &record);
 }
 
 void FolderView::Show() const {
@@ -125,16 +178,27 @@ void FolderView::Show() const {
     SendMessage(list, WM_SETREDRAW, FALSE, 0);
     ListView_DeleteAllItems(list);
     ListView_SetItemCount(list, static_cast<int>(entries_.size()));
-    for (std::size_t i = 0; i < entries_.size(); ++i) {
-        SHFILEINFO information{};
-        SHGetFileInfo(entries_[i].name.c_str(), entries_[i].isFolder ? FILE_ATTRIBUTE_DIRECTORY : FILE_ATTRIBUTE_NORMAL,
-                      &information, sizeof information, SHGFI_USEFILEATTRIBUTES | SHGFI_SYSICONINDEX | SHGFI_SMALLICON);
-        const LVITEM item{.mask = LVIF_TEXT | LVIF_IMAGE,
-                          .iItem = static_cast<int>(i),
-                          .pszText = const_cast<LPSTR>(entries_[i].shown.c_str()),
-                          .iImage = information.iIcon};
-        ListView_InsertItem(list, &item);
+    for (std::size_t i = 0; i < entries_.size(); ++i) Insert(static_cast<int>(i));
+    ListView_SetColumnWidth(list, 0, LVSCW_AUTOSIZE);
+    SendMessage(list, WM_SETREDRAW, TRUE, 0);
+    InvalidateRect(list, nullptr, TRUE);
+}
+
+/// What stays keeps its selection.
+void FolderView::ShowChanges(const std::vector<Entry>& before) const {
+    const HWND list = Item(List);
+    SendMessage(list, WM_SETREDRAW, FALSE, 0);
+    auto old = before.begin();
+    int item = 0;
+    for (const Entry& entry : entries_) {
+        for (; old != before.end() && old->IsBefore(entry); ++old) ListView_DeleteItem(list, item);
+        if (old != before.end() && *old == entry)
+            ++old;
+        else
+            Insert(item);
+        ++item;
     }
+    for (; old != before.end(); ++old) ListView_DeleteItem(list, item);
     ListView_SetColumnWidth(list, 0, LVSCW_AUTOSIZE);
     SendMessage(list, WM_SETREDRAW, TRUE, 0);
     InvalidateRect(list, nullptr, TRUE);
@@ -150,7 +214,8 @@ void FolderView::ShowPlaces() {
         add(WithoutBackslash(folder));
         if (folder.size() <= 3) break;
     }
-    for (const std::string& place : UserPlaces()) add(place);
+    userPlaces_ = UserPlaces();
+    for (const std::string& place : userPlaces_) add(place);
 
     const HWND list = Item(Places);
     SendMessage(list, CB_RESETCONTENT, 0, 0);

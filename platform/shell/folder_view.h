@@ -1,6 +1,8 @@
 #pragma once
 
+#include <filesystem>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -40,6 +42,8 @@ public:
     /// Goes into the selected folder; false when that is none.
     bool Enter();
     void OnCommand(int id, UINT code);
+    /// Shows which files and disks have come or gone meanwhile. The dialog's timer calls it.
+    void Look();
 
     const std::string& Folder() const { return folder_; }  ///< with a backslash
     /// A typed name or path, seen from here.
@@ -53,9 +57,16 @@ private:
         std::string name;
         std::string shown;
         bool isFolder;
+        bool operator==(const Entry&) const = default;
+        bool IsBefore(const Entry& other) const;
     };
+    struct Reading;
+    using Time = std::filesystem::file_time_type;
+    HANDLE StartReading(const std::shared_ptr<Reading>& reading, Time known) const;
     void Read();
+    void Insert(int item) const;
     void Show() const;
+    void ShowChanges(const std::vector<Entry>& before) const;
     void ShowPlaces();
     HWND Item(int id) const { return GetDlgItem(dialog_, id); }
 
@@ -65,5 +76,8 @@ private:
     std::string folder_;
     std::vector<std::string> patterns_;
     std::vector<Entry> entries_;
+    Time changed_{};                   ///< the folder, when it was read
+    std::shared_ptr<Reading> look_;    ///< the latest, which may still go on
     std::vector<std::string> places_;  ///< in the list of places: the way to here, then the user's
+    std::vector<std::string> userPlaces_;
 };

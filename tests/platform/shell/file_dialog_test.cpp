@@ -11,6 +11,7 @@
 #include <string_view>
 
 #include "platform/base/locale.h"
+#include "platform/base/slow_work.h"
 #include "platform/controls/list_view.h"
 #include "platform/shell/folder_dialog.h"
 #include "platform/window/headless.h"
@@ -99,6 +100,39 @@ TEST_F(FileDialogTest, AFolderWhoseDiskDoesNotAnswerHoldsUpNoDialog) {
     user::Key(VK_ESCAPE);
     GetOpenFileName(&request);
     EXPECT_FALSE(isWinterAsked);
+}
+
+TEST_F(FileDialogTest, FilesComeAndGoWhileItIsOpen) {
+    OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
+    const auto list = [] { return GetDlgItem(Dialog(), FileList); };
+    user::Then([&] { SetFocus(list()); });
+    user::Type("b");
+    user::Then([&] {
+        SetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, "typed");
+        disk.Write("aa.wav", "");
+        std::filesystem::remove(disk.Native("a.wav"));
+        disk.Write("c.wav", "");
+    });
+    for (int look = 0; look < 2; ++look) {
+        user::Wait(1000);
+        user::Then([] { EXPECT_FALSE(IsSlowWorkRunning(LongestDiskAnswer)); });
+    }
+    user::Wait(1000);
+    user::Then([&] {
+        std::vector<std::string> names;
+        for (int item = 0; item < ListView_GetItemCount(list()); ++item) {
+            char name[64];
+            ListView_GetItemText(list(), item, 0, name, sizeof name);
+            names.emplace_back(name);
+        }
+        EXPECT_THAT(names, testing::ElementsAre("Winter", "aa.wav", "b.wav", "c.wav"));
+        EXPECT_EQ(ListView_GetNextItem(list(), -1, LVNI_SELECTED), 2);
+        char name[64];
+        GetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, name, sizeof name);
+        EXPECT_STREQ(name, "typed");
+    });
+    user::Key(VK_ESCAPE);
+    GetOpenFileName(&request);
 }
 
 TEST_F(FileDialogTest, SpeaksTheLanguageOfTheProgram) {
