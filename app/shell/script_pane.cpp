@@ -150,7 +150,8 @@ void LayOut() {
 
 // ---- What can be used now
 
-/// The focus stays in the pane: a control that goes grey would keep the keys to itself.
+/// The focus stays in the pane: a control that goes grey would keep the keys to itself. It is grey first, or the pane
+/// would give it the focus again.
 void UpdateControls() {
     const ScriptDocument* const script = program.script;
     const HWND focus = GetFocus();
@@ -158,8 +159,8 @@ void UpdateControls() {
         const bool isReadable = kind.control == Description || kind.windowClass == "Static";
         const bool isUsed = script && ScriptOutput_IsUsed(*script, kind.control) && (isReadable || !pane->isLocked);
         const HWND window = pane->windows[kind.control];
-        if (!isUsed && focus && focus == window) SetFocus(pane->window);
         EnableWindow(window, isUsed);
+        if (!isUsed && focus && focus == window) SetFocus(pane->window);
     }
 }
 

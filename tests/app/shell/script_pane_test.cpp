@@ -561,6 +561,21 @@ TEST_F(ScriptPanes, AClickOnTheHeadingGivesTheKeysBack) {
     EXPECT_EQ(GetFocus(), cell) << "whoever types goes on";
 }
 
+TEST_F(ScriptPanes, TheKeyboardStaysWhenTheNextScriptHasItsControlGrey) {
+    for (const HWND control : {Named("&Browse..."), Named("C&ustom...")}) {
+        SetFocus(control);
+        Serve();
+        ScriptDocument* const next = Script_Create();
+        next->output = {.keepsFormat = true, .usesSourceFolder = true};
+        Script_Release(Script_MakeCurrent(next));
+        Serve();
+        EXPECT_FALSE(IsWindowEnabled(control));
+        EXPECT_TRUE(Pane_HasFocus(*ScriptPane()));
+        Script_Release(Script_MakeCurrent(Script_CreateUsual()));
+        Serve();
+    }
+}
+
 TEST_F(ScriptPanes, NobodyTypesWhereThereIsNoRoomToSeeIt) {
     Pane& script = *Frame_FindPaneById(program.frameState, PANE_SCRIPT);
     for (const HWND control : {Chain(), Named("Save all files in:")}) {
