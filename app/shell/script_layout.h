@@ -51,8 +51,8 @@ constexpr int SCRIPT_SPLITTER = 6;
 
 /// What the places depend on, beside the size.
 struct ScriptMeasures {
-    int character = 0;    ///< the average width
-    int line = 0;         ///< the height of a text
+    int character = 0;  ///< the average width
+    int line = 0;       ///< the height of a text
     int captionLine = 0;
     int choiceWidth = 0;  ///< the widest radio button that has a field beside it
     int labelWidth = 0;   ///< the widest label that has a list beside it
