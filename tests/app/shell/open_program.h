@@ -2,6 +2,7 @@
 
 #include "app/preferences.h"
 #include "app/shell/main_loop.h"
+#include "platform/base/slow_work.h"
 #include "platform/base/thread.h"
 #include "platform/window/headless.h"
 #include "tests/app/shell/language.h"
@@ -18,7 +19,9 @@ inline void OpenProgram() {
     OpenLanguage();
 }
 
+/// Disks that are still being asked, such as for their free space, need the texts.
 inline void CloseProgram() {
+    EXPECT_FALSE(IsSlowWorkRunning(LongestDiskAnswer));
     CloseLanguage();
     QvMetric_CloseAndDeleteKey(program.settings);
     program = {};
