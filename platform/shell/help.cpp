@@ -1,6 +1,7 @@
 #include "platform/shell/help.h"
 
 #include <charconv>
+#include <filesystem>
 #include <fstream>
 #include <string_view>
 #include <utility>
@@ -22,6 +23,10 @@ bool OpenPage(const std::string& book, const std::string& name) {
     if (book.empty()) return false;
     std::string page = book + '\\' + name + ".html";
     if (GetFileAttributes(page.c_str()) == INVALID_FILE_ATTRIBUTES) page = book + "\\index.html";
+    // Some browsers may read the documentation of packages only, to which the program's folder has links.
+    std::error_code error;
+    const std::filesystem::path real = std::filesystem::canonical(ToNativePath(page), error);
+    if (!error) page = FromNativePath(real.string());
     return ShellSucceeded(ShellExecute(nullptr, nullptr, page.c_str(), nullptr, nullptr, 0));
 }
 

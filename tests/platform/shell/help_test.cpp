@@ -54,6 +54,10 @@ TEST_F(Help, OpensOnePageOfABook) {
     EXPECT_EQ(opener.TakeAsked(), folder.Native("tarvex/7.html") + '|');
     EXPECT_TRUE(HtmlHelp(nullptr, file.c_str(), HH_HELP_CONTEXT, 99));
     EXPECT_EQ(opener.TakeAsked(), page) << "the contents in place of a missing topic";
+    folder.Write("8.html", "");
+    std::filesystem::create_symlink("../8.html", folder.Native("tarvex/8.html"));
+    EXPECT_TRUE(HtmlHelp(nullptr, file.c_str(), HH_HELP_CONTEXT, 8));
+    EXPECT_EQ(opener.TakeAsked(), folder.Native("8.html") + '|') << "not every browser sees where the link is";
     EXPECT_FALSE(HtmlHelp(nullptr, folder.Path("other.chm").c_str(), HH_DISPLAY_TOPIC, 0));
     EXPECT_EQ(opener.Asked(), "");
 }
