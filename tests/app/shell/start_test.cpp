@@ -140,6 +140,7 @@ TEST_F(Start, PreferencesComeBackAndDamagedOnesAreMended) {
     Preferences record, loaded;
     Prefs_Load(&record);
     EXPECT_EQ(record.leftDockWidth, 300);
+    EXPECT_EQ(record.temporaryFolder, DocumentsFolder()) << "players must see the first preview";
     record.leftDockWidth = 512;
     record.interleave = 0.5;
     lstrcpyn(record.appendedText, "\xC3\xA4%s", sizeof record.appendedText);
