@@ -25,6 +25,18 @@ bool IsTopOfDisk(int from, const char* path) {
            facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
 }
 
+/// File managers put what is deleted into a folder `files`, beside which `info` says where it was.
+bool IsInTrash(std::filesystem::path native) {
+    std::error_code ignored;
+    for (; native.has_relative_path(); native = native.parent_path()) {
+        const std::filesystem::path files = native.parent_path();
+        const std::string note = native.filename().string() + ".trashinfo";
+        if (files.filename() == "files" && std::filesystem::exists(files.parent_path() / "info" / note, ignored))
+            return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 FollowedFolder::FollowedFolder(const std::string& path)
@@ -35,7 +47,7 @@ std::string FollowedFolder::Path() const {
     if (!folder_ || !*folder_ || LeadsTo(ToNativePath(path_), *folder_)) return path_;
     std::error_code error;
     const std::string now = std::filesystem::read_symlink(LinkTo(*folder_), error);
-    if (!error && LeadsTo(now, *folder_)) return FromNativePath(now) + '\\';
+    if (!error && LeadsTo(now, *folder_)) return IsInTrash(now) ? path_ : FromNativePath(now) + '\\';
     const bool isDiskGone = IsTopOfDisk(folder_->Get(), "") && !IsTopOfDisk(AT_FDCWD, ToNativePath(path_).c_str());
     return isDiskGone ? "" : path_;
 }

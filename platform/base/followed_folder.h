@@ -9,8 +9,8 @@ public:
     FollowedFolder() = default;
     explicit FollowedFolder(const std::string& path);  ///< ends with a backslash, as all answers do
 
-    /// As it was given, while that leads there; else where the folder is now. Empty for a disk that was removed and has
-    /// left the folder in which it was mounted: that one is on another disk.
+    /// As it was given, while that leads there; else where the folder is now. One in the trash counts as deleted. Empty
+    /// for a disk that was removed and has left the folder in which it was mounted: that one is on another disk.
     std::string Path() const;
     /// Leads there whatever it is called. Only in this process, and while this object lives.
     std::string LastingPath() const;

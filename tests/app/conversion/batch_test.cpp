@@ -453,6 +453,21 @@ TEST_P(Conversion, FilmsFollowTheirFolderWhenItIsRenamed) {
     EXPECT_TRUE(folder.Has("holidays/a.out") && folder.Has("holidays/b.out"));
 }
 
+TEST_P(Conversion, FilmsDontFollowTheirFolderIntoTheTrash) {
+    Add({"a.in", "b.in"});
+    program.script->output.usesSourceFolder = false;
+    program.script->output.destinationFolder = folder.Path("films");
+    for (const char* name : {"films", "Trash", "Trash/files", "Trash/info"})
+        std::filesystem::create_directory(folder.Native(name));
+    manager->format.render = [&](auto&&... film) {
+        folder.Write("Trash/info/films.trashinfo", "");
+        if (folder.Has("films")) std::filesystem::rename(folder.Native("films"), folder.Native("Trash/files/films"));
+        return FakeFormat::Write(film...);
+    };
+    Convert();
+    EXPECT_THAT(Rows(), ElementsAre(HasSubstr("error occurred writing"), HasSubstr("folder for the results is gone")));
+}
+
 TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     std::string deep = "folder";
     std::filesystem::create_directory(folder.Native(deep));
