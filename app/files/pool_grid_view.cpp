@@ -156,9 +156,10 @@ void PoolGridView::SelectRows(std::vector<DWORD> rows, DWORD current, DWORD anch
     QVSPREADVIEW view{};
     Send(QVSPM_GETVIEWSTATE, sizeof view, &view);
     const QVSPREADSELECTION selection{
-        top,          view.firstScrolledColumn,          anchor,       QVSPREAD_ALL, current,
+        QVSPREAD_ALL, view.firstScrolledColumn,          anchor,       QVSPREAD_ALL, current,
         QVSPREAD_ALL, static_cast<DWORD>(ranges.size()), ranges.data()};
     Send(QVSPM_SETSELECTIONSTATE, 0, &selection);
+    Send(QVSPM_SETTOPROW, top);  // the selection's own would leave room below the last row
 }
 
 void PoolGridView::Select(const std::vector<ConversionItem*>& items, const ConversionItem* current) {

@@ -202,6 +202,17 @@ TEST_F(PoolPane, ABatchThatRemovesFilesLeavesTheChoiceAlone) {
     EXPECT_THAT(Names(), ElementsAre("e.mpg", "f.mpg"));
 }
 
+TEST_F(PoolPane, ALongListIsFullToItsLastRowAfterItWasSorted) {
+    std::vector<std::string> names;
+    for (int i = 100; i < 160; ++i) names.push_back(std::to_string(i) + ".mpg");
+    Add(names);
+    SendMessage(Grid(), QVSPM_SETTOPROW, 2, 0);
+    ClickTitle(COLUMN_SIZE);
+    EXPECT_EQ(Names().back(), "100.mpg");
+    const LRESULT top = SendMessage(Grid(), QVSPM_SETTOPROW, names.size(), 0);
+    EXPECT_EQ(top, SendMessage(Grid(), QVSPM_GETTOPROW, 0, 0)) << "as far as one can scroll";
+}
+
 TEST_F(PoolPane, ATitleSortsAlsoWhenFilesComeWhileItIsHeld) {
     Add({"a.mpg", "b.mpg"});
     Click("b.mpg");
