@@ -1,5 +1,9 @@
+#include <unistd.h>
+
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "platform/base/file.h"
 #include "platform/base/thread.h"
@@ -17,6 +21,8 @@
 namespace {
 
 using Kind = DesktopEvent::Kind;
+
+constexpr unsigned LongestFarewell = 5;  // in seconds
 
 /// The window under the drop gets it, or the next one around it that takes files.
 void DropFiles(const DesktopEvent& event) {
@@ -118,6 +124,19 @@ void AskToEndSession() {
     for (Window* window : windows) Send(*window, WM_ENDSESSION, agreed);
     if (agreed) ExitProcess(0);
     ForgetEndOfSession();
+}
+
+void EndWithoutDisplay() {
+    static bool isTold = false;  // whoever asks the display for something meanwhile ends up here again
+    if (IsWindowThread() && !std::exchange(isTold, true)) {
+        std::fputs("The display is gone.\n", stderr);
+        alarm(LongestFarewell);  // the call that has lost the display may hold what the windows wait for
+        const std::vector<Window*> windows = Desktop().children;
+        static std::vector<std::shared_ptr<NativeWindow>> lost;  // can be neither shown nor freed
+        for (Window* window : windows) lost.push_back(std::move(window->native));
+        for (Window* window : windows) Send(*window, WM_ENDSESSION, TRUE);
+    }
+    _exit(1);
 }
 
 void FollowDesktopEvent(const DesktopEvent& event) {

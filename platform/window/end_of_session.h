@@ -9,3 +9,5 @@ bool IsSessionEnding();
 void NoteSessionIsAsked();
 /// The program has refused: it may be asked again.
 void ForgetEndOfSession();
+/// Many desktops take their display away at the end of a session, with or without a signal before it.
+[[noreturn]] void EndWithoutDisplay();

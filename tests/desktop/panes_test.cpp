@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <functional>
+
 #include "tests/desktop/desktop.h"
 
 // People arrange the window once, and find it again like that.
@@ -62,11 +64,13 @@ TEST(Desktop, TheWindowIsFoundAgainAsItWasLeft) {
     Do(onTitle);
     EXPECT_TRUE(Await([] { return ActiveWindow().width > 1200; })) << "maximised";
     const std::string maximised = Panes();
-    for (const bool isLogOut : {true, false}) {
-        if (isLogOut)
-            program->Signal(SIGTERM);
-        else
-            Desktop::Keys("alt+F4");
+    const std::function<void()> ends[] = {
+        [] { Do("getactivewindow windowkill"); },  // as when the session's display goes away
+        [&] { program->Signal(SIGTERM); },
+        [] { Desktop::Keys("alt+F4"); },
+    };
+    for (const auto& end : ends) {
+        end();
         ASSERT_TRUE(program->AwaitEnd());
         program = std::make_unique<Running>("./tarvex -nologo");
         ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));

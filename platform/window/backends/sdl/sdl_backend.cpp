@@ -719,7 +719,7 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     if (!OpenVideo()) return nullptr;
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     WatchForEndOfSession();
-    x11::HandleErrors();
+    x11::HandleErrors(EndWithoutDisplay);
     x11::KnowDecorations();
     if (const std::optional<unsigned long> visual = x11::VisualOfDeepScreen())
         SDL_SetHint(SDL_HINT_VIDEO_X11_WINDOW_VISUALID, std::to_string(*visual).c_str());

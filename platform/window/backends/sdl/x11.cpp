@@ -7,12 +7,10 @@
 #include <X11/extensions/shape.h>
 #include <X11/keysym.h>
 #include <poll.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdint>
-#include <cstdio>
 #include <cstdlib>
 #include <memory>
 
@@ -98,12 +96,13 @@ Property TakeProperty(::Display* display, ::Window window, Atom name) {
 }  // namespace
 
 /// Xlib would call exit() for either, which frees what a running conversion uses.
-void HandleErrors() {
+void HandleErrors(void (*end)()) {
+    static void (*endProgram)() = end;
     // Window managers hide and reparent windows at any time, and a request that comes too late is refused.
     XSetErrorHandler([](::Display*, XErrorEvent*) { return 0; });
     XSetIOErrorHandler([](::Display*) -> int {
-        std::fputs("The display is gone.\n", stderr);
-        _exit(1);
+        endProgram();
+        return 0;
     });
 }
 

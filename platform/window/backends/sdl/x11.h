@@ -15,8 +15,8 @@ namespace x11 {
 using Display = void*;
 using WindowId = unsigned long;
 
-/// From now on the program ends at once when the server does, and goes on when the server refuses a request.
-void HandleErrors();
+/// From now on `end` ends the program when the server is gone, and the program goes on when it refuses a request.
+void HandleErrors(void (*end)());
 /// Without this name on the server SDL marks every window as a dialog: tiling desktops would let the program float.
 void KnowDecorations();
 /// On screens with 10 bits a colour, where SDL can't draw: the look of windows that may be transparent, which has 8.
