@@ -303,6 +303,13 @@ struct WorkingFolder::Job {
         return !folder.empty() && !destination.empty();
     }
 
+    /// The side file of a film that somebody has deleted or moved away. The next one of that name would tell its texts.
+    bool IsLeftBehind(const std::string& name) const {
+        if (!name.ends_with(SideFileExtension)) return false;
+        const std::string film = name.substr(0, ExtensionStart(name));
+        return std::ranges::find(before, film, &Stamp::name) == before.end();
+    }
+
     /// Whether a file of the job may have this name, by replacing what has it now.
     bool MayTake(const std::string& name) const {
         const std::string path = destination + name;
@@ -313,7 +320,8 @@ struct WorkingFolder::Job {
         FileIdentity own;
         if (GetFileIdentity(source.path.c_str(), &own) && own == file->identity) return false;
         // The last one asks the disks of all films in the list.
-        return (hasName || IsFilmOf(source, *file, path)) && IsWritable(path) && !MediaCache_HoldsFile(path);
+        const bool isOurs = hasName || IsLeftBehind(name) || IsFilmOf(source, *file, path);
+        return isOurs && IsWritable(path) && !MediaCache_HoldsFile(path);
     }
 
     /// That of the source's film which this run has made here under a number. It is renewed, not followed by another.
@@ -402,20 +410,20 @@ struct WorkingFolder::Job {
             FlushNote();
         }
         std::vector<UniqueFile> moved;
-        bool hasReplacedFilm = false, hasSideFile = false;
+        bool hasFilm = false, hasSideFile = false;
         for (const std::string& ending : endings) {
             const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
             const bool replaces = !MoveFile(from.c_str(), to.c_str());
             if (replaces && !(Exists(to) && MayTake(stem + ending) && ReplaceFileWith(to.c_str(), from.c_str())))
                 return ResultOfFailure(QV_E_WRITE);
-            hasReplacedFilm |= replaces && ending == extension;
+            hasFilm |= ending == extension;
             hasSideFile |= ending == extension + SideFileExtension;
             moved.push_back(OpenToRead(to));
             NoteOutput(destination, stem + ending, source);
             if (output && output->empty()) *output = to;
         }
         const std::string oldSideFile = stem + extension + SideFileExtension;
-        if (hasReplacedFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
+        if (hasFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
             DeleteFile((destination + oldSideFile).c_str());
         bool isSettled = EndFolder();
         // The note's disk may be quicker than this one, and without a note nobody finds a film that went back.
@@ -483,6 +491,7 @@ HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::strin
         job->before = FilesLike(job->destination, job->stem + ".*");
     }
     job->writtenStem = job->stem = job->ChooseStem({job->extension});
+    job->before = FilesLike(job->destination, job->stem + ".*");
     job->OpenNote();
     job->WriteAll();
     HRESULT hr = job->MakeFolder(job->destination);

@@ -9,7 +9,8 @@
 /// the program's data folder says what is there, so that even a killed program leaves nothing half done.
 ///
 /// A job replaces nothing but a film that this run of the program made from the same source, neither of them changed
-/// since, and that isn't in the list. Where anything else has the name, the new film takes the next free number.
+/// since, and that isn't in the list. Where anything else has the name, the new film takes the next free number. The
+/// side file of a film that is gone keeps no name.
 class WorkingFolder {
 public:
     WorkingFolder();

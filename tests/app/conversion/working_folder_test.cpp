@@ -165,6 +165,26 @@ TEST(WorkingFolder, AFilmThatSomebodyHasChangedStays) {
     EXPECT_EQ(folder.Read("a.mpg"), "film with a title");
 }
 
+TEST(WorkingFolder, TheTextsOfAFilmThatIsGoneKeepNoNameAndGoToNoOther) {
+    const TestFolder folder;
+    std::string output;
+    for (const char* const name : {"a.mpg.qvl", "b.mpg.qvl", "c.mpg", "c.mpg.qvl", "c (2).mpg.qvl"})
+        folder.Write(name, "old");
+    for (const char* const name : {"a.mpg", "c.mpg"}) {
+        WorkingFolder job;
+        ASSERT_EQ(job.Create(folder.Path(name), folder.Path("a.avi")), S_OK);
+        WriteText(job.WritePath(), "film");
+        WriteText(job.WritePath() + ".qvl", "new");
+        ASSERT_EQ(job.Deliver(&output), S_OK);
+    }
+    EXPECT_EQ(Convert(folder.Path("b.avi"), folder.Path("b.mpg"), "a film without texts"), folder.Path("b.mpg"));
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", "a.mpg.qvl", "b.mpg", "c.mpg", "c.mpg.qvl", "c (2).mpg",
+                                                    "c (2).mpg.qvl"));
+    EXPECT_EQ(folder.Read("a.mpg.qvl"), "new");
+    EXPECT_EQ(folder.Read("c.mpg.qvl"), "old");
+    EXPECT_EQ(folder.Read("c (2).mpg.qvl"), "new");
+}
+
 TEST(WorkingFolder, TheSourceStays) {
     const TestFolder folder;
     folder.Write("a.mpg", "source");
