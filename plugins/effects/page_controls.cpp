@@ -94,11 +94,14 @@ void NumberField::Show(HWND page) const {
     SendDlgItemMessage(page, setup_.spinner, QVSPINM_SETPOSITION, TRUE, value);
 }
 
-/// What isn't a number changes nothing.
+/// What isn't a number changes nothing. Whole numbers have '.', ',' and blanks only between their thousands, whatever
+/// the user's language.
 LONG NumberField::Typed(HWND page) const {
     char typed[64];
     GetDlgItemText(page, setup_.edit, typed, sizeof typed);
-    const std::string text = setup_.decimals > 0 ? WithOwnDecimals(typed) : typed;
+    std::string text = setup_.decimals > 0 ? WithOwnDecimals(typed) : typed;
+    if (setup_.decimals == 0)
+        std::erase_if(text, [](char character) { return character == '.' || character == ',' || character == ' '; });
     LPCSTR end = text.c_str();
     const double number = QvTextToDoubleToken(text.c_str(), &end) * std::pow(10, setup_.decimals);
     const double highest = INT32_MAX;

@@ -133,12 +133,14 @@ TEST_F(EffectPages, ChangeTheEffectAtOnce) {
 }
 
 TEST_F(EffectPages, KeepWhatWasTypedLast) {
-    const auto resample = Open<IQvResampleParams>(CLSID_QvResample);
-    Type(3186, "32000");
-    Close();
-    LONG rate = 0;
-    resample->GetRate(&rate);
-    EXPECT_EQ(rate, 32000);
+    for (const char* const typed : {"32000", "32,000", "32.000", "32 000"}) {
+        const auto resample = Open<IQvResampleParams>(CLSID_QvResample);
+        Type(3186, typed);
+        Close();
+        LONG rate = 0;
+        resample->GetRate(&rate);
+        EXPECT_EQ(rate, 32000) << typed;
+    }
 }
 
 TEST_F(EffectPages, OfferPresets) {
