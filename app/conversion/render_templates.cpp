@@ -1,6 +1,7 @@
 #include "app/conversion/render_templates.h"
 
 #include "kernel/image/pixeltype.h"
+#include "platform/base/text.h"
 
 UsualSource::UsualSource()
     : audio{WAVE_FORMAT_PCM, 2, 44100, 176400, 4, 16, 0},
@@ -12,6 +13,13 @@ HRESULT Render_DescribeUsualSource(IQvFileIOManager* manager, IQvRenderFileClass
     const UsualSource source;
     return manager->SetRendererSourceFormat(renderer->GetIndex(), &source.audio, 1, nullptr, &source.video, 1,
                                             &source.videoExtra, 0);
+}
+
+bool Render_HasTemplate(IQvFileIOManager* manager, IQvRenderFileClass* renderer, const std::string& name) {
+    ComPtr<IQvRenderTemplates> templates;
+    LONG index = 0;
+    manager->QueryInterface(InterfaceId<IQvRenderTemplates>, templates.OutVoid());
+    return templates && SUCCEEDED(templates->FindTemplate(renderer, ToWide(name).c_str(), &index));
 }
 
 ComPtr<IStream> Render_CopyTemplate(IQvFileIOManager* manager, const GUID& format, const std::string& name) {

@@ -26,6 +26,9 @@ struct UsualSource {
 /// Tells a format of it.
 HRESULT Render_DescribeUsualSource(IQvFileIOManager* manager, IQvRenderFileClass* renderer);
 
+/// Also one that can't be read now: its disk may be away.
+bool Render_HasTemplate(IQvFileIOManager* manager, IQvRenderFileClass* renderer, const std::string& name);
+
 /// The settings of a user's own template as they are now: another window may change or delete it meanwhile. None for
 /// the templates that come with a format.
 ComPtr<IStream> Render_CopyTemplate(IQvFileIOManager* manager, const GUID& format, const std::string& name);

@@ -163,7 +163,20 @@ void Script_KeepDefaults(const ScriptDocument& script) {
     Prefs_SetText(preferences.lastScript, script.isUntitled ? "" : script.path);
 }
 
+void Script_RestoreTemplate(const ScriptDocument& script) {
+    const OutputSettings& output = script.output;
+    ComPtr<IQvRenderFileClass> renderer;
+    IStream* const settings = script.templateSettings.Get();
+    if (!settings || !program.fileIO) return;
+    if (FAILED(program.fileIO->GetRendererClassByID(renderer.Out(), output.format))) return;
+    const ManagerLock lock(program.fileIO);
+    if (Render_HasTemplate(program.fileIO, renderer.Get(), output.templateName)) return;
+    settings->Seek(0, STREAM_SEEK_SET, nullptr);
+    if (SUCCEEDED(renderer->LoadSettings(settings))) program.fileIO->SaveTemplate(renderer.Get(), nullptr, 0);
+}
+
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script) {
+    Script_RestoreTemplate(*script);
     const OutputSettings& output = script->output;
     // A disk that nothing goes to can be removed.
     const FollowedFolder destination =

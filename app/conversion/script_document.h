@@ -83,6 +83,8 @@ struct ScriptDocument : ComObject<IUnknown> {
     // What was chosen for other formats, should the user go back to one. It isn't saved.
     MetadataFields otherMetadata;
     std::vector<std::pair<GUID, std::string>> otherTemplates;
+
+    ComPtr<IStream> templateSettings;  ///< of a user's own template, as it was when it was chosen
 };
 
 ScriptDocument* Script_Create();
@@ -100,6 +102,8 @@ DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread);
 BOOL Script_IsOwnerThread(const ScriptDocument* script);
 /// New scripts begin with this one's folder and names, and the next start with this one itself.
 void Script_KeepDefaults(const ScriptDocument& script);
+/// Another window may have deleted the template: it comes back, as it does when the script is opened.
+void Script_RestoreTemplate(const ScriptDocument& script);
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script);
 
 /// A file as a stream.

@@ -127,17 +127,10 @@ HRESULT WriteEffects(const FxChain& chain, IStream* stream, bool writePlugins) {
     return hr;
 }
 
-/// Also one that can't be read now: its disk may be away.
-bool HasTemplate(IQvRenderFileClass& renderer, const std::string& name) {
-    ComPtr<IQvRenderTemplates> templates;
-    LONG index = 0;
-    program.fileIO->QueryInterface(InterfaceId<IQvRenderTemplates>, templates.OutVoid());
-    return templates && SUCCEEDED(templates->FindTemplate(&renderer, ToWide(name).c_str(), &index));
-}
-
 HRESULT ApplyTemplate(IQvRenderFileClass& renderer, std::string& name) {
     if (SUCCEEDED(program.fileIO->ApplyTemplate(&renderer, name.c_str(), nullptr))) return S_OK;
-    if (HasTemplate(renderer, name)) return QV_E_READ;  // the script's file has what may be the only copy
+    // The script's file has what may be the only copy.
+    if (Render_HasTemplate(program.fileIO, &renderer, name)) return QV_E_READ;
     WCHAR first[MAX_PATH]{};
     HRESULT hr = renderer.SelectTemplate(0);
     if (SUCCEEDED(hr)) hr = renderer.TemplateName(0, first, MAX_PATH);
@@ -303,7 +296,7 @@ HRESULT KeepTemplate(IQvRenderFileClass& renderer, std::string* name) {
     *name = FromWide(settings->name);
     const std::string untitled = ProgramText(TEXT_UNTITLED);
     if (name->empty() || *name == "Project Default") *name = untitled;
-    if (*name != untitled && HasTemplate(renderer, *name)) {
+    if (*name != untitled && Render_HasTemplate(program.fileIO, &renderer, *name)) {
         if (SUCCEEDED(program.fileIO->ApplyTemplate(&renderer, name->c_str(), nullptr))) return S_OK;
         *name = untitled;
     }
@@ -345,6 +338,7 @@ HRESULT Script_Write(ScriptDocument* script, IStream* stream, BOOL writePlugins)
     HRESULT hr = RiffStream_WriteFormHeader(stream, ScriptForm, 0);
     if (SUCCEEDED(hr)) hr = WriteSettings(script->output, stream);
     if (SUCCEEDED(hr)) hr = WriteEffects(script->effects, stream, writePlugins != FALSE);
+    Script_RestoreTemplate(*script);
     if (SUCCEEDED(hr)) hr = WriteFormat(script->output, stream);
     return FAILED(hr) ? hr : WriteMetadata(script->metadata, stream);
 }

@@ -270,6 +270,7 @@ HRESULT LoadTemplates(const ScriptWindows& windows, REFCLSID format, ScriptDocum
     bool isMissing = false;
     const HRESULT hr = ScriptWnd_LoadTemplates(windows[Templates], format, script.output.templateName, &isMissing);
     if (isMissing && CountOf(windows[Templates]) > 0) script.output.templateName = TextOf(windows[Templates]);
+    script.templateSettings = Render_CopyTemplate(program.fileIO, format, script.output.templateName);
     ShowDescription(windows);
     return hr;
 }
@@ -299,6 +300,7 @@ void ChooseFormat(const ScriptWindows& windows, ScriptDocument& script) {
 /// Templates may have been deleted, also when the user cancels in the end.
 void EditTemplates(const ScriptWindows& windows, ScriptDocument& script) {
     const std::string before = script.output.templateName;
+    Script_RestoreTemplate(script);
     ScriptWnd_EditTemplate(&script);
     LoadTemplates(windows, script.output.format, script);
     if (script.output.templateName != before) Script_SetModified(&script);
@@ -309,6 +311,7 @@ void ChooseTemplate(const ScriptWindows& windows, ScriptDocument& script) {
     if (name == script.output.templateName) return;
     ShowDescription(windows);
     script.output.templateName = name;
+    script.templateSettings = Render_CopyTemplate(program.fileIO, script.output.format, name);
     Script_SetModified(&script);
 }
 

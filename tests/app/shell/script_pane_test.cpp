@@ -134,6 +134,16 @@ protected:
         for (const FxChainEntry& entry : program.script->effects.entries) effects.push_back(entry.classId);
         return effects;
     }
+    static void SaveMpegTemplate(const char16_t* name) {
+        ComPtr<IQvRenderFileClass> renderer;
+        ASSERT_EQ(program.fileIO->GetRendererClassByID(renderer.Out(), MpegWriter), S_OK);
+        QVRENDER_SETTINGS* settings = nullptr;
+        ASSERT_EQ(renderer->GetSettings(&settings), S_OK);
+        lstrcpynW(settings->name, name, MAX_PATH);
+        renderer->SetSettings(settings);
+        renderer->FreeSettings(settings);
+        ASSERT_EQ(program.fileIO->SaveTemplate(renderer.Get(), nullptr, 0), S_OK);
+    }
     static void AddFiles(const std::string& path) {
         AddFilesInBackground({path});
         while (BgOp_IsBusy()) Serve();
@@ -617,14 +627,7 @@ TEST_F(ScriptPanes, WhatIsNotInstalledIsNotShownAsSomethingElse) {
         const char* shownFormat;
         const char* shownPreset;
     };
-    ComPtr<IQvRenderFileClass> renderer;
-    ASSERT_EQ(program.fileIO->GetRendererClassByID(renderer.Out(), MpegWriter), S_OK);
-    QVRENDER_SETTINGS* settings = nullptr;
-    ASSERT_EQ(renderer->GetSettings(&settings), S_OK);
-    lstrcpynW(settings->name, u"Für DVDs", MAX_PATH);
-    renderer->SetSettings(settings);
-    renderer->FreeSettings(settings);
-    ASSERT_EQ(program.fileIO->SaveTemplate(renderer.Get(), nullptr, 0), S_OK);
+    SaveMpegTemplate(u"Für DVDs");
     const Case cases[] = {{0x50851144, "Default", "MPEG", "Default"},
                           {0x50851144, "FÜR DVDs", "MPEG", "Für DVDs"},
                           {0x50851144, "long gone", "MPEG", "Default"},
@@ -640,6 +643,29 @@ TEST_F(ScriptPanes, WhatIsNotInstalledIsNotShownAsSomethingElse) {
         EXPECT_EQ(TextOf(OfClass("ComboBox", 1)), item.shownPreset);
         EXPECT_EQ(script->output.templateName, *item.shownPreset ? item.shownPreset : item.preset);
         EXPECT_FALSE(script->isModified);
+    }
+}
+
+TEST_F(ScriptPanes, TheChosenTemplateStaysAlsoWhenAnotherWindowDeletesIt) {
+    const TestFolder folder;
+    SaveMpegTemplate(u"Web");
+    NoteChange(0, SCRIPTCHANGE_DOCUMENT);
+    Serve();
+    user::Then([] { SetFocus(OfClass("ComboBox", 1)); });
+    user::Key(VK_END);
+    Serve();
+    const std::function<void()> uses[] = {
+        [&] { EXPECT_EQ(Script_WriteFile(program.script, folder.Path("web.tvs")), S_OK); },
+        [] { EXPECT_TRUE(Script_Copy(program.script)->templateSettings); },
+        [] { Click(Named("C&ustom...")), user::Key(VK_ESCAPE), Serve(); }};
+    for (const auto& use : uses) {
+        ComPtr<IQvRenderFileClass> renderer;
+        program.fileIO->GetRendererClassByID(renderer.Out(), MpegWriter);
+        EXPECT_EQ(program.fileIO->DeleteTemplate(renderer.Get(), "Web"), S_OK);
+        use();
+        NoteChange(0, SCRIPTCHANGE_DOCUMENT);
+        Serve();
+        EXPECT_EQ(TextOf(OfClass("ComboBox", 1)), "Web");
     }
 }
 
