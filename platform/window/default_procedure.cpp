@@ -82,7 +82,8 @@ void CalculateClient(const Window& window, RECT& frame) {
 
 // ---- Mouse
 
-int CursorForBorder(int hit) {
+int CursorForBorder(const Window& window, int hit) {
+    if (window.style & WS_MAXIMIZE) return IDC_ARROW;
     switch (hit) {
         case HTLEFT:
         case HTRIGHT:
@@ -111,7 +112,7 @@ LRESULT ChooseCursor(Window& window, WPARAM wParam, LPARAM lParam) {
         if (dialog) SetForegroundWindow(dialog->handle);
     }
     if (hit != HTCLIENT) {
-        SetCursor(LoadCursor(nullptr, MAKEINTRESOURCE(static_cast<DWORD>(CursorForBorder(hit)))));
+        SetCursor(LoadCursor(nullptr, MAKEINTRESOURCE(static_cast<DWORD>(CursorForBorder(window, hit)))));
         return FALSE;
     }
     const Window* target = FindWindowRecord(reinterpret_cast<HWND>(wParam));
@@ -182,8 +183,10 @@ void RunSystemCommand(Window& window, WPARAM command, LPARAM lParam) {
         case SC_CLOSE:
             Send(window, WM_CLOSE);
             break;
-        case SC_MOVE:
         case SC_SIZE:
+            if (window.style & WS_MAXIMIZE) break;  // the desktop wouldn't give it another size
+            [[fallthrough]];
+        case SC_MOVE:
             RunMoveLoop(window, HitOfCommand(command), PointFromLParam(lParam));
             break;
         case SC_MINIMIZE:

@@ -238,6 +238,12 @@ TEST_F(Frame, ACornerInsideTheClientAreaSizesADecoratedWindow) {
     user::Release();
     user::ServeMessages();
     EXPECT_THAT(FrameOf(window), ElementsAre(100, 100, 250, 200));
+
+    ShowWindow(window, SW_MAXIMIZE);
+    const SIZE whole = ClientOf(window);
+    user::Drag(window, {whole.cx - 5, whole.cy - 5}, {300, 200});
+    user::ServeMessages();
+    EXPECT_EQ(ClientOf(window).cx, whole.cx) << "a desktop keeps it as large as the screen";
 }
 
 }  // namespace
