@@ -78,6 +78,8 @@ struct DesktopBackend {
     virtual std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) = 0;
     virtual void Show(NativeWindow& window, int command) = 0;  ///< an SW_ value
     virtual void SetPlace(NativeWindow& window, const RECT& client) = 0;
+    /// Moving or sizing by hand has ended. If the desktop has kept another place, the next events tell it.
+    virtual void ConfirmPlace(NativeWindow&) {}
     /// What the window shows as soon as it has its next place, which follows.
     virtual void PreparePicture(NativeWindow&, const Surface&) {}
     virtual void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) = 0;

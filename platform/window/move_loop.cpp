@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/window/backend.h"
 #include "platform/window/frame.h"
 #include "platform/window/input.h"
 #include "platform/window/painting.h"
@@ -93,6 +94,7 @@ void RunMoveLoop(Window& window, int hit, POINT screen) {
         SetCapture(window.handle);
         FollowPointer(window, hit, screen);
         if (CaptureWindow() == &window) ReleaseCapture();
+        if (window.native) Backend().ConfirmPlace(*window.native);
     }
     Send(window, WM_EXITSIZEMOVE);
 }

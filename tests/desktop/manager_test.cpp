@@ -40,15 +40,30 @@ LRESULT AwaitMonitor(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-const ChildRole watcher("watcher", [](const std::vector<std::string>&) {
-    const WNDCLASS description{.lpfnWndProc = AwaitMonitor, .lpszClassName = "Watcher"};
+int RunWindow(LPCSTR title, WNDPROC procedure) {
+    const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = "Watcher"};
     RegisterClass(&description);
-    CreateWindowEx(0, "Watcher", "watcher", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200, nullptr, nullptr,
-                   nullptr, nullptr);
+    CreateWindowEx(0, "Watcher", title, WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200, nullptr, nullptr, nullptr,
+                   nullptr);
     MSG message{};
     while (GetMessage(&message, nullptr, 0, 0) > 0) DispatchMessage(&message);
     return 0;
-});
+}
+
+const ChildRole watcher("watcher", [](const std::vector<std::string>&) { return RunWindow("watcher", AwaitMonitor); });
+
+/// Its window is sized from everywhere in it. Ends when that has its first size again.
+LRESULT AwaitFirstSize(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    static LPARAM first = 0;
+    static bool wasSized = false;
+    if (message == WM_NCHITTEST) return HTBOTTOMRIGHT;
+    if (message == WM_SIZE && !first) first = lParam;
+    if (message == WM_SIZE && lParam != first) wasSized = true;
+    if (message == WM_SIZE && lParam == first && wasSized) PostQuitMessage(0);
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+const ChildRole sized("sized", [](const std::vector<std::string>&) { return RunWindow("sized", AwaitFirstSize); });
 
 }  // namespace
 
@@ -86,6 +101,20 @@ TEST(Desktop, AProgramOutlivesARequestThatTheServerRefuses) {
     folder.Write("begin", "");
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
+    XCloseDisplay(display);
+}
+
+TEST(Desktop, AWindowWhoseSizeIsKeptByItsManagerFillsIt) {
+    Desktop desktop;
+    desktop.EndManager();
+    Running program(ChildCommandLine("sized"));
+    ASSERT_TRUE(Await([] { return Desktop::CountWindows("^sized$") == 1; }));
+    Display* const display = XOpenDisplay(nullptr);
+    ASSERT_TRUE(display);
+    XSelectInput(display, DefaultRootWindow(display), SubstructureRedirectMask);  // and does nothing that it's asked
+    XSync(display, False);
+    std::system("xdotool mousemove 250 200 mousedown 1 sleep 0.1 mousemove 300 250 sleep 0.1 mouseup 1");
+    EXPECT_TRUE(program.AwaitEnd());
     XCloseDisplay(display);
 }
 

@@ -68,6 +68,7 @@ public:
     std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) override;
     void Show(NativeWindow& window, int command) override;
     void SetPlace(NativeWindow& window, const RECT& client) override;
+    void ConfirmPlace(NativeWindow& window) override;
     void PreparePicture(NativeWindow& window, const Surface& surface) override;
     void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) override;
     void SetTitle(NativeWindow& window, const std::string& title) override {
@@ -274,6 +275,24 @@ void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
     }
     SDL_SetWindowPosition(Of(window).window, area.left, area.top);
     SDL_SetWindowSize(Of(window).window, area.right - area.left, area.bottom - area.top);
+}
+
+/// Desktops keep the size of a window that fills half the screen, and SDL has no event for what stays as it is.
+void SdlBackend::ConfirmPlace(NativeWindow& window) {
+    SdlWindow& own = Of(window);
+    if (!own.id || own.requestedPlaces.empty()) return;
+    const RECT wanted = own.requestedPlaces.back();
+    const Uint32 end = SDL_GetTicks() + SizeAnswerMilliseconds;
+    for (RECT now = PlaceOf(own.window); !EqualRect(&now, &wanted); now = PlaceOf(own.window)) {
+        if (SDL_TICKS_PASSED(SDL_GetTicks(), end)) {
+            own.requestedPlaces.clear();
+            NotePlace(own.window);
+            heldPictures_.push_back(own.handle);
+            return;
+        }
+        SDL_Delay(10);
+        SDL_PumpEvents();
+    }
 }
 
 void SdlBackend::PreparePicture(NativeWindow& window, const Surface& surface) {
