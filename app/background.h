@@ -41,6 +41,7 @@ struct BgOp : tQVQELM {
     UINT statusText = 0;
     DWORD errorContext = 0;  ///< an operation number of the error handler
     std::string path;        ///< of the file that it works on
+    std::string details;     ///< of the message about its failure, where they are more than the error handler holds
 };
 
 BOOL BgOp_Init();

@@ -162,10 +162,11 @@ private:
         if (result == QV_E_CANCELLED) return result;
         for (const Failure& failure : failed_) {
             const std::string line =
-                FormatProgramText(ProgramText(TEXT_CANTOPENFILE), ReadablePath(failure.path).c_str());
-            const std::string reason = Convert_ErrorText(failure.result);
-            QvErrorHandler_DetailsAddString(failed_.size() > 1 ? CONVERT_E_SEVERALFILES : failure.result, "%s %s",
-                                            line.c_str(), reason.c_str());
+                FormatProgramText(ProgramText(TEXT_CANTOPENFILE), ReadablePath(failure.path).c_str()) + ' ' +
+                Convert_ErrorText(failure.result);
+            QvErrorHandler_DetailsAddString(failed_.size() > 1 ? CONVERT_E_SEVERALFILES : failure.result, "%s",
+                                            line.c_str());
+            details += line + "\r\n";
             ComeTo(failure.path);
         }
         return result;

@@ -34,18 +34,28 @@ struct Outcome {
     bool isPending;
 };
 
+/// The box has no owner, as a dialog that is open could end before it does.
+void TellError(const BgOp& operation, const Outcome& outcome) {
+    const std::string name = operation.Subject();
+    const LPCSTR context = QVOPERATION(operation.errorContext);
+    const LPCSTR argument = name.empty() ? nullptr : name.c_str();
+    if (operation.details.empty()) {
+        QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, context, outcome.result, argument, outcome.isPending);
+        return;
+    }
+    QvErrorHandler_DetailsInit();
+    QvMsgBox_Custom(nullptr, MB_ICONEXCLAMATION | QVMSGBOX_DETAILS, operation.details.c_str(), "%s%s",
+                    outcome.isPending ? "Warning: " : "",
+                    QvErrorHandler_GetErrorMessage(context, outcome.result, argument));
+}
+
 /// What is to be seen of the end, and the error once.
 void End(BgOp* operation, const Outcome& outcome) {
     const HRESULT hr = outcome.result;
     BgOp_LeaveOverlay(*operation);
     ApplyOverlay();
     Frame_FlushChanges((operation->flags & BGOP_COUNTED) != 0);
-    if (hr != S_OK && hr != S_FALSE) {
-        const std::string name = operation->Subject();
-        // Over a dialog that is open: it could end before the box does.
-        QvErrorHandler_MsgBox(nullptr, MB_ICONEXCLAMATION, QVOPERATION(operation->errorContext), hr,
-                              name.empty() ? nullptr : name.c_str(), outcome.isPending);
-    }
+    if (hr != S_OK && hr != S_FALSE) TellError(*operation, outcome);
     if (BgOp_Progress().hasFailed) BgOp_Flush(SUCCEEDED(hr));
     ApplyOverlay();  // what was dropped doesn't need it either
     BgOp_Free(operation);

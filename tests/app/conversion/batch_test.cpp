@@ -475,6 +475,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     folder.Write(deep + "/damaged.in", "source");
     folder.Write(deep + "/foreign.in", "");
     folder.Write(deep + "/Camera.MTS", "of a kind that no plug-in reads");
+    for (int i = 1; i <= 200; ++i) folder.Write(deep + "/Camera " + std::to_string(i) + ".MTS", "another one");
     folder.Write(deep + "/notes.txt", "text");
     folder.Write(deep + "/notes.i", "text");
     folder.Write(deep + "/.hidden.in", "source");
@@ -491,6 +492,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("foreign.in could not be opened. The file is an unsupported format"),
                                 HasSubstr("Camera.MTS could not be opened. The file is an unsupported format"),
+                                HasSubstr("Camera 200.MTS could not be opened"),
                                 HasSubstr("long.in could not be opened. The path of the file is too long")));
     EXPECT_THAT(boxes[0], Not(AnyOf(HasSubstr(".txt"), HasSubstr("notes"))));
 }
