@@ -17,6 +17,7 @@
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 #include "platform/base/time_units.h"
+#include "platform/shell/stay_awake.h"
 #include "platform/window/dialog.h"
 
 namespace {
@@ -136,6 +137,7 @@ bool QueueNextJob() {
 
 /// Who starts it while a folder is still being read wants all films of the folder.
 void ConvertAll() {
+    const StayAwake awake(PROGRAM_NAME, "Converting files");  // people leave it alone for a night
     for (;;) {
         const bool mayGoOn = AreFilesOpening();
         if (QueueNextJob())
