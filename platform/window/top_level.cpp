@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr LONG LargestWindow = 16000;  ///< larger than all monitors together
+
 bool IsOfClass(const Window& window, std::string_view name) { return EqualNoCase(window.type->name, name); }
 
 /// These live for moments and belong to no task of the desktop.
@@ -55,7 +57,11 @@ bool AwaitsPainting(const Window& window) {
 /// The desktop sizes decorated windows, so it has to know their limits.
 void TellLimits(Window& topLevel) {
     if (!IsDecorated(topLevel) || !(topLevel.style & WS_THICKFRAME)) return;
-    const MINMAXINFO limits = AskForLimits(topLevel);
+    MINMAXINFO limits = AskForLimits(topLevel);
+    // The size of the screen is no limit: a larger monitor may be plugged in while the window is open.
+    POINT& most = limits.ptMaxTrackSize;
+    if (most.x >= GetSystemMetrics(SM_CXVIRTUALSCREEN)) most.x = LargestWindow;
+    if (most.y >= GetSystemMetrics(SM_CYVIRTUALSCREEN)) most.y = LargestWindow;
     const RECT area = SurfaceArea(topLevel);
     const LONG aroundX = topLevel.frame.right - topLevel.frame.left - (area.right - area.left);
     const LONG aroundY = topLevel.frame.bottom - topLevel.frame.top - (area.bottom - area.top);

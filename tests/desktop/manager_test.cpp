@@ -158,3 +158,12 @@ TEST(Desktop, AMonitorThatGetsAnotherSizeIsNoticed) {
     XCloseDisplay(display);
     EXPECT_TRUE(program.AwaitEnd());
 }
+
+TEST(Desktop, AWindowMayBecomeLargerThanTheScreenThatItBeganOn) {
+    const Desktop desktop;
+    const Running program(ChildCommandLine("watcher"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^watcher$"));
+    std::system("xdotool getactivewindow windowsize 1500 1100");
+    EXPECT_TRUE(Await(
+        [] { return Output("xdotool getactivewindow getwindowgeometry").find("1500x1100") != std::string::npos; }));
+}
