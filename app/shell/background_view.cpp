@@ -112,12 +112,20 @@ bool BgOp_ConfirmQuit() {
     return true;
 }
 
-void BgOp_FinishForLogOut() {
-    if (!BgOp_IsBusy()) return;
+bool BgOp_FinishForLogOut() {
+    if (Batch_IsRunning()) {  // for hours perhaps
+        if (!GivesUpWork()) return false;
+        Batch_End();
+    }
+    if (!BgOp_IsBusy()) return true;
     // Work that shows a box ends only behind it, and we are called from within.
-    if (!IsWindowEnabled(program.frame)) return BgOp_CancelAll();
+    if (!IsWindowEnabled(program.frame)) {
+        BgOp_CancelAll();
+        return true;
+    }
     if (GivesUpWork()) BgOp_CancelAll();
     BgOp_WaitAll();
+    return true;
 }
 
 void BgOp_OnDone(BgOp* operation) {

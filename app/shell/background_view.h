@@ -11,8 +11,8 @@ void BgOp_ShowWork();
 void BgOp_RefreshProgress();
 /// Asks before work is given up; false when the user wants it to go on.
 bool BgOp_ConfirmQuit();
-/// The session ends in either case; the user says whether the work is given up.
-void BgOp_FinishForLogOut();
+/// The same when the session ends. False only for a conversion: other work is short, and the log-out waits for it.
+bool BgOp_FinishForLogOut();
 
 // The frame's messages.
 void BgOp_OnDone(BgOp* operation);

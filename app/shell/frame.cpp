@@ -267,8 +267,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_QUERYENDSESSION:
             if (program.IsWithoutWindow()) return TRUE;
             Frame_SaveLayout(frame);  // the desktop doesn't wait for long
-            BgOp_FinishForLogOut();
-            return Frame_PromptSaveScript();
+            return BgOp_FinishForLogOut() && Frame_PromptSaveScript();
         case WM_ENDSESSION:
             if (wParam) App_EndAtOnce();
             return 0;

@@ -116,15 +116,27 @@ HGLOBAL NewDropFiles(const std::vector<std::string>& nativePaths, POINT client, 
     return block;
 }
 
-void AskToEndSession() {
-    NoteSessionIsAsked();  // a window may ask the user, in a message loop of its own
-    const std::vector<Window*> windows = Desktop().children;
-    const bool agreed = std::ranges::all_of(
-        windows, [](Window* window) { return window->isDestroyed || Send(*window, WM_QUERYENDSESSION); });
-    for (Window* window : windows) Send(*window, WM_ENDSESSION, agreed);
-    if (agreed) ExitProcess(0);
-    ForgetEndOfSession();
+bool WindowsAgreeToEnd() {
+    return OnWindowThread([] {
+        NoteSessionIsAsked();  // a window may ask the user, in a message loop of its own
+        const std::vector<Window*> windows = Desktop().children;
+        const bool agreed = std::ranges::all_of(
+            windows, [](Window* window) { return window->isDestroyed || Send(*window, WM_QUERYENDSESSION); });
+        ForgetEndOfSession();
+        return agreed;
+    });
 }
+
+void TellWindowsOfEnd(bool isEnding) {
+    OnWindowThread([&] {
+        const std::vector<Window*> windows = Desktop().children;
+        for (Window* window : windows) Send(*window, WM_ENDSESSION, isEnding);
+        if (isEnding) ExitProcess(0);
+        return true;
+    });
+}
+
+void AskToEndSession() { TellWindowsOfEnd(WindowsAgreeToEnd()); }
 
 void EndWithoutDisplay() {
     static bool isTold = false;  // whoever asks the display for something meanwhile ends up here again

@@ -1,6 +1,6 @@
 #pragma once
 
-// Internal to the core: SIGTERM is how the desktop says that the session ends.
+// Internal to the core: SIGTERM is how a desktop without a session manager says that the session ends.
 
 /// From now on the signal asks the program's windows. A second one ends the process at once.
 void WatchForEndOfSession();
@@ -9,5 +9,9 @@ bool IsSessionEnding();
 void NoteSessionIsAsked();
 /// The program has refused: it may be asked again.
 void ForgetEndOfSession();
+/// Asks each window, and waits while one of them asks the user. From any thread, like the next one.
+bool WindowsAgreeToEnd();
+/// Doesn't return when the session really ends.
+void TellWindowsOfEnd(bool isEnding);
 /// Many desktops take their display away at the end of a session, with or without a signal before it.
 [[noreturn]] void EndWithoutDisplay();

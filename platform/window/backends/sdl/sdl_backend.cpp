@@ -12,6 +12,7 @@
 #include "platform/window/backend.h"
 #include "platform/window/backends/sdl/cursors.h"
 #include "platform/window/backends/sdl/keys.h"
+#include "platform/window/backends/sdl/session_manager.h"
 #include "platform/window/backends/sdl/x11.h"
 #include "platform/window/end_of_session.h"
 
@@ -738,6 +739,7 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     if (!OpenVideo()) return nullptr;
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     WatchForEndOfSession();
+    FollowSessionManager();
     x11::HandleErrors(EndWithoutDisplay);
     x11::KnowDecorations();
     if (const std::optional<unsigned long> visual = x11::VisualOfDeepScreen())
