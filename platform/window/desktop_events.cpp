@@ -127,6 +127,15 @@ bool WindowsAgreeToEnd() {
     });
 }
 
+void RestoreMinimisedWindows() {
+    OnWindowThread([] {
+        const std::vector<Window*> windows = Desktop().children;
+        for (const Window* window : windows)
+            if (IsIconic(window->handle)) ShowWindow(window->handle, SW_RESTORE);
+        return true;
+    });
+}
+
 void TellWindowsOfEnd(bool isEnding) {
     OnWindowThread([&] {
         const std::vector<Window*> windows = Desktop().children;

@@ -9,8 +9,10 @@ bool IsSessionEnding();
 void NoteSessionIsAsked();
 /// The program has refused: it may be asked again.
 void ForgetEndOfSession();
-/// Asks each window, and waits while one of them asks the user. From any thread, like the next one.
+/// Asks each window, and waits while one of them asks the user. From any thread, like the next two.
 bool WindowsAgreeToEnd();
+/// Some desktops hide the boxes of a minimised window with it.
+void RestoreMinimisedWindows();
 /// Doesn't return when the session really ends.
 void TellWindowsOfEnd(bool isEnding);
 /// Many desktops take their display away at the end of a session, with or without a signal before it.

@@ -48,8 +48,10 @@ void OnAllowed(SmcConn, SmPointer data) { Of(data).isAllowed = true; }
 void GoOn(SmcConn manager, LogOut& logOut) {
     const bool isAnswered = logOut.answer.wait_for(LongestSilentAnswer) == std::future_status::ready;
     const bool agreed = isAnswered && logOut.answer.get();
-    if (!agreed && !logOut.isCancelled && !std::exchange(logOut.hasRequested, true))
+    if (!agreed && !logOut.isCancelled && !std::exchange(logOut.hasRequested, true)) {
         SmcInteractRequest(manager, SmDialogNormal, OnAllowed, &logOut);
+        RestoreMinimisedWindows();
+    }
     const bool awaitsLeave = logOut.hasRequested && !logOut.isAllowed && !logOut.isCancelled;
     if (!isAnswered || awaitsLeave) return;
     if (logOut.isAllowed) SmcInteractDone(manager, !agreed && !logOut.isCancelled);
