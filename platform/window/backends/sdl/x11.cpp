@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <string_view>
 
 namespace x11 {
 
@@ -80,17 +81,32 @@ struct Property {
     Atom type = None;
     std::string bytes;
 };
-Property TakeProperty(::Display* display, ::Window window, Atom name) {
+Property ReadProperty(::Display* display, ::Window window, Atom name, Bool isTaken) {
     constexpr long Whole = 0x1FFFFFFF;
     Property property;
     int bits = 0;
     unsigned long count = 0, rest = 0;
     unsigned char* data = nullptr;
-    XGetWindowProperty(display, window, name, 0, Whole, True, AnyPropertyType, &property.type, &bits, &count, &rest,
+    XGetWindowProperty(display, window, name, 0, Whole, isTaken, AnyPropertyType, &property.type, &bits, &count, &rest,
                        &data);
     if (data && bits == 8) property.bytes.assign(reinterpret_cast<const char*>(data), count);
     if (data) XFree(data);
     return property;
+}
+
+/// Xfce tells the size of everything only here, among the settings for its own programs. 1 where nothing is told.
+int WindowScaling(::Display* display) {
+    constexpr std::string_view Name("Gdk/WindowScalingFactor\0", 24);  // padded, then a serial number and the value
+    constexpr std::size_t SerialSize = 4, Largest = 4;
+    const ::Window manager = XGetSelectionOwner(display, XInternAtom(display, "_XSETTINGS_S0", False));
+    if (!manager) return 1;
+    const std::string settings =
+        ReadProperty(display, manager, XInternAtom(display, "_XSETTINGS_SETTINGS", False), False).bytes;
+    const std::size_t name = settings.find(Name), value = name + Name.size() + SerialSize;
+    if (name == std::string::npos || value + 4 > settings.size()) return 1;
+    const bool isBigEndian = settings[0] != 0;
+    const auto scaling = static_cast<unsigned char>(settings[isBigEndian ? value + 3 : value]);
+    return scaling >= 1 && scaling <= Largest ? scaling : 1;
 }
 
 }  // namespace
@@ -326,7 +342,7 @@ void GatherDrop(const _XEvent& event) {
     const XSelectionEvent& answer = event.xselection;
     ::Display* const display = answer.display;
     const auto atom = [&](const char* name) { return XInternAtom(display, name, False); };
-    const auto takePiece = [&] { return TakeProperty(display, answer.requestor, answer.property); };
+    const auto takePiece = [&] { return ReadProperty(display, answer.requestor, answer.property, True); };
     if (answer.selection != atom("XdndSelection") || takePiece().type != atom("INCR")) return;
 
     constexpr int WaitMilliseconds = 10, MostWaits = 200;
@@ -399,9 +415,11 @@ bool IsMonitorChange(const _XEvent& event) {
 int TextResolution() {
     constexpr int Usual = 96;
     const OwnConnection display(XOpenDisplay(nullptr));
-    const char* chosen = display ? XGetDefault(display.get(), "Xft", "dpi") : nullptr;
-    const int resolution = chosen ? std::atoi(chosen) : 0;
-    return resolution > 0 ? resolution : Usual;
+    if (!display) return Usual;
+    const char* const chosen = XGetDefault(display.get(), "Xft", "dpi");
+    const int told = chosen ? std::atoi(chosen) : 0, resolution = told > 0 ? told : Usual;
+    const int scaling = WindowScaling(display.get());
+    return scaling > 1 ? std::max(resolution, scaling * Usual) : resolution;
 }
 
 }  // namespace x11
