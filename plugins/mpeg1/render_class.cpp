@@ -80,9 +80,10 @@ HRESULT SetPictures(HostSettings& settings, LONG width, LONG height, double rate
     return hr;
 }
 
+/// At its new rate 8-bit sound no longer fits into 8 bits: it would crackle.
 void SetSound(QVAUDIO_SETTINGS& audio) {
-    audio.format.nSamplesPerSec = AudioRate;
-    audio.format.nAvgBytesPerSec = audio.format.nBlockAlign * AudioRate;
+    const auto block = static_cast<WORD>(audio.format.nChannels * 2);
+    audio.format = {WAVE_FORMAT_PCM, audio.format.nChannels, AudioRate, AudioRate * block, block, 16, 0};
 }
 
 LONG WholeBlocks(LONG size, LONG largest) {

@@ -46,7 +46,7 @@ protected:
         video.extra.frameRate = video.secondExtra.frameRate = rate;
         video.extra.pixelAspect = video.secondExtra.pixelAspect = pixelAspect;
         video.extra.pictureProperty = fieldOrder;
-        source->audio->format = {WAVE_FORMAT_PCM, 2, 48000, 192000, 4, 16, 0};
+        source->audio->format = sound;
         EXPECT_TRUE(SUCCEEDED(renderer->SetDefaultSettings(source.get())));
         EXPECT_TRUE(SUCCEEDED(renderer->SelectTemplate(0)));
         proposed = NewRenderSettings();
@@ -73,7 +73,9 @@ protected:
     ComPtr<IQvFileIOManager> host;
     ComPtr<CMpegRenderClass> renderer;
     UniqueRenderSettings source, proposed;
-    LONG fieldOrder = 0;  ///< of the next film
+    // Of the next film.
+    LONG fieldOrder = 0;
+    WAVEFORMATEX sound{WAVE_FORMAT_PCM, 2, 48000, 192000, 4, 16, 0};
 };
 
 }  // namespace
@@ -123,6 +125,13 @@ TEST_F(MpegRenderer, InterlacedFilmsStayInterlacedInEverySize) {
         Propose(height * 16 / 9, height, 25, 1);
         EXPECT_EQ(MpegParamsOf(proposed.get())->stream.nFieldOrder, 2u);
     }
+}
+
+TEST_F(MpegRenderer, SoundOf8BitsGetsRoomForItsNewRate) {
+    sound = {WAVE_FORMAT_PCM, 1, 8000, 8000, 1, 8, 0};
+    Propose(320, 240, 10, 1);
+    EXPECT_EQ(proposed->audio->format.wBitsPerSample, 16);
+    EXPECT_EQ(proposed->audio->format.nAvgBytesPerSec, 88200u);
 }
 
 TEST_F(MpegRenderer, DiscsHaveTheFieldsInTheOrderOfTheFilm) {
