@@ -149,6 +149,30 @@ std::size_t RunLength(std::string_view text) {
     return end;
 }
 
+// Every mark that joins the letter before it begins with this byte or a higher one.
+constexpr BYTE FirstJoiningByte = 0xCC;
+
+// Accents, the parts of Korean syllables and the colours of emoji.
+bool JoinsLetterBefore(char32_t character) {
+    return g_unichar_ismark(character) || (character >= 0x1160 && character <= 0x11FF) ||
+           (character >= 0x1F3FB && character <= 0x1F3FF);
+}
+
+// The first letter with all that joins it: names of files from a Mac have their accents apart.
+std::size_t LetterLength(std::string_view text) {
+    std::size_t end = 0;
+    NextCharacter(text, end);
+    for (std::size_t at = end; at < text.size() && JoinsLetterBefore(NextCharacter(text, at));) end = at;
+    return end;
+}
+
+// A letter as one character, where there is one.
+std::string Composed(std::string_view letter) {
+    const std::unique_ptr<char, void (*)(gpointer)> composed(
+        g_utf8_normalize(letter.data(), static_cast<gssize>(letter.size()), G_NORMALIZE_DEFAULT_COMPOSE), g_free);
+    return composed ? composed.get() : std::string(letter);
+}
+
 struct Caches {
     Lock lock;
     Lock glyphLock;
@@ -341,11 +365,21 @@ const Typeface::KnownGlyph& Typeface::FirstGlyph(GlyphSet& set, std::string_view
     char32_t character = NextCharacter(text, bytes, &isValid);
     // Names of files from before UTF-8 stay readable.
     if (const auto byte = static_cast<BYTE>(text[0]); !isValid && byte >= FirstWesternLetter) character = byte;
+    const auto run = [&](const std::string& letters) -> const KnownGlyph& {
+        const auto [place, isNew] = set.runs.try_emplace(letters);
+        if (isNew) place->second = MakeForeignGlyph(set, letters);
+        return place->second;
+    };
     if (NeedsRun(character)) {
         bytes = RunLength(text);
-        const auto [place, isNew] = set.runs.try_emplace(std::string(text.substr(0, bytes)));
-        if (isNew) place->second = MakeForeignGlyph(set, place->first);
-        return place->second;
+        return run(std::string(text.substr(0, bytes)));
+    }
+    if (const std::size_t all = LetterLength(text); isValid && all > bytes) {
+        bytes = all;
+        const std::string letter = Composed(text.substr(0, all));
+        std::size_t first = 0;
+        character = NextCharacter(letter, first);
+        if (first < letter.size()) return run(letter);
     }
     const auto [place, isNew] = set.others.try_emplace(character);
     if (isNew) {
@@ -362,7 +396,8 @@ void Typeface::Compose(std::string_view text, int scale, bool smooth, std::vecto
         const auto first = static_cast<BYTE>(text[0]);
         std::size_t bytes = 1;
         const KnownGlyph* known = nullptr;
-        if (first < set.ascii.size()) {
+        const bool mayBeJoined = text.size() > 1 && static_cast<BYTE>(text[1]) >= FirstJoiningByte;
+        if (first < set.ascii.size() && !mayBeJoined) {
             std::unique_ptr<KnownGlyph>& glyph = set.ascii[first];
             if (!glyph) glyph = std::make_unique<KnownGlyph>(MakeGlyph(set, text.substr(0, 1)));
             known = glyph.get();

@@ -32,12 +32,22 @@ TEST(Text, LayoutIsTheSameAtEveryScale) {
         EXPECT_EQ(WidthOf(one.dc, text), WidthOf(two.dc, text)) << text;
 }
 
-TEST(Text, BytesFromBeforeUtf8AreLetters) {
-    Canvas old(60, 20), now(60, 20);
-    TextOut(old.dc, 2, 2, "Gr\xFC\xDF\x65", 5);
-    TextOut(now.dc, 2, 2, "Grüße", 7);
-    for (int y = 0; y < 20; ++y)
-        for (int x = 0; x < 60; ++x) ASSERT_EQ(old.At(x, y), now.At(x, y)) << x << ", " << y;
+TEST(Text, LettersLookTheSameHoweverTheyAreWritten) {
+    constexpr struct {
+        const char *written, *usual;
+    } Cases[] = {
+        {"Gr\xFC\xDF\x65", "Grüße"},    // from before UTF-8
+        {"Gru\u0308\u00DFe", "Grüße"},  // from a Mac
+        {"\u30AB\u3099\u1100\u1161\u11A8", "\u30AC\uAC01"},
+    };
+    for (const auto& [written, usual] : Cases) {
+        Canvas one(60, 20), other(60, 20);
+        TextOut(one.dc, 2, 2, written, static_cast<int>(std::strlen(written)));
+        TextOut(other.dc, 2, 2, usual, static_cast<int>(std::strlen(usual)));
+        EXPECT_EQ(WidthOf(one.dc, written), WidthOf(other.dc, usual));
+        for (int y = 0; y < 20; ++y)
+            for (int x = 0; x < 60; ++x) ASSERT_EQ(one.At(x, y), other.At(x, y)) << usual << x << ", " << y;
+    }
 }
 
 TEST(Text, LettersLieInTheirLineOnLargeScreens) {
