@@ -80,6 +80,15 @@ LRESULT OnMouseActivate(const Spread& spread, LRESULT answer) {
     return isActive || spread.options & QVSPO_CLICKTHROUGH ? answer : MA_ACTIVATEANDEAT;
 }
 
+/// Input methods open beside the caret, and the first letters are composed before there is a box to type in.
+void PlaceHiddenCaret(const Spread& spread) {
+    if (GetFocus() != spread.window) return;
+    const auto cell = CellRect(spread.geometry, spread.currentRow, spread.currentColumn);
+    if (!cell) return;
+    CreateCaret(spread.window, nullptr, 1, cell->bottom - cell->top);
+    SetCaretPos(cell->left + 1, cell->top);
+}
+
 /// Everything that asks where rows and columns lie. The others may come while the client puts its data together.
 bool NeedsLayout(UINT message) {
     return message == WM_PAINT || message == WM_NCHITTEST || message == WM_HSCROLL || message == WM_VSCROLL ||
@@ -120,6 +129,7 @@ LRESULT HandleMessage(Spread& spread, UINT message, WPARAM wParam, LPARAM lParam
 
         case WM_PAINT:
             PaintGrid(spread);
+            PlaceHiddenCaret(spread);
             return 0;
         case WM_ERASEBKGND:
             EraseGround(spread, reinterpret_cast<HDC>(wParam));

@@ -356,6 +356,15 @@ TEST_F(Sheet, IsEditedFromTheFirstCharacterOn) {
     EXPECT_FALSE(IsWindowVisible(Box()));
 }
 
+TEST_F(Sheet, TellsInputMethodsWhereTheFirstLettersAreTyped) {
+    Click(At(2, Name));
+    user::ServeMessages();
+    POINT caret{};
+    GetCaretPos(&caret);
+    EXPECT_NEAR(caret.y, At(2, Name).y - rowHeight / 2, 1);
+    EXPECT_NEAR(caret.x, At(2, Name).x - columns[Name].pixelWidth / 2, 2);
+}
+
 TEST_F(Sheet, KeepsTheArrowKeysFromItsDialog) {
     EXPECT_TRUE(Send(WM_GETDLGCODE, VK_DOWN) & DLGC_WANTARROWS);
     EXPECT_FALSE(Send(WM_GETDLGCODE, VK_RETURN) & DLGC_WANTALLKEYS);
