@@ -11,6 +11,7 @@
 #include "platform/base/text.h"
 #include "platform/window/backend.h"
 #include "platform/window/backends/sdl/cursors.h"
+#include "platform/window/backends/sdl/input_method.h"
 #include "platform/window/backends/sdl/keys.h"
 #include "platform/window/backends/sdl/session_manager.h"
 #include "platform/window/backends/sdl/x11.h"
@@ -63,7 +64,8 @@ struct VideoSession {
 
 class SdlBackend : public DesktopBackend {
 public:
-    explicit SdlBackend(int scale) : scale_(scale) {}
+    SdlBackend(int scale, std::unique_ptr<InputMethod> inputMethod)
+        : scale_(scale), inputMethod_(std::move(inputMethod)) {}
 
     bool HasUser() const override { return true; }
     std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) override;
@@ -104,8 +106,10 @@ public:
         const SDL_Rect place{area.left * scale_, area.top * scale_, (area.right - area.left) * scale_,
                              (area.bottom - area.top) * scale_};
         SDL_SetTextInputRect(&place);
+        textPlace_ = place;
     }
     void EndComposing() override {
+        if (inputMethod_) return;                 // a click or a key has ended it already
         if (SDL_HasEvent(SDL_TEXTINPUT)) return;  // stopping would lose what was typed ahead
         SDL_StopTextInput();
         SDL_StartTextInput();
@@ -137,6 +141,8 @@ private:
     void AddMissedPress(unsigned button, std::vector<DesktopEvent>& events);
     void TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events);
     void TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events);
+    bool IsForInputMethod(const XEvent& event, std::vector<DesktopEvent>& events);
+    void AddTexts(std::vector<DesktopEvent>& events);
     void CapturePointer();
     void NotePlace(SDL_Window* window);
     void AddPlaces(std::vector<DesktopEvent>& events);
@@ -156,6 +162,9 @@ private:
     RECT ToUnits(const SDL_Rect& r) const { return ToUnits(RECT{r.x, r.y, r.x + r.w, r.y + r.h}); }
 
     int scale_ = 1;
+    std::unique_ptr<InputMethod> inputMethod_;
+    bool isKeyTaken_ = false;  ///< the one whose events come next, by the input method
+    SDL_Rect textPlace_{};     ///< in the window with the keyboard, in pixels
     int descriptor_ = -1;
     x11::Display display_ = nullptr;
     CursorSet cursors_;
@@ -476,6 +485,11 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     // SDL presses and releases the keys that are held when the keyboard comes and goes, without an event of the server.
     if (event.type == KeyPress) isAltGraph_ = x11::IsAltGraph(event).value_or(isAltGraph_);
     if (event.type == KeyPress || event.type == KeyRelease) serverLetter_ = x11::LetterOf(event);
+    if (event.type == KeyPress || event.type == KeyRelease) isKeyTaken_ = IsForInputMethod(event, events);
+    if (event.type == ButtonPress && inputMethod_) {
+        inputMethod_->EndComposing();  // while the keyboard is still where it was typed
+        AddTexts(events);
+    }
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
@@ -486,6 +500,26 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     if (x11::IsMonitorChange(event)) events.push_back({.kind = Kind::MonitorsChanged});
     dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
     x11::GatherDrop(event);
+}
+
+bool SdlBackend::IsForInputMethod(const XEvent& event, std::vector<DesktopEvent>& events) {
+    const std::optional<x11::Key> key = x11::KeyOf(event);
+    SDL_Window* const window = SDL_GetKeyboardFocus();
+    if (!inputMethod_ || !key || !window) return false;
+    int left = 0, top = 0;
+    SDL_GetWindowPosition(window, &left, &top);
+    left += textPlace_.x;
+    top += textPlace_.y;
+    inputMethod_->SetPlace({left, top, left + textPlace_.w, top + textPlace_.h});
+    const bool isTaken = inputMethod_->Takes(*key);
+    AddTexts(events);
+    return isTaken;
+}
+
+/// What an input method has made into text.
+void SdlBackend::AddTexts(std::vector<DesktopEvent>& events) {
+    for (const std::string& text : inputMethod_->TakeTexts())
+        events.push_back({.kind = Kind::KeyDown, .key = KeyOfText, .text = text});
 }
 
 /// With sticky keys a modifier that was let go still holds for the next key or click. A release tells what held until
@@ -512,6 +546,7 @@ std::vector<DesktopEvent> SdlBackend::TakeEvents() {
     std::vector<DesktopEvent> events;
     SDL_Event event;
     while (SDL_PollEvent(&event)) Take(event, events);
+    if (inputMethod_) AddTexts(events);
     if (hasLostFocus_) AddLeaving(events);
     AddPlaces(events);
     for (const HWND window : std::exchange(heldPictures_, {}))
@@ -581,10 +616,13 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
                                       .isSideways = isSideways});
             break;
         case SDL_KEYDOWN:
+            if (!isKeyTaken_) TakeKey(event.key, events);
+            break;
         case SDL_KEYUP:
             TakeKey(event.key, events);
             break;
         case SDL_TEXTINPUT:
+            if (isKeyTaken_) break;
             // The keyboard's layout tells right after the key what it types. Input methods, and letters outside the
             // basic ones, have no key of their own.
             if (events.empty() || events.back().kind != Kind::KeyDown || !events.back().text.empty())
@@ -625,6 +663,7 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
         case SDL_WINDOWEVENT_FOCUS_GAINED:
             hasLostFocus_ = false;
             if (isPointerGrabbed_) CapturePointer();
+            if (inputMethod_) inputMethod_->SetKeyboard(true);
             if (!IsOldNews(window->handle)) events.push_back({.kind = Kind::Activated, .window = window->handle});
             break;
         case SDL_WINDOWEVENT_LEAVE:
@@ -632,6 +671,10 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
             break;
         case SDL_WINDOWEVENT_FOCUS_LOST:
             hasLostFocus_ = true;
+            if (inputMethod_) {
+                inputMethod_->SetKeyboard(false);
+                AddTexts(events);
+            }
             break;
         case SDL_WINDOWEVENT_CLOSE:
             events.push_back({.kind = Kind::CloseRequested, .window = window->handle});
@@ -702,7 +745,7 @@ void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>&
 }
 
 /// An X server starts anew when its last program has ended, and for that moment turns the next one away.
-bool OpenVideo() {
+bool OpenDisplay() {
     constexpr Uint32 LongestRestart = 1000;
     const Uint32 end = SDL_GetTicks() + LongestRestart;
     while (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
@@ -710,6 +753,18 @@ bool OpenVideo() {
         SDL_Delay(20);
     }
     return true;
+}
+
+bool OpenVideo(bool hasInputMethod) {
+    // Without an address SDL doesn't offer the keys to the input method once more.
+    constexpr char Address[] = "IBUS_ADDRESS";
+    const char* const told = std::getenv(Address);
+    const std::string address = told ? told : "";
+    if (hasInputMethod) setenv(Address, "none", true);
+    const bool isOpen = OpenDisplay();
+    if (hasInputMethod && told) setenv(Address, address.c_str(), true);
+    if (hasInputMethod && !told) unsetenv(Address);
+    return isOpen;
 }
 
 /// How many pixels of the screen a pixel of the program takes on each side. What lies between two sizes takes the
@@ -736,7 +791,8 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     SDL_SetHint(SDL_HINT_WINDOW_NO_ACTIVATION_WHEN_SHOWN, "1");  // the core raises what the user is to see
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
     SDL_SetHint(SDL_HINT_IME_INTERNAL_EDITING, "1");  // input methods themselves show what is being composed
-    if (!OpenVideo()) return nullptr;
+    std::unique_ptr<InputMethod> inputMethod = InputMethod::Find();
+    if (!OpenVideo(inputMethod != nullptr)) return nullptr;
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     WatchForEndOfSession();
     FollowSessionManager();
@@ -744,5 +800,5 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     x11::KnowDecorations();
     if (const std::optional<unsigned long> visual = x11::VisualOfDeepScreen())
         SDL_SetHint(SDL_HINT_VIDEO_X11_WINDOW_VISUALID, std::to_string(*visual).c_str());
-    return std::make_unique<SdlBackend>(ChosenScale());
+    return std::make_unique<SdlBackend>(ChosenScale(), std::move(inputMethod));
 }

@@ -329,6 +329,15 @@ std::optional<char> LetterOf(const _XEvent& event) {
     return static_cast<char>('a' + (symbol - XK_a));
 }
 
+std::optional<Key> KeyOf(const _XEvent& event) {
+    constexpr unsigned FirstCode = 8, KeysAndButtons = 0x1FFF;
+    if ((event.type != KeyPress && event.type != KeyRelease) || event.xkey.keycode < FirstCode) return std::nullopt;
+    XKeyEvent key = event.xkey;
+    KeySym symbol = NoSymbol;
+    XLookupString(&key, nullptr, 0, &symbol, nullptr);
+    return Key{symbol, key.keycode - FirstCode, key.state & KeysAndButtons, event.type == KeyPress};
+}
+
 std::optional<POINT> DragPosition(const _XEvent& event) {
     if (event.type != ClientMessage) return std::nullopt;
     const XClientMessageEvent& message = event.xclient;

@@ -62,6 +62,14 @@ std::optional<Modifiers> ModifiersAt(const _XEvent& event);
 std::optional<bool> IsAltGraph(const _XEvent& event);
 /// The small letter of a key event's key; none for other keys and for letters outside the basic ones.
 std::optional<char> LetterOf(const _XEvent& event);
+/// A key as input methods know it.
+struct Key {
+    unsigned long symbol = 0;
+    unsigned code = 0, state = 0;
+    bool isPress = false;
+};
+/// None for other events, and for letters that were made of several keys.
+std::optional<Key> KeyOf(const _XEvent& event);
 /// Where files of another program are over the screen; none when the event tells something else.
 std::optional<POINT> DragPosition(const _XEvent& event);
 /// A long list of dropped files comes in pieces, which SDL doesn't fetch: then it is told of the drop once more, with

@@ -1,0 +1,129 @@
+#include "platform/window/backends/sdl/input_method.h"
+
+#include <gio/gio.h>
+
+#include <cstdlib>
+#include <mutex>
+#include <string_view>
+#include <utility>
+
+#include "platform/window/window.h"
+
+namespace {
+
+constexpr char Service[] = "org.freedesktop.portal.IBus";
+constexpr char ContextInterface[] = "org.freedesktop.IBus.InputContext";
+constexpr int AnswerMilliseconds = 500, FirstAnswerMilliseconds = 3000;
+
+struct Unref {
+    void operator()(GVariant* value) const { g_variant_unref(value); }
+};
+using Value = std::unique_ptr<GVariant, Unref>;
+
+Value Ask(GDBusConnection* connection, const char* object, const char* interface, const char* method,
+          GVariant* arguments, int milliseconds) {
+    return Value(g_dbus_connection_call_sync(connection, Service, object, interface, method, arguments, nullptr,
+                                             G_DBUS_CALL_FLAGS_NONE, milliseconds, nullptr, nullptr));
+}
+
+/// A text comes as a record, with its kind and its looks before and behind it.
+std::string TextOf(GVariant* arguments) {
+    const Value outer(g_variant_get_child_value(arguments, 0));
+    const Value record(g_variant_get_variant(outer.get()));
+    if (!g_variant_is_of_type(record.get(), G_VARIANT_TYPE("(sa{sv}sv)"))) return {};
+    const Value text(g_variant_get_child_value(record.get(), 2));
+    return g_variant_get_string(text.get(), nullptr);
+}
+
+}  // namespace
+
+std::unique_ptr<InputMethod> InputMethod::Find() {
+    const char* const chosen = std::getenv("XMODIFIERS");
+    const char* const address = std::getenv("DBUS_SESSION_BUS_ADDRESS");
+    if (!std::getenv("DISPLAY") || !address || !chosen) return nullptr;
+    if (std::string_view(chosen).find("@im=ibus") == std::string_view::npos) return nullptr;
+
+    constexpr auto OfClient = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                                                G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+    GDBusConnection* const connection =
+        g_dbus_connection_new_for_address_sync(address, OfClient, nullptr, nullptr, nullptr);
+    if (!connection) return nullptr;
+    const Value answer = Ask(connection, "/org/freedesktop/IBus", "org.freedesktop.IBus.Portal", "CreateInputContext",
+                             g_variant_new("(s)", "Tarvex"), FirstAnswerMilliseconds);
+    if (!answer || !g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("(o)"))) {
+        g_object_unref(connection);
+        return nullptr;
+    }
+    const char* context = nullptr;
+    g_variant_get(answer.get(), "(&o)", &context);
+    return std::unique_ptr<InputMethod>(new InputMethod(connection, context));
+}
+
+InputMethod::InputMethod(GDBusConnection* connection, std::string context)
+    : connection_(connection), context_(std::move(context)) {
+    g_dbus_connection_add_filter(connection_, Listen, this, nullptr);
+    constexpr guint32 KnowsFocus = 1 << 3;  // and leaves it to the desktop to show what is being composed
+    Ask(connection_, context_.c_str(), ContextInterface, "SetCapabilities", g_variant_new("(u)", KnowsFocus),
+        AnswerMilliseconds);
+}
+
+InputMethod::~InputMethod() {
+    g_dbus_connection_close_sync(connection_, nullptr, nullptr);
+    g_object_unref(connection_);
+}
+
+/// Runs in a thread of the connection, before a call that the message came with returns.
+GDBusMessage* InputMethod::Listen(GDBusConnection*, GDBusMessage* message, gboolean isIncoming, void* self) {
+    if (!isIncoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_SIGNAL) return message;
+    auto& method = *static_cast<InputMethod*>(self);
+    const char* const member = g_dbus_message_get_member(message);
+    GVariant* const body = g_dbus_message_get_body(message);
+    if (!member || !body) return message;
+    if (std::string_view(member) == "ForwardKeyEvent") method.isKeyReturned_ = true;
+    if (std::string_view(member) != "CommitText" || !g_variant_is_of_type(body, G_VARIANT_TYPE("(v)"))) return message;
+    {
+        const std::lock_guard guard(method.lock_);
+        method.texts_.push_back(TextOf(body));
+    }
+    PostMessage(nullptr, WM_NULL, 0, 0);  // a text may be picked by mouse, without an event of the display
+    return message;
+}
+
+bool InputMethod::Takes(const x11::Key& key) {
+    isKeyReturned_ = false;
+    constexpr guint32 Released = 1 << 30;
+    const Value answer = Ask(connection_, context_.c_str(), ContextInterface, "ProcessKeyEvent",
+                             g_variant_new("(uuu)", static_cast<guint32>(key.symbol), static_cast<guint32>(key.code),
+                                           static_cast<guint32>(key.state) | (key.isPress ? 0 : Released)),
+                             AnswerMilliseconds);
+    gboolean isTaken = FALSE;
+    if (answer && g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("(b)")))
+        g_variant_get(answer.get(), "(b)", &isTaken);
+    isComposing_ |= isTaken;
+    return isTaken && !isKeyReturned_;
+}
+
+void InputMethod::SetKeyboard(bool hasKeyboard) {
+    Ask(connection_, context_.c_str(), ContextInterface, hasKeyboard ? "FocusIn" : "FocusOut", nullptr,
+        AnswerMilliseconds);
+}
+
+void InputMethod::SetPlace(const RECT& place) {
+    if (EqualRect(&place, &place_)) return;
+    place_ = place;
+    g_dbus_connection_call(
+        connection_, Service, context_.c_str(), ContextInterface, "SetCursorLocation",
+        g_variant_new("(iiii)", place.left, place.top, place.right - place.left, place.bottom - place.top), nullptr,
+        G_DBUS_CALL_FLAGS_NONE, AnswerMilliseconds, nullptr, nullptr, nullptr);
+}
+
+void InputMethod::EndComposing() {
+    if (!std::exchange(isComposing_, false)) return;
+    SetKeyboard(false);
+    SetKeyboard(true);
+}
+
+std::vector<std::string> InputMethod::TakeTexts() {
+    const std::lock_guard guard(lock_);
+    return std::exchange(texts_, {});
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/base/sync.h"
+#include "platform/base/types.h"
+#include "platform/window/backends/sdl/x11.h"
+
+struct _GDBusConnection;
+struct _GDBusMessage;
+
+/// IBus, with which people write Chinese, Japanese or Korean. SDL speaks to it as well, but not to the end: it loses
+/// the keys that come back, which with Korean are spaces, Return and the arrows.
+class InputMethod {
+public:
+    /// Null without it. Other input methods are left to SDL.
+    static std::unique_ptr<InputMethod> Find();
+    ~InputMethod();
+    InputMethod(const InputMethod&) = delete;
+    InputMethod& operator=(const InputMethod&) = delete;
+
+    /// Whether the key goes into what is being composed, and not to the program.
+    bool Takes(const x11::Key& key);
+    void SetKeyboard(bool hasKeyboard);
+    void SetPlace(const RECT& place);  ///< of the caret on the screen, in pixels
+    /// What is being composed becomes text, or nothing, as is the custom of its language.
+    void EndComposing();
+    /// What has become text since the last call.
+    std::vector<std::string> TakeTexts();
+
+private:
+    InputMethod(_GDBusConnection* connection, std::string context);
+    static _GDBusMessage* Listen(_GDBusConnection*, _GDBusMessage* message, int isIncoming, void* self);
+
+    _GDBusConnection* connection_;
+    std::string context_;
+    Lock lock_;
+    std::vector<std::string> texts_;
+    std::atomic<bool> isKeyReturned_ = false;
+    bool isComposing_ = false;
+    RECT place_{};
+};
