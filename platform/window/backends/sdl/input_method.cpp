@@ -13,18 +13,12 @@ namespace {
 
 constexpr char Service[] = "org.freedesktop.portal.IBus";
 constexpr char ContextInterface[] = "org.freedesktop.IBus.InputContext";
-constexpr int AnswerMilliseconds = 500, FirstAnswerMilliseconds = 3000;
+constexpr int AnswerMilliseconds = 2000;
 
 struct Unref {
     void operator()(GVariant* value) const { g_variant_unref(value); }
 };
 using Value = std::unique_ptr<GVariant, Unref>;
-
-Value Ask(GDBusConnection* connection, const char* object, const char* interface, const char* method,
-          GVariant* arguments, int milliseconds) {
-    return Value(g_dbus_connection_call_sync(connection, Service, object, interface, method, arguments, nullptr,
-                                             G_DBUS_CALL_FLAGS_NONE, milliseconds, nullptr, nullptr));
-}
 
 /// A text comes as a record, with its kind and its looks before and behind it.
 std::string TextOf(GVariant* arguments) {
@@ -48,28 +42,47 @@ std::unique_ptr<InputMethod> InputMethod::Find() {
     GDBusConnection* const connection =
         g_dbus_connection_new_for_address_sync(address, OfClient, nullptr, nullptr, nullptr);
     if (!connection) return nullptr;
-    const Value answer = Ask(connection, "/org/freedesktop/IBus", "org.freedesktop.IBus.Portal", "CreateInputContext",
-                             g_variant_new("(s)", "Tarvex"), FirstAnswerMilliseconds);
-    if (!answer || !g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("(o)"))) {
-        g_object_unref(connection);
-        return nullptr;
-    }
-    const char* context = nullptr;
-    g_variant_get(answer.get(), "(&o)", &context);
-    return std::unique_ptr<InputMethod>(new InputMethod(connection, context));
+    std::unique_ptr<InputMethod> found(new InputMethod(connection));
+    return found->Begin() ? std::move(found) : nullptr;
 }
 
-InputMethod::InputMethod(GDBusConnection* connection, std::string context)
-    : connection_(connection), context_(std::move(context)) {
+InputMethod::InputMethod(GDBusConnection* connection) : connection_(connection) {
     g_dbus_connection_add_filter(connection_, Listen, this, nullptr);
-    constexpr guint32 KnowsFocus = 1 << 3;  // and leaves it to the desktop to show what is being composed
-    Ask(connection_, context_.c_str(), ContextInterface, "SetCapabilities", g_variant_new("(u)", KnowsFocus),
-        AnswerMilliseconds);
 }
 
 InputMethod::~InputMethod() {
     g_dbus_connection_close_sync(connection_, nullptr, nullptr);
     g_object_unref(connection_);
+}
+
+GVariant* InputMethod::Ask(const char* object, const char* interface, const char* method, GVariant* arguments,
+                           const char* results) {
+    GError* error = nullptr;
+    GVariant* const answer =
+        g_dbus_connection_call_sync(connection_, Service, object, interface, method, arguments, G_VARIANT_TYPE(results),
+                                    G_DBUS_CALL_FLAGS_NONE, AnswerMilliseconds, nullptr, &error);
+    // Whoever is only slow is still there.
+    if (error) isLost_ = !g_error_matches(error, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
+    g_clear_error(&error);
+    return answer;
+}
+
+void InputMethod::Tell(const char* method, GVariant* arguments) {
+    if (GVariant* const answer = Ask(context_.c_str(), ContextInterface, method, arguments, "()"))
+        g_variant_unref(answer);
+}
+
+bool InputMethod::Begin() {
+    const Value answer(Ask("/org/freedesktop/IBus", "org.freedesktop.IBus.Portal", "CreateInputContext",
+                           g_variant_new("(s)", "Tarvex"), "(o)"));
+    if (!answer) return false;
+    const char* context = nullptr;
+    g_variant_get(answer.get(), "(&o)", &context);
+    context_ = context;
+    isLost_ = false;
+    constexpr guint32 KnowsFocus = 1 << 3;  // and leaves it to the desktop to show what is being composed
+    Tell("SetCapabilities", g_variant_new("(u)", KnowsFocus));
+    return true;
 }
 
 /// Runs in a thread of the connection, before a call that the message came with returns.
@@ -90,26 +103,27 @@ GDBusMessage* InputMethod::Listen(GDBusConnection*, GDBusMessage* message, gbool
 }
 
 bool InputMethod::Takes(const x11::Key& key) {
+    if (isLost_) return false;
     isKeyReturned_ = false;
     constexpr guint32 Released = 1 << 30;
-    const Value answer = Ask(connection_, context_.c_str(), ContextInterface, "ProcessKeyEvent",
-                             g_variant_new("(uuu)", static_cast<guint32>(key.symbol), static_cast<guint32>(key.code),
-                                           static_cast<guint32>(key.state) | (key.isPress ? 0 : Released)),
-                             AnswerMilliseconds);
+    const Value answer(Ask(context_.c_str(), ContextInterface, "ProcessKeyEvent",
+                           g_variant_new("(uuu)", static_cast<guint32>(key.symbol), static_cast<guint32>(key.code),
+                                         static_cast<guint32>(key.state) | (key.isPress ? 0 : Released)),
+                           "(b)"));
     gboolean isTaken = FALSE;
-    if (answer && g_variant_is_of_type(answer.get(), G_VARIANT_TYPE("(b)")))
-        g_variant_get(answer.get(), "(b)", &isTaken);
-    isComposing_ |= isTaken;
+    if (answer) g_variant_get(answer.get(), "(b)", &isTaken);
+    isComposing_ |= isTaken != FALSE;
     return isTaken && !isKeyReturned_;
 }
 
 void InputMethod::SetKeyboard(bool hasKeyboard) {
-    Ask(connection_, context_.c_str(), ContextInterface, hasKeyboard ? "FocusIn" : "FocusOut", nullptr,
-        AnswerMilliseconds);
+    if (isLost_ && (!hasKeyboard || !Begin())) return;  // it may have been started anew
+    place_ = {};                                        // the desktop forgets it
+    Tell(hasKeyboard ? "FocusIn" : "FocusOut", nullptr);
 }
 
 void InputMethod::SetPlace(const RECT& place) {
-    if (EqualRect(&place, &place_)) return;
+    if (isLost_ || EqualRect(&place, &place_)) return;
     place_ = place;
     g_dbus_connection_call(
         connection_, Service, context_.c_str(), ContextInterface, "SetCursorLocation",
@@ -120,7 +134,7 @@ void InputMethod::SetPlace(const RECT& place) {
 void InputMethod::EndComposing() {
     if (!std::exchange(isComposing_, false)) return;
     SetKeyboard(false);
-    SetKeyboard(true);
+    if (!isLost_) SetKeyboard(true);
 }
 
 std::vector<std::string> InputMethod::TakeTexts() {

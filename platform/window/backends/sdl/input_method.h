@@ -11,6 +11,7 @@
 
 struct _GDBusConnection;
 struct _GDBusMessage;
+struct _GVariant;
 
 /// IBus, with which people write Chinese, Japanese or Korean. SDL speaks to it as well, but not to the end: it loses
 /// the keys that come back, which with Korean are spaces, Return and the arrows.
@@ -32,7 +33,11 @@ public:
     std::vector<std::string> TakeTexts();
 
 private:
-    InputMethod(_GDBusConnection* connection, std::string context);
+    explicit InputMethod(_GDBusConnection* connection);
+    bool Begin();
+    _GVariant* Ask(const char* object, const char* interface, const char* method, _GVariant* arguments,
+                   const char* results);
+    void Tell(const char* method, _GVariant* arguments);
     static _GDBusMessage* Listen(_GDBusConnection*, _GDBusMessage* message, int isIncoming, void* self);
 
     _GDBusConnection* connection_;
@@ -41,5 +46,6 @@ private:
     std::vector<std::string> texts_;
     std::atomic<bool> isKeyReturned_ = false;
     bool isComposing_ = false;
+    bool isLost_ = false;
     RECT place_{};
 };

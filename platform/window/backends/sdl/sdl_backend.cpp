@@ -142,6 +142,7 @@ private:
     void TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events);
     void TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events);
     bool IsForInputMethod(const XEvent& event, std::vector<DesktopEvent>& events);
+    void FollowKeyboard(const XEvent& event, std::vector<DesktopEvent>& events);
     void AddTexts(std::vector<DesktopEvent>& events);
     void CapturePointer();
     void NotePlace(SDL_Window* window);
@@ -486,10 +487,7 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     if (event.type == KeyPress) isAltGraph_ = x11::IsAltGraph(event).value_or(isAltGraph_);
     if (event.type == KeyPress || event.type == KeyRelease) serverLetter_ = x11::LetterOf(event);
     if (event.type == KeyPress || event.type == KeyRelease) isKeyTaken_ = IsForInputMethod(event, events);
-    if (event.type == ButtonPress && inputMethod_) {
-        inputMethod_->EndComposing();  // while the keyboard is still where it was typed
-        AddTexts(events);
-    }
+    if (inputMethod_) FollowKeyboard(event, events);
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
@@ -514,6 +512,19 @@ bool SdlBackend::IsForInputMethod(const XEvent& event, std::vector<DesktopEvent>
     const bool isTaken = inputMethod_->Takes(*key);
     AddTexts(events);
     return isTaken;
+}
+
+/// What is being composed still goes to where it was typed when something else is clicked or gets the keyboard. SDL
+/// tells of that too late.
+void SdlBackend::FollowKeyboard(const XEvent& event, std::vector<DesktopEvent>& events) {
+    const bool isFocusChange = event.type == FocusIn || event.type == FocusOut;
+    if (event.type == ButtonPress && event.xbutton.button <= Button3)
+        inputMethod_->EndComposing();
+    else if (isFocusChange && event.xfocus.detail != NotifyInferior && event.xfocus.detail != NotifyPointer)
+        inputMethod_->SetKeyboard(event.type == FocusIn);
+    else
+        return;
+    AddTexts(events);
 }
 
 /// What an input method has made into text.
@@ -663,7 +674,6 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
         case SDL_WINDOWEVENT_FOCUS_GAINED:
             hasLostFocus_ = false;
             if (isPointerGrabbed_) CapturePointer();
-            if (inputMethod_) inputMethod_->SetKeyboard(true);
             if (!IsOldNews(window->handle)) events.push_back({.kind = Kind::Activated, .window = window->handle});
             break;
         case SDL_WINDOWEVENT_LEAVE:
@@ -671,10 +681,6 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
             break;
         case SDL_WINDOWEVENT_FOCUS_LOST:
             hasLostFocus_ = true;
-            if (inputMethod_) {
-                inputMethod_->SetKeyboard(false);
-                AddTexts(events);
-            }
             break;
         case SDL_WINDOWEVENT_CLOSE:
             events.push_back({.kind = Kind::CloseRequested, .window = window->handle});
