@@ -128,7 +128,7 @@ TEST(Desktop, MenusAndDialogsLeaveTheKeyboardToTheirWindowAlsoWithoutAManager) {
     const auto countWindows = [] { return Output("xdotool search --onlyvisible --class '^tarvex$' | wc -l"); };
     Desktop::Keys("alt+f");
     EXPECT_TRUE(Await([&] { return countWindows() == "2\n"; }));
-    EXPECT_TRUE(hasKeyboard());
+    EXPECT_TRUE(Await(hasKeyboard));
     Desktop::Keys("Escape Escape");
     EXPECT_TRUE(Await([&] { return countWindows() == "1\n"; }));
     Desktop::Keys("ctrl+m");
