@@ -400,11 +400,15 @@ void ScriptOutput_Fill(const ScriptWindows& windows) {
         QvGuidToString(&format, preferences.outputFormat, sizeof preferences.outputFormat);
 }
 
+void ScriptOutput_KeepFormat(const ScriptWindows& windows) {
+    const FormatItem* const format = ScriptOutput_Format(windows);
+    if (!format) return;
+    QvGuidToString(&format->renderer, preferences.outputFormat, sizeof preferences.outputFormat);
+    Prefs_SetText(preferences.outputTemplate, TextOf(windows[Templates]));
+}
+
 void ScriptOutput_Empty(const ScriptWindows& windows) {
-    if (const FormatItem* const format = ScriptOutput_Format(windows)) {
-        QvGuidToString(&format->renderer, preferences.outputFormat, sizeof preferences.outputFormat);
-        Prefs_SetText(preferences.outputTemplate, TextOf(windows[Templates]));
-    }
+    ScriptOutput_KeepFormat(windows);
     ScriptWnd_FreeFormatCombo(windows[Formats]);
     ScriptWnd_FreeTemplateCombo(windows[Templates]);
 }

@@ -36,6 +36,8 @@ bool ScriptWnd_BrowseFolder(HWND owner, std::string& folder);
 /// With what new scripts begin.
 void ScriptOutput_Fill(const ScriptWindows& windows);
 /// Notes the chosen format and template for new scripts.
+void ScriptOutput_KeepFormat(const ScriptWindows& windows);
+/// Keeps the format, too.
 void ScriptOutput_Empty(const ScriptWindows& windows);
 void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script);
 bool ScriptOutput_IsTyping(const ScriptWindows& windows, const ScriptDocument& script);

@@ -437,6 +437,10 @@ bool ScriptWnd_StoreOutputSettings() {
     return ScriptOutput_Store(pane->windows, *program.script);
 }
 
+void ScriptWnd_KeepFormat() {
+    if (pane && pane->content) ScriptOutput_KeepFormat(pane->windows);
+}
+
 bool ScriptWnd_IsTyping() {
     return pane && pane->content && program.script &&
            (pane->grids.IsEditing() || ScriptOutput_IsTyping(pane->windows, *program.script));

@@ -14,5 +14,7 @@ void ScriptWnd_LoadFromScript();
 /// Takes what is still being typed. To be called before anybody converts, saves or leaves the script. False when it
 /// can't be taken, and the user knows.
 bool ScriptWnd_StoreOutputSettings();
+/// The pane does so itself when it ends, which it doesn't at a log-out.
+void ScriptWnd_KeepFormat();
 bool ScriptWnd_IsTyping();  ///< something that the script doesn't have yet
 void ScriptWnd_ResetMetadataGrid();

@@ -234,6 +234,7 @@ void App_EndAtOnce() {
     if (program.settings && !program.IsWithoutWindow()) {
         if (program.frameState) Frame_SaveLayout(program.frameState);
         ScriptWnd_StoreOutputSettings();
+        ScriptWnd_KeepFormat();
         if (program.script) Script_KeepDefaults(*program.script);
         Prefs_Save(&preferences);
         Keys_Save();

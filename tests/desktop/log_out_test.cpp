@@ -126,3 +126,28 @@ TEST(Desktop, ALogOutAsksBeforeItEndsAConversion) {
     session.End();
     EXPECT_TRUE(program.AwaitEnd());
 }
+
+TEST(Desktop, TheChosenFormatOutlivesALogOut) {
+    const Desktop desktop;
+    // QuickTime films have a title and no year, and those of the usual format both.
+    const auto hasTitle = [] { return Desktop::HasDarkPixels(Desktop::Pixels(434, 456, 60, 12)); };
+    const auto hasYear = [] { return Desktop::HasDarkPixels(Desktop::Pixels(434, 546, 60, 12)); };
+    {
+        Running program("./tarvex -nologo");
+        ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+        Desktop::Keys("alt+1");
+        ASSERT_TRUE(Await(hasYear));
+        Desktop::Click(200, 669);
+        Desktop::Keys("Down Return");
+        ASSERT_TRUE(Await([&] { return !hasYear(); }));
+        program.Signal(SIGTERM);
+        ASSERT_TRUE(Desktop::AwaitWindow(BoxTitle));
+        Desktop::Keys("n");
+        ASSERT_TRUE(program.AwaitEnd());
+    }
+    Running program("./tarvex -nologo");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    Desktop::Keys("alt+1");
+    EXPECT_TRUE(Await(hasTitle));
+    EXPECT_FALSE(hasYear());
+}
