@@ -164,7 +164,8 @@ std::string HomeFolder();       ///< C:\... path
 std::string DocumentsFolder();  ///< C:\... path of the user's documents
 std::string DesktopFolder();    ///< C:\... path of what lies on the user's desktop
 
-/// Where the user's files are, as C:\... paths: their own folders, then what they have plugged in, then everything.
+/// Where the user's files are, as C:\... paths: their own folders, then what they have plugged in and the network
+/// folders they have opened, then everything.
 std::vector<std::string> UserPlaces();
 /// Where the desktop has mounted what the user has plugged in, also as C:\... paths.
 std::vector<std::string> PluggedInDisks();

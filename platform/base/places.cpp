@@ -115,6 +115,12 @@ std::string OwnFolder(const char* key, const char* usualName, const char* movedN
     return HomeFolder();
 }
 
+void AddFoldersIn(const path& parent, std::vector<std::string>& folders) {
+    std::error_code failure;
+    for (const auto& folder : std::filesystem::directory_iterator(parent, failure))
+        folders.push_back(FromNativePath(folder.path().native()));
+}
+
 }  // namespace
 
 std::string ConfigFolder() {
@@ -138,6 +144,9 @@ std::vector<std::string> UserPlaces() {
             places.push_back(FromNativePath(folder.native()));
     }
     for (std::string& disk : PluggedInDisks()) places.push_back(std::move(disk));
+    // The file manager mounts network folders out of sight.
+    if (const path session = PathFromEnvironment("XDG_RUNTIME_DIR"); !session.empty())
+        AddFoldersIn(session / "gvfs", places);
     places.push_back("C:\\");
     return places;
 }
@@ -148,11 +157,7 @@ std::vector<std::string> PluggedInDisks() {
         return std::string(own ? own->pw_name : "");
     }();
     std::vector<std::string> disks;
-    for (const char* mounts : {"/media", "/run/media"}) {
-        std::error_code failure;
-        for (const auto& disk : std::filesystem::directory_iterator(path(mounts) / user, failure))
-            disks.push_back(FromNativePath(disk.path().native()));
-    }
+    for (const char* mounts : {"/media", "/run/media"}) AddFoldersIn(path(mounts) / user, disks);
     return disks;
 }
 

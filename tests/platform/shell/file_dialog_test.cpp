@@ -12,6 +12,7 @@
 
 #include "platform/base/locale.h"
 #include "platform/base/slow_work.h"
+#include "platform/controls/combo_box.h"
 #include "platform/controls/list_view.h"
 #include "platform/shell/folder_dialog.h"
 #include "platform/window/headless.h"
@@ -19,7 +20,7 @@
 
 namespace {
 
-constexpr int FileList = 1120, UpButton = 1040;
+constexpr int FileList = 1120, UpButton = 1040, PlaceList = 1137;
 
 class FileDialogTest : public testing::Test {
 protected:
@@ -100,6 +101,23 @@ TEST_F(FileDialogTest, AFolderWhoseDiskDoesNotAnswerHoldsUpNoDialog) {
     user::Key(VK_ESCAPE);
     GetOpenFileName(&request);
     EXPECT_FALSE(isWinterAsked);
+}
+
+TEST_F(FileDialogTest, LeadsToNetworkFoldersOfTheFileManager) {
+    const std::string share = "gvfs/smb-share:server=nas,share=films";
+    std::filesystem::create_directories(disk.Native(share));
+    const char* const session = getenv("XDG_RUNTIME_DIR");
+    const std::string before = session ? session : "";
+    setenv("XDG_RUNTIME_DIR", disk.Native().c_str(), 1);
+    OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
+    user::Then([&] {
+        EXPECT_GE(SendMessage(GetDlgItem(Dialog(), PlaceList), CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1),
+                              disk.Native(share).c_str()),
+                  0);
+    });
+    user::Key(VK_ESCAPE);
+    GetOpenFileName(&request);
+    session ? setenv("XDG_RUNTIME_DIR", before.c_str(), 1) : unsetenv("XDG_RUNTIME_DIR");
 }
 
 TEST_F(FileDialogTest, FilesComeAndGoWhileItIsOpen) {
