@@ -104,11 +104,17 @@ void Layout() {
     Repaint();
 }
 
-/// The folder where the disk begins that a folder lies on, or will lie on once it is made.
-std::string DiskOf(const std::string& folder) {
-    std::filesystem::path place = ReadablePath(folder);
+/// The folder itself, or the one in which it will be made.
+std::filesystem::path ExistingPart(std::filesystem::path folder) {
+    FileIdentity there;
+    while (folder.has_relative_path() && !GetFileIdentity(folder.c_str(), &there)) folder = folder.parent_path();
+    return folder;
+}
+
+/// The folder where the disk begins that another one lies on.
+std::string DiskOf(std::filesystem::path place) {
     FileIdentity own, above;
-    while (place.has_relative_path() && !GetFileIdentity(place.c_str(), &own)) place = place.parent_path();
+    GetFileIdentity(place.c_str(), &own);
     while (place.has_relative_path() && GetFileIdentity(place.parent_path().c_str(), &above) &&
            above.device == own.device)
         place = place.parent_path();
@@ -116,8 +122,10 @@ std::string DiskOf(const std::string& folder) {
 }
 
 void AskDisk(DiskQuestion& question) {
-    question.place = DiskOf(question.folder);
-    QvFormatDiskFreeSpace(TypedPath(question.place + '/').c_str(), question.space);
+    const std::filesystem::path folder = ExistingPart(ReadablePath(question.folder));
+    question.place = DiskOf(folder);
+    // Network folders of the desktop lie on one disk together, which knows no space of its own.
+    QvFormatDiskFreeSpace(TypedPath((folder / "").native()).c_str(), question.space);
     PostMessage(question.window, SB_DISKTOLD, 0, 0);
 }
 
