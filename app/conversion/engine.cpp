@@ -39,6 +39,17 @@ struct FileState {
     }
 };
 
+UniqueFile OpenToWatch(const std::string& path) {
+    return UniqueFile(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                                 nullptr, OPEN_EXISTING, 0, nullptr));
+}
+
+/// Many programs write a new version beside the old one and rename it. A file that was only moved is whole.
+bool IsReplaced(const std::string& path, const FileState& before) {
+    const UniqueFile file = OpenToWatch(path);
+    return file && FileState::Of(file.get()) != before;
+}
+
 }  // namespace
 
 /// The engine belongs to a hidden window of the thread that made it: the worker lives as long as that.
@@ -115,9 +126,7 @@ bool ConversionEngine::IsProtected(const std::string& source) const {
 
 void ConversionEngine::Run(const ConvertJobRequest& job) {
     WorkingFolder folder;  // outside the guard: a fault jumps over destructors
-    const UniqueFile source(CreateFile(job.source.c_str(), GENERIC_READ,
-                                       FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr, OPEN_EXISTING,
-                                       0, nullptr));
+    const UniqueFile source = OpenToWatch(job.source);
     const FileState before = FileState::Of(source.get());
     std::string output;
     ComPtr<AudioRenderSource> sound;
@@ -131,6 +140,8 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
     // The film of a recording that still goes on looks whole, and would take the place of a better one.
     if (const FileState now = FileState::Of(source.get()); hr != QV_E_CANCELLED && now != before)
         hr = now.size < 0 ? QV_E_READ : CONVERT_E_SOURCECHANGED;
+    else if (SUCCEEDED(hr) && IsReplaced(job.source, before))
+        hr = CONVERT_E_SOURCECHANGED;
     if (hr == QV_E_DISKFULL && folder.IsOnFatDisk()) hr = CONVERT_E_FATFULL;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();

@@ -322,6 +322,13 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
              std::ofstream(ToNativePath(source), std::ios::app) << "more";
              return QV_E_READ;
          }},
+        {"The file was changed while it was converted.",
+         [](const std::string& source, const std::string& target, IQvRenderSink* sink) {
+             const std::string path = ToNativePath(source), newer = path + ".newer";
+             std::ofstream(newer) << "source with new titles";
+             std::filesystem::rename(newer, path);
+             return FakeFormat::Write(source, target, sink);
+         }},
         {"The file has no audio.", FakeFormat::Write, true},
         {"An error occurred while opening a codec.", FakeFormat::Write, true, QV_E_AUDIOCODEC},
     };
