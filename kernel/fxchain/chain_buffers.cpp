@@ -213,7 +213,7 @@ HRESULT ChainSample::GetMediaType(AM_MEDIA_TYPE** type) {
 HRESULT ChainSample::SetMediaType(const AM_MEDIA_TYPE* type) {
     if (inner_) return inner_->SetMediaType(type);
     newType_.reset();
-    if (type) newType_.emplace(*type);
+    if (type) newType_ = MediaType(*type);
     return S_OK;
 }
 

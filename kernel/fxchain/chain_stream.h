@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "kernel/runtime/results.h"
 #include "platform/com/stream.h"
 

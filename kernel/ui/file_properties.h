@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "kernel/fileio/contract/host.h"
 
 // What there is to know of a media file, as text in a sheet.

@@ -41,7 +41,7 @@ public:
     }
     HRESULT SetMediaType(const AM_MEDIA_TYPE* type) override {
         newType_.reset();
-        if (type) newType_.emplace(*type);
+        if (type) newType_ = MediaType(*type);
         return S_OK;
     }
     HRESULT IsDiscontinuity() override { return isDiscontinuity_ ? S_OK : S_FALSE; }

@@ -1,5 +1,6 @@
 #include "plugins/effects/page_controls.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 

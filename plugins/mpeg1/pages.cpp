@@ -297,11 +297,11 @@ void SequencePage::Fill() {
         ShowNumber(PFramesEdit, (video.nGopSize - video.nAnchorDistance) / video.nAnchorDistance);
         ShowNumber(BFramesEdit, video.nAnchorDistance - 1);
     }
-    Show(Closed, video.nClosedGop);
-    Show(Headers, video.nSequenceHeaderPeriod);
+    ShowChoice(Closed, video.nClosedGop);
+    ShowChoice(Headers, video.nSequenceHeaderPeriod);
 }
 
-void SequencePage::Show(const Choice& choice, LONG value) {
+void SequencePage::ShowChoice(const Choice& choice, LONG value) {
     const int checked = value == 0 ? choice.never : value == 1 ? choice.always : choice.some;
     Check({choice.never, choice.always, choice.some}, checked);
     SetDlgItemText(Window(), choice.edit, checked == choice.some ? std::to_string(value).c_str() : "");
@@ -327,9 +327,9 @@ HRESULT SequencePage::Read() {
 void SequencePage::OnCommand(WORD id, WORD notice) {
     if (notice != BN_CLICKED) return;
     for (const Choice& choice : {Closed, Headers}) {
-        if (id == choice.never) Show(choice, 0);
-        if (id == choice.always) Show(choice, 1);
-        if (id == choice.some) Show(choice, 2);
+        if (id == choice.never) ShowChoice(choice, 0);
+        if (id == choice.always) ShowChoice(choice, 1);
+        if (id == choice.some) ShowChoice(choice, 2);
     }
 }
 

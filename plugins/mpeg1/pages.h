@@ -50,7 +50,7 @@ private:
     void Fill() override;
     HRESULT Read() override;
     void OnCommand(WORD id, WORD notice) override;
-    void Show(const Choice& choice, LONG value);
+    void ShowChoice(const Choice& choice, LONG value);
     void Take(const Choice& choice, LONG& value);
 };
 

@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include "platform/media/ffmpeg/picture_scaler.h"
+#include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/tone_map.h"
 
 namespace {
@@ -37,7 +38,7 @@ HRESULT DecodedPicture::CopyBits(BYTE* bits, int pixelBits) try {
 void DecodedPicture::FillPixels(const PackedPicture<BYTE>& packed) const {
     const AVPixelFormat layout = LayoutOf(frame_->format), planes = PlanesFor(layout);
     const ColourCode code = CodeOf(*frame_);
-    const bool hasFields = frame_->interlaced_frame;
+    const bool hasFields = HasFields(*frame_);
     const FramePtr changed = NewFrame();
     changed->width = width_;
     changed->height = height_;

@@ -10,9 +10,12 @@ int Read(void* file, std::uint8_t* data, int bytes) {
     return read ? static_cast<int>(read) : AVERROR_EOF;
 }
 
-int Write(void* file, std::uint8_t* data, int bytes) {
+/// Its bytes are constant from FFmpeg 7 on.
+using WriteCall = decltype(AVIOContext::write_packet);
+
+constexpr WriteCall Write = [](void* file, auto* data, int bytes) {
     return WriteFile(file, data, static_cast<DWORD>(bytes), nullptr, nullptr) ? bytes : WriteFailure().code;
-}
+};
 
 std::int64_t Seek(void* file, std::int64_t offset, int whence) {
     if (whence & AVSEEK_SIZE) return GetFileSize64(file);
@@ -26,7 +29,7 @@ UniqueFile OpenToRead(const std::string& path) {
                                  nullptr, OPEN_EXISTING, 0, nullptr));
 }
 
-AVIOContext* NewContext(void* opaque, decltype(&Read) read, decltype(&Write) write, decltype(&Seek) seek) {
+AVIOContext* NewContext(void* opaque, decltype(&Read) read, WriteCall write, decltype(&Seek) seek) {
     std::unique_ptr<std::uint8_t, MediaDeleter<av_free>> buffer(
         CheckMedia(static_cast<std::uint8_t*>(av_malloc(BufferBytes))));
     AVIOContext* const context =
@@ -44,7 +47,7 @@ MediaFile::MediaFile(WriteBytes write)
     : write_(std::move(write)),
       context_(NewContext(
           &write_, nullptr,
-          [](void* write, std::uint8_t* data, int bytes) {
+          [](void* write, auto* data, int bytes) {
               const bool isDone = (*static_cast<WriteBytes*>(write))(data, static_cast<DWORD>(bytes));
               return isDone ? bytes : WriteFailure().code;
           },

@@ -7,6 +7,7 @@ extern "C" {
 #include <algorithm>
 #include <cstring>
 
+#include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/tone_map.h"
 
 namespace {
@@ -51,7 +52,7 @@ FramePtr PictureFeed::NewPicture(AVPixelFormat format, int width, int height) {
     frame->format = format;
     frame->width = width;
     frame->height = height;
-    frame->interlaced_frame = form_.fieldOrder != 0;
+    SetFields(*frame, form_.fieldOrder != 0);
     if (format != UsualPlanes || width > form_.width || height > form_.height) {
         CheckMedia(av_frame_get_buffer(frame.get(), 0));
         return frame;
@@ -74,8 +75,7 @@ FramePtr PictureFeed::Finished(const AVFrame& samples, std::int64_t time) const 
     frame->width = form_.width;
     frame->height = form_.height;
     frame->pts = time;
-    frame->interlaced_frame = form_.fieldOrder != 0;
-    frame->top_field_first = form_.fieldOrder == UpperFieldFirst;
+    SetFields(*frame, form_.fieldOrder != 0, form_.fieldOrder == UpperFieldFirst);
     return frame;
 }
 
@@ -136,7 +136,7 @@ FramePtr PictureFeed::Fit(DecodedPicture& picture) {
     if (IsHdr(frame)) return FitPixels(PixelsOf(picture));
     const AVPixelFormat layout = LayoutOf(frame.format);
     const bool isSameSize = frame.width == area_.width && frame.height == area_.height;
-    const bool keepsFields = (frame.interlaced_frame != 0) == (form_.fieldOrder != 0);
+    const bool keepsFields = HasFields(frame) == (form_.fieldOrder != 0);
     if (IsRgb(layout) || IsRgb(form_.format)) {
         const bool fits = layout == form_.format && isSameSize;
         return fits ? FramePtr(CheckMedia(av_frame_clone(&frame))) : FitPixels(PixelsOf(picture));
@@ -176,7 +176,7 @@ FramePtr PictureFeed::FitPlanes(const AVFrame& picture, ColourCode code) {
     const AVPixelFormat layout = LayoutOf(picture.format), wanted = LayoutOf(form_.format);
     const bool isSameSize = picture.width == area_.width && picture.height == area_.height;
     const bool isNearlyRight = IsNearlyRight(picture.width, picture.height);
-    const bool hasFields = form_.fieldOrder != 0, wasInterlaced = picture.interlaced_frame;
+    const bool hasFields = form_.fieldOrder != 0, wasInterlaced = HasFields(picture);
     // Fields have colours of their own. Scaling makes progressive colours of them, or keeps those that are.
     const bool mixesFields = sharesColours_ && wasInterlaced != hasFields &&
                              (picture.height == area_.height || isNearlyRight ? SharesColours(layout) : hasFields);

@@ -7,6 +7,8 @@ extern "C" {
 #include <algorithm>
 #include <cstring>
 
+#include "platform/media/ffmpeg/releases.h"
+
 namespace {
 
 /// A field of a frame, or all of it.
@@ -110,7 +112,7 @@ FramePtr Turned(FramePtr frame, int turns) {
         const bool hasPixels = IsRgb(static_cast<AVPixelFormat>(frame->format));
         FramePtr plain = empty(hasPixels ? AV_PIX_FMT_GBRAP : AV_PIX_FMT_YUV444P, frame->width, frame->height);
         if (code.isFullRange) plain->color_range = AVCOL_RANGE_JPEG;
-        PictureScaler().Scale(*frame, *plain, code, frame->interlaced_frame);
+        PictureScaler().Scale(*frame, *plain, code, HasFields(*frame));
         frame = std::move(plain);
         form = CheckMedia(av_pix_fmt_desc_get(static_cast<AVPixelFormat>(frame->format)));
     }

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "platform/media/ffmpeg/releases.h"
+
 void CodecCoder::Describe(AVStream& stream) const {
     CheckMedia(avcodec_parameters_from_context(stream.codecpar, codec_.get()));
     stream.time_base = codec_->time_base;
@@ -9,7 +11,7 @@ void CodecCoder::Describe(AVStream& stream) const {
     stream.sample_aspect_ratio = codec_->sample_aspect_ratio;
     for (int i = 0; i < codec_->nb_coded_side_data; ++i) {
         const AVPacketSideData& data = codec_->coded_side_data[i];
-        std::memcpy(CheckMedia(av_stream_new_side_data(&stream, data.type, data.size)), data.data, data.size);
+        std::memcpy(AddSideData(stream, data.type, data.size), data.data, data.size);
     }
 }
 

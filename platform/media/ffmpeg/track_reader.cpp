@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/media/ffmpeg/picture_scaler.h"
+#include "platform/media/ffmpeg/releases.h"
 
 namespace {
 
@@ -100,7 +101,7 @@ FramePtr TrackReader::Next() {
         packetTime_ = AV_NOPTS_VALUE;
         frame->pts = time == AV_NOPTS_VALUE ? end_ : time - begin_;
         end_ = frame->pts + (isSound ? av_rescale_q(frame->nb_samples, {1, frame->sample_rate}, Stream().time_base)
-                                     : frame->pkt_duration);
+                                     : DurationOf(*frame));
         return frame;
     }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/slice_crew.h"
 
 namespace {
@@ -113,7 +114,7 @@ public:
 
     void Describe(AVStream& stream) const override {
         CodecCoder::Describe(stream);
-        std::uint8_t* const data = av_stream_get_side_data(&stream, AV_PKT_DATA_CPB_PROPERTIES, nullptr);
+        BYTE* const data = SideDataOf(stream, AV_PKT_DATA_CPB_PROPERTIES).data();
         auto& buffer = *reinterpret_cast<AVCPBProperties*>(CheckMedia(data));
         if (buffer.buffer_size == 0) buffer.buffer_size = limits_.bufferBits;
         if (buffer.max_bitrate == 0) buffer.max_bitrate = limits_.highestRate;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "platform/media/ffmpeg/releases.h"
 #include "platform/media/gomotion/mpeg_encoders.h"
 
 namespace {
@@ -19,7 +20,7 @@ const char* WriterFor(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext
 }
 
 std::int64_t& HighestRate(const AVStream& stream) {
-    std::uint8_t* const buffer = av_stream_get_side_data(&stream, AV_PKT_DATA_CPB_PROPERTIES, nullptr);
+    BYTE* const buffer = SideDataOf(stream, AV_PKT_DATA_CPB_PROPERTIES).data();
     return buffer ? reinterpret_cast<AVCPBProperties*>(buffer)->max_bitrate : stream.codecpar->bit_rate;
 }
 

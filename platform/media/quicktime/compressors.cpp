@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/media/ffmpeg/releases.h"
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/encoders.h"
 #include "platform/media/quicktime/rpza.h"
@@ -217,9 +218,10 @@ const char* SoundEncoderName(const SoundCompression& compression, bool isStreame
 }
 
 int NearestRate(const AVCodec& codec, int wanted) {
-    if (!codec.supported_samplerates) return wanted;
-    int nearest = *codec.supported_samplerates;
-    for (const int* rate = codec.supported_samplerates; *rate; ++rate)
+    const int* const rates = SampleRatesOf(codec);
+    if (!rates) return wanted;
+    int nearest = *rates;
+    for (const int* rate = rates; *rate; ++rate)
         if (std::abs(*rate - wanted) < std::abs(nearest - wanted)) nearest = *rate;
     return nearest;
 }
@@ -324,7 +326,8 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
 
 SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression& compression, bool isStreamed) {
     CodecPtr codec = NewEncoder(SoundEncoderName(compression, isStreamed));
-    codec->sample_fmt = codec->codec->sample_fmts ? codec->codec->sample_fmts[0] : AV_SAMPLE_FMT_S16;
+    const AVSampleFormat* const formats = SampleFormatsOf(*codec->codec);
+    codec->sample_fmt = formats ? *formats : AV_SAMPLE_FMT_S16;
     codec->sample_rate = NearestRate(*codec->codec, static_cast<int>(compression.sampleRate));
     codec->time_base = {1, codec->sample_rate};
     codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;

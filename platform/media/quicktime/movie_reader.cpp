@@ -12,6 +12,7 @@ extern "C" {
 
 #include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/ffmpeg/picture_scaler.h"
+#include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/track_reader.h"
 #include "platform/media/quicktime/codes.h"
 
@@ -91,11 +92,10 @@ bool HasOnlyKeys(AVStream& stream) {
 }
 
 int TurnsOf(const AVStream& stream) {
-    std::size_t size = 0;
-    const std::uint8_t* const data = av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
-    if (!data || size < 9 * sizeof(std::int32_t)) return 0;
+    const std::span<const BYTE> data = SideDataOf(stream, AV_PKT_DATA_DISPLAYMATRIX);
     std::int32_t matrix[9];
-    std::memcpy(matrix, data, sizeof matrix);
+    if (data.size() < sizeof matrix) return 0;
+    std::memcpy(matrix, data.data(), sizeof matrix);
     const double angle = av_display_rotation_get(matrix);  // counter-clockwise
     if (std::isnan(angle)) return 0;
     // Phones mirror the films that somebody takes of himself.

@@ -2,6 +2,7 @@
 
 #include "platform/media/ffmpeg/film_writer.h"
 #include "platform/media/ffmpeg/picture_feed.h"
+#include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/sound_feed.h"
 #include "platform/media/ffmpeg/track_reader.h"
 #include "tests/support/gray_film.h"
@@ -25,7 +26,7 @@ struct Coding {
 CodecPtr OpenSoundEncoder(const char* encoder) {
     const AVCodec* found = CheckMedia(avcodec_find_encoder_by_name(encoder));
     CodecPtr codec(CheckMedia(avcodec_alloc_context3(found)));
-    codec->sample_fmt = found->sample_fmts[0];
+    codec->sample_fmt = *SampleFormatsOf(*found);
     codec->sample_rate = 48000;
     codec->time_base = {1, 48000};
     codec->bit_rate = 128000;
@@ -234,7 +235,7 @@ TEST(Formats, FieldsStayApartInEverySize) {
     for (const char* format : {"yuv420p", "yuv422p"}) {
         MakeTwoColours(folder.Native("film.mkv"), format, 8, "bt709", false, "-c:v libx264 -qp 0 -flags +ildct", true);
         SteadyPictures pictures(folder.Path("film.mkv").c_str(), {Readers, 0}, Rate);
-        ASSERT_TRUE(pictures.Read(0)->Frame().interlaced_frame);
+        ASSERT_TRUE(HasFields(pictures.Read(0)->Frame()));
         ExpectTwoColours(pictures.Read(0), true);
         for (const auto& [width, height] : {std::pair{Width, Height}, {64, 48}, {160, 128}})
             for (const bool asBitmaps : {false, true}) {

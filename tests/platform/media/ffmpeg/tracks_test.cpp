@@ -6,6 +6,7 @@
 #include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/ffmpeg/film_writer.h"
 #include "platform/media/ffmpeg/picture_feed.h"
+#include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/sound_feed.h"
 #include "platform/media/ffmpeg/track_reader.h"
 #include "tests/support/full_disk.h"
@@ -133,7 +134,7 @@ CodecPtr PictureEncoder(const char* name, int width, int height, AVPixelFormat f
 
 CodecPtr SoundEncoder(const char* name, int channels) {
     return Encoder(name, [&](AVCodecContext& codec) {
-        codec.sample_fmt = codec.codec->sample_fmts[0];
+        codec.sample_fmt = *SampleFormatsOf(*codec.codec);
         codec.sample_rate = 48000;
         codec.time_base = {1, 48000};
         codec.bit_rate = 128000;
