@@ -29,7 +29,7 @@ inline Film Probe(const std::string& path) {
     char slash = 0;
     std::istringstream(Output(probe +
                               "-count_packets -select_streams v:0 -show_entries "
-                              "stream=codec_name,width,height,r_frame_rate,nb_read_packets " +
+                              "stream=codec_name,width,height,avg_frame_rate,nb_read_packets " +
                               Quoted(path))) >>
         film.videoCodec >> film.width >> film.height >> numerator >> slash >> denominator >> film.frames;
     film.rate = static_cast<double>(numerator) / denominator;
@@ -42,7 +42,7 @@ inline Film Probe(const std::string& path) {
 inline std::vector<double> Flashes(const std::string& path, double rate) {
     const std::string grey =
         Output("ffmpeg -v error -nostdin -i " + Quoted(path) +
-               " -vf 'crop=iw/8:ih/8:0:0,scale=1:1:flags=area' -vsync cfr -f rawvideo -pix_fmt gray -");
+               " -vf 'crop=iw/8:ih/8:0:0,scale=1:1:flags=area' -fps_mode cfr -f rawvideo -pix_fmt gray -");
     std::vector<double> times;
     for (std::size_t frame = 0; frame < grey.size(); ++frame) {
         const bool isWhite = static_cast<std::uint8_t>(grey[frame]) > 128;

@@ -23,6 +23,20 @@ std::string Number(std::size_t number, int bytes) {
     return text;
 }
 
+/// Keeps the pictures' own times, in so many ticks a second, which the encoder takes for their rate: it would leave
+/// them no bits. FFmpeg has no length for the last one.
+std::string OwnTimes(int ticks, double last) {
+    const std::string rate = std::to_string(ticks);
+    return " -c:v libx264 -qp 10 -fps_mode passthrough -enc_time_base:v 1/" + rate + " -video_track_timescale " + rate +
+           " -bsf:v setts=pts=PTS:dts=DTS:duration=" + std::to_string(std::lround(last * ticks));
+}
+
+/// How a track's header says where its pictures' columns and rows go.
+std::string Matrix(int a, int b, int c, int d) {
+    const auto fixed = [](int number) { return Number(static_cast<std::size_t>(number) << 16, 4); };
+    return fixed(a) + fixed(b) + fixed(0) + fixed(c) + fixed(d);
+}
+
 /// The header of a movie whose data lie in another file: the path is that of an old desktop, of which the last parts
 /// count.
 std::string WithDataIn(const std::string& path, std::size_t parts, const std::string& atoms) {
@@ -98,7 +112,7 @@ TEST_F(QTReading, NoPictureIsLostAndSoundStaysInStep) {
     Copy("plain.mov", "-movflags frag_keyframe+empty_moov", "pieces.mov");
     Copy("plain.mov", "-movflags frag_keyframe+empty_moov+default_base_moof+global_sidx", "index.mov");
     MakeGrayFilm(folder.Native("uneven.mov"), "25", 4,
-                 "-vf settb=1/1000,setpts='PTS+mod(N*7\\,11)' -fps_mode passthrough -enc_time_base:v 1/1000 -c:a aac");
+                 "-vf settb=1/1000,setpts='PTS+mod(N*7\\,11)' -c:a aac" + OwnTimes(16000, 0.04));
     for (const std::string name : {"plain.mov", "pieces.mov", "index.mov", "uneven.mov"}) {
         SCOPED_TRACE(name);
         const ComPtr<IQvReadFile> file = Open(name);
@@ -115,7 +129,7 @@ TEST_F(QTReading, WhatTheMovieHidesStaysHidden) {
 
 TEST_F(QTReading, PausesLeaveAllPictures) {
     MakeGrayFilm(folder.Native("pause.mov"), "25", 4,
-                 "-vf setpts='PTS+(gte(N\\,50)*4+gte(N\\,99)*2)/TB' -fps_mode passthrough -c:v libx264 -an");
+                 "-vf setpts='PTS+(gte(N\\,50)*4+gte(N\\,99)*2)/TB' -bf 0 -an" + OwnTimes(12800, 0.04));
     std::vector<int> wanted = GrayNumbers(0, 50);
     wanted.insert(wanted.end(), 100, wanted.back());
     const std::vector<int> rest = GrayNumbers(50, 49);
@@ -126,15 +140,14 @@ TEST_F(QTReading, PausesLeaveAllPictures) {
 }
 
 TEST_F(QTReading, SlidesStayForTheirOwnTime) {
-    const std::vector<std::pair<std::string, std::vector<double>>> films{
-        {"-vf setpts=N*5/TB", {5, 5, 5, 1}},
-        {"-vf settb=1/1000,setpts='(N*4+gte(N\\,2)*3.4)/TB'", {4, 7.4, 4, 1}},
-        {"-frames:v 1 -vf setpts=N -video_track_timescale 1 -bsf:v setts=duration=40", {40}},
+    const std::vector<std::tuple<std::string, int, std::vector<double>>> films{
+        {"-vf setpts=N*5/TB", 12800, {5, 5, 5, 1}},
+        {"-vf settb=1/1000,setpts='(N*4+gte(N\\,2)*3.4)/TB'", 12800, {4, 7.4, 4, 1}},
+        {"-frames:v 1 -vf setpts=N", 1, {40}},
     };
-    for (const auto& [arguments, lengths] : films) {
+    for (const auto& [arguments, ticks, lengths] : films) {
         SCOPED_TRACE(arguments);
-        MakeGrayFilm(folder.Native("slides.mov"), "1", 4,
-                     arguments + " -fps_mode passthrough -enc_time_base:v 1/1000 -c:v libx264 -an");
+        MakeGrayFilm(folder.Native("slides.mov"), "1", 4, arguments + " -an" + OwnTimes(ticks, lengths.back()));
         const ComPtr<IQvReadFile> file = Open("slides.mov");
         double rate = 0;
         StreamOf<IQvVideoStream>(file, QVSTREAM_VIDEO)->GetFrameRate(&rate);
@@ -177,8 +190,11 @@ TEST_F(QTReading, FilmsBehindSubtitlesAndUprightOnes) {
     folder.Write("text.srt", "1\n00:00:00,500 --> 00:00:01,000\nHello\n");
     MakeGrayFilm(folder.Native("plain.mov"), "25", 1, "-c:v libx264 -c:a aac");
     ASSERT_EQ(MakeFilm("-i " + folder.Native("text.srt") + " -i " + folder.Native("plain.mov") +
-                       " -map 0 -map 1 -c copy -c:s mov_text -metadata:s:v rotate=90 " + folder.Native("film.mov")),
+                       " -map 0 -map 1 -c copy -c:s mov_text " + folder.Native("film.mov")),
               "");
+    std::string film = folder.Read("film.mov");
+    const std::size_t matrix = film.rfind("tkhd", film.find("vmhd")) + 4 + 40;
+    folder.Write("film.mov", film.replace(matrix, 20, Matrix(0, 1, -1, 0)));
     const ComPtr<IQvReadFile> file = Open("film.mov");
     DWORD kind = 0;
     LONG number = -1;
@@ -213,8 +229,7 @@ TEST_F(QTReading, PicturesStandAsTheirMatrixSays) {
                                      {0, -1, -1, 0}}) {
         SCOPED_TRACE(std::to_string(a) + " " + std::to_string(b) + " " + std::to_string(c) + " " + std::to_string(d));
         std::string film = plain;
-        const auto fixed = [](int number) { return Number(static_cast<std::size_t>(number) << 16, 4); };
-        film.replace(matrix, 20, fixed(a) + fixed(b) + fixed(0) + fixed(c) + fixed(d));
+        film.replace(matrix, 20, Matrix(a, b, c, d));
         folder.Write("film.mov", film);
         const std::string wanted =
             DecodedBytes(folder.Native("film.mov"), "-frames:v 1 -vf vflip -pix_fmt bgr0 -f rawvideo");

@@ -132,6 +132,7 @@ void MakeTwoColours(const std::string& native, const char* format, int bits, con
                     const std::string& arguments, bool hasFields = false) {
     const bool is709 = std::string(space) == "bt709", is2020 = std::string(space) == "bt2020nc";
     const double red = is709 ? 0.2126 : is2020 ? 0.2627 : 0.299, blue = is709 ? 0.0722 : is2020 ? 0.0593 : 0.114;
+    const std::string range = isFullRange ? "pc" : "tv";
     const std::string start = hasFields ? "if(eq(mod(Y,2),0)," : "if(lt(Y,H/2),";
     std::string planes[3];
     for (const int* colour : {Upper, Lower}) {
@@ -143,11 +144,12 @@ void MakeTwoColours(const std::string& native, const char* format, int bits, con
         for (int i = 0; i < 3; ++i)
             planes[i] += (colour == Upper ? start : ",") + std::to_string(std::lround(values[i]));
     }
-    ASSERT_EQ(MakeFilm("-f lavfi -i \"color=black:r=25:d=0.2:s=" + std::to_string(Width) + "x" +
-                       std::to_string(Height) + ",format=" + format + ",geq=lum='" + planes[0] + ")':cb='" + planes[1] +
-                       ")':cr='" + planes[2] + (hasFields ? ")',setfield=tff\" -colorspace " : ")'\" -colorspace ") +
-                       space + " -color_range " + (isFullRange ? "pc" : "tv") + " " + arguments + " '" + native + "'"),
-              "");
+    ASSERT_EQ(
+        MakeFilm("-f lavfi -i \"color=black:r=25:d=0.2:s=" + std::to_string(Width) + "x" + std::to_string(Height) +
+                 ",format=" + format + ",geq=lum='" + planes[0] + ")':cb='" + planes[1] + ")':cr='" + planes[2] + ")'" +
+                 (hasFields ? ",setfield=tff" : "") + ",setparams=colorspace=" + space + ":range=" + range +
+                 "\" -colorspace " + space + " -color_range " + range + " " + arguments + " '" + native + "'"),
+        "");
 }
 
 void ExpectTwoColours(const ComPtr<DecodedPicture>& picture, bool hasFields = false) {

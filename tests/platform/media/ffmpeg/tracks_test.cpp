@@ -281,8 +281,11 @@ TEST(PictureFeeds, ShowHdrFilmsOnUsualScreens) {
     const std::string film = folder.Native("phone.mov");
     const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 320, 240, 1, 24};
     for (const std::string curve : {"arib-std-b67", "smpte2084"}) {
-        ASSERT_EQ(MakeFilm("-f lavfi -i smptehdbars=s=320x240:r=25:d=0.1 -vf scale=out_color_matrix=bt2020 "
-                           "-pix_fmt yuv420p10 -c:v libx265 -x265-params log-level=none -color_primaries bt2020 "
+        ASSERT_EQ(MakeFilm("-f lavfi -i smptehdbars=s=320x240:r=25:d=0.1 "
+                           "-vf scale=out_color_matrix=bt2020,format=yuv420p10,setparams=color_primaries=bt2020:"
+                           "colorspace=bt2020nc:color_trc=" +
+                           curve +
+                           " -c:v libx265 -x265-params log-level=none -color_primaries bt2020 "
                            "-colorspace bt2020nc -color_trc " +
                            curve + " '" + film + "'"),
                   "");

@@ -122,7 +122,8 @@ struct Film {
 struct StreamCase {
     const char* name;
     void (*change)(Film& film);
-    const char* pictures;  ///< codec, profile, size, display aspect, field order, rate and number of pictures
+    const char* pictures;          ///< codec, profile, size, display aspect, rate and number of pictures
+    const char* fields = nullptr;  ///< their order; MPEG-1 has none
 };
 
 class Streams : public testing::TestWithParam<StreamCase> {};
@@ -133,23 +134,25 @@ TEST_P(Streams, AreWhatTheSettingsSay) {
     ASSERT_EQ(film.Write(), 0);
     EXPECT_EQ(DecodingErrors(film.Path()), "");
     EXPECT_EQ(ProbeStream(film.Path(), "v:0",
-                          "codec_name,profile,width,height,display_aspect_ratio,field_order,r_frame_rate,"
-                          "nb_read_frames"),
+                          "codec_name,profile,width,height,display_aspect_ratio,avg_frame_rate,nb_read_frames"),
               GetParam().pictures);
+    if (GetParam().fields) {
+        EXPECT_EQ(ProbeStream(film.Path(), "v:0", "field_order"), GetParam().fields);
+    }
     EXPECT_EQ(ProbeStream(film.Path(), "a:0", "codec_name,sample_rate,channels,bit_rate"),
               "mp2|" + std::to_string(film.settings.nAudioRate) + "|2|224000");
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Streams,
-                         testing::Values(StreamCase{"Default", [](Film&) {},
-                                                    "mpeg2video|Main|352|288|4:3|progressive|25/1|30"},
+                         testing::Values(StreamCase{"Default", [](Film&) {}, "mpeg2video|Main|352|288|4:3|25/1|30",
+                                                    "progressive"},
                                          StreamCase{"VideoCd",
                                                     [](Film& film) {
                                                         film.settings.nStreamType = 2;
                                                         film.settings.nAspectCode = 8;
                                                         film.settings.nVideoBitrate = 1123000;
                                                     },
-                                                    "mpeg1video|unknown|352|288|1958:1467|unknown|25/1|30"},
+                                                    "mpeg1video|unknown|352|288|1958:1467|25/1|30"},
                                          StreamCase{"SuperVideoCd",
                                                     [](Film& film) {
                                                         film.width = film.height = 480;
@@ -157,7 +160,7 @@ INSTANTIATE_TEST_SUITE_P(All, Streams,
                                                         film.settings.nVideoBitrate = 2216000;
                                                         film.fieldOrder = 2;
                                                     },
-                                                    "mpeg2video|Main|480|480|4:3|bb|30000/1001|30"},
+                                                    "mpeg2video|Main|480|480|4:3|30000/1001|30", "bb"},
                                          StreamCase{"Dvd",
                                                     [](Film& film) {
                                                         film.width = 720;
@@ -167,7 +170,7 @@ INSTANTIATE_TEST_SUITE_P(All, Streams,
                                                         film.settings.nAspectCode = 3;
                                                         film.settings.nAudioRate = 48000;
                                                     },
-                                                    "mpeg2video|Main|720|576|16:9|tt|25/1|30"},
+                                                    "mpeg2video|Main|720|576|16:9|25/1|30", "tt"},
                                          StreamCase{"SimpleProfileOpenGops",
                                                     [](Film& film) {
                                                         film.settings.nProfile = 5;
@@ -175,7 +178,7 @@ INSTANTIATE_TEST_SUITE_P(All, Streams,
                                                         film.settings.nFrameRateCode = 1;
                                                         film.bits = 32;
                                                     },
-                                                    "mpeg2video|Simple|352|288|4:3|progressive|24000/1001|30"}),
+                                                    "mpeg2video|Simple|352|288|4:3|24000/1001|30", "progressive"}),
                          [](const auto& info) { return info.param.name; });
 
 TEST(GoMotion, RateControls) {

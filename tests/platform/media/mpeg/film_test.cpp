@@ -315,11 +315,11 @@ TEST(MpegFilm, TheFirstPictureStandsWhileAFilmIsOnlyHeard) {
     TestFolder folder;
     MakeGrayFilm(folder.Native("film.mpg"), "25", 4);
     const std::string film = "-i '" + folder.Native("film.mpg") + "' ";
-    ASSERT_EQ(MakeFilm("-itsoffset 0.4 " + film + film + "-map 0:v -map 1:a -c copy -f vob '" +
+    ASSERT_EQ(MakeFilm("-itsoffset 0.42 " + film + film + "-map 0:v -map 1:a -c copy -f vob '" +
                        folder.Native("late.mpg") + "'"),
               "");
     const auto late = Open(folder.Native("late.mpg"));
-    std::vector<int> expected(11, 0);  // the sound begins 11 ms before the pictures in every film
+    std::vector<int> expected(11, 0);
     for (const int number : GrayNumbers(0, 100)) expected.push_back(number);
     EXPECT_THAT(Pictures(late).All(), ElementsAreArray(expected));
     EXPECT_NEAR(static_cast<double>(Sound(late).Read(0, 1 << 20).size()) / 2, 4 * 48000, 2400);

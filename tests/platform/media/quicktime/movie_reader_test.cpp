@@ -23,8 +23,8 @@ struct MovieReading : testing::Test {
 
 TEST_F(MovieReading, KnowsWhichFieldComesFirst) {
     for (const auto& [stored, order] : {std::pair{1, 1}, {6, 2}, {9, 1}, {14, 2}}) {
-        const std::string byte(1, static_cast<char>(stored));
-        ASSERT_EQ(Open("color=s=64x48:r=25:d=0.2 -field_order tt", "fiel", 1, byte), S_OK);
+        const std::string fields{2, static_cast<char>(stored)};
+        ASSERT_EQ(Open("color=s=64x48:r=25:d=0.2 -field_order tt", "fiel", 0, fields), S_OK);
         EXPECT_EQ(movie.tracks.at(0).fieldOrder, order) << stored;
     }
 }
