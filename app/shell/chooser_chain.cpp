@@ -1,6 +1,7 @@
 #include "app/shell/chooser_chain.h"
 
 #include <algorithm>
+#include <climits>
 #include <memory>
 
 #include "app/conversion/installed_effects.h"

@@ -46,7 +46,7 @@ public:
     template <typename... Arguments>
     Query(Database& database, const char* statement, const Arguments&... arguments)
         : statement_(database.Prepared(statement)) {
-        int index = 0;
+        [[maybe_unused]] int index = 0;
         (Bind(++index, arguments), ...);
     }
     ~Query() { sqlite3_reset(statement_); }

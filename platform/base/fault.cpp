@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <csetjmp>
 #include <csignal>
 #include <cstdlib>

@@ -4,6 +4,7 @@
 #include <sched.h>
 
 #include <atomic>
+#include <climits>
 #include <mutex>
 
 #include "platform/base/fault.h"

@@ -1,6 +1,7 @@
 #include "kernel/ui/explorer/list_pane.h"
 
 #include <algorithm>
+#include <climits>
 #include <set>
 #include <utility>
 

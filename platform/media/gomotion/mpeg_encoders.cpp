@@ -11,6 +11,7 @@ namespace {
 constexpr int Mpeg1BufferBits = 20 * 16384;  ///< what every MPEG-1 player has
 constexpr int Mpeg1HighestRate = 1856000;
 constexpr int HighestDefinedLines = 576;
+constexpr LONG SimpleProfile = 5;
 
 enum BitrateType { Constant = 1, Variable = 2 };
 enum VbrMode { AverageWithBuffer = 1, Average = 2, FixedScale = 3, FixedScaleWithBuffer = 4, Optimized = 5 };
@@ -176,7 +177,7 @@ std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& setting
     codec->framerate = rate;
     SliceCrew::Prepare(*codec);
     codec->gop_size = std::max<int>(settings.nGopSize, 1);
-    const bool isSimpleProfile = IsMpeg2(settings) && settings.nProfile == FF_PROFILE_MPEG2_SIMPLE;
+    const bool isSimpleProfile = IsMpeg2(settings) && settings.nProfile == SimpleProfile;
     codec->max_b_frames = isSimpleProfile ? 0 : std::clamp<int>(settings.nAnchorDistance - 1, 0, codec->gop_size - 1);
     if (settings.nClosedGop != 0) {
         codec->flags |= AV_CODEC_FLAG_CLOSED_GOP;
