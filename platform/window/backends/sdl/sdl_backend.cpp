@@ -209,7 +209,8 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     if (request.resizable) flags |= SDL_WINDOW_RESIZABLE;
     if (request.topmost) flags |= SDL_WINDOW_ALWAYS_ON_TOP;
     if (!request.inTaskList) flags |= SDL_WINDOW_SKIP_TASKBAR;
-    if (request.isMenuOrTip) flags |= SDL_WINDOW_POPUP_MENU;
+    // SDL 3, which stands in for SDL 2 on newer systems, would place them within another window.
+    if (request.isMenuOrTip && !display_) flags |= SDL_WINDOW_POPUP_MENU;
     // Menus and tips are none of the window manager's business: it would give them the keyboard.
     SDL_SetHint(SDL_HINT_X11_FORCE_OVERRIDE_REDIRECT, request.isMenuOrTip ? "1" : "0");
 
@@ -227,6 +228,7 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     window->requestedPlaces.push_back(area);
     if (window->id) x11::ShareColours(display_, window->id);
     if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(display_, window->id);
+    if (window->id && request.isMenuOrTip) x11::AnnounceMenu(display_, window->id);
     if (window->id && request.isDialog) x11::AnnounceDialog(display_, window->id, request.resizable);
     if (window->id && request.owner) x11::SetOwner(display_, window->id, Of(*request.owner).id);
     return window;

@@ -209,6 +209,12 @@ void SetLimits(Display display, WindowId window, SIZE minimum, SIZE maximum) {
     XSetWMNormalHints(Real(display), window, hints.get());
 }
 
+void AnnounceMenu(Display display, WindowId window) {
+    const Atom type = XInternAtom(Real(display), "_NET_WM_WINDOW_TYPE_POPUP_MENU", False);
+    XChangeProperty(Real(display), window, XInternAtom(Real(display), "_NET_WM_WINDOW_TYPE", False), XA_ATOM, 32,
+                    PropModeReplace, reinterpret_cast<const unsigned char*>(&type), 1);
+}
+
 void AnnounceDialog(Display display, WindowId window, bool isResizable) {
     const auto atom = [&](const char* name) { return XInternAtom(Real(display), name, False); };
     const auto set = [&](const char* property, Atom type, const auto& items) {

@@ -36,6 +36,8 @@ void SetBackground(Display display, WindowId window, const std::uint32_t* pixels
 /// The window manager holds the program to these limits as well, so those of windows that the user can't size have to
 /// follow each size that it gives. SDL would also move the window, by the frame that it had when it was last shown.
 void SetLimits(Display display, WindowId window, SIZE minimum, SIZE maximum);
+/// Before it is first shown: desktops draw shadows and movements by what a window is.
+void AnnounceMenu(Display display, WindowId window);
 /// Before it is first shown. A dialog has no place in the task list, so there is no button to minimise it, and none to
 /// maximise what can't be sized.
 void AnnounceDialog(Display display, WindowId window, bool isResizable);
