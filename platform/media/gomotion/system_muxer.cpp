@@ -10,6 +10,7 @@ namespace {
 
 constexpr int VideoCd = 2;
 constexpr std::int64_t VideoCdRate = 2352 * 75 * 8;  ///< at which the disc turns
+constexpr unsigned VideoCdSector = 2324;             ///< bytes of film in each; other packs can't be burned
 constexpr std::int64_t DvdRate = 10080000;
 constexpr std::int64_t LongestDelay = 700000;  ///< between the arrival and the showing of a picture, microseconds
 
@@ -44,6 +45,7 @@ std::unique_ptr<MediaOutput> OpenSystemStream(const GOMOTION_VIDEO_BLOCK& settin
     // Pictures can need more than their rate, and the sound would wait for the end of the film.
     if (writer == "vob" || writer == "mpeg") muxRate = std::max(muxRate, DvdRate);
     output->get()->max_delay = LongestDelay;
+    if (writer.ends_with("vcd")) output->get()->packet_size = VideoCdSector;
     output->WriteHeader(("muxrate=" + std::to_string(muxRate)).c_str());
     return output;
 }

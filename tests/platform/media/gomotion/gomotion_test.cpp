@@ -238,6 +238,20 @@ TEST(GoMotion, Mpeg1TellsItsClockAsOftenAsPlayersNeedIt) {
     EXPECT_GT(last, 3);
 }
 
+TEST(GoMotion, VideoCdPacksFillTheSectorsOfTheDisc) {
+    for (const LONG type : {2, 0}) {
+        Film film;
+        film.settings.nStreamType = type;
+        if (type == 0) film.width = 480, film.height = 576;
+        ASSERT_EQ(film.Write(), 0);
+        const std::string bytes = film.folder.Read("film.mpg"), pack("\0\0\1\xBA", 4);
+        std::size_t packs = 0;
+        for (std::size_t at = 0; (at = bytes.find(pack, at)) != std::string::npos; ++at, ++packs)
+            EXPECT_EQ(at % 2324, 0u);
+        EXPECT_GT(packs, 20u);
+    }
+}
+
 /// "H" for a sequence header, then "c" for a closed group of pictures or "o" for an open one.
 std::string GroupsIn(const std::string& stream) {
     std::string groups;
