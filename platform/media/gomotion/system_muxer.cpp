@@ -17,7 +17,10 @@ constexpr std::int64_t LongestDelay = 700000;  ///< between the arrival and the 
 const char* WriterFor(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& first) {
     if (settings.nStreamType == VideoCd) return "vcd";
     if (!IsMpeg2(settings)) return "mpeg";
-    return first.width == 480 && (first.height == 480 || first.height == 576) ? "svcd" : "vob";
+    if (first.height != 480 && first.height != 576) return "vob";
+    if (first.width == 480) return "svcd";
+    // Programs that make DVDs take only films whose groups begin with a pack for navigation.
+    return first.width == 720 || first.width == 704 || first.width == 352 ? "dvd" : "vob";
 }
 
 std::int64_t& HighestRate(const AVStream& stream) {
@@ -43,7 +46,7 @@ std::unique_ptr<MediaOutput> OpenSystemStream(const GOMOTION_VIDEO_BLOCK& settin
     // A twentieth more than the streams together for the headers of packs and packets.
     std::int64_t muxRate = writer == "vcd" ? VideoCdRate : rate + rate / 20 + 10000;
     // Pictures can need more than their rate, and the sound would wait for the end of the film.
-    if (writer == "vob" || writer == "mpeg") muxRate = std::max(muxRate, DvdRate);
+    if (writer == "vob" || writer == "dvd" || writer == "mpeg") muxRate = std::max(muxRate, DvdRate);
     output->get()->max_delay = LongestDelay;
     if (writer.ends_with("vcd")) output->get()->packet_size = VideoCdSector;
     output->WriteHeader(("muxrate=" + std::to_string(muxRate)).c_str());
