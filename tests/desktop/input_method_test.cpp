@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <future>
+
 #include "tests/desktop/desktop.h"
 #include "tests/desktop/session_bus.h"
 
@@ -56,4 +59,26 @@ TEST(Desktop, KeysThatAnInputMethodGivesBackAndTheLastSyllableArrive) {
     Desktop::Keys("Return");
     const std::filesystem::path script = std::string(getenv("TARVEX_HOME")) + "/\uAC00 \uAC00.tvs";
     EXPECT_TRUE(Await([&] { return std::filesystem::exists(script); }));
+}
+
+TEST(Desktop, AnInputMethodThatHangsHoldsUpOnlyTheFirstKeys) {
+    const Desktop desktop;
+    std::promise<void> end;
+    std::atomic<GDBusConnection*> asker = nullptr;
+    const SessionBus bus([&, hanging = end.get_future().share()](auto* connection, const std::string& call, GVariant*) {
+        if (call == "CreateInputContext") return g_variant_new("(o)", "/context");
+        if (call == "ProcessKeyEvent") {
+            asker = connection;
+            hanging.wait();
+        }
+        return g_variant_new("()");
+    });
+    setenv("XMODIFIERS", "@im=ibus", 1);
+    Running program("./tarvex");
+    unsetenv("XMODIFIERS");
+    EXPECT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    Desktop::Keys("Down Down Down Down Down Down Down Down alt+F4");
+    EXPECT_TRUE(Await([&] { return program.ExitCode() != -1; }, std::chrono::seconds(20)));
+    end.set_value();
+    EXPECT_TRUE(Await([&] { return asker && g_dbus_connection_is_closed(asker); }));  // what was asked is done
 }

@@ -2,6 +2,7 @@
 
 #include <gio/gio.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <mutex>
 #include <string_view>
@@ -14,6 +15,7 @@ namespace {
 constexpr char Service[] = "org.freedesktop.portal.IBus";
 constexpr char ContextInterface[] = "org.freedesktop.IBus.InputContext";
 constexpr int AnswerMilliseconds = 2000;
+constexpr int LeastMilliseconds = 100;
 
 struct Unref {
     void operator()(GVariant* value) const { g_variant_unref(value); }
@@ -46,7 +48,7 @@ std::unique_ptr<InputMethod> InputMethod::Find() {
     return found->Begin() ? std::move(found) : nullptr;
 }
 
-InputMethod::InputMethod(GDBusConnection* connection) : connection_(connection) {
+InputMethod::InputMethod(GDBusConnection* connection) : connection_(connection), patience_(AnswerMilliseconds) {
     g_dbus_connection_add_filter(connection_, Listen, this, nullptr);
 }
 
@@ -60,9 +62,11 @@ GVariant* InputMethod::Ask(const char* object, const char* interface, const char
     GError* error = nullptr;
     GVariant* const answer =
         g_dbus_connection_call_sync(connection_, Service, object, interface, method, arguments, G_VARIANT_TYPE(results),
-                                    G_DBUS_CALL_FLAGS_NONE, AnswerMilliseconds, nullptr, &error);
-    // Whoever is only slow is still there.
-    if (error) isLost_ = !g_error_matches(error, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
+                                    G_DBUS_CALL_FLAGS_NONE, patience_, nullptr, &error);
+    // Whoever is only slow is still there, but until it answers again each key waits for a shorter time.
+    const bool isLate = g_error_matches(error, G_IO_ERROR, G_IO_ERROR_TIMED_OUT);
+    patience_ = isLate ? std::max(patience_ / 2, LeastMilliseconds) : AnswerMilliseconds;
+    if (error) isLost_ = !isLate;
     g_clear_error(&error);
     return answer;
 }

@@ -41,6 +41,7 @@ private:
     static _GDBusMessage* Listen(_GDBusConnection*, _GDBusMessage* message, int isIncoming, void* self);
 
     _GDBusConnection* connection_;
+    int patience_;  ///< with the next answer, in milliseconds
     std::string context_;
     Lock lock_;
     std::vector<std::string> texts_;
