@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <future>
 #include <string>
@@ -68,6 +69,7 @@ void SetProperty(SmcConn manager, const char* name, const char* type, std::strin
 
 SmcConn Connect(LogOut& logOut) {
     // The library would end the program.
+    std::signal(SIGPIPE, SIG_IGN);
     IceSetIOErrorHandler([](IceConn) {});
     IceSetErrorHandler([](IceConn, Bool, int, unsigned long, int, int, IcePointer) {});
     SmcSetErrorHandler([](SmcConn, Bool, int, unsigned long, int, int, SmPointer) {});
