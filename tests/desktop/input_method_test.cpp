@@ -48,7 +48,7 @@ TEST(Desktop, KeysThatAnInputMethodGivesBackAndTheLastSyllableArrive) {
     Korean korean;
     const SessionBus bus([&](auto... call) { return korean.Answer(call...); });
     setenv("XMODIFIERS", "@im=ibus", 1);
-    const Running program("env -C $TARVEX_HOME $PWD/tarvex");
+    const Running program("env -C \"$TARVEX_HOME\" \"$PWD/tarvex\"");
     unsetenv("XMODIFIERS");
     ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
     Desktop::Click(37, 512);  // something to save
