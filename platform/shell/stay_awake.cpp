@@ -2,14 +2,9 @@
 
 #include <gio/gio.h>
 
-#include <cstdlib>
+#include "platform/base/session_bus.h"
 
-StayAwake::StayAwake(const char* program, const char* reason) {
-    const char* const address = std::getenv("DBUS_SESSION_BUS_ADDRESS");
-    if (!address) return;  // GIO would start a bus that nobody listens to
-    constexpr auto OfClient = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                                                G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-    connection_ = g_dbus_connection_new_for_address_sync(address, OfClient, nullptr, nullptr, nullptr);
+StayAwake::StayAwake(const char* program, const char* reason) : connection_(ConnectToSessionBus()) {
     if (!connection_) return;
 
     const auto ask = [&](const char* service, const char* object, const char* interface, GVariant* request) {

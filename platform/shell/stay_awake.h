@@ -12,5 +12,5 @@ public:
     StayAwake& operator=(const StayAwake&) = delete;
 
 private:
-    _GDBusConnection* connection_ = nullptr;  ///< the desktop forgets the request when it ends
+    _GDBusConnection* connection_;  ///< the desktop forgets the request when it ends
 };

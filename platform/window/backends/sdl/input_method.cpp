@@ -8,6 +8,7 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/base/session_bus.h"
 #include "platform/window/window.h"
 
 namespace {
@@ -35,14 +36,10 @@ std::string TextOf(GVariant* arguments) {
 
 std::unique_ptr<InputMethod> InputMethod::Find() {
     const char* const chosen = std::getenv("XMODIFIERS");
-    const char* const address = std::getenv("DBUS_SESSION_BUS_ADDRESS");
-    if (!std::getenv("DISPLAY") || !address || !chosen) return nullptr;
+    if (!std::getenv("DISPLAY") || !chosen) return nullptr;
     if (std::string_view(chosen).find("@im=ibus") == std::string_view::npos) return nullptr;
 
-    constexpr auto OfClient = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                                                G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-    GDBusConnection* const connection =
-        g_dbus_connection_new_for_address_sync(address, OfClient, nullptr, nullptr, nullptr);
+    GDBusConnection* const connection = ConnectToSessionBus();
     if (!connection) return nullptr;
     std::unique_ptr<InputMethod> found(new InputMethod(connection));
     return found->Begin() ? std::move(found) : nullptr;
