@@ -45,11 +45,20 @@ std::string RateText(DWORD rate) {
     return text + std::string(unit == Mega ? " M" : unit == Kilo ? " K" : "");
 }
 
+/// Points and commas are read alike in any language: before three digits they part thousands, as in "1,536 K", else
+/// they begin the decimals. Nobody means thousands of "M".
 DWORD RateOf(std::string text) {
-    while (text.ends_with(' ')) text.pop_back();
-    double rate = std::max(QvTextToDoubleToken(text.c_str(), nullptr), 0.0);
+    std::erase(text, ' ');
+    const bool isMega = text.ends_with('M') || text.ends_with('m');
+    std::string number;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const std::size_t digits = std::min(text.find_first_not_of("0123456789", i + 1), text.size()) - i - 1;
+        const bool partsThousands = (text[i] == '.' || text[i] == ',') && digits == 3 && !isMega;
+        if (!partsThousands) number += text[i];
+    }
+    double rate = std::max(QvTextToDoubleToken(WithOwnDecimals(number).c_str(), nullptr), 0.0);
     if (text.ends_with('K') || text.ends_with('k')) rate *= Kilo;
-    if (text.ends_with('M') || text.ends_with('m')) rate *= Mega;
+    if (isMega) rate *= Mega;
     return static_cast<DWORD>(std::min(std::ceil(rate), 2147483647.0));
 }
 
