@@ -17,6 +17,7 @@ namespace {
 
 constexpr DWORD Kilo = 1024;
 constexpr DWORD Mega = Kilo * Kilo;
+constexpr double LeastBits = 10000;  ///< of a film's second: a smaller number without its unit is meant in "K"
 constexpr int RateTolerance = 250;
 constexpr UINT FirstSizeText = 120;
 constexpr DWORD LargestWidth = 800;
@@ -57,8 +58,10 @@ DWORD RateOf(std::string text) {
         if (!partsThousands) number += text[i];
     }
     double rate = std::max(QvTextToDoubleToken(WithOwnDecimals(number).c_str(), nullptr), 0.0);
-    if (text.ends_with('K') || text.ends_with('k')) rate *= Kilo;
-    if (isMega) rate *= Mega;
+    if (isMega)
+        rate *= Mega;
+    else if (text.ends_with('K') || text.ends_with('k') || rate < LeastBits)
+        rate *= Kilo;
     return static_cast<DWORD>(std::min(std::ceil(rate), 2147483647.0));
 }
 
