@@ -159,10 +159,12 @@ bool MetaField_CanEditCell(int column) { return column == ValueColumn; }
 int MetaField_SetCellText(MetadataFields& fields, int row, int column, const std::string& text) {
     if (!MetaField_CanEditCell(column) || row < 0 || static_cast<std::size_t>(row) >= fields.size()) return 0;
     MetadataField& field = fields[static_cast<std::size_t>(row)];
-    const bool becomesEnabled = field.value.empty() && !text.empty();
+    const bool wasEmpty = field.value.empty();
     MetaField_SetValue(field, text);
-    if (becomesEnabled) field.isEnabled = true;
-    return becomesEnabled ? 2 : 1;
+    if (wasEmpty == text.empty()) return 1;
+    // A text that is taken back leaves the files their own: an enabled empty one would clear them all.
+    field.isEnabled = wasEmpty;
+    return 2;
 }
 
 HRESULT Script_RebuildMetadataFields(REFCLSID rendererClass, bool reset) {

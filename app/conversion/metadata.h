@@ -23,7 +23,7 @@ void MetaField_SetValue(MetadataField& field, const std::string& text);
 HRESULT MetaField_BuildList(MetadataFields& fields, REFCLSID rendererClass);
 void MetaField_CopyValues(MetadataFields& fields, const MetadataField& old);
 bool MetaField_CanEditCell(int column);
-/// 0 when nothing can be written there, 1 for a new value, 2 when the field became enabled, too.
+/// 0 when nothing can be written there, 1 for a new value, 2 when the field became enabled or disabled by it, too.
 int MetaField_SetCellText(MetadataFields& fields, int row, int column, const std::string& text);
 /// The fields of the current script for another renderer class; the values stay unless `reset`.
 HRESULT Script_RebuildMetadataFields(REFCLSID rendererClass, bool reset);

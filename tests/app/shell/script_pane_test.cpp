@@ -691,6 +691,18 @@ TEST_F(ScriptPanes, LookingThroughTheFormatsCostsNothing) {
     EXPECT_TRUE(program.script->metadata[Album].isEnabled);
 }
 
+TEST_F(ScriptPanes, ATitleThatIsTakenBackLeavesFilesTheirOwn) {
+    ClickCell(Metadata(), 0, 1);
+    user::Type("Garden"), user::Key(VK_RETURN);
+    Serve();
+    EXPECT_TRUE(program.script->metadata[0].isEnabled);
+    ClickCell(Metadata(), 0, 1, user::DoubleClick);
+    user::Key('A', {VK_CONTROL}), user::Key(VK_DELETE), user::Key(VK_RETURN);
+    Serve();
+    EXPECT_EQ(program.script->metadata[0].value, "");
+    EXPECT_FALSE(program.script->metadata[0].isEnabled);
+}
+
 TEST_F(ScriptPanes, SplittersStayWhereTheyAreLeft) {
     const HWND parent = GetTopWindow(ScriptPane()->window);
     const auto placeOf = [&](HWND window) {
