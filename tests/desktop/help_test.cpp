@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "tests/desktop/desktop.h"
 #include "tests/support/opener.h"
 
@@ -32,4 +34,15 @@ TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
     EXPECT_EQ(coloursOfWindow(), colours) << "the server would keep its own ones when the window is gone";
     Desktop::Keys("Escape");
     EXPECT_TRUE(Await([] { return Desktop::CountWindows("^About Quorvane Tarvex$") == 0; }));
+}
+
+TEST(Help, LeadsFromItsFirstPageToAllOthers) {
+    const std::filesystem::path first = "help/tarvex/index.html";
+    std::ifstream file(first);
+    const std::string text(std::istreambuf_iterator<char>(file), {});
+    for (const std::filesystem::path& page : std::filesystem::recursive_directory_iterator("help")) {
+        if (page.extension() != ".html" || page == first) continue;
+        const std::string link = page.lexically_relative(first.parent_path());
+        EXPECT_THAT(text, testing::HasSubstr("href=\"" + link + '"'));
+    }
 }
