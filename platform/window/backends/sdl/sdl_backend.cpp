@@ -798,6 +798,8 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");         // the press that activates a window counts
     SDL_SetHint(SDL_HINT_WINDOW_NO_ACTIVATION_WHEN_SHOWN, "1");  // the core raises what the user is to see
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+    // SDL 3 would take clicks from each mouse and from the pointer: some counted twice, and without place and time.
+    SDL_SetHint("SDL_VIDEO_X11_XINPUT2", "0");
     SDL_SetHint(SDL_HINT_IME_INTERNAL_EDITING, "1");  // input methods themselves show what is being composed
     std::unique_ptr<InputMethod> inputMethod = InputMethod::Find();
     if (!OpenVideo(inputMethod != nullptr)) return nullptr;
