@@ -394,8 +394,17 @@ void SdlBackend::GrabPointer(NativeWindow* window) {
 }
 
 /// SDL captures for the window that has the keyboard, and stops when that changes: a press may go on in a new window.
+/// SDL 3 does so only while the pointer is in that window as well, so it's told that.
 void SdlBackend::CapturePointer() {
+    constexpr int MostTries = 10;  // a mouse that moves is soon back in the old window
     SDL_CaptureMouse(SDL_TRUE);
+    SDL_Window* const holder = SDL_GetKeyboardFocus();
+    const auto isCaptured = [&] { return !holder || SDL_GetWindowFlags(holder) & SDL_WINDOW_MOUSE_CAPTURE; };
+    for (int tries = 0; display_ && !isCaptured() && tries < MostTries; ++tries) {
+        x11::Enter(display_, static_cast<SdlWindow*>(SDL_GetWindowData(holder, "record"))->id);
+        SDL_PumpEvents();
+        SDL_CaptureMouse(SDL_TRUE);
+    }
     if (display_) x11::KeepCapture(display_);
 }
 

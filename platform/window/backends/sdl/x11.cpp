@@ -293,6 +293,19 @@ void SetShape(Display display, WindowId window, const std::vector<RECT>* shape) 
 
 void SetOwner(Display display, WindowId window, WindowId owner) { XSetTransientForHint(Real(display), window, owner); }
 
+void Enter(Display display, WindowId window) {
+    const POINT pointer = PointerPosition(display);
+    XEvent event{};
+    event.xmotion = {.type = MotionNotify,
+                     .display = Real(display),
+                     .window = window,
+                     .root = DefaultRootWindow(Real(display)),
+                     .x_root = pointer.x,
+                     .y_root = pointer.y,
+                     .same_screen = True};
+    XPutBackEvent(Real(display), &event);
+}
+
 void KeepCapture(Display display) {
     const auto isByCapture = [](::Display*, XEvent* event, XPointer) -> Bool {
         return event->type == EnterNotify && event->xcrossing.mode != NotifyNormal;

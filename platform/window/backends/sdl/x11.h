@@ -48,6 +48,8 @@ void Map(Display display, WindowId window);
 void SetShape(Display display, WindowId window, const std::vector<RECT>* shape);
 void SetOwner(Display display, WindowId window, WindowId owner);
 
+/// SDL takes the pointer for moved into the window, wherever it is.
+void Enter(Display display, WindowId window);
 /// After SDL has captured the pointer: the server then tells that it entered the window, and SDL would let go again.
 void KeepCapture(Display display);
 /// SDL only knows where the pointer was when it last moved over a window of ours.
