@@ -7,6 +7,7 @@
 #include "tests/support/opener.h"
 
 TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
+    constexpr char F1[] = "67";  // by its name xdotool presses Alt with it where newer keyboards' maps have both
     const Desktop desktop;
     const DesktopOpener opener;
     const Running program("./tarvex");
@@ -17,12 +18,12 @@ TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
         asked.pop_back();
         EXPECT_TRUE(std::filesystem::exists(asked)) << asked;
     };
-    Desktop::Keys("F1");
+    Desktop::Keys(F1);
     asksFor("index.html");
     Desktop::Keys("alt+h k");
     asksFor("13210.html");
     opener.AnswerWith(3, "sleep 2");
-    Desktop::Keys("F1");
+    Desktop::Keys(F1);
     ASSERT_TRUE(Desktop::AwaitWindow(BoxTitle)) << "without a browser the program says so, however late";
     Desktop::Keys("Return");
     ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
