@@ -1,6 +1,10 @@
 #include "platform/shell/open_document.h"
 
+#include <gio/gio.h>
+
 #include <cctype>
+#include <cstdlib>
+#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -8,9 +12,12 @@
 #include "platform/base/module.h"
 #include "platform/base/thread.h"
 #include "platform/base/wait.h"
+#include "platform/window/backend.h"
 #include "platform/window/core.h"
 
 namespace {
+
+constexpr INT_PTR Started = 33;
 
 HINSTANCE Result(INT_PTR value) { return reinterpret_cast<HINSTANCE>(value); }
 
@@ -46,8 +53,39 @@ HINSTANCE Run(std::string commandLine, LPCSTR folder, bool isOpener) {
         GetExitCodeProcess(process.hProcess, &code);
     CloseHandle(process.hThread);
     CloseHandle(process.hProcess);
-    constexpr INT_PTR Started = 33;
     return Result(code == 0 ? Started : SE_ERR_NOASSOC);
+}
+
+/// GNOME keeps a program that runs already behind our window, unless that program can say who has asked for it. The
+/// desktop's own opener doesn't pass that on.
+bool OpenInFront(const std::string& address) {
+    const char* const desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    if (!desktop || !std::strstr(desktop, "GNOME")) return false;
+    static const GType type = g_type_register_static_simple(
+        G_TYPE_APP_LAUNCH_CONTEXT, "AnnouncedLaunch", sizeof(GAppLaunchContextClass),
+        [](gpointer record, gpointer) {
+            static_cast<GAppLaunchContextClass*>(record)->get_startup_notify_id = [](GAppLaunchContext*, GAppInfo*,
+                                                                                     GList*) {
+                const std::string announced = OnWindowThread([] { return Backend().AnnounceProgram(); });
+                return announced.empty() ? nullptr : g_strdup(announced.c_str());
+            };
+        },
+        sizeof(GAppLaunchContext), nullptr, GTypeFlags{});
+    auto* const context = static_cast<GAppLaunchContext*>(g_object_new(type, nullptr));
+    const bool isOpened = g_app_info_launch_default_for_uri(address.c_str(), context, nullptr);
+    g_object_unref(context);
+    return isOpened;
+}
+
+std::string AddressOf(const std::string& file) {
+    char* const address = g_filename_to_uri(file.c_str(), nullptr, nullptr);
+    const std::string result = address ? address : "";
+    g_free(address);
+    return result;
+}
+
+HINSTANCE Open(const std::string& document, const std::string& address, LPCSTR folder) {
+    return OpenInFront(address) ? Result(Started) : Run("xdg-open " + Quoted(document), folder, true);
 }
 
 /// For a part of an address: everything but plain letters and digits is escaped, so that none ends the part.
@@ -70,14 +108,14 @@ HINSTANCE ShellExecute(HWND, LPCSTR verb, LPCSTR document, LPCSTR parameters, LP
     const std::string_view wanted = verb ? verb : "open";
     if (!document || !*document || (wanted != "open" && wanted != "explore")) return Result(SE_ERR_NOASSOC);
     if (folder && !*folder) folder = nullptr;
-    if (IsAddress(document)) return Run("xdg-open " + Quoted(document), folder, true);
+    if (IsAddress(document)) return Open(document, document, folder);
 
     char full[MAX_PATH]{};
     const DWORD length = GetFullPathName(document, sizeof full, full, nullptr);
     if (length == 0 || length >= sizeof full || GetFileAttributes(full) == INVALID_FILE_ATTRIBUTES)
         return Result(SE_ERR_FNF);
     if (IsOwnProgram(full)) return Run(Quoted(full) + ' ' + (parameters ? parameters : ""), folder, false);
-    return Run("xdg-open " + Quoted(full), folder, true);
+    return Open(full, AddressOf(ToNativePath(full)), folder);
 }
 
 bool ComposeMail(const std::string& recipient, const std::string& subject, const std::string& attachment) {

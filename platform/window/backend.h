@@ -114,6 +114,10 @@ struct DesktopBackend {
     /// False once another program has copied something since.
     virtual bool IsClipboardOurs() = 0;
 
+    /// Another program is about to show what the user has asked for here. Handed to that program, the answer allows it
+    /// to come to the front; empty where the desktop has no such thing.
+    virtual std::string AnnounceProgram() { return {}; }
+
     /// Takes what has happened, without waiting. Only called on the thread that started the backend, and only when
     /// everything taken before is done.
     virtual std::vector<DesktopEvent> TakeEvents() = 0;

@@ -1,9 +1,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "tests/desktop/desktop.h"
+#include "tests/support/clips.h"
 #include "tests/support/opener.h"
 
 TEST(Desktop, HelpOpensAndTheProgramSaysWhatItIs) {
@@ -46,4 +48,28 @@ TEST(Help, LeadsFromItsFirstPageToAllOthers) {
         const std::string link = page.lexically_relative(first.parent_path());
         EXPECT_THAT(text, testing::HasSubstr("href=\"" + link + '"'));
     }
+}
+
+/// GNOME leaves what runs already behind the others, unless it can say who has asked for it.
+TEST(Desktop, AnOpenFolderMayComeToTheFront) {
+    const Desktop desktop;
+    const TestFolder folder;
+    const std::string film = folder.Native("a.mpg"), manager = folder.Native("manager");
+    MakeClip(film, "-f lavfi -i testsrc2=size=352x288:rate=25:duration=1 -c:v mpeg1video -f mpeg");
+    folder.Write("manager", "#!/bin/sh\necho \"$DESKTOP_STARTUP_ID\" > '" + manager + ".new'\nmv '" + manager +
+                                ".new' '" + manager + ".asked'\n");
+    std::filesystem::permissions(manager, std::filesystem::perms::owner_all);
+    std::filesystem::create_directories(folder.Native("applications"));
+    folder.Write("applications/files.desktop",
+                 "[Desktop Entry]\nType=Application\nName=Files\nStartupNotify=true\n"
+                 "Exec=\"" +
+                     manager + "\" %U\n");
+    folder.Write("mimeapps.list", "[Default Applications]\ninode/directory=files.desktop\n");
+
+    Running program("env XDG_CURRENT_DESKTOP=ubuntu:GNOME XDG_DATA_HOME='" + folder.Native("") + "' XDG_CONFIG_HOME='" +
+                    folder.Native("") + "' ./tarvex '" + film + "'");
+    ASSERT_TRUE(Desktop::AwaitFilms(1));
+    Desktop::Keys("alt+2 Home Menu f");
+    ASSERT_TRUE(Await([&] { return std::filesystem::exists(manager + ".asked"); }));
+    EXPECT_THAT(folder.Read("manager.asked"), testing::MatchesRegex("tarvex-[0-9]+_TIME[1-9][0-9]*\n"));
 }

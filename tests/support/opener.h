@@ -13,6 +13,7 @@ public:
     explicit DesktopOpener(int exitCode = 0) {
         std::filesystem::create_directories(folder_.Native("bin"));
         AnswerWith(exitCode);
+        unsetenv("XDG_CURRENT_DESKTOP");  // GNOME's programs are opened without them
         setenv("PATH", (folder_.Native("bin") + ":" + path_).c_str(), 1);
     }
     ~DesktopOpener() { setenv("PATH", path_.c_str(), 1); }

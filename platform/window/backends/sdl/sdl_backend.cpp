@@ -119,6 +119,8 @@ public:
     int Scale() override { return scale_; }
     bool ReadScreen(const RECT& area, Surface& picture) override;
 
+    std::string AnnounceProgram() override { return display_ ? x11::AnnounceProgram() : ""; }
+
     std::string ClipboardText() override;
     void SetClipboardText(const std::string& text) override {
         SDL_SetClipboardText(text.c_str());

@@ -7,6 +7,7 @@
 #include <X11/extensions/shape.h>
 #include <X11/keysym.h>
 #include <poll.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -406,6 +407,38 @@ std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {
         for (int x = 0; x < width; ++x)
             pixels.push_back(static_cast<std::uint32_t>(XGetPixel(image.get(), x, y)) & 0xFFFFFF);
     return pixels;
+}
+
+std::string AnnounceProgram() {
+    const OwnConnection connection(XOpenDisplay(nullptr));
+    ::Display* const display = connection.get();
+    if (!display) return {};
+    const ::Window screen = DefaultRootWindow(display);
+    const ::Window sender = XCreateSimpleWindow(display, screen, 0, 0, 1, 1, 0, 0, 0);
+    const Atom begin = XInternAtom(display, "_NET_STARTUP_INFO_BEGIN", False);
+
+    // Desktops compare the server's time with that of the user's last click, and only events tell it.
+    XSelectInput(display, sender, PropertyChangeMask);
+    XChangeProperty(display, sender, begin, XA_STRING, 8, PropModeReplace, nullptr, 0);
+    XEvent event;
+    XWindowEvent(display, sender, PropertyChangeMask, &event);
+    const std::string id = "tarvex-" + std::to_string(getpid()) + "_TIME" + std::to_string(event.xproperty.time);
+
+    const std::string text = "new: ID=" + id + " NAME=Tarvex SCREEN=0";
+    event = {};
+    XClientMessageEvent& message = event.xclient;
+    message.type = ClientMessage;
+    message.window = sender;
+    message.message_type = begin;
+    message.format = 8;
+    constexpr std::size_t PieceSize = sizeof message.data.b;
+    for (std::size_t i = 0; i <= text.size(); i += PieceSize) {  // to the zero at its end
+        std::ranges::fill(message.data.b, '\0');
+        text.copy(message.data.b, PieceSize, i);
+        XSendEvent(display, screen, False, PropertyChangeMask, &event);
+        message.message_type = XInternAtom(display, "_NET_STARTUP_INFO", False);
+    }
+    return id;
 }
 
 std::vector<Monitor> Monitors() {

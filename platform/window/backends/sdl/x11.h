@@ -87,6 +87,8 @@ WindowId KeyboardHolder(Display display);
 void GiveKeyboard(Display display, WindowId window);
 /// From a window that was given it and isn't to have it.
 void HandKeyboardBack(Display display, WindowId from, WindowId to);
+/// Another program may come to the front with the answer; empty without a server.
+std::string AnnounceProgram();
 struct Monitor {
     RECT area{}, work{};
     bool isPrimary = false;
