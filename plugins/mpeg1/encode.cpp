@@ -96,7 +96,11 @@ void AdjustForSize(const BITMAPINFOHEADER& format, LONG soundRate, GOMOTION_VIDE
     const bool isNtsc = code == 4, isPal = code == 3;
     const bool isCdSize = width == 352 && ((isNtsc && height == 240) || (isPal && height == 288));
     const bool fitsCd = video.nBitrateType == 1 && video.nVideoBitrate + soundRate <= VideoCdStreams;
-    if (video.nStreamType == 1 && isCdSize && fitsCd) video.nStreamType = 2;
+    if (video.nStreamType == 1 && isCdSize && fitsCd) {
+        video.nStreamType = 2;
+        // The disc turns at one speed. What the pictures leave free becomes empty sectors, at which VLC loses pictures.
+        video.nVideoBitrate = VideoCdStreams - soundRate;
+    }
     const bool hasDvdWidth = width == 720 || width == 704 || width == 352;
     const bool isDvdSize = hasDvdWidth && ((isNtsc && height == 480) || (isPal && height == 576));
     if (video.nStreamType == 0 && video.nVideoBitrate >= 2000000 && video.nVideoBitrate <= 9400000 &&

@@ -190,11 +190,14 @@ TEST_F(MpegRenderer, VideoCdSizesAreVideoCdsWhereTheyFit) {
         film->AddSource(pictures.Get(), 0);
         ASSERT_EQ(film->Render(ComPtr<RenderSink>::Adopt(new RenderSink).Get()), S_OK);
         // The first pack says how fast the film arrives: 22 bits, in units of 400 bits a second.
-        const std::string pack = folder.Read("cd.mpg").substr(0, 12);
-        const auto byte = [&](std::size_t offset) { return static_cast<BYTE>(pack.at(offset)); };
+        const std::string bytes = folder.Read("cd.mpg");
+        const auto byte = [&](std::size_t offset) { return static_cast<BYTE>(bytes.at(offset)); };
         const LONG arrival = 400 * ((byte(9) & 0x7F) << 15 | byte(10) << 7 | byte(11) >> 1);
         EXPECT_GT(arrival, rate);
         EXPECT_EQ(arrival == 75 * 2352 * 8, rate == 1123000);
+        // None of the disc's sectors is empty.
+        for (std::size_t at = 0; rate == 1123000 && at < bytes.size(); at += 2324)
+            EXPECT_EQ(bytes.compare(at, 4, "\0\0\1\xBA", 4), 0) << at;
     }
 }
 
