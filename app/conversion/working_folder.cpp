@@ -440,8 +440,8 @@ struct WorkingFolder::Job {
         FollowDestination();
         if (isMade)
             for (const Stamp& file : FilesLike(folder, "*.*")) DiscardFile((folder + file.name).c_str());
-        // Once it is gone, another job may make one of that name at once.
-        const bool isGone = folder.empty() || EndFolder();
+        // Once it is gone, another job may make one of that name at once. A disk that was pulled may seem to remove it.
+        const bool isGone = folder.empty() || (EndFolder() && (!isMade || place.Flush()));
         if (isMade && !isGone)
             note.reset();
         else

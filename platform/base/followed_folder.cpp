@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -55,4 +56,11 @@ std::string FollowedFolder::Path() const {
 std::string FollowedFolder::LastingPath() const {
     const bool isKnown = folder_ && *folder_ && LeadsTo(LinkTo(*folder_), *folder_);
     return isKnown ? FromNativePath(LinkTo(*folder_)) + '\\' : path_;
+}
+
+bool FollowedFolder::Flush() const {
+    if (!folder_ || !*folder_) return true;
+    const Descriptor opened(open(LinkTo(*folder_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (opened && fsync(opened.Get()) == 0) return true;
+    return errno == EINVAL;  // some network places don't know this for folders
 }

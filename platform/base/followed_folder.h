@@ -14,6 +14,8 @@ public:
     std::string Path() const;
     /// Leads there whatever it is called. Only in this process, and while this object lives.
     std::string LastingPath() const;
+    /// False when what was made or removed there didn't reach the disk: one that was pulled may still take both.
+    bool Flush() const;
 
 private:
     std::string path_;

@@ -51,6 +51,7 @@ std::string Convert(const std::string& source, const std::string& destination, c
 
 /// What the disk is like, on this thread.
 thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false, isFullForNotes = false;
+thread_local bool losesFolders = false;  ///< what is made or removed in them
 thread_local std::size_t longestName = 255;
 thread_local std::string writtenOnce;  ///< a folder whose files can't be opened again to write to them
 thread_local std::string lastFilmOnDisk;
@@ -98,6 +99,7 @@ extern "C" ssize_t write(int file, const void* bytes, size_t size) {
 extern "C" int fsync(int file) {
     if (isFast) return 0;
     const std::filesystem::path path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file));
+    if (losesFolders && std::filesystem::is_directory(path)) return errno = EIO, -1;
     if (path.extension() == ".mpg") {
         if (losesFilms) return errno = EIO, -1;
         lastFilmOnDisk = path;
@@ -276,6 +278,20 @@ TEST(WorkingFolder, AFilmThatGoesBackBecauseItsDiskWasPulledComesOutAtTheNextSta
     std::filesystem::rename(folder.Native("a.mpg"), hidden / "a.mpg");
     RecoverWorkingFolders();
     EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
+}
+
+TEST(WorkingFolder, HalfAFilmThatSeemedRemovedFromAPulledDiskGoesAtTheNextStart) {
+    const TestFolder folder;
+    WorkingFolder job;
+    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+    const std::filesystem::path hidden = std::filesystem::canonical(ToNativePath(job.Path()));
+    losesFolders = true;
+    job.Discard();
+    losesFolders = false;
+    std::filesystem::create_directory(hidden);
+    std::ofstream(hidden / "a.mpg") << "half a";
+    RecoverWorkingFolders();
+    EXPECT_THAT(Names(folder), ElementsAre());
 }
 
 TEST(WorkingFolder, AFullHomeDiskKeepsNoFilmFromAnotherOne) {
