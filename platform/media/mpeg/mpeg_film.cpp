@@ -20,6 +20,9 @@ constexpr int SureScore = 25;
 constexpr std::int64_t EndingBytes = 1 << 18;
 constexpr std::int64_t LongestEndingBytes = 1 << 23;
 
+/// So many bytes tell how fast the clock goes at their place.
+constexpr std::int64_t NearBytes = 1 << 19;
+
 constexpr std::int64_t StampsPerSecond = 90000;
 constexpr std::int64_t StampCycle = std::int64_t{1} << 33;
 
@@ -222,6 +225,7 @@ std::int64_t MpegFilm::StampsAcrossJoints(std::int64_t stamps, std::int64_t expe
     const bool isEven = before < (stamps - before) * 2 && stamps - before < before * 2;
     if (stamps >= least && stamps * 4 / 3 >= expected && isEven) return 0;
 
+    int leaps = 0;
     std::int64_t sum = 0, usual = expected / parts, last = first.clock;
     for (int i = 1; i <= parts; ++i) {
         const ProgramItem next = clockAt((key_.size - EndingBytes) / parts * i);
@@ -229,10 +233,25 @@ std::int64_t MpegFilm::StampsAcrossJoints(std::int64_t stamps, std::int64_t expe
         const std::int64_t length = (next.clock - last) & (StampCycle - 1);
         last = next.clock;
         const bool isOneFilm = length >= least / parts && length <= std::max(usual, least / parts) * 8;
-        if (isOneFilm) usual = length;
+        if (isOneFilm)
+            usual = length;
+        else
+            ++leaps;
         sum += isOneFilm ? length : usual;
     }
-    return sum;
+    if (leaps <= parts / 8) return sum;
+
+    // Between many short films the clock also goes on by chance, and not as far as the bytes do.
+    double time = 0, bytes = 0;
+    for (int i = 0; i < parts; ++i) {
+        const ProgramItem begin = clockAt((key_.size - NearBytes) / parts * i);
+        const ProgramItem end = clockAt(begin.position + NearBytes);
+        const std::int64_t length = (end.clock - begin.clock) & (StampCycle - 1);
+        if (end.kind == ProgramItem::Kind::End || length > StampCycle / 2) continue;
+        time += static_cast<double>(length);
+        bytes += static_cast<double>(end.position - begin.position);
+    }
+    return bytes > 0 ? static_cast<std::int64_t>(time / bytes * static_cast<double>(key_.size)) : sum;
 }
 
 /// What the last bytes of the file hold.
