@@ -5,7 +5,7 @@ build_packages=(
     libsqlite3-dev zlib1g-dev libpng-dev libjpeg-dev libicu-dev
     libavcodec-dev libavformat-dev libavutil-dev libavfilter-dev libswscale-dev libswresample-dev
     libcairo2-dev librsvg2-dev libfontconfig-dev libpango1.0-dev libglib2.0-dev libpixman-1-dev libsdl2-dev libx11-dev libxext-dev
-    libxrandr-dev libsm-dev libcanberra-dev libcanberra-pulse sound-theme-freedesktop shared-mime-info xdg-utils
+    libxi-dev libxrandr-dev libsm-dev libcanberra-dev libcanberra-pulse sound-theme-freedesktop shared-mime-info xdg-utils
     fonts-inter fonts-jetbrains-mono
     dpkg-dev file
 )

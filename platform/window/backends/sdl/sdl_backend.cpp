@@ -229,6 +229,7 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     window->isMenuOrTip = request.isMenuOrTip;
     window->requestedPlaces.push_back(area);
     if (window->id) x11::ShareColours(display_, window->id);
+    if (window->id) x11::TakeFingersForMouse(display_, window->id);
     if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(display_, window->id);
     if (window->id && request.isMenuOrTip) x11::AnnounceMenu(display_, window->id);
     if (window->id && request.isDialog) x11::AnnounceDialog(display_, window->id, request.resizable);

@@ -3,6 +3,7 @@
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
+#include <X11/extensions/XInput2.h>
 #include <X11/extensions/Xrandr.h>
 #include <X11/extensions/shape.h>
 #include <X11/keysym.h>
@@ -169,6 +170,12 @@ void Place(Display display, WindowId window, const RECT& area) {
     XMoveResizeWindow(Real(display), window, area.left, area.top, static_cast<unsigned>(area.right - area.left),
                       static_cast<unsigned>(area.bottom - area.top));
     XFlush(Real(display));
+}
+
+void TakeFingersForMouse(Display display, WindowId window) {
+    unsigned char nothing[XIMaskLen(XI_LASTEVENT)]{};
+    XIEventMask events{XIAllMasterDevices, sizeof nothing, nothing};
+    XISelectEvents(Real(display), window, &events, 1);
 }
 
 void SetBackground(Display display, WindowId window, const std::uint32_t* pixels, int width, int height) {

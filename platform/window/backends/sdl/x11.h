@@ -31,6 +31,9 @@ void ShareColours(Display display, WindowId window);
 /// The window's position is that of its client area, whatever frame the window manager draws around it.
 void PositionByClientArea(Display display, WindowId window);
 void Place(Display display, WindowId window, const RECT& area);
+/// A finger on the screen presses the mouse's left button. SDL would take it for itself, and miss that it's lifted when
+/// the pointer has been captured meanwhile: no finger did anything from then on.
+void TakeFingersForMouse(Display display, WindowId window);
 /// What the server itself shows in the window as soon as that gets another size: rows of `width` pixels. Null ends it.
 void SetBackground(Display display, WindowId window, const std::uint32_t* pixels, int width, int height);
 /// The window manager holds the program to these limits as well, so those of windows that the user can't size have to
