@@ -61,8 +61,9 @@ struct DesktopEvent {
     DWORD time = 0;         ///< of a press of a mouse button, in milliseconds on a clock of the desktop's own
     POINT point{};
     RECT client{};
-    int button = 0;  ///< VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
-    int wheel = 0;   ///< multiples of WHEEL_DELTA, away from the user or to the right
+    int button = 0;           ///< VK_LBUTTON, VK_RBUTTON or VK_MBUTTON
+    bool isByFinger = false;  ///< a press on a touch screen
+    int wheel = 0;            ///< multiples of WHEEL_DELTA, away from the user or to the right
     bool isSideways = false;
     int key = 0;
     bool extendedKey = false;

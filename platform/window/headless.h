@@ -22,6 +22,7 @@ void Press(int button = 0x01);
 void Release(int button = 0x01);
 void Click(HWND window, int x, int y);
 void DoubleClick(HWND window, int x, int y);
+void Tap(HWND window, int x, int y);  ///< with a finger, soon after the last one
 void RightClick(HWND window, int x, int y);
 void Drag(HWND window, POINT from, POINT to);
 void Wheel(int notches, bool isSideways = false);

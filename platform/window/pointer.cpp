@@ -14,6 +14,7 @@ namespace {
 using Kind = DesktopEvent::Kind;
 
 constexpr UINT DoubleClickMilliseconds = 500;
+constexpr int FingerReach = 12;  ///< a finger hardly meets the same point twice
 
 /// A press that a second one may turn into a double click.
 struct Press {
@@ -81,9 +82,9 @@ bool IsSecondPress(const DesktopEvent& event, const MouseTarget& target) {
     if (!last || last->window != target.window->handle || last->button != event.button || last->hit != target.hit)
         return false;
     if (target.hit == HTCLIENT && !(target.window->type->description.style & CS_DBLCLKS)) return false;
-    return event.time - last->time <= DoubleClickMilliseconds &&
-           std::abs(event.point.x - last->point.x) < GetSystemMetrics(SM_CXDOUBLECLK) &&
-           std::abs(event.point.y - last->point.y) < GetSystemMetrics(SM_CYDOUBLECLK);
+    const int reach = event.isByFinger ? FingerReach : GetSystemMetrics(SM_CXDOUBLECLK);
+    return event.time - last->time <= DoubleClickMilliseconds && std::abs(event.point.x - last->point.x) < reach &&
+           std::abs(event.point.y - last->point.y) < reach;
 }
 
 UINT ClientMessageFor(const DesktopEvent& event, const MouseTarget& target) {

@@ -69,6 +69,16 @@ TEST_F(Mouse, TheSecondPressOfADoubleClickReplacesTheButtonDown) {
     EXPECT_EQ(CountOf(single, WM_LBUTTONDOWN), 2);
 }
 
+TEST_F(Mouse, TwoTapsOfAFingerNeedNotMeetTheSamePoint) {
+    user::Tap(top, 20, 20);
+    user::Tap(top, 27, 14);
+    user::Tap(top, 60, 20);
+    user::Tap(top, 60, 40);
+    user::ServeMessages();
+    EXPECT_THAT(HeardBy(top, {WM_LBUTTONDOWN, WM_LBUTTONDBLCLK}),
+                ElementsAre(WM_LBUTTONDOWN, WM_LBUTTONDBLCLK, WM_LBUTTONDOWN, WM_LBUTTONDOWN));
+}
+
 TEST_F(Mouse, ACaptureBringsEverythingAndTellsWhenItIsLost) {
     const HWND other = CreateChild(top, {100, 0, 150, 50});
     SetCapture(top);

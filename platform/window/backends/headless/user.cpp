@@ -29,11 +29,14 @@ void Do(DesktopEvent event) {
     Do([event] { return event; });
 }
 
-void PressAfter(DWORD pause, int button) {
+void PressAfter(DWORD pause, int button, bool isByFinger = false) {
     Do([=] {
         userTime += pause;
-        return DesktopEvent{
-            .kind = Kind::ButtonDown, .time = userTime, .point = desktop->PointerPosition(), .button = button};
+        return DesktopEvent{.kind = Kind::ButtonDown,
+                            .time = userTime,
+                            .point = desktop->PointerPosition(),
+                            .button = button,
+                            .isByFinger = isByFinger};
     });
 }
 
@@ -104,6 +107,12 @@ void Click(HWND window, int x, int y) {
 void DoubleClick(HWND window, int x, int y) {
     Click(window, x, y);
     PressAfter(PauseInDoubleClick, VK_LBUTTON);
+    Release();
+}
+
+void Tap(HWND window, int x, int y) {
+    MoveTo(window, x, y);
+    PressAfter(PauseInDoubleClick, VK_LBUTTON, true);
     Release();
 }
 

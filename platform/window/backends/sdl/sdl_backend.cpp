@@ -182,6 +182,7 @@ private:
     Uint32 heldButtons_ = 0;            ///< as SDL tells them
     std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
     std::optional<DWORD> serverTime_;   ///< of the press that comes next: SDL only tells when it came to the event
+    DWORD lastMoveTime_ = 0;            ///< as the server tells it
     std::optional<char> serverLetter_;  ///< of the key event that comes next
     std::vector<SDL_Window*> movedWindows_;
     std::vector<HWND> heldPictures_;  ///< of windows that don't have their size yet
@@ -503,6 +504,7 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     if (event.type == KeyPress || event.type == KeyRelease) isKeyTaken_ = IsForInputMethod(event, events);
     if (inputMethod_) FollowKeyboard(event, events);
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
+    if (event.type == MotionNotify) lastMoveTime_ = static_cast<DWORD>(event.xmotion.time);
     if (event.type == ButtonPress || event.type == ButtonRelease)
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
     if (event.type == ButtonPress) serverTime_ = static_cast<DWORD>(event.xbutton.time);
@@ -716,7 +718,8 @@ void SdlBackend::TakeButton(const SDL_MouseButtonEvent& event, std::vector<Deskt
                       .point = OnScreen(event.windowID, event.x, event.y),
                       .button = event.button == SDL_BUTTON_LEFT    ? VK_LBUTTON
                                 : event.button == SDL_BUTTON_RIGHT ? VK_RBUTTON
-                                                                   : VK_MBUTTON});
+                                                                   : VK_MBUTTON,
+                      .isByFinger = serverTime_ == lastMoveTime_});  // it brings the pointer along
 }
 
 /// A double click may close its window before the button comes up over another program. To SDL it's held from then on,
