@@ -89,7 +89,8 @@ private:
     Window& owner_;
     std::vector<std::unique_ptr<Level>> levels_;
     POINT lastPointer_{};
-    bool hasMoved_ = false;  ///< a popup that opens under the pointer selects nothing yet
+    bool hasJustOpened_ = false;  ///< a title's popup, by the last move
+    bool hasMoved_ = false;       ///< a popup that opens under the pointer selects nothing yet
     bool showsMnemonics_ = false;
     bool isDone_ = false;
     UINT chosen_ = 0;
@@ -299,6 +300,7 @@ void MenuLoop::OnPointer(POINT screen) {
     if (screen.x == lastPointer_.x && screen.y == lastPointer_.y) return;
     lastPointer_ = screen;
     hasMoved_ = true;
+    hasJustOpened_ = false;
     const Hit hit = HitTest(screen);
     if (!hit.isInside) {
         // The way to an open popup may lead outside; the last one lets go of its item.
@@ -314,6 +316,7 @@ void MenuLoop::OnPointer(POINT screen) {
         if (hit.item < 0 || hit.item == level.selected) return;
         Select(hit.level, hit.item);
         if (wasOpen) OpenSelected(false);
+        hasJustOpened_ = wasOpen;
         return;
     }
     if (hit.item == level.selected) return;
@@ -352,7 +355,8 @@ void MenuLoop::OnPress(POINT screen) {
     if (hit.item < 0) return;
     Level& level = *levels_[hit.level];
     if (!level.popup && levels_.size() > 1 && hit.item == level.selected) {
-        isDone_ = true;  // a press on the open title closes it
+        // A press on the open title closes it. That of a finger has only just moved the pointer there.
+        isDone_ = !std::exchange(hasJustOpened_, false);
         return;
     }
     Select(hit.level, hit.item);

@@ -88,6 +88,16 @@ TEST_F(MenuTest, ClicksInTheBarAndAPopupChooseACommand) {
     EXPECT_EQ(FindWindow("#32768", nullptr), nullptr);
 }
 
+TEST_F(MenuTest, ATapOnTheNextTitleOpensItsPopupAndASecondOneClosesIt) {
+    user::Tap(top, 15, -10);
+    user::Tap(top, 50, -10);
+    user::Then([] { EXPECT_TRUE(FindWindow("#32768", nullptr)); });
+    user::Tap(top, 50, -10);
+    user::Then([] { EXPECT_FALSE(FindWindow("#32768", nullptr)); });
+    user::Click(top, 200, 100);
+    user::ServeMessages();
+}
+
 TEST_F(MenuTest, TheKeyboardReachesEveryItemAndGreyOnesStay) {
     SetFocus(top);
     user::Key('F', {VK_MENU});
