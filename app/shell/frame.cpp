@@ -36,6 +36,7 @@
 #include "kernel/ui/help_files.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
+#include "kernel/ui/wheel.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/base/file.h"
 #include "platform/base/registry.h"
@@ -243,6 +244,8 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_LBUTTONDBLCLK:
             Frame_OnMouse(frame, message, PointFromLParam(lParam));
             return 0;
+        case WM_MOUSEWHEEL:  // what has the keyboard, such as a button, doesn't scroll
+            return QvWheel_PassToHover(GetFocus(), wParam, lParam) ? QVWHEEL_HANDLED : 0;
         case WM_SIZE:
             Frame_Layout(frame, static_cast<int>(wParam));
             Frame_Invalidate(frame);

@@ -213,6 +213,18 @@ TEST_F(PoolPane, ALongListIsFullToItsLastRowAfterItWasSorted) {
     EXPECT_EQ(top, SendMessage(Grid(), QVSPM_GETTOPROW, 0, 0)) << "as far as one can scroll";
 }
 
+TEST_F(PoolPane, TheWheelTurnsTheListAlsoWhileAButtonHasTheKeyboard) {
+    std::vector<std::string> names;
+    for (int i = 100; i < 160; ++i) names.push_back(std::to_string(i) + ".mpg");
+    Add(names);
+    SetFocus(
+        CreateWindowEx(0, "Button", "", WS_CHILD | WS_VISIBLE, 0, 0, 1, 1, program.frame, nullptr, nullptr, nullptr));
+    user::MoveTo(Grid(), 200, 100);
+    user::Wheel(-1);
+    Serve();
+    EXPECT_EQ(SendMessage(Grid(), QVSPM_GETTOPROW, 0, 0), 3);
+}
+
 TEST_F(PoolPane, ATitleSortsAlsoWhenFilesComeWhileItIsHeld) {
     Add({"a.mpg", "b.mpg"});
     Click("b.mpg");
