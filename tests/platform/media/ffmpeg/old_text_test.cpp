@@ -1,0 +1,64 @@
+#include "platform/media/ffmpeg/old_text.h"
+
+#include <gtest/gtest.h>
+#include <unicode/uloc.h>
+
+#include "platform/base/text.h"
+#include "platform/media/media_texts.h"
+#include "tests/support/gray_film.h"
+
+namespace {
+
+/// The user's language as long as it lives.
+class Language {
+public:
+    explicit Language(const char* name) : before_(uloc_getDefault()) { Set(name); }
+    ~Language() { Set(before_.c_str()); }
+
+private:
+    static void Set(const char* name) {
+        UErrorCode status = U_ZERO_ERROR;
+        uloc_setDefault(name, &status);
+    }
+    const std::string before_;
+};
+
+TEST(OldSongs, AreReadByTheOldPageOfTheUsersLanguage) {
+    const struct {
+        const char *language, *bytes, *text;
+    } cases[] = {
+        {"ru_RU", "\xC3\xF0\xF3\xEF\xEF\xE0 \xEA\xF0\xEE\xE2\xE8", "Группа крови"},
+        {"ru_RU", "\xCC\xE0\xEC\xE0", "Мама"},
+        {"el_GR", "\xD4\xE1 \xF0\xE1\xE9\xE4\xE9\xDC", "Τα παιδιά"},
+        {"ja_JP", "\x91\xA1\x82\xE9\x8C\xBE\x97\x74", "贈る言葉"},
+        {"zh_CN", "\xD4\xC2\xC1\xC1\xB4\xFA\xB1\xED", "月亮代表"},
+        {"zh_CN", "\xD4\xC2\xC1\xC1\xB4", "月亮"},  // the tag had no more room
+        {"pl_PL", "Ma\xB3go\x9Cka", "Małgośka"},
+        {"tr_TR", "I\xFE\xFD\xF0\xFDm", "Işığım"},
+        {"de_DE", "\xC3\xF0\xF3\xEF\xEF\xE0", "Ãðóïïà"},
+        {"ru_RU", "Gr\xFC\xDF", "Grüß"},
+        {"ru_RU", "Gr\xC3\xBC\xC3\x9F", "Grüß"},
+        {"ja_JP", "\xC9l\xE9phant", "Éléphant"},
+        {"zh_CN",
+         "Can\xE7\xF5"
+         "es",
+         "Canções"},
+        {"pl_PL", "Se\xF1orita", "Señorita"},
+        {"ru_RU", "Кино", "Кино"},
+    };
+    for (const auto& [language, bytes, text] : cases) {
+        const Language user(language);
+        EXPECT_EQ(TextOfOldSong(bytes), text) << language;
+    }
+}
+
+TEST(OldSongs, NameThemselvesSoInTheirTags) {
+    const Language user("ru_RU");
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("song.mp3"), "25", 1, "-vn -c:a libmp3lame -metadata title='Ãðóïïà êðîâè'");
+    const std::vector<MediaText> texts = ReadMediaTexts(folder.Path("song.mp3").c_str(), "mp3");
+    ASSERT_FALSE(texts.empty());
+    EXPECT_EQ(texts.front().text, "Группа крови");
+}
+
+}  // namespace
