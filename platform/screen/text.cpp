@@ -137,8 +137,12 @@ int FittingBytes(const DeviceContext& dc, std::string_view text, int width) {
     std::lock_guard guard(Typeface::GlyphLock());
     int bytes = 0;
     for (const TextPiece& piece : Compose(dc, text)) {
+        if (piece.advance > width) {
+            const auto start = static_cast<std::size_t>(bytes), length = static_cast<std::size_t>(piece.bytes);
+            Typeface& typeface = *dc.state.font.object->typeface;
+            return bytes + typeface.FittingPart(text.substr(start, length), width, dc.Scale(), !dc.IsOneBit());
+        }
         width -= piece.advance;
-        if (width < 0) break;
         bytes += piece.bytes;
     }
     return bytes;

@@ -408,3 +408,19 @@ void Typeface::Compose(std::string_view text, int scale, bool smooth, std::vecto
         text.remove_prefix(bytes);
     }
 }
+
+int Typeface::FittingPart(std::string_view piece, int width, int scale, bool smooth) {
+    std::vector<std::size_t> ends{0};
+    while (ends.back() < piece.size()) ends.push_back(ends.back() + LetterLength(piece.substr(ends.back())));
+    ends.pop_back();  // the whole piece doesn't fit
+    std::vector<TextPiece> pieces;
+    const auto fits = [&](std::size_t end) {
+        pieces.clear();
+        Compose(piece.substr(0, end), scale, smooth, pieces);
+        int room = width;
+        for (const TextPiece& part : pieces) room -= part.advance;
+        return room >= 0;
+    };
+    const auto firstTooLong = std::partition_point(ends.begin() + 1, ends.end(), fits);
+    return static_cast<int>(firstTooLong[-1]);
+}

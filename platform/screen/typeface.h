@@ -63,6 +63,8 @@ public:
 
     /// Cuts the text into pieces, which stay valid until the next call. Call it with the glyph lock held.
     void Compose(std::string_view text, int scale, bool smooth, std::vector<TextPiece>& pieces);
+    /// Of a piece that is too long for a width, how many bytes fit when its other letters are left out.
+    int FittingPart(std::string_view piece, int width, int scale, bool smooth);
 
 private:
     struct KnownGlyph {

@@ -182,6 +182,22 @@ TEST(Text, FittingCutsBetweenCharacters) {
     EXPECT_EQ(fits, 1);
 }
 
+TEST(Text, ShowsTheStartOfALongNameInAnyScript) {
+    Canvas canvas;
+    for (const char* name : {"งานแต่งงานของพี่สาว", "शादी की सालगिरह", "حفل زفاف أحمد", "חתונה של יוסי ודנה"}) {
+        const int bytes = static_cast<int>(std::strlen(name));
+        SIZE size;
+        int fits = 0;
+        GetTextExtentExPoint(canvas.dc, name, bytes, 0, &fits, nullptr, &size);
+        EXPECT_EQ(fits, 0) << name;
+        const LONG room = size.cx / 2;
+        GetTextExtentExPoint(canvas.dc, name, bytes, room, &fits, nullptr, &size);
+        EXPECT_GT(fits, bytes / 4) << name;
+        GetTextExtentPoint32(canvas.dc, name, fits, &size);
+        EXPECT_LE(size.cx, room) << name;
+    }
+}
+
 TEST(Text, PictureOfSizesAndScripts) {
     for (const int scale : {1, 2}) {
         Canvas canvas(420, 330, scale);
