@@ -3,6 +3,7 @@
 #include <cairo-ft.h>
 #include <fontconfig/fontconfig.h>
 #include <pango/pangocairo.h>
+#include <unicode/uchar.h>
 
 #include <algorithm>
 #include <cmath>
@@ -136,15 +137,39 @@ bool NeedsRun(char32_t character) {
     }
 }
 
-// Up to the last letter of such a script: spaces and signs between its words belong to the run.
+// The number that a text begins with, unless it is part of a word such as "1080p".
+std::size_t NumberLength(std::string_view text) {
+    std::size_t end = 0;
+    for (std::size_t at = 0; at < text.size(); end = at) {
+        const char32_t character = NextCharacter(text, at);
+        if (g_unichar_isalpha(character) && !NeedsRun(character)) return 0;
+        if (!g_unichar_isdigit(character)) break;
+    }
+    return end;
+}
+
+// Up to the last letter of such a script: spaces and signs between its words belong to the run. So do the numbers of
+// texts from right to left, with their brackets: what follows such a number stands on its left.
 std::size_t RunLength(std::string_view text) {
     std::size_t end = 0;
+    bool isRightToLeft = false;
     for (std::size_t at = 0; at < text.size();) {
+        const std::size_t start = at;
         const char32_t character = NextCharacter(text, at);
-        if (NeedsRun(character))
+        if (NeedsRun(character)) {
+            if (const UCharDirection direction = u_charDirection(static_cast<UChar32>(character)); start == 0)
+                isRightToLeft = direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
             end = at;
-        else if (!g_unichar_isspace(character) && !g_unichar_ispunct(character) && !g_unichar_ismark(character))
+        } else if (g_unichar_isdigit(character)) {
+            // A folder's name doesn't change places with the one that it is in.
+            const std::size_t length = isRightToLeft && text[start - 1] != '/' ? NumberLength(text.substr(start)) : 0;
+            if (length == 0) break;
+            end = at = start + length;
+        } else if (character == ')' && start == end && text.substr(0, start).find('(') != std::string_view::npos) {
+            end = at;
+        } else if (!g_unichar_isspace(character) && !g_unichar_ispunct(character) && !g_unichar_ismark(character)) {
             break;
+        }
     }
     return end;
 }

@@ -198,6 +198,25 @@ TEST(Text, ShowsTheStartOfALongNameInAnyScript) {
     }
 }
 
+TEST(Text, NumbersChangePlacesWithWordsFromRightToLeft) {
+    Canvas canvas;
+    const struct {
+        std::string reversed, rest;
+    } names[] = {{"חתונה 2004", ".mpg"},
+                 {"حفلة 2006 رقم 3", ".mp4"},
+                 {"عرس (1)", ".mpg"},
+                 {"סרט", " 1080p.mp4"},
+                 {"סרטים", "/2004/a.mpg"}};
+    for (const auto& [reversed, rest] : names) {
+        const std::string name = reversed + rest;
+        std::vector<int> ends(name.size());
+        SIZE size;
+        GetTextExtentExPoint(canvas.dc, name.data(), static_cast<int>(name.size()), 0, nullptr, ends.data(), &size);
+        // What is set together ends together.
+        EXPECT_EQ(std::ranges::count(ends, ends[0]), std::ssize(reversed)) << name;
+    }
+}
+
 TEST(Text, PictureOfSizesAndScripts) {
     for (const int scale : {1, 2}) {
         Canvas canvas(420, 330, scale);
