@@ -343,7 +343,7 @@ LPCSTR QvGetLabeledStringFloat(float value, LONG decimals, float floor, LPCSTR l
 
 std::string WithOwnDecimals(const std::string& text) {
     std::string own;
-    for (const char character : text) {
+    for (const char character : WithPlainDigits(text)) {
         if (character == '.' || character == ',')
             own += Internationals().decimal;
         else

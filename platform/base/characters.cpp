@@ -59,6 +59,19 @@ const char* SkipSpace(const char* text) {
     return text;
 }
 
+std::string WithPlainDigits(std::string_view text) {
+    std::string plain;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t start = at;
+        const int digit = u_charDigitValue(static_cast<UChar32>(NextCharacter(text, at)));
+        if (digit >= 0)
+            plain += static_cast<char>('0' + digit);
+        else
+            plain += text.substr(start, at - start);
+    }
+    return plain;
+}
+
 char32_t UpperCaseCharacter(char32_t character) {
     if (IsAscii(character)) return character >= 'a' && character <= 'z' ? character - 'a' + 'A' : character;
     return static_cast<char32_t>(u_toupper(static_cast<UChar32>(character)));

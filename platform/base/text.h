@@ -26,6 +26,8 @@ std::size_t EncodeCharacter(char32_t character, char* out);
 bool IsSpaceCharacter(char32_t character);
 constexpr bool IsDigitCharacter(char32_t character) { return character >= '0' && character <= '9'; }
 const char* SkipSpace(const char* text);
+/// Every digit of another script, as keyboards and input methods for it type them, as the one from '0' to '9'.
+std::string WithPlainDigits(std::string_view text);
 char32_t UpperCaseCharacter(char32_t character);
 char32_t LowerCaseCharacter(char32_t character);
 

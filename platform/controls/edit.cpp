@@ -190,6 +190,10 @@ void Edit::SelectByMessage(int start, int end) {
     Redraw();
 }
 
+std::string Edit::InOwnDigits(std::string_view text) const {
+    return Style() & ES_NUMBER ? WithPlainDigits(text) : std::string(text);
+}
+
 std::string Edit::Admitted(std::string_view text) const {
     if (!IsMultiline()) text = text.substr(0, text.find_first_of("\r\n"));
     if (Style() & ES_NUMBER) {
@@ -202,9 +206,10 @@ std::string Edit::Admitted(std::string_view text) const {
 }
 
 void Edit::TypeText(std::string_view text) {
-    if (IsReadOnly() || Admitted(text) != text) return;
+    const std::string typed = InOwnDigits(text);
+    if (IsReadOnly() || Admitted(typed) != typed) return;
     const std::size_t from = text_.SelectionStart();
-    text_.Type(text);
+    text_.Type(typed);
     Changed(from);
 }
 
@@ -233,7 +238,7 @@ void Edit::Cut() {
 
 void Edit::Paste() {
     if (IsReadOnly()) return;
-    const std::string text = Admitted(TextOnClipboard(window_));
+    const std::string text = Admitted(InOwnDigits(TextOnClipboard(window_)));
     if (text.empty()) return;
     const std::size_t from = text_.SelectionStart();
     text_.Insert(text);

@@ -26,6 +26,7 @@ private:
     void SetText(LPCSTR text);
     LRESULT Selection(DWORD* start, DWORD* end) const;
     void SelectByMessage(int start, int end);
+    std::string InOwnDigits(std::string_view text) const;
     /// As much of it as the user may put in.
     std::string Admitted(std::string_view text) const;
     void TypeText(std::string_view text);

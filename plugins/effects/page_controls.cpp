@@ -6,6 +6,7 @@
 
 #include "kernel/controls/spinner.h"
 #include "kernel/runtime/numtext.h"
+#include "platform/base/text.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/edit.h"
@@ -13,7 +14,7 @@
 
 namespace {
 
-constexpr LONG LongestNumber = 8;
+constexpr LONG LongestNumber = 8 * 3;  ///< digits of some scripts have three bytes
 constexpr LONG SpinnerPageStep = 10;
 
 }  // namespace
@@ -100,7 +101,7 @@ void NumberField::Show(HWND page) const {
 LONG NumberField::Typed(HWND page) const {
     char typed[64];
     GetDlgItemText(page, setup_.edit, typed, sizeof typed);
-    std::string text = setup_.decimals > 0 ? WithOwnDecimals(typed) : typed;
+    std::string text = setup_.decimals > 0 ? WithOwnDecimals(typed) : WithPlainDigits(typed);
     if (setup_.decimals == 0)
         std::erase_if(text, [](char character) { return character == '.' || character == ',' || character == ' '; });
     LPCSTR end = text.c_str();

@@ -37,6 +37,8 @@ constexpr Band Bands[WMBands] = {{ModemCheck, ModemEdit},
 /// The sizes of the list, from the second one on.
 constexpr SIZE Sizes[] = {{246, 243}, {176, 144}, {160, 120}, {320, 240}};
 
+constexpr WPARAM BytesOfDigit = 3;  ///< at most: those of some scripts have more than one
+
 /// "22 K", "2 M", or the plain number.
 std::string RateText(DWORD rate) {
     if (rate == 0) return {};
@@ -49,6 +51,7 @@ std::string RateText(DWORD rate) {
 /// Points and commas are read alike in any language: before three digits they part thousands, as in "1,536 K", else
 /// they begin the decimals. Nobody means thousands of "M".
 DWORD RateOf(std::string text) {
+    text = WithPlainDigits(text);
     std::erase(text, ' ');
     const bool isMega = text.ends_with('M') || text.ends_with('m');
     std::string number;
@@ -220,7 +223,7 @@ BOOL VideoPage::OnMessage(UINT message, WPARAM wParam, LPARAM lParam) {
 // ---- Bitrate
 
 HRESULT BitratePage::OnActivate() {
-    for (const Band& band : Bands) LimitText(band.edit, 7);
+    for (const Band& band : Bands) LimitText(band.edit, 7 * BytesOfDigit);
     return S_OK;
 }
 

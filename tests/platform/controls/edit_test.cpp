@@ -138,10 +138,10 @@ TEST_F(EditTest, TheMouseSelectsAndTheClipboardCarries) {
 
 TEST_F(EditTest, TakesOnlyWhatFitsIt) {
     const HWND number = Field("", ES_NUMBER | ES_RIGHT);
-    user::Type("4a4,1");
+    user::Type("४a4,１");
     user::CopyElsewhere("12.5");
     user::Key('V', {VK_CONTROL});
-    user::CopyElsewhere(" 00 ");
+    user::CopyElsewhere(" ۰０ ");
     user::Key('V', {VK_CONTROL});
     user::ServeMessages();
     EXPECT_EQ(TextOf(number), "44100");
