@@ -61,10 +61,10 @@ std::optional<std::size_t> Edit::TargetOfKey(int key, bool extends, bool withCon
     switch (key) {
         case VK_LEFT:
             if (leaves) return text_.SelectionStart();
-            return withControl ? text_.WordBefore(caret) : text_.Before(caret);
+            return withControl ? text_.WordBefore(caret) : PlaceBeside(true).value_or(text_.Before(caret));
         case VK_RIGHT:
             if (leaves) return text_.SelectionEnd();
-            return withControl ? text_.WordAfter(caret) : text_.After(caret);
+            return withControl ? text_.WordAfter(caret) : PlaceBeside(false).value_or(text_.After(caret));
         case VK_HOME:
             return withControl ? 0 : lines_[line].start;
         case VK_END:

@@ -1,6 +1,7 @@
 #include "platform/controls/edit_lines.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "platform/base/utf8.h"
 #include "platform/controls/control.h"
@@ -28,6 +29,15 @@ std::size_t BreakPoint(std::string_view text, std::size_t fitting) {
         return std::min(text.find_first_not_of(' ', fitting), text.size());
     const std::size_t space = text.find_last_of(" \t", fitting ? fitting - 1 : 0);
     return space != std::string_view::npos && space < fitting ? space + 1 : std::max(fitting, FirstCharacter(text));
+}
+
+bool IsBetweenCharacters(std::string_view text, std::size_t place) {
+    return place == text.size() || (text[place] & 0xC0) != 0x80;
+}
+
+int CaretBehind(const std::vector<LetterEdges>& letters, std::size_t place) {
+    if (letters.empty()) return 0;
+    return place == 0 ? letters.front().begin : letters[place - 1].end;
 }
 
 }  // namespace
@@ -71,13 +81,61 @@ std::size_t LineRuler::Fitting(std::string_view line, int width) const {
     return fits;
 }
 
+std::vector<LetterEdges> LineRuler::Letters(std::string_view line) const {
+    std::vector<LetterEdges> letters;
+    int right = 0;
+    ForEachPiece(line, [&](const Piece& piece) {
+        if (piece.start > 0) letters.push_back({right, piece.left});
+        for (const LetterEdges& letter : EdgesOfLetters(dc_, piece.text))
+            letters.push_back({piece.left + letter.begin, piece.left + letter.end});
+        right = piece.right;
+        return true;
+    });
+    return letters;
+}
+
+int LineRuler::CaretAt(std::string_view line, std::size_t place) const { return CaretBehind(Letters(line), place); }
+
 std::size_t LineRuler::Nearest(std::string_view line, int x) const {
-    const std::size_t before = Fitting(line, x);
-    if (before == line.size()) return before;
-    std::size_t after = before;
-    NextCharacter(line, after);
-    const int middle = (WidthOf(line.substr(0, before)) + WidthOf(line.substr(0, after))) / 2;
-    return x < middle ? before : after;
+    const std::vector<LetterEdges> letters = Letters(line);
+    std::size_t nearest = 0;
+    for (std::size_t place = 0; place <= line.size(); ++place)
+        if (IsBetweenCharacters(line, place) &&
+            std::abs(CaretBehind(letters, place) - x) <= std::abs(CaretBehind(letters, nearest) - x))
+            nearest = place;
+    return nearest;
+}
+
+std::optional<std::size_t> LineRuler::Beside(std::string_view line, std::size_t place, bool isLeft) const {
+    const std::vector<LetterEdges> letters = Letters(line);
+    if (std::ranges::none_of(letters, [](LetterEdges letter) { return letter.end < letter.begin; }))
+        return std::nullopt;
+    const auto distance = [&](std::size_t other) {
+        const int toRight = CaretBehind(letters, other) - CaretBehind(letters, place);
+        return isLeft ? -toRight : toRight;
+    };
+    std::size_t next = place;
+    for (std::size_t other = 0; other <= line.size(); ++other)
+        if (IsBetweenCharacters(line, other) && distance(other) > 0 &&
+            (next == place || distance(other) <= distance(next)))
+            next = other;
+    return next;
+}
+
+std::vector<std::pair<int, int>> LineRuler::Stretches(std::string_view line, std::size_t first,
+                                                      std::size_t last) const {
+    std::vector<std::pair<int, int>> stretches;
+    const std::vector<LetterEdges> letters = Letters(line);
+    for (std::size_t i = first; i < last; ++i) {
+        const auto [left, right] = std::minmax(letters[i].begin, letters[i].end);
+        if (stretches.empty() || left > stretches.back().second || right < stretches.back().first) {
+            stretches.emplace_back(left, right);
+        } else {
+            stretches.back().first = std::min(stretches.back().first, left);
+            stretches.back().second = std::max(stretches.back().second, right);
+        }
+    }
+    return stretches;
 }
 
 void LineRuler::Draw(int x, int y, std::string_view line) const {

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "platform/screen/gdi.h"
@@ -17,8 +19,15 @@ public:
     int WidthOf(std::string_view line) const;
     /// How many bytes of whole characters fit.
     std::size_t Fitting(std::string_view line, int width) const;
+    /// Where the caret stands at a place: behind the letter before it, whichever side that is.
+    int CaretAt(std::string_view line, std::size_t place) const;
     /// The place between two characters that is nearest to `x`.
     std::size_t Nearest(std::string_view line, int x) const;
+    /// The next place to the left or right of another one. Nothing for lines that run from left to right alone: there
+    /// places stand as they follow each other.
+    std::optional<std::size_t> Beside(std::string_view line, std::size_t place, bool isLeft) const;
+    /// From where to where a part of the line is seen. Words from right to left can stand apart from the others.
+    std::vector<std::pair<int, int>> Stretches(std::string_view line, std::size_t first, std::size_t last) const;
     void Draw(int x, int y, std::string_view line) const;
 
 private:
@@ -30,6 +39,9 @@ private:
     /// Calls `use` with what lies between the tabs, until it answers false.
     template <typename Use>
     void ForEachPiece(std::string_view line, Use&& use) const;
+
+    /// Of each byte, tabs included.
+    std::vector<LetterEdges> Letters(std::string_view line) const;
 
     HDC dc_;
     int height_ = 0, tabWidth_ = 1;

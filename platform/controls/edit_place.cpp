@@ -66,7 +66,7 @@ std::string_view Edit::Line(const EditLine& line) const {
 POINT Edit::CornerOf(std::size_t place, const LineRuler& ruler) const {
     const int index = lines_.LineOf(place);
     const EditLine& line = lines_[index];
-    const int x = LeftOf(line, ruler) + ruler.WidthOf(Line(line).substr(0, place - line.start));
+    const int x = LeftOf(line, ruler) + ruler.CaretAt(Line(line), place - line.start);
     return {x, TextArea().top + (index - firstLine_) * ruler.Height()};
 }
 
@@ -79,6 +79,13 @@ std::size_t Edit::PlaceAt(POINT point) const {
     const EditLine& line = lines_[index];
     const std::size_t place = line.start + ruler.Nearest(Line(line), point.x - LeftOf(line, ruler));
     return std::min(place, EndOfLine(index));
+}
+
+std::optional<std::size_t> Edit::PlaceBeside(bool isLeft) const {
+    const FontContext dc(window_, font_);
+    const EditLine& line = lines_[lines_.LineOf(text_.Caret())];
+    const auto place = LineRuler(dc).Beside(Line(line), text_.Caret() - line.start, isLeft);
+    return place ? std::optional(line.start + *place) : std::nullopt;
 }
 
 /// Keeps to the column in which the first of these steps began. Nothing in a text of one line.
@@ -124,7 +131,7 @@ void Edit::Reveal() {
     const RECT area = TextArea();
     const int room = area.right - area.left;
     const EditLine& line = lines_[index];
-    const int x = ruler.WidthOf(Line(line).substr(0, caret - line.start));
+    const int x = ruler.CaretAt(Line(line), caret - line.start);
     int offset = offset_;
     if (x < offset) offset = x - room / 4;
     if (x > offset + room) offset = x - room;
@@ -178,14 +185,15 @@ void Edit::PaintLine(HDC dc, const LineRuler& ruler, const EditLine& line, int y
     const std::size_t first = std::max(text_.SelectionStart(), line.start),
                       last = std::min(text_.SelectionEnd(), line.end);
     if (first >= last || !HasFocus()) return;
-    const int saved = SaveDC(dc);
-    const RECT selected{left + ruler.WidthOf(text.substr(0, first - line.start)), y,
-                        left + ruler.WidthOf(text.substr(0, last - line.start)), y + ruler.Height()};
-    FillRect(dc, &selected, GetSysColorBrush(COLOR_HIGHLIGHT));
-    IntersectClipRect(dc, selected.left, selected.top, selected.right, selected.bottom);
-    SetTextColor(dc, GetSysColor(COLOR_HIGHLIGHTTEXT));
-    ruler.Draw(left, y, text);
-    RestoreDC(dc, saved);
+    for (const auto& [from, to] : ruler.Stretches(text, first - line.start, last - line.start)) {
+        const int saved = SaveDC(dc);
+        const RECT selected{left + from, y, left + to, y + ruler.Height()};
+        FillRect(dc, &selected, GetSysColorBrush(COLOR_HIGHLIGHT));
+        IntersectClipRect(dc, selected.left, selected.top, selected.right, selected.bottom);
+        SetTextColor(dc, GetSysColor(COLOR_HIGHLIGHTTEXT));
+        ruler.Draw(left, y, text);
+        RestoreDC(dc, saved);
+    }
 }
 
 /// The soft edge of a field. An edit over a cell or a name has a plain one.

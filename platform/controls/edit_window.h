@@ -43,6 +43,8 @@ private:
     bool PressKey(int key);
     void PressCharacter(char32_t character);
     std::optional<std::size_t> TargetOfKey(int key, bool extends, bool withControl);
+    /// Where an arrow leads in a line that has words from right to left.
+    std::optional<std::size_t> PlaceBeside(bool isLeft) const;
     std::optional<std::size_t> PlaceLinesAway(int lines);
     std::size_t EndOfLine(int line) const;
     void MoveCaret(std::size_t place, bool extends);

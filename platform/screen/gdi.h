@@ -1,5 +1,8 @@
 #pragma once
 
+#include <string_view>
+#include <vector>
+
 #include "platform/base/types.h"
 #include "platform/screen/dib.h"
 
@@ -256,6 +259,12 @@ int GetTextFace(HDC dc, int size, LPSTR out);
 int GetTextCharset(HDC dc);
 BOOL GetTextExtentPoint32(HDC dc, LPCSTR text, int length, SIZE* size);
 BOOL GetTextExtentExPoint(HDC dc, LPCSTR text, int length, int maximum, int* fits, int* positions, SIZE* size);
+/// Where a letter stands in its line. From right to left it begins at its right edge.
+struct LetterEdges {
+    int begin, end;
+};
+/// Those of the letter that each byte belongs to.
+std::vector<LetterEdges> EdgesOfLetters(HDC dc, std::string_view text);
 
 constexpr UINT TA_LEFT = 0;
 constexpr UINT TA_RIGHT = 2;

@@ -178,6 +178,22 @@ BOOL GetTextExtentExPoint(HDC handle, LPCSTR text, int length, int maximum, int*
     return TRUE;
 }
 
+std::vector<LetterEdges> EdgesOfLetters(HDC handle, std::string_view text) {
+    const auto dc = FindDeviceContext(handle);
+    std::vector<LetterEdges> edges;
+    if (!dc) return edges;
+    std::lock_guard guard(Typeface::GlyphLock());
+    int left = 0;
+    for (const TextPiece& piece : Compose(*dc, text)) {
+        if (piece.letters)
+            for (const LetterEdges& letter : *piece.letters) edges.push_back({left + letter.begin, left + letter.end});
+        else
+            edges.insert(edges.end(), static_cast<std::size_t>(piece.bytes), {left, left + piece.advance});
+        left += piece.advance;
+    }
+    return edges;
+}
+
 BOOL TextOut(HDC dc, int x, int y, LPCSTR text, int length) {
     return ExtTextOut(dc, x, y, 0, nullptr, text, static_cast<UINT>(std::max(length, 0)), nullptr);
 }

@@ -365,6 +365,13 @@ Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string
     setSize(1);
     pango_layout_get_pixel_extents(layout.get(), nullptr, &logical);
     const int advance = logical.width;
+    std::vector<LetterEdges> letters;
+    for (std::size_t at = 0; at < text.size();) {
+        PangoRectangle letter;
+        pango_layout_index_to_pos(layout.get(), static_cast<int>(at), &letter);
+        NextCharacter(text, at);
+        letters.resize(at, {PANGO_PIXELS(letter.x), PANGO_PIXELS(letter.x + letter.width)});
+    }
     setSize(set.scale);
     pango_layout_get_pixel_extents(layout.get(), &ink, nullptr);
 
@@ -381,7 +388,7 @@ Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string
     }
     cairo_move_to(picture.Context(), originX, originY);
     pango_cairo_show_layout(picture.Context(), layout.get());
-    return {Turned(picture.Taken(originX, originY + baseline + set.rise, 1)), advance};
+    return {Turned(picture.Taken(originX, originY + baseline + set.rise, 1)), advance, std::move(letters)};
 }
 
 const Typeface::KnownGlyph& Typeface::FirstGlyph(GlyphSet& set, std::string_view text, std::size_t& bytes) const {
@@ -429,7 +436,9 @@ void Typeface::Compose(std::string_view text, int scale, bool smooth, std::vecto
         } else {
             known = &FirstGlyph(set, text, bytes);
         }
-        pieces.push_back({&known->glyph, known->advance, static_cast<int>(bytes)});
+        // A letter whose accents were apart is one, whatever it was made of.
+        const bool isRun = known->letters.size() == bytes;
+        pieces.push_back({&known->glyph, known->advance, static_cast<int>(bytes), isRun ? &known->letters : nullptr});
         text.remove_prefix(bytes);
     }
 }

@@ -32,6 +32,7 @@ struct TextPiece {
     const Glyph* glyph = nullptr;
     int advance = 0;  ///< whole units, the same at every scale
     int bytes = 0;
+    const std::vector<LetterEdges>* letters = nullptr;  ///< of several that are set together, from its own left
 };
 
 struct FontMetrics {
@@ -70,6 +71,7 @@ private:
     struct KnownGlyph {
         Glyph glyph;
         int advance = 0;
+        std::vector<LetterEdges> letters;
     };
     struct GlyphSet {
         std::shared_ptr<cairo_scaled_font_t> font;

@@ -136,6 +136,22 @@ TEST_F(EditTest, TheMouseSelectsAndTheClipboardCarries) {
     EXPECT_EQ(TextOf(edit), "twotwo");
 }
 
+TEST_F(EditTest, ItsCaretIsWhereLettersFromRightToLeftGo) {
+    const HWND name = Field("");
+    user::Type("אבגד");
+    user::Key(VK_RIGHT);
+    user::Key(VK_BACK);
+    user::ServeMessages();
+    EXPECT_EQ(TextOf(name), "אבד");
+    user::Click(name, 120, 8);
+    user::Key(VK_LEFT);
+    user::Key(VK_BACK);
+    user::Click(name, 1, 8);
+    user::Type("ה");
+    user::ServeMessages();
+    EXPECT_EQ(TextOf(name), "בדה");
+}
+
 TEST_F(EditTest, TakesOnlyWhatFitsIt) {
     const HWND number = Field("", ES_NUMBER | ES_RIGHT);
     user::Type("४a4,１");
