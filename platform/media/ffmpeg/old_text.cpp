@@ -41,22 +41,32 @@ std::optional<std::string> Decode(const char* page, std::string_view bytes) {
     return FromWide({text.data(), end});
 }
 
+/// What stands for a letter on other pages. "Don´t" and "mc²" are Western words.
+bool IsSign(char16_t character) {
+    const int type = u_charType(character);
+    return character >= 0x80 && character != u'´' && character != u'²' &&
+           (type == U_OTHER_NUMBER || type == U_CURRENCY_SYMBOL || type == U_MODIFIER_SYMBOL);
+}
+
 /// Whether one Western language has all accents of the text, in words that have plain letters, too, and no signs.
 bool CanBeWestern(std::u16string_view text, bool canBeIcelandic) {
     constexpr std::u16string_view Icelandic = u"áæéíðóöúýþ";
     constexpr std::u16string_view Languages[] = {u"àâæçèéêëîïôœùûüÿ", u"äöüßàé",     u"áéíñóúüàçèïò", u"àáâãçéêíóôõúü",
                                                  u"àèéìíîòóùú",       u"åäöàáéüšžõ", u"åæøàéèêòóôäö", u"áèéêëíïóöúü"};
+    // Quotes and dashes, the characters beyond Latin-1, are fewer than the letters that they stand beside.
+    const auto letters =
+        std::ranges::count_if(text, [](char16_t character) { return character < 0x80 && u_isalpha(character); });
+    const auto quotes = std::ranges::count_if(text, [](char16_t character) { return character > 0xFF; });
+    if (quotes > 1 && quotes > letters) return false;
     std::u16string accents;
     int plain = 0, accented = 0, signs = 0;  // of the word so far
     for (const char16_t character : std::u16string(text) + u' ') {
-        const int type = u_charType(character);
         if (character < 0x80 && u_isalpha(character)) {
             ++plain;
         } else if (character >= 0x80 && u_isalpha(character)) {
             ++accented;
             if (character != u'ª' && character != u'º') accents += static_cast<char16_t>(u_tolower(character));
-        } else if (character >= 0x80 &&
-                   (type == U_OTHER_NUMBER || type == U_CURRENCY_SYMBOL || type == U_MODIFIER_SYMBOL)) {
+        } else if (IsSign(character) || (character == u'¿' && plain + accented > 0)) {
             ++signs;
         } else {
             if (accented + signs > 1 && plain == 0) return false;

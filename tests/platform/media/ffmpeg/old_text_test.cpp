@@ -31,6 +31,7 @@ TEST(OldSongs, AreReadByTheOldPageOfTheUsersLanguage) {
         {"ru_RU", "\xCC\xE0\xEC\xE0", "Мама"},
         {"el_GR", "\xD4\xE1 \xF0\xE1\xE9\xE4\xE9\xDC", "Τα παιδιά"},
         {"ja_JP", "\x91\xA1\x82\xE9\x8C\xBE\x97\x74", "贈る言葉"},
+        {"ja_JP", "\x8A\x43\x89\x87\x91\xE0", "海援隊"},
         {"zh_CN", "\xD4\xC2\xC1\xC1\xB4\xFA\xB1\xED", "月亮代表"},
         {"zh_CN", "\xD4\xC2\xC1\xC1\xB4", "月亮"},  // the tag had no more room
         {"pl_PL", "Ma\xB3go\x9Cka", "Małgośka"},
@@ -43,6 +44,7 @@ TEST(OldSongs, AreReadByTheOldPageOfTheUsersLanguage) {
          "Can\xE7\xF5"
          "es",
          "Canções"},
+        {"ru_RU", "Don\xB4t", "Don´t"},
         {"pl_PL", "Se\xF1orita", "Señorita"},
         {"ru_RU", "Кино", "Кино"},
     };
