@@ -23,9 +23,6 @@ namespace {
 constexpr std::size_t Padding = 4096;
 constexpr std::size_t StreamRoom = 512;  ///< what each stream adds to the muxer's header
 constexpr DWORD SeekableFlag = 2;
-/// Sound begins before the film does, by what decoders drop. Packets have no times below zero, and players that go by
-/// them would rush through the film: everything is stored so much later.
-constexpr int LeadMs = 200;
 
 /// The muxer never splits sound: packets that whole blocks don't fill are mostly padding.
 std::string PacketsFor(std::span<AVStream* const> streams) {
@@ -103,9 +100,12 @@ public:
     SoundStream(const WM_STREAM_CONFIG& stream, const WM_INPUT_PROPS& input)
         : coder_(OpenSoundEncoder(stream)),
           frameSize_(coder_->Codec().frame_size),
+          sampleRate_(coder_->Codec().sample_rate),
           feed_(*reinterpret_cast<const WAVEFORMATEX*>(input.format.data()), coder_->Codec()) {}
 
     std::unique_ptr<TrackCoder> TakeCoder() { return std::move(coder_); }
+    /// By how much it begins before the film.
+    int LeadMs() const { return static_cast<int>(av_rescale(2 * frameSize_, 1000, sampleRate_)); }
 
     template <typename Take>
     void Add(const BYTE* samples, DWORD bytes, const Take& take) {
@@ -162,6 +162,7 @@ private:
 
     std::unique_ptr<CodecCoder> coder_;
     const int frameSize_;
+    const int sampleRate_;
     SoundFeed feed_;
     FramePtr last_;  ///< what the frames look like, once there was one
     LONGLONG next_ = 0;
@@ -224,6 +225,9 @@ private:
     std::unique_ptr<MediaOutput> output_;
     std::unique_ptr<FilmWriter> film_;
     LONGLONG packets_ = 0;  ///< where they begin
+    /// Packets have no times below zero: all are stored later by as much as the sound begins before the film. By more,
+    /// players that go by those times would find the film's start too late, and leave it out.
+    int leadMs_ = 0;
 };
 
 HRESULT Writer::SetProfile(IWMProfile* profile) {
@@ -294,7 +298,6 @@ HRESULT Writer::WriteSample(DWORD number, LONGLONG time, INSSBuffer* sample) {
 /// The film is there once its header is written: when that fails, the next call tells the same reason.
 void Writer::OpenStreams() {
     output_ = std::make_unique<MediaOutput>(file_.get(), "asf", MediaOutput::Order::ByTime);
-    (*output_)->output_ts_offset = LeadMs * 1000;
     auto film = std::make_unique<FilmWriter>(
         [this](std::size_t track, PacketPtr packet) { output_->Write(track, std::move(packet)); });
     std::size_t streams = 0;
@@ -305,6 +308,7 @@ void Writer::OpenStreams() {
             if (input.properties.isSound) {
                 stream.sound = std::make_unique<SoundStream>(stream.config, input.properties);
                 coder = stream.sound->TakeCoder();
+                leadMs_ = std::max(leadMs_, stream.sound->LeadMs());
             } else {
                 stream.pictures = std::make_unique<PictureStream>(stream.config, input.properties);
                 coder = stream.pictures->TakeCoder();
@@ -314,6 +318,7 @@ void Writer::OpenStreams() {
             ++streams;
         }
     }
+    (*output_)->output_ts_offset = leadMs_ * 1000;
     output_->WriteHeader(PacketsFor({(*output_)->streams, (*output_)->nb_streams}).c_str());
     packets_ = avio_seek((*output_)->pb,
                          static_cast<std::int64_t>(header_.Bytes().size() + Padding + streams * StreamRoom), SEEK_CUR);
@@ -457,7 +462,7 @@ HRESULT Writer::WriteHeader() {
     properties.created = FileTimeValue(now);
     properties.fileSize = static_cast<ULONGLONG>(fileEnd);
     // The source's length, not that of the codec's last frame.
-    properties.preroll += LeadMs;
+    properties.preroll += leadMs_;
     properties.playDuration = static_cast<ULONGLONG>(end_) + properties.preroll * UnitsPerMs;
     properties.sendDuration = static_cast<ULONGLONG>(end_);
     properties.flags = SeekableFlag;

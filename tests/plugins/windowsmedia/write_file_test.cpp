@@ -101,7 +101,7 @@ TEST_F(WMWriting, EveryFilmPresetComesOutAsItSays) {
         EXPECT_EQ(ProbeStream(film, "v:0", "codec_name,width,height,r_frame_rate"), presets[i].picture);
         EXPECT_EQ(ProbeStream(film, "a:0", "codec_name,sample_rate,channels"), presets[i].sound);
         EXPECT_EQ(DecodingErrors(film), "");
-        EXPECT_LE(FirstSendTime(folder.Read("film.wmv")), 200u);
+        EXPECT_EQ(FirstSendTime(folder.Read("film.wmv")), 0u) << "players leave out what is due before that";
         const ComPtr<IQvReadFile> written = OpenFile("film.wmv");
         LONGLONG duration = 0;
         written->GetDuration(&duration);
