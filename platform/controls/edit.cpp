@@ -1,5 +1,6 @@
 #include "platform/controls/edit.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "platform/base/text.h"
@@ -17,6 +18,18 @@ std::string TextOnClipboard(HWND window) {
     std::string text = block ? static_cast<const char*>(block) : "";
     CloseClipboard();
     return text;
+}
+
+/// Comments and titles that were wrapped elsewhere keep all their words in a field of one line.
+std::string InOneLine(std::string_view text) {
+    std::string joined;
+    for (std::size_t start = 0; start < text.size();) {
+        const std::size_t end = std::min(text.find_first_of("\r\n", start), text.size());
+        if (end > start && !joined.empty()) joined += ' ';
+        joined += text.substr(start, end - start);
+        start = end + 1;
+    }
+    return joined;
 }
 
 }  // namespace
@@ -195,7 +208,6 @@ std::string Edit::InOwnDigits(std::string_view text) const {
 }
 
 std::string Edit::Admitted(std::string_view text) const {
-    if (!IsMultiline()) text = text.substr(0, text.find_first_of("\r\n"));
     if (Style() & ES_NUMBER) {
         const std::size_t first = std::min(text.find_first_not_of(' '), text.size());
         text = text.substr(first, text.find_last_not_of(' ') + 1 - first);
@@ -238,7 +250,8 @@ void Edit::Cut() {
 
 void Edit::Paste() {
     if (IsReadOnly()) return;
-    const std::string text = Admitted(InOwnDigits(TextOnClipboard(window_)));
+    const std::string copied = TextOnClipboard(window_);
+    const std::string text = Admitted(InOwnDigits(IsMultiline() ? copied : InOneLine(copied)));
     if (text.empty()) return;
     const std::size_t from = text_.SelectionStart();
     text_.Insert(text);

@@ -123,17 +123,17 @@ TEST_F(EditTest, TheMouseSelectsAndTheClipboardCarries) {
     user::ServeMessages();
     EXPECT_EQ(Shown(edit), "home|C:\\home\\kim\\Videos");
 
-    user::CopyElsewhere("two\nlines");
+    user::CopyElsewhere("\ntwo\r\n\nlines\n");
     user::Key('A', {VK_CONTROL});
     user::Key(VK_INSERT, {VK_SHIFT});
     user::ServeMessages();
-    EXPECT_EQ(TextOf(edit), "two") << "a field has one line";
+    EXPECT_EQ(TextOf(edit), "two lines") << "a field has one line";
     user::Drag(edit, {120, 8}, {-50, 8});
     user::Key('X', {VK_CONTROL});
     user::Key('V', {VK_CONTROL});
     user::Key('V', {VK_CONTROL});
     user::ServeMessages();
-    EXPECT_EQ(TextOf(edit), "twotwo");
+    EXPECT_EQ(TextOf(edit), "two linestwo lines");
 }
 
 TEST_F(EditTest, ItsCaretIsWhereLettersFromRightToLeftGo) {
