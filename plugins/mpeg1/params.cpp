@@ -45,7 +45,11 @@ FrameRate FrameRateOfCode(LONG code) {
 
 LONG CodeOfFrameRate(double rate) {
     while (std::isfinite(rate) && rate > FrameRateOfCode(5).Value() * 1.5) rate /= 2;
-    const auto distance = [&](LONG code) { return std::abs(FrameRateOfCode(code).Value() / rate - 1); };
+    // The slow films of old cameras have each picture equally often, or they would jerk.
+    const auto distance = [&](LONG code) {
+        const double times = FrameRateOfCode(code).Value() / rate;
+        return std::abs(times / std::max(1.0, std::round(times)) - 1);
+    };
     const LONG nearest = std::ranges::min({1, 2, 3, 4, 5}, {}, distance);
     if (distance(nearest) < RateTolerance) return nearest;
     for (LONG code = 1; code < 5; ++code)

@@ -28,8 +28,8 @@ QVMPEG_PARAMS* MpegParamsOf(const QVRENDER_SETTINGS* settings);
 
 /// The rate of a code from 1 to 5; 0/1 for others.
 FrameRate FrameRateOfCode(LONG code);
-/// The code of a rate that is nearly the given one, or else of the next higher. Far higher ones than there are lose
-/// every second picture.
+/// The code of a rate that is nearly the given one or a multiple of it, or else of the next higher. Far higher ones
+/// than there are lose every second picture.
 LONG CodeOfFrameRate(double rate);
 /// Lowers the code when the level can't hold so many pixels a second: S_FALSE then.
 HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height, LONG* code);
