@@ -101,10 +101,8 @@ void AdjustForSize(const BITMAPINFOHEADER& format, LONG soundRate, GOMOTION_VIDE
         // The disc turns at one speed. What the pictures leave free becomes empty sectors, at which VLC loses pictures.
         video.nVideoBitrate = VideoCdStreams - soundRate;
     }
-    const bool hasDvdWidth = width == 720 || width == 704 || width == 352;
-    const bool isDvdSize = hasDvdWidth && ((isNtsc && height == 480) || (isPal && height == 576));
     if (video.nStreamType == 0 && video.nVideoBitrate >= 2000000 && video.nVideoBitrate <= 9400000 &&
-        (isDvdSize || isCdSize))
+        (IsDvdSize(width, height, code) || isCdSize))
         video.nSequenceHeaderPeriod = 1;
 }
 

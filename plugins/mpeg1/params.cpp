@@ -57,6 +57,11 @@ LONG CodeOfFrameRate(double rate) {
     return 5;
 }
 
+bool IsDvdSize(LONG width, LONG height, LONG rateCode) {
+    const bool hasDvdWidth = width == 720 || width == 704 || width == 352;
+    return hasDvdWidth && ((rateCode == 4 && height == 480) || (rateCode == 3 && height == 576));
+}
+
 HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height, LONG* code) {
     const auto* const limit = std::find_if(std::begin(LevelLimits), std::end(LevelLimits), [&](const LevelLimit& row) {
         return row.profile == profile && row.level == level;

@@ -31,6 +31,8 @@ FrameRate FrameRateOfCode(LONG code);
 /// The code of a rate that is nearly the given one or a multiple of it, or else of the next higher. Far higher ones
 /// than there are lose every second picture.
 LONG CodeOfFrameRate(double rate);
+/// Whether DVDs have such pictures at the rate of that code.
+bool IsDvdSize(LONG width, LONG height, LONG rateCode);
 /// Lowers the code when the level can't hold so many pixels a second: S_FALSE then.
 HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height, LONG* code);
 

@@ -109,10 +109,14 @@ PictureSize SizeFor(const MpegSource& source, PictureSize largest, bool isSquare
 LONG AspectCodeFor(GOMOTION_VIDEO_BLOCK video, PictureSize size, double shape) {
     const double pixelAspect = shape * size.height / size.width;
     if (video.nStreamType != 0) return CodeOfPelAspect(1 / pixelAspect);
-    return std::ranges::min({2, 3, 4, 1}, {}, [&](LONG code) {
+    const auto distance = [&](LONG code) {
         video.nAspectCode = code;
         return std::abs(std::log(PixelAspectOf(video, size) / pixelAspect));
-    });
+    };
+    // DVDs are 4:3 or 16:9. Their players would stretch all other films to one of these.
+    const bool isForDvd =
+        !(video.reserved1 & QVMPEG_KEEPSSIZE) && IsDvdSize(size.width, size.height, video.nFrameRateCode);
+    return isForDvd ? std::ranges::min({2, 3}, {}, distance) : std::ranges::min({2, 3, 4, 1}, {}, distance);
 }
 
 bool IsInLevel(const GOMOTION_VIDEO_BLOCK& video, PictureSize size) {

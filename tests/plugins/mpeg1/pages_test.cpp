@@ -197,6 +197,20 @@ TEST_F(MpegPages, WhatIsntChosenFollowsEachFilm) {
     }
 }
 
+TEST_F(MpegPages, FilmsForDvdsHaveTheShapeOfATelevision) {
+    Propose(320, 240, 15);
+    renderer->SelectTemplate(0);
+    Open(MpegTab);
+    Choose(SizeBox, "(Custom frame size)");
+    Type(HeightEdit, "576");
+    Choose(FrameRateBox, "25");
+    Stored();
+    SaveAndLoad(1080, 1920, 30, 9.0 / 16);
+    EXPECT_EQ(Film(), "0 720x576 3 2");
+    SaveAndLoad(2400, 1080, 30, 20.0 / 9);
+    EXPECT_EQ(Film(), "0 720x576 3 3");
+}
+
 TEST_F(MpegPages, OlderTemplatesMeanWhatTheyMeant) {
     for (const LONG followed : {0, 1}) {
         Propose(320, 240, 24);
