@@ -167,3 +167,34 @@ TEST(Desktop, AWindowMayBecomeLargerThanTheScreenThatItBeganOn) {
     EXPECT_TRUE(Await(
         [] { return Output("xdotool getactivewindow getwindowgeometry").find("1500x1100") != std::string::npos; }));
 }
+
+/// Many desktops keep what a program that has ended had copied, if it leaves that to them.
+TEST(Desktop, WhatWasCopiedOutlivesTheProgram) {
+    const Desktop desktop;
+    Display* const display = XOpenDisplay(nullptr);
+    ASSERT_TRUE(display);
+    const auto atom = [&](const char* name) { return XInternAtom(display, name, False); };
+    const Window keeper = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(display, atom("CLIPBOARD_MANAGER"), keeper, CurrentTime);
+    XSync(display, False);
+
+    const Running program("./tarvex");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    Desktop::Keys("ctrl+o");
+    ASSERT_TRUE(Desktop::AwaitWindow("^Open"));
+    Desktop::Keys("f i l m ctrl+a ctrl+c Escape");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    Desktop::Keys("alt+F4");
+    XEvent event;
+    ASSERT_TRUE(Await([&] { return XCheckTypedEvent(display, SelectionRequest, &event) != 0; }));
+    EXPECT_EQ(event.xselectionrequest.target, atom("SAVE_TARGETS"));
+
+    const Atom wanted[] = {atom("UTF8_STRING"), atom("KEPT")};
+    XChangeProperty(display, keeper, atom("WANTED"), atom("ATOM_PAIR"), 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(wanted), 2);
+    XConvertSelection(display, atom("CLIPBOARD"), atom("MULTIPLE"), atom("WANTED"), keeper, CurrentTime);
+    ASSERT_TRUE(Await([&] { return XCheckTypedEvent(display, SelectionNotify, &event) != 0; }));
+    EXPECT_EQ(event.xselection.property, atom("WANTED"));
+    EXPECT_EQ(Output("xprop -id " + std::to_string(keeper) + " KEPT"), "KEPT(UTF8_STRING) = \"film\"\n");
+    XCloseDisplay(display);
+}

@@ -66,6 +66,11 @@ class SdlBackend : public DesktopBackend {
 public:
     SdlBackend(int scale, std::unique_ptr<InputMethod> inputMethod)
         : scale_(scale), inputMethod_(std::move(inputMethod)) {}
+    ~SdlBackend() override {
+        if (display_ && IsClipboardOurs()) x11::LeaveClipboardText(ClipboardText());
+    }
+    SdlBackend(const SdlBackend&) = delete;
+    SdlBackend& operator=(const SdlBackend&) = delete;
 
     bool HasUser() const override { return true; }
     std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) override;
@@ -128,7 +133,7 @@ public:
     }
     bool IsClipboardOurs() override {
         SDL_PumpEvents();
-        return isClipboardOurs_;
+        return isClipboardOurs_ && !SDL_HasEvent(SDL_CLIPBOARDUPDATE);
     }
 
     std::vector<DesktopEvent> TakeEvents() override;

@@ -448,6 +448,57 @@ std::string AnnounceProgram() {
     return id;
 }
 
+void LeaveClipboardText(const std::string& text) {
+    const OwnConnection connection(XOpenDisplay(nullptr));
+    ::Display* const display = connection.get();
+    if (!display) return;
+    const auto atom = [display](const char* name) { return XInternAtom(display, name, False); };
+    const Atom manager = atom("CLIPBOARD_MANAGER"), save = atom("SAVE_TARGETS"), several = atom("MULTIPLE"),
+               pairs = atom("ATOM_PAIR"), utf8 = atom("UTF8_STRING");
+    if (XGetSelectionOwner(display, manager) == None) return;
+
+    // SDL owns the text until now, but doesn't answer the way in which managers ask.
+    const ::Window owner = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(display, atom("CLIPBOARD"), owner, CurrentTime);
+    XChangeProperty(display, owner, save, XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*>(&utf8),
+                    1);
+    XConvertSelection(display, manager, save, save, owner, CurrentTime);
+
+    constexpr int LongestAnswer = 1000;
+    pollfd answers{.fd = ConnectionNumber(display), .events = POLLIN, .revents = 0};
+    while (XPending(display) > 0 || poll(&answers, 1, LongestAnswer) > 0) {
+        XEvent event;
+        XNextEvent(display, &event);
+        if (event.type == SelectionNotify) return;
+        if (event.type != SelectionRequest) continue;
+        const XSelectionRequestEvent request = event.xselectionrequest;
+        const auto give = [&](Atom property) {
+            XChangeProperty(display, request.requestor, property, utf8, 8, PropModeReplace,
+                            reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+        };
+        if (request.target == utf8) give(request.property);
+        if (request.target == several) {
+            Atom type = None;
+            int bits = 0;
+            unsigned long count = 0, rest = 0;
+            unsigned char* data = nullptr;
+            XGetWindowProperty(display, request.requestor, request.property, 0, 2, False, pairs, &type, &bits, &count,
+                               &rest, &data);
+            const std::unique_ptr<unsigned char, FreeData> owned(data);
+            if (data && bits == 32 && count == 2) give(reinterpret_cast<const Atom*>(data)[1]);
+        }
+        const bool isGiven = request.target == utf8 || request.target == several;
+        event = {};
+        event.xselection = {.type = SelectionNotify,
+                            .requestor = request.requestor,
+                            .selection = request.selection,
+                            .target = request.target,
+                            .property = isGiven ? request.property : None,
+                            .time = request.time};
+        XSendEvent(display, request.requestor, False, NoEventMask, &event);
+    }
+}
+
 std::vector<Monitor> Monitors() {
     const OwnConnection display(XOpenDisplay(nullptr));
     if (!display) return {};
