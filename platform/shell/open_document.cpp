@@ -56,11 +56,32 @@ HINSTANCE Run(std::string commandLine, LPCSTR folder, bool isOpener) {
     return Result(code == 0 ? Started : SE_ERR_NOASSOC);
 }
 
+bool IsDesktop(const char* name) {
+    const char* const desktop = std::getenv("XDG_CURRENT_DESKTOP");
+    return desktop && std::strstr(desktop, name);
+}
+
+/// What KDE shows in a window that is open already, and on Wayland leaves behind ours: folders and pages.
+const char* TypeInOpenWindow(const std::string& document) {
+    if (!IsDesktop("KDE") || !std::getenv("WAYLAND_DISPLAY")) return nullptr;
+    const DWORD attributes = GetFileAttributes(document.c_str());
+    if (attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY)) return "inode/directory";
+    return document.starts_with("http") || document.ends_with(".html") ? "text/html" : nullptr;
+}
+
+/// Only a new window comes to the front there.
+constexpr char NewWindowOpener[] = R"sh(program=$(xdg-mime query default "$1")
+program=${program%.desktop}
+program=${program##*.}
+case $program in
+dolphin | firefox | firefox-esr) command -v $program >/dev/null && { $program --new-window "$0" & exit 0; } ;;
+esac
+exec xdg-open "$0")sh";
+
 /// GNOME keeps a program that runs already behind our window, unless that program can say who has asked for it. The
 /// desktop's own opener doesn't pass that on.
 bool OpenInFront(const std::string& address) {
-    const char* const desktop = std::getenv("XDG_CURRENT_DESKTOP");
-    if (!desktop || !std::strstr(desktop, "GNOME")) return false;
+    if (!IsDesktop("GNOME")) return false;
     static const GType type = g_type_register_static_simple(
         G_TYPE_APP_LAUNCH_CONTEXT, "AnnouncedLaunch", sizeof(GAppLaunchContextClass),
         [](gpointer record, gpointer) {
@@ -85,7 +106,10 @@ std::string AddressOf(const std::string& file) {
 }
 
 HINSTANCE Open(const std::string& document, const std::string& address, LPCSTR folder) {
-    return OpenInFront(address) ? Result(Started) : Run("xdg-open " + Quoted(document), folder, true);
+    if (OpenInFront(address)) return Result(Started);
+    if (const char* const type = TypeInOpenWindow(document))
+        return Run("sh -c " + Quoted(NewWindowOpener) + ' ' + Quoted(document) + ' ' + type, folder, true);
+    return Run("xdg-open " + Quoted(document), folder, true);
 }
 
 /// For a part of an address: everything but plain letters and digits is escaped, so that none ends the part.

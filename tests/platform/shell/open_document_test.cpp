@@ -34,6 +34,31 @@ TEST_F(OpenDocument, HandsOverExactlyTheNameOrAddress) {
     EXPECT_EQ(opener.TakeAsked(), "https://example.org/info.asp?Place=News&Build=117|");
 }
 
+/// Others would be added to a window that Wayland leaves behind the program's.
+TEST_F(OpenDocument, KdeShowsFoldersAndPagesInNewWindows) {
+    const std::string path = getenv("PATH"), films = folder.Native("films of \"$(touch bad)\"");
+    std::filesystem::create_directories(films);
+    folder.Write(
+        "xdg-mime",
+        "#!/bin/sh\ncase $3 in text/html) echo firefox-esr.desktop;; *) echo org.kde.dolphin.desktop;; esac\n");
+    for (const char* const name : {"dolphin", "firefox-esr"}) folder.Write(name, "#!/bin/sh\nexec xdg-open \"$@\"\n");
+    for (const char* const name : {"xdg-mime", "dolphin", "firefox-esr"})
+        std::filesystem::permissions(folder.Native(name), std::filesystem::perms::owner_all);
+    setenv("PATH", (folder.Native("") + ':' + path).c_str(), 1);
+    setenv("XDG_CURRENT_DESKTOP", "KDE", 1);
+    setenv("WAYLAND_DISPLAY", "wayland-0", 1);
+    EXPECT_TRUE(Open(films));
+    EXPECT_EQ(opener.TakeAsked(), "--new-window|" + films + '|');
+    EXPECT_TRUE(Open("https://example.org/"));
+    EXPECT_EQ(opener.TakeAsked(), "--new-window|https://example.org/|");
+    folder.Write("xdg-mime", "#!/bin/sh\necho another.desktop\n");
+    EXPECT_TRUE(Open(films));
+    EXPECT_EQ(opener.TakeAsked(), films + '|');
+    unsetenv("WAYLAND_DISPLAY");
+    unsetenv("XDG_CURRENT_DESKTOP");
+    setenv("PATH", path.c_str(), 1);
+}
+
 TEST_F(OpenDocument, FailsForWhatNobodyOpens) {
     EXPECT_FALSE(Open(folder.Path("missing.wav")));
     EXPECT_EQ(opener.Asked(), "");
