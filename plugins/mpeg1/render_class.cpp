@@ -113,9 +113,11 @@ LONG AspectCodeFor(GOMOTION_VIDEO_BLOCK video, PictureSize size, double shape) {
         video.nAspectCode = code;
         return std::abs(std::log(PixelAspectOf(video, size) / pixelAspect));
     };
-    // DVDs are 4:3 or 16:9. Their players would stretch all other films to one of these.
-    const bool isForDvd =
-        !(video.reserved1 & QVMPEG_KEEPSSIZE) && IsDvdSize(size.width, size.height, video.nFrameRateCode);
+    // DVDs are 4:3 or 16:9. Their players would stretch all other films to one of these, which is right for tapes whose
+    // shape nobody has stored: these stay whole.
+    const bool isUnmarkedTape = std::abs(pixelAspect - 1) < 0.01;
+    const bool isForDvd = !isUnmarkedTape && !(video.reserved1 & QVMPEG_KEEPSSIZE) &&
+                          IsDvdSize(size.width, size.height, video.nFrameRateCode);
     return isForDvd ? std::ranges::min({2, 3}, {}, distance) : std::ranges::min({2, 3, 4, 1}, {}, distance);
 }
 

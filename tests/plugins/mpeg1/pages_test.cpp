@@ -209,6 +209,8 @@ TEST_F(MpegPages, FilmsForDvdsHaveTheShapeOfATelevision) {
     EXPECT_EQ(Film(), "0 720x576 3 2");
     SaveAndLoad(2400, 1080, 30, 20.0 / 9);
     EXPECT_EQ(Film(), "0 720x576 3 3");
+    SaveAndLoad(720, 576, 25, 720.0 / 576);
+    EXPECT_EQ(Film(), "0 720x576 3 1") << "a tape whose shape nobody stored stays whole";
 }
 
 TEST_F(MpegPages, OlderTemplatesMeanWhatTheyMeant) {
