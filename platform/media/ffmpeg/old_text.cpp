@@ -48,8 +48,13 @@ bool IsSign(char16_t character) {
            (type == U_OTHER_NUMBER || type == U_CURRENCY_SYMBOL || type == U_MODIFIER_SYMBOL);
 }
 
+/// Whether the page's own words have no plain letters, such as Russian ones. Polish and Japanese texts mix both.
+bool HasOwnLetters(std::string_view page) {
+    return page == "windows-1251" || page == "windows-1253" || page == "windows-1255" || page == "windows-1256";
+}
+
 /// Whether one Western language has all accents of the text, in words that have plain letters, too, and no signs.
-bool CanBeWestern(std::u16string_view text, bool canBeIcelandic) {
+bool CanBeWestern(std::u16string_view text, bool canBeIcelandic, bool hasOwnLetters) {
     constexpr std::u16string_view Icelandic = u"áæéíðóöúýþ";
     constexpr std::u16string_view Languages[] = {u"àâæçèéêëîïôœùûüÿ", u"äöüßàé",     u"áéíñóúüàçèïò", u"àáâãçéêíóôõúü",
                                                  u"àèéìíîòóùú",       u"åäöàáéüšžõ", u"åæøàéèêòóôäö", u"áèéêëíïóöúü"};
@@ -59,6 +64,7 @@ bool CanBeWestern(std::u16string_view text, bool canBeIcelandic) {
     const auto quotes = std::ranges::count_if(text, [](char16_t character) { return character > 0xFF; });
     if (quotes > 1 && quotes > letters) return false;
     std::u16string accents;
+    bool mixesLetters = false;
     int plain = 0, accented = 0, signs = 0;  // of the word so far
     for (const char16_t character : std::u16string(text) + u' ') {
         if (character < 0x80 && u_isalpha(character)) {
@@ -71,9 +77,11 @@ bool CanBeWestern(std::u16string_view text, bool canBeIcelandic) {
         } else {
             if (accented + signs > 1 && plain == 0) return false;
             if (signs > 0 && plain + accented > 0) return false;
+            mixesLetters = mixesLetters || (plain > 0 && accented > 0);
             plain = accented = signs = 0;
         }
     }
+    if (mixesLetters && hasOwnLetters) return true;
     const auto hasAll = [&](std::u16string_view letters) {
         return accents.find_first_not_of(letters) == std::u16string::npos;
     };
@@ -99,6 +107,7 @@ std::string TextOfOldSong(std::string_view text) {
     const std::string_view language = uloc_getDefault();
     const char* const page = OldPageOf(language);
     // What is Icelandic on Western pages is Turkish on that of Turkey.
-    if (!page || IsValidUtf8(bytes) || CanBeWestern(ToWide(western), !language.starts_with("tr"))) return western;
+    if (!page || IsValidUtf8(bytes) || CanBeWestern(ToWide(western), !language.starts_with("tr"), HasOwnLetters(page)))
+        return western;
     return Decode(page, bytes).value_or(western);
 }

@@ -45,6 +45,7 @@ TEST(OldSongs, AreReadByTheOldPageOfTheUsersLanguage) {
          "es",
          "Canções"},
         {"ru_RU", "Don\xB4t", "Don´t"},
+        {"ru_RU", "Eivør Pálsdóttir", "Eivør Pálsdóttir"},
         {"pl_PL", "Se\xF1orita", "Señorita"},
         {"ru_RU", "Кино", "Кино"},
     };
