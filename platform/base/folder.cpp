@@ -52,6 +52,13 @@ bool RenameToFreeName(const std::string& from, const std::string& to) {
     return rename(from.c_str(), to.c_str()) == 0;
 }
 
+/// A new name outlasts a power failure when the folder is on the disk, and on FAT only with its file.
+void FlushName(const std::string& native) {
+    for (const std::string& path : {native, FolderOf(native)})
+        if (const Descriptor entry(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK)); entry)
+            fsync(entry.Get());
+}
+
 bool CopyContents(int from, int to) {
     // The file system may share or copy the data by itself; what it leaves is copied here.
     while (copy_file_range(from, nullptr, to, nullptr, std::size_t{1} << 30, 0) > 0) {
@@ -95,7 +102,7 @@ public:
     /// False, with errno set, also when the copy couldn't be made.
     bool MoveTo(const std::string& target, bool replace) {
         if (!isComplete_) return false;
-        const bool moved = replace ? rename(path_.c_str(), target.c_str()) == 0 : RenameToFreeName(path_, target);
+        const bool moved = replace ? RenameOver(path_, target) : RenameToFreeName(path_, target);
         if (moved) isMade_ = false;
         return moved;
     }
@@ -115,7 +122,7 @@ bool MoveAcrossVolumes(const std::string& from, const std::string& to, bool repl
         return false;
     }
     if (!NewCopy(from, to).MoveTo(to, replace)) return false;
-    FlushFolderOf(to);
+    FlushName(to);
     return unlink(from.c_str()) == 0;
 }
 
@@ -138,9 +145,12 @@ BOOL FailForPath(const std::string& native, int error) {
     return Fail(error == ENOENT ? MissingFileError(native) : ErrorFromErrno(error));
 }
 
-void FlushFolderOf(const std::string& native) {
-    if (const Descriptor folder(open(FolderOf(native).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)); folder)
-        fsync(folder.Get());
+bool RenameOver(const std::string& from, const std::string& to) {
+    // FAT frees the old file's space as soon as nobody has it open, but may note much later where the new one lies.
+    const Descriptor old(open(to.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (rename(from.c_str(), to.c_str()) != 0) return false;
+    FlushName(to);
+    return true;
 }
 
 DWORD GetFileAttributes(LPCSTR path) {
@@ -198,7 +208,7 @@ BOOL ReplaceFileWith(LPCSTR target, LPCSTR replacement) {
     if (source.empty() || native.empty()) return FALSE;
     if (const DWORD error = WhyItCantMove(source)) return Fail(error);
     if (const DWORD error = WhyItCantGo(native)) return Fail(error);
-    if (rename(source.c_str(), native.c_str()) == 0) return TRUE;
+    if (RenameOver(source, native)) return TRUE;
     return errno == EXDEV && MoveAcrossVolumes(source, native, true) ? TRUE : FailForPath(source);
 }
 

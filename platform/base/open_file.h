@@ -34,5 +34,5 @@ DWORD MissingFileError(const std::string& native);
 BOOL FailForPath(const std::string& native, int error = errno);
 /// Why the file at a path can't be deleted or replaced; 0 when it can, or isn't there.
 DWORD WhyItCantGo(const std::string& native);
-/// What was renamed keeps its new name through a power failure only when its folder is on the disk, too.
-void FlushFolderOf(const std::string& native);
+/// Puts a file in the place of another. A disk that loses power has one of them whole.
+bool RenameOver(const std::string& from, const std::string& to);

@@ -92,9 +92,8 @@ bool ReplacementFile::Commit() {
     if (fresh_.empty()) return FailForPath(target_);
     file_.reset();
     if (const DWORD error = WhyItCantGo(target_)) return Fail(error);
-    if (rename(fresh_.c_str(), target_.c_str()) != 0)
+    if (!RenameOver(fresh_, target_))
         return errno == EINVAL ? Fail(ERROR_INVALID_NAME) : FailForPath(target_);  // such as one with ':' on a stick
     fresh_.clear();
-    FlushFolderOf(target_);
     return true;
 }

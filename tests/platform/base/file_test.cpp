@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <functional>
 
 #include "platform/base/clock.h"
@@ -209,6 +210,25 @@ TEST(ReplacementFile, OutlivesAPowerFailureUnderItsName) {
     EXPECT_TRUE(file.Commit());
     onFlush = nullptr;
     EXPECT_EQ(flushed, std::vector<std::string>{"new"});
+}
+
+/// FAT frees the old one's space at once, and else would have neither of them for half a minute.
+TEST(ReplacementFile, TheOldOneIsKeptUntilTheNewOneIsOnTheDiskUnderItsName) {
+    const TestFolder folder;
+    folder.Write("a", "old");
+    const std::string path = std::filesystem::canonical(folder.Native("a"));
+    bool isOldThere = false;
+    onFlush = [&](int file) {
+        std::error_code error;
+        const std::filesystem::path open = "/proc/self/fd";
+        if (std::filesystem::read_symlink(open / std::to_string(file), error) != path) return;
+        for (const auto& entry : std::filesystem::directory_iterator(open))
+            isOldThere |= std::filesystem::read_symlink(entry, error) == path + " (deleted)";
+    };
+    ReplacementFile file(folder.Path("a"));
+    EXPECT_TRUE(file.Commit());
+    onFlush = nullptr;
+    EXPECT_TRUE(isOldThere);
 }
 
 TEST(ReplacementFile, FailuresSayWhyAndLeaveNothing) {
