@@ -394,6 +394,17 @@ struct WorkingFolder::Job {
         return S_OK;
     }
 
+    /// FAT may name a film at both places when the power fails while it comes out. Whoever deleted one of them would
+    /// free the other's contents, so the hidden one stays.
+    bool IsOut() const {
+        for (const Stamp& file : FilesLike(folder, "*.*")) {
+            if (!file.name.starts_with(writtenStem)) continue;
+            const std::optional<Stamp> out = FileAt(destination, stem + file.name.substr(writtenStem.size()));
+            if (out && out->size == file.size && out->written == file.written) return true;
+        }
+        return false;
+    }
+
     /// The film goes first, then what lies beside it.
     HRESULT MoveOut(std::string* output) {
         if (!Exists(folder)) return QV_E_WRITE;  // the next start looks for it
@@ -409,8 +420,7 @@ struct WorkingFolder::Job {
             Write('t', stem);
             FlushNote();
         }
-        std::vector<UniqueFile> moved;
-        bool hasFilm = false, hasSideFile = false;
+        bool hasFilm = false, hasSideFile = false, isSettled = true;
         for (const std::string& ending : endings) {
             const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
             const bool replaces = !MoveFile(from.c_str(), to.c_str());
@@ -418,17 +428,16 @@ struct WorkingFolder::Job {
                 return ResultOfFailure(QV_E_WRITE);
             hasFilm |= ending == extension;
             hasSideFile |= ending == extension + SideFileExtension;
-            moved.push_back(OpenToRead(to));
+            // The note's disk may be quicker than this one, and without a note nobody finds a film that went back. On
+            // FAT the folder must not go first: its end reaches the disk at once, and the film's new name much later.
+            isSettled &= FlushFileBuffers(OpenToRead(to).get()) != FALSE;
             NoteOutput(destination, stem + ending, source);
             if (output && output->empty()) *output = to;
         }
         const std::string oldSideFile = stem + extension + SideFileExtension;
         if (hasFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
             DeleteFile((destination + oldSideFile).c_str());
-        bool isSettled = EndFolder();
-        // The note's disk may be quicker than this one, and without a note nobody finds a film that went back.
-        for (const UniqueFile& file : moved) isSettled &= FlushFileBuffers(file.get()) != FALSE;
-        if (isSettled) DropNote();
+        if (EndFolder() && isSettled) DropNote();
         return S_OK;
     }
 
@@ -552,7 +561,10 @@ void RecoverWorkingFolders() {
         job.FindDestination();
         if (!Exists(job.destination)) continue;  // an unmounted disk: it may come back
         if (job.isComplete && Exists(job.folder)) {
-            job.MoveOut(nullptr);
+            if (job.IsOut())
+                job.DropNote();
+            else
+                job.MoveOut(nullptr);
         } else {
             job.RemoveFolder();
         }

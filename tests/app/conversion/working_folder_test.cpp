@@ -280,6 +280,26 @@ TEST(WorkingFolder, AFilmThatGoesBackBecauseItsDiskWasPulledComesOutAtTheNextSta
     EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
 }
 
+/// FAT isn't here: two names for one file stand for what it leaves. The second film would lose its contents with the
+/// first.
+TEST(WorkingFolder, AFilmThatAPowerFailureLeftAtBothPlacesGetsNoSecondName) {
+    const TestFolder folder;
+    std::string output;
+    WorkingFolder job;
+    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+    const std::filesystem::path written = ToNativePath(job.WritePath());
+    const std::filesystem::path hidden = std::filesystem::canonical(written.parent_path());
+    WriteText(job.WritePath(), "film");
+    whileFilmIsFlushed = [] { losesFilms = true; };
+    EXPECT_EQ(job.Deliver(&output), S_OK);
+    losesFilms = false;
+    std::filesystem::create_directory(hidden);
+    std::filesystem::create_hard_link(folder.Native("a.mpg"), hidden / "a.mpg");
+    RecoverWorkingFolders();
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", hidden.filename()));
+    EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
+}
+
 TEST(WorkingFolder, HalfAFilmThatSeemedRemovedFromAPulledDiskGoesAtTheNextStart) {
     const TestFolder folder;
     WorkingFolder job;
