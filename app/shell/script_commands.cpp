@@ -33,10 +33,17 @@ HRESULT WhileWaiting(Work work) {
     return hr;
 }
 
-/// In the menu, and as the place where the next one is looked for.
+/// Mail programs and archivers open scripts from there, and delete the folder when they end.
+bool IsTemporary(const std::string& path) {
+    char folder[MAX_PATH];
+    GetTempPath(sizeof folder, folder);
+    return path.starts_with(folder) || path.starts_with(HomeFolder() + "\\.cache\\");
+}
+
+/// In the menu, and as the place where the next one is looked for and saved.
 void Remember(const std::string& path) {
     ScriptMru_Add(path);
-    Prefs_SetText(preferences.lastScriptFolder, path.substr(0, path.rfind('\\') + 1));
+    if (!IsTemporary(path)) Prefs_SetText(preferences.lastScriptFolder, path.substr(0, path.rfind('\\') + 1));
 }
 
 /// 0 when there is no such file. Its time would say too little: some disks round that later.

@@ -218,7 +218,12 @@ TEST_F(ScriptCommands, WhatAnotherWindowHasSavedIsReplacedOnlyWhenTheUserSaysSo)
 }
 
 TEST_F(ScriptCommands, AScriptIsSoughtWhereScriptsWereLast) {
+    const TestFolder temporary;
+    temporary.Write("mail.tvs", folder.Read("a.tvs"));
+    setenv("TMPDIR", temporary.Native().c_str(), 1);
     Script_AskAndOpen(folder.Path("a.tvs"));
+    Script_AskAndOpen(temporary.Path("mail.tvs"));
+    unsetenv("TMPDIR");
     user::Type("b.tvs");
     user::Key(VK_RETURN);
     for (int i = 0; i < 2; ++i) user::Key(VK_ESCAPE);  // for a dialog that finds none there
