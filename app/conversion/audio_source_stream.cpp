@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
+#include <utility>
 
 #include "app/conversion/channel_mix.h"
 #include "kernel/audio/convert.h"
@@ -30,11 +31,25 @@ HRESULT AudioSourceStream::Init(ComPtr<AudioRenderSource> source, const WAVEFORM
     lower_ = format.nSamplesPerSec / common;
     format_ = format;
     format_.cbSize = 0;
-    start_ = std::max<LONGLONG>(start, 0);
     length_ = std::max<LONGLONG>(length, 0);
-    source->SetRange(start_ * upper_ / lower_, length_ * upper_ / lower_);
     source_ = std::move(source);
+    SetStart(start);
     return S_OK;
+}
+
+void AudioSourceStream::SetStart(LONGLONG start) {
+    start_ = std::max<LONGLONG>(start, 0);
+    source_->SetRange(start_ * upper_ / lower_, length_ * upper_ / lower_);
+}
+
+/// Whoever listens to a part sees how long the recording is, not how much of it effects cut: what would begin behind
+/// the rest is the end of it.
+HRESULT AudioSourceStream::BeginInside() {
+    if (std::exchange(hasBegun_, true) || start_ == 0 || FramesInRange() == 0) return S_OK;
+    DWORD got = 0;
+    const HRESULT hr = ReadSource(start_ * upper_ / lower_, 1, &got);
+    if (SUCCEEDED(hr) && got == 0) SetStart(source_->SourceFrames() * lower_ / upper_ - length_);
+    return hr;
 }
 
 void* AudioSourceStream::FindInterface(REFIID iid) {
@@ -179,6 +194,7 @@ HRESULT AudioSourceStream::ReadSamples(LONGLONG position, void* buffer, DWORD fr
     if (position < 0) return E_INVALIDARG;
     if (length_ > 0) frames = static_cast<DWORD>(std::clamp<LONGLONG>(length_ - position, 0, frames));
     if (frames == 0) return S_FALSE;
+    if (const HRESULT hr = BeginInside(); FAILED(hr)) return hr;
     position += start_;
 
     const WAVEFORMATEX& from = source_->OutputFormat();

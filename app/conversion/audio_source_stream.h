@@ -42,6 +42,8 @@ private:
     /// Frames on their way, as real numbers in the source's channels.
     using Frames = std::vector<double>;
 
+    void SetStart(LONGLONG start);
+    HRESULT BeginInside();
     LONGLONG FramesInRange() const;
     HRESULT ReadSource(LONGLONG position, DWORD frames, DWORD* framesRead);
     HRESULT ReadSourceNumbers(LONGLONG position, DWORD frames, Frames& out);
@@ -55,6 +57,7 @@ private:
     LONGLONG lower_ = 1;
     LONGLONG start_ = 0;
     LONGLONG length_ = 0;
+    bool hasBegun_ = false;
 
     std::vector<BYTE> sourceBytes_;
     Frames frames_;
