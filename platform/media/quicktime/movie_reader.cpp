@@ -5,6 +5,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <numeric>
@@ -46,6 +47,22 @@ AVRational SimpleRate(double rate, double seconds) {
     return isTelevision ? AVRational{television * 1000, 1001} : AVRational{whole, 1};
 }
 
+/// Phones take fewer pictures when the light fades. At the mean of both rates a film would lose some of the others, so
+/// this is the usual rate that a tenth of it has.
+double FullRate(const std::vector<std::int64_t>& times, double unit, double mean) {
+    constexpr double seconds = 2, clearlyMore = 1.02, muchMore = 1.9;  // a short leap isn't the light
+    const auto pictures = static_cast<std::size_t>(std::lround(mean * seconds));
+    if (pictures == 0 || times.size() < pictures * 2) return mean;
+    std::vector<std::int64_t> lengths(times.size() - pictures);
+    for (std::size_t i = 0; i < lengths.size(); ++i) lengths[i] = times[i + pictures] - times[i];
+    const auto tenth = lengths.begin() + static_cast<std::ptrdiff_t>(lengths.size() / 10);
+    std::ranges::nth_element(lengths, tenth);
+    const double full = static_cast<double>(pictures) / (static_cast<double>(std::max<std::int64_t>(*tenth, 1)) * unit);
+    const bool isUsual =
+        std::ranges::any_of(std::array{24, 25, 30, 50, 60}, [&](int usual) { return std::abs(usual - full) < 0.25; });
+    return isUsual && full > mean * clearlyMore && full < mean * muchMore ? full : mean;
+}
+
 /// Pictures a second where the film moves: with its pauses a film would lose pictures everywhere else.
 AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream) {
     if (times.size() < 2) {
@@ -70,7 +87,9 @@ AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream
         ++count;
     }
     const double seconds = sum * av_q2d(stream.time_base);
-    return seconds > 0 && count / seconds <= HighestRate ? SimpleRate(count / seconds, seconds) : Still;
+    if (seconds <= 0 || count / seconds > HighestRate) return Still;
+    const double mean = count / seconds, full = FullRate(times, av_q2d(stream.time_base), mean);
+    return SimpleRate(full, full > mean ? 1 : seconds);
 }
 
 /// Whether all pictures, and the end, come in step with the rate.

@@ -139,6 +139,14 @@ TEST_F(QTReading, PausesLeaveAllPictures) {
     EXPECT_EQ(NumbersOf(Open("pause.mov")), wanted);
 }
 
+TEST_F(QTReading, NoPictureIsLostWhereTheLightFades) {
+    MakeGrayFilm(folder.Native("evening.mov"), "30", 10,
+                 "-vf settb=1/600,setpts='N*20+max(N-120\\,0)*5' -bf 0 -an" + OwnTimes(600, 0.04));
+    std::vector<int> numbers = NumbersOf(Open("evening.mov"));
+    numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
+    EXPECT_EQ(numbers, GrayNumbers(0, 300));
+}
+
 TEST_F(QTReading, SlidesStayForTheirOwnTime) {
     const std::vector<std::tuple<std::string, int, std::vector<double>>> films{
         {"-vf setpts=N*5/TB", 12800, {5, 5, 5, 1}},
