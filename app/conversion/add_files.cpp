@@ -187,8 +187,8 @@ private:
 
     /// The next memory card has films of the same path: they aren't complete because the last ones were.
     static HRESULT RenewRecord(MediaFileRecord& known, Record record) {
-        const bool isSame =
-            known.details->size == record->details->size && known.details->modified == record->details->modified;
+        const bool isSame = known.details->size == record->details->size &&
+                            WriteTime{known.details->modified} == WriteTime{record->details->modified};
         const HRESULT hr = MediaCache_RefreshFile(std::move(record));
         if (isSame || FAILED(hr)) return hr;
         if (ConversionItem* const item = MediaPool_FindItem(&known)) Queue_ResetItem(*item);

@@ -29,13 +29,13 @@ constexpr int NotTold = -1;  // so that a job is heard of as soon as it begins
 /// What shows that somebody has written to a file.
 struct FileState {
     LONGLONG size;
-    ULONGLONG written;
+    WriteTime written;
     bool operator==(const FileState&) const = default;
 
     static FileState Of(HANDLE file) {
         FILETIME written{};
         GetFileTime(file, nullptr, nullptr, &written);
-        return {GetFileSize64(file), FileTimeValue(written)};
+        return {GetFileSize64(file), {FileTimeValue(written)}};
     }
 };
 

@@ -26,7 +26,7 @@ struct Stamp {
     std::string name;
     FileIdentity identity;
     ULONGLONG size = 0;
-    ULONGLONG written = 0;
+    WriteTime written;
     bool operator==(const Stamp&) const = default;
 };
 
@@ -40,7 +40,7 @@ std::vector<Stamp> FilesLike(const std::string& folder, const std::string& patte
         Stamp stamp{data.cFileName,
                     {},
                     static_cast<ULONGLONG>(data.nFileSizeHigh) << 32 | data.nFileSizeLow,
-                    FileTimeValue(data.ftLastWriteTime)};
+                    {FileTimeValue(data.ftLastWriteTime)}};
         if (GetFileIdentity((folder + stamp.name).c_str(), &stamp.identity)) files.push_back(std::move(stamp));
     } while (FindNextFile(find, &data));
     FindClose(find);
@@ -83,7 +83,7 @@ bool IsWritable(const std::string& path) {
 struct Source {
     std::string path;
     ULONGLONG size = 0;
-    ULONGLONG written = 0;
+    WriteTime written;
     bool operator==(const Source&) const = default;
 };
 
@@ -112,7 +112,7 @@ Source SourceAt(const std::string& path) {
     const UniqueFile file = OpenToRead(path);
     FILETIME written{};
     if (!file || !GetFileTime(file.get(), nullptr, nullptr, &written)) return {path};
-    return {path, static_cast<ULONGLONG>(GetFileSize64(file.get())), FileTimeValue(written)};
+    return {path, static_cast<ULONGLONG>(GetFileSize64(file.get())), {FileTimeValue(written)}};
 }
 
 ULONGLONG CreationTime(const std::string& path) {
@@ -240,7 +240,7 @@ struct WorkingFolder::Job {
         Write('x', extension);
         for (const Stamp& file : before) {
             Write('b', std::to_string(file.identity.device) + ' ' + std::to_string(file.identity.inode) + ' ' +
-                           std::to_string(file.size) + ' ' + std::to_string(file.written) + ' ' + file.name);
+                           std::to_string(file.size) + ' ' + std::to_string(file.written.value) + ' ' + file.name);
         }
     }
 
@@ -281,7 +281,7 @@ struct WorkingFolder::Job {
             case 'b':
                 if (std::sscanf(text.c_str(), "%lu %lu %lu %lu %n", &device, &inode, &size, &written, &length) < 4)
                     break;
-                before.push_back({text.substr(static_cast<std::size_t>(length)), {device, inode}, size, written});
+                before.push_back({text.substr(static_cast<std::size_t>(length)), {device, inode}, size, {written}});
                 break;
             default:
                 break;

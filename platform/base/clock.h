@@ -34,6 +34,16 @@ LONG CompareFileTime(const FILETIME* a, const FILETIME* b);
 constexpr ULONGLONG FileTimeValue(FILETIME time) {
     return static_cast<ULONGLONG>(time.dwHighDateTime) << 32 | time.dwLowDateTime;
 }
+/// When a file was written to. Programs that bring files to other computers cut the fraction of the second off
+/// afterwards: that changes nothing in the file.
+struct WriteTime {
+    ULONGLONG value = 0;
+    constexpr bool operator==(const WriteTime& other) const {
+        constexpr ULONGLONG Second = 10'000'000;
+        const bool isCut = value % Second == 0 || other.value % Second == 0;
+        return value == other.value || (isCut && value / Second == other.value / Second);
+    }
+};
 constexpr FILETIME FileTimeOfValue(ULONGLONG value) {
     return {static_cast<DWORD>(value), static_cast<DWORD>(value >> 32)};
 }

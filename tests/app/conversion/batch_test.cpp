@@ -529,6 +529,27 @@ TEST_P(Conversion, TheListSaysWhenAFileIsGoneAndWhenItIsBack) {
     EXPECT_THAT(boxes, IsEmpty());
 }
 
+TEST_P(Conversion, AFileWhoseTimeLosesItsFractionIsTheSame) {
+    const auto cutTime = [this](const std::string& name) {
+        const std::string path = folder.Native(name);
+        std::filesystem::last_write_time(path, floor<std::chrono::seconds>(std::filesystem::last_write_time(path)));
+    };
+    Add({"a.in"});
+    manager->format.render = [&](const auto&... arguments) {
+        cutTime("a.in");
+        return FakeFormat::Write(arguments...);
+    };
+    Convert();
+    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete"));
+    cutTime("a.out");
+    AddFilesInBackground({folder.Path("a.in")});
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete")) << "added again";
+    Queue_ResetAll();
+    Convert();
+    EXPECT_THAT(Names(), UnorderedElementsAre("a.in", "a.out"));
+}
+
 TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
     OpenList files;
     for (const char* name : {"a.qvl", "a.in", "a.in.QVKX"}) {
