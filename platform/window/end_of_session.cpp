@@ -9,12 +9,20 @@ namespace {
 
 std::atomic<bool> isEnding = false;
 std::atomic<bool> isAsked = false;
+std::atomic<bool> isTerminated = false;
 
 void HandleTermination(int signal) {
-    if (isEnding.exchange(true)) {
+    if (isTerminated.exchange(true)) {
         std::signal(signal, SIG_DFL);
         std::raise(signal);
     }
+    isEnding = true;
+    WakeWindowThread();
+}
+
+/// A closed terminal and its shell both send it, and some desktops together with the other one: it may come often.
+void HandleHangUp(int) {
+    isEnding = true;
     WakeWindowThread();
 }
 
@@ -23,10 +31,11 @@ void HandleTermination(int signal) {
 void WatchForEndOfSession() {
     WakeWindowThread();  // makes what the handler needs and can't make itself
     std::signal(SIGTERM, HandleTermination);
+    if (std::signal(SIGHUP, HandleHangUp) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);  // started with nohup
 }
 
 bool IsSessionEnding() { return isEnding && !isAsked; }
 
 void NoteSessionIsAsked() { isAsked = true; }
 
-void ForgetEndOfSession() { isAsked = isEnding = false; }
+void ForgetEndOfSession() { isAsked = isEnding = isTerminated = false; }

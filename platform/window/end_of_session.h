@@ -1,8 +1,9 @@
 #pragma once
 
-// Internal to the core: SIGTERM is how a desktop without a session manager says that the session ends.
+// Internal to the core: SIGTERM is how a desktop without a session manager says that the session ends, and SIGHUP how a
+// terminal says that it was closed.
 
-/// From now on the signal asks the program's windows. A second one ends the process at once.
+/// From now on both signals ask the program's windows. A second SIGTERM ends the process at once.
 void WatchForEndOfSession();
 /// Until the windows are asked.
 bool IsSessionEnding();

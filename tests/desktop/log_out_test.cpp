@@ -140,7 +140,7 @@ TEST(Desktop, TheChosenFormatOutlivesALogOut) {
         Desktop::Click(200, 669);
         Desktop::Keys("Down Return");
         ASSERT_TRUE(Await([&] { return !hasYear(); }));
-        program.Signal(SIGTERM);
+        for (const int signal : {SIGHUP, SIGTERM, SIGHUP}) program.Signal(signal);  // its terminal is closed, too
         ASSERT_TRUE(Desktop::AwaitWindow(BoxTitle));
         Desktop::Keys("n");
         ASSERT_TRUE(program.AwaitEnd());
