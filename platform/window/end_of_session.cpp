@@ -26,12 +26,21 @@ void HandleHangUp(int) {
     WakeWindowThread();
 }
 
+/// Whoever has started the program may want it to go on, as nohup does.
+void Watch(int signal, void (*handler)(int)) {
+    if (std::signal(signal, handler) == SIG_IGN) std::signal(signal, SIG_IGN);
+}
+
 }  // namespace
 
 void WatchForEndOfSession() {
     WakeWindowThread();  // makes what the handler needs and can't make itself
-    std::signal(SIGTERM, HandleTermination);
-    if (std::signal(SIGHUP, HandleHangUp) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);  // started with nohup
+    Watch(SIGTERM, HandleTermination);
+}
+
+void WatchForEndOfTerminal() {
+    Watch(SIGINT, HandleTermination);
+    Watch(SIGHUP, HandleHangUp);
 }
 
 bool IsSessionEnding() { return isEnding && !isAsked; }

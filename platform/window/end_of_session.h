@@ -1,10 +1,12 @@
 #pragma once
 
-// Internal to the core: SIGTERM is how a desktop without a session manager says that the session ends, and SIGHUP how a
-// terminal says that it was closed.
+// Internal to the core: SIGTERM is how a desktop without a session manager says that the session ends. From a terminal,
+// SIGINT is Ctrl+C, and SIGHUP says that it was closed.
 
-/// From now on both signals ask the program's windows. A second SIGTERM ends the process at once.
+/// From now on the signal asks the program's windows. A second one ends the process at once, unless it is a SIGHUP.
 void WatchForEndOfSession();
+/// The same for those of the terminal, behind the other call. Without windows on a screen they end the process at once.
+void WatchForEndOfTerminal();
 /// Until the windows are asked.
 bool IsSessionEnding();
 void NoteSessionIsAsked();

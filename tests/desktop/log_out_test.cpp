@@ -150,4 +150,7 @@ TEST(Desktop, TheChosenFormatOutlivesALogOut) {
     Desktop::Keys("alt+1");
     EXPECT_TRUE(Await(hasTitle));
     EXPECT_FALSE(hasYear());
+    program.Signal(SIGINT);  // Ctrl+C in its terminal
+    EXPECT_TRUE(program.AwaitEnd());
+    EXPECT_EQ(program.ExitCode(), 0);
 }

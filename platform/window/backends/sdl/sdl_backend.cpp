@@ -825,6 +825,7 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     if (!OpenVideo(inputMethod != nullptr)) return nullptr;
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     WatchForEndOfSession();
+    WatchForEndOfTerminal();
     FollowSessionManager();
     x11::HandleErrors(EndWithoutDisplay);
     x11::KnowDecorations();
