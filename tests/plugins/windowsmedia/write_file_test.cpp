@@ -154,6 +154,7 @@ TEST_F(WMWriting, EveryMusicPresetComesOutAsItSays) {
         ASSERT_EQ(file->Render(sink.Get()), S_OK);
         EXPECT_EQ(ProbeStream(folder.Native("music.wma"), "a:0", "sample_rate,channels"), presets[i]);
         EXPECT_EQ(DecodingErrors(folder.Native("music.wma")), "");
+        EXPECT_EQ(ProbeStream(folder.Native("music.wma"), "a:0", "start_time"), "0.000000") << "some players stumble";
     }
     EXPECT_LT(folder.Read("music.wma").size(), 52'000U) << "there is hardly any padding between 42,688 bytes of sound";
 }
