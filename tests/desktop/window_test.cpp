@@ -100,6 +100,14 @@ TEST(Desktop, AScreenWith10BitsAColourShowsTheWindow) {
     EXPECT_TRUE(Await([] { return Desktop::Pixels(400, 300, 1, 1) == "\xFF\xFF\xFF"; }));
 }
 
+/// The server goes by the name: whatever is called so speaks for a program on another machine.
+TEST(Desktop, AProgramOnAnotherMachineShowsItsWindow) {
+    const Desktop desktop;
+    const Running program("bash -c 'exec -a ssh ./tarvex'");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    EXPECT_TRUE(Await([] { return Desktop::Pixels(400, 300, 1, 1) == "\xFF\xFF\xFF"; }));
+}
+
 TEST(Desktop, LettersThatTheUserWantsHalfAsLargeAgainAreNotSmall) {
     const Desktop desktop("1600x1200x24");
     std::system("xprop -root -f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER 'Xft.dpi: 144'");

@@ -111,13 +111,24 @@ int WindowScaling(::Display* display) {
     return scaling >= 1 && scaling <= Largest ? scaling : 1;
 }
 
+/// Window managers hide and reparent windows at any time, and a request that comes too late is refused.
+int TakeRefusal(::Display* display, XErrorEvent* error) {
+    const XErrorHandler current = XSetErrorHandler(TakeRefusal);
+    XSetErrorHandler(current);
+    if (current == TakeRefusal || error->error_code != BadRequest) return 0;
+    // SDL asks whether it may share its pictures with the server, and passes on what isn't a plain no. To programs of
+    // another machine, as over ssh, servers say that there is no such request, and all windows would stay black.
+    XErrorEvent refusal = *error;
+    refusal.error_code = BadAccess;
+    return current(display, &refusal);
+}
+
 }  // namespace
 
 /// Xlib would call exit() for either, which frees what a running conversion uses.
 void HandleErrors(void (*end)()) {
     static void (*endProgram)() = end;
-    // Window managers hide and reparent windows at any time, and a request that comes too late is refused.
-    XSetErrorHandler([](::Display*, XErrorEvent*) { return 0; });
+    XSetErrorHandler(TakeRefusal);
     XSetIOErrorHandler([](::Display*) -> int {
         endProgram();
         return 0;
