@@ -11,7 +11,7 @@ strings {
     414, "QuickTime"
     415, "Open QuickTime"
     416, "*.mov;*.qt;*.dv;*.gif;*.mp4;*.m4v;*.3gp;*.m4a;*.m4b;*.mp3"
-    417, "Uncompressed pictures and sound, as each film has them. The files are huge: an hour of a DVD takes 110 GB."
+    417, "Uncompressed pictures as each film has them, and 16-bit sound in mono or stereo. The files are huge: an hour of a DVD takes 110 GB."
     418, "Default Template"
     419, "Version 1.2 (Build 202)"
     420, "Quorvane QuickTime File Format Plug-in"
