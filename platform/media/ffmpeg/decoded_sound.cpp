@@ -26,10 +26,16 @@ std::vector<double> WeightsFor(const AVChannelLayout& source, int channels) {
         AVChannelLayout from = source, to;
         if (from.order != AV_CHANNEL_ORDER_NATIVE) av_channel_layout_default(&from, given);
         av_channel_layout_default(&to, channels);
-        CheckMedia(swr_build_matrix2(&from, &to, M_SQRT1_2, M_SQRT1_2, 0, 1, 1, whole.data(), most,
-                                     AV_MATRIX_ENCODING_NONE, nullptr));
-        for (int row = 0; row < channels; ++row)
-            std::copy_n(whole.begin() + row * most, given, weights.begin() + std::ptrdiff_t{row} * given);
+        // Damaged frames have speakers that nobody places so. The rest of the film mustn't be lost for one of them.
+        const bool isKnown = swr_build_matrix2(&from, &to, M_SQRT1_2, M_SQRT1_2, 0, 1, 1, whole.data(), most,
+                                               AV_MATRIX_ENCODING_NONE, nullptr) >= 0;
+        for (int row = 0; row < channels; ++row) {
+            const auto taken = weights.begin() + std::ptrdiff_t{row} * given;
+            if (isKnown)
+                std::copy_n(whole.begin() + row * most, given, taken);
+            else if (row < given)
+                taken[row] = 1;
+        }
     }
     return weights;
 }

@@ -79,6 +79,10 @@ TEST(DecodedSound, ChannelsAreMixedWhereTheirNumberDiffers) {
     const std::vector<std::int64_t> mixed = Copied(*FrameOf(AV_SAMPLE_FMT_S16P, 6, left), {2, 16});
     EXPECT_NEAR(static_cast<double>(mixed[0]), 32767, 1);
     EXPECT_NEAR(static_cast<double>(mixed[1]), 32767 * M_SQRT1_2 / (1 + 2 * M_SQRT1_2), 1);
+    // Damaged frames have speakers that can't be mixed.
+    const FramePtr strange = FrameOf<std::int16_t>(AV_SAMPLE_FMT_S16, 3, {1, 2, 3, 4, 5, 6});
+    av_channel_layout_from_mask(&strange->ch_layout, AV_CH_FRONT_LEFT | AV_CH_LOW_FREQUENCY | AV_CH_BACK_CENTER);
+    EXPECT_THAT(Copied(*strange, {2, 16}), ElementsAre(1, 2, 4, 5));
     EXPECT_THROW(CopySamples(*mono, 1, 2, {1, 16}, nullptr), MediaFailure);
 }
 
