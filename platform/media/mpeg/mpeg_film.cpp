@@ -42,6 +42,19 @@ std::int64_t BytesOfTexts(FileWindow& file) {
     return static_cast<std::int64_t>(headBytes) + bytes;
 }
 
+/// Sectors that couldn't be read off a disc, or that a download still lacks, are zeros. The film begins behind them.
+std::int64_t BytesOfZeros(FileWindow& file, std::int64_t begin) {
+    constexpr std::int64_t sector = 512, most = 1 << 24;
+    std::int64_t bytes = 0;
+    while (bytes < most) {
+        const std::span<const BYTE> data = file.At(begin + bytes, SecondLookBytes);
+        const auto first = std::ranges::find_if(data, [](BYTE byte) { return byte != 0; });
+        bytes += first - data.begin();
+        if (first != data.end() || data.empty()) break;
+    }
+    return bytes / sector * sector;
+}
+
 /// The libraries know all formats of the world, and so which of them aren't MPEG however much they look like it.
 std::optional<MpegIndex::Kind> KindOf(FileWindow& file, std::int64_t begin) {
     for (const std::size_t wanted : {FirstLookBytes, SecondLookBytes}) {
@@ -141,6 +154,7 @@ UniqueFile MpegFilm::OpenFile() const {
 
 bool MpegFilm::ReadStreams(FileWindow& file) {
     if (const std::int64_t texts = BytesOfTexts(file); texts < key_.size) begin_ = texts;
+    begin_ += BytesOfZeros(file, begin_);
     const std::optional<MpegIndex::Kind> kind = KindOf(file, begin_);
     if (!kind) return false;
     index_ = std::make_unique<MpegIndex>(*kind, begin_);
