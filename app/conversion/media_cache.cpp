@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "app/conversion/pool_items.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
@@ -66,13 +67,19 @@ MediaFileRecord* MediaCache_Find(const std::string& path) {
     return entry ? entry->record.get() : nullptr;
 }
 
-bool MediaCache_HoldsFile(const std::string& path) {
+bool MediaCache_HoldsFile(const std::string& path, ULONGLONG size) {
+    // On a network the disk takes seconds for a thousand songs, so it's asked only about those that can be the file.
+    const auto canBe = [&](const std::string& name, const MediaFileRecord* record) {
+        return !record || !record->details || static_cast<ULONGLONG>(record->details->size) == size ||
+               EqualNoCase(name, path);
+    };
     FileIdentity wanted;
     if (!GetFileIdentity(path.c_str(), &wanted)) return false;
     std::vector<std::string> names;
     {
         std::lock_guard guard(ListLock());  // for no longer: the window would wait for sleeping disks
-        for (const auto& [name, entry] : MediaCache_Get()) names.push_back(name);
+        for (const auto& [name, entry] : MediaCache_Get())
+            if (canBe(name, entry.record.get())) names.push_back(name);
     }
     return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
         FileIdentity own;

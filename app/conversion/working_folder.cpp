@@ -319,9 +319,9 @@ struct WorkingFolder::Job {
         if (file == now.end() || std::find(before.begin(), before.end(), *file) == before.end()) return false;
         FileIdentity own;
         if (GetFileIdentity(source.path.c_str(), &own) && own == file->identity) return false;
-        // The last one asks the disks of all films in the list.
+        // The last one may ask the disks of other films.
         const bool isOurs = hasName || IsLeftBehind(name) || IsFilmOf(source, *file, path);
-        return isOurs && IsWritable(path) && !MediaCache_HoldsFile(path);
+        return isOurs && IsWritable(path) && !MediaCache_HoldsFile(path, file->size);
     }
 
     /// That of the source's film which this run has made here under a number. It is renewed, not followed by another.

@@ -22,6 +22,7 @@
 
 #include "app/conversion/errors.h"
 #include "app/conversion/media_cache.h"
+#include "app/conversion/pool_items.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/thread.h"
 #include "tests/support/await.h"
@@ -389,6 +390,13 @@ TEST(WorkingFolder, AFileOfTheListStays) {
     auto record = std::make_unique<MediaFileRecord>();
     record->path = folder.Path("A.mpg");
     MediaFileRecord* added = nullptr;
+    ASSERT_EQ(MediaCache_AddFile(std::move(record), &added), S_OK);
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
+    MediaCache_Remove(added->path);
+    std::filesystem::create_hard_link(folder.Native("a.mpg"), folder.Native("other.mpg"));
+    record = std::make_unique<MediaFileRecord>();
+    record->path = folder.Path("other.mpg");
+    record->details = std::make_shared<ItemDetails>(ItemDetails{.size = 5});
     ASSERT_EQ(MediaCache_AddFile(std::move(record), &added), S_OK);
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
     MediaCache_Remove(added->path);
