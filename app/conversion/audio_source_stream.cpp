@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <numeric>
-#include <utility>
 
 #include "app/conversion/channel_mix.h"
 #include "kernel/audio/convert.h"
@@ -40,16 +39,6 @@ HRESULT AudioSourceStream::Init(ComPtr<AudioRenderSource> source, const WAVEFORM
 void AudioSourceStream::SetStart(LONGLONG start) {
     start_ = std::max<LONGLONG>(start, 0);
     source_->SetRange(start_ * upper_ / lower_, length_ * upper_ / lower_);
-}
-
-/// Whoever listens to a part sees how long the recording is, not how much of it effects cut: what would begin behind
-/// the rest is the end of it.
-HRESULT AudioSourceStream::BeginInside() {
-    if (std::exchange(hasBegun_, true) || start_ == 0 || FramesInRange() == 0) return S_OK;
-    DWORD got = 0;
-    const HRESULT hr = ReadSource(start_ * upper_ / lower_, 1, &got);
-    if (SUCCEEDED(hr) && got == 0) SetStart(source_->SourceFrames() * lower_ / upper_ - length_);
-    return hr;
 }
 
 void* AudioSourceStream::FindInterface(REFIID iid) {
@@ -194,9 +183,16 @@ HRESULT AudioSourceStream::ReadSamples(LONGLONG position, void* buffer, DWORD fr
     if (position < 0) return E_INVALIDARG;
     if (length_ > 0) frames = static_cast<DWORD>(std::clamp<LONGLONG>(length_ - position, 0, frames));
     if (frames == 0) return S_FALSE;
-    if (const HRESULT hr = BeginInside(); FAILED(hr)) return hr;
-    position += start_;
+    const bool mayBeBehind = position == 0 && start_ > 0 && length_ > 0 && FramesInRange() > 0;
+    const HRESULT hr = ReadFrom(start_ + position, buffer, frames, framesRead);
+    if (hr != S_FALSE || !mayBeBehind) return hr;
+    // Whoever listens to a part sees how long the recording is, not how much of it effects cut: what would begin behind
+    // the rest is the end of it.
+    SetStart(source_->SourceFrames() * lower_ / upper_ - length_);
+    return ReadFrom(start_, buffer, frames, framesRead);
+}
 
+HRESULT AudioSourceStream::ReadFrom(LONGLONG position, void* buffer, DWORD frames, DWORD* framesRead) {
     const WAVEFORMATEX& from = source_->OutputFormat();
     if (upper_ == lower_ && from.nChannels == format_.nChannels) {
         DWORD got = 0;

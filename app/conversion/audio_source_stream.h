@@ -43,7 +43,7 @@ private:
     using Frames = std::vector<double>;
 
     void SetStart(LONGLONG start);
-    HRESULT BeginInside();
+    HRESULT ReadFrom(LONGLONG position, void* buffer, DWORD frames, DWORD* framesRead);
     LONGLONG FramesInRange() const;
     HRESULT ReadSource(LONGLONG position, DWORD frames, DWORD* framesRead);
     HRESULT ReadSourceNumbers(LONGLONG position, DWORD frames, Frames& out);
@@ -57,7 +57,6 @@ private:
     LONGLONG lower_ = 1;
     LONGLONG start_ = 0;
     LONGLONG length_ = 0;
-    bool hasBegun_ = false;
 
     std::vector<BYTE> sourceBytes_;
     Frames frames_;
