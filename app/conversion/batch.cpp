@@ -24,6 +24,8 @@ namespace {
 
 constexpr DWORD LongestEnd = 10'000;
 constexpr DWORD OpeningInterval = 50;
+constexpr std::string_view NothingWaits =
+    "No file is waiting. To convert a file again, select it and choose Convert > Reset, or Reset All.";
 
 struct Run {
     std::shared_ptr<const ScriptCopy> script;
@@ -237,8 +239,7 @@ HRESULT Batch_Start(ScriptDocument* script) {
     if (run || !program.engine) return E_FAIL;
     if (MediaPool_Items().empty()) return S_FALSE;
     if (!FirstWaiting()) {
-        progress.text =
-            "No file is waiting. To convert a file again, select it and choose Convert > Reset, or Reset All.";
+        progress.text = NothingWaits;
         NoteChange(CHANGE_BATCH);
         return S_FALSE;
     }
@@ -295,6 +296,12 @@ bool Batch_End() {
 }
 
 const BatchProgress& Batch_Progress() { return progress; }
+
+void Batch_OnFileWaits() {
+    if (progress.text != NothingWaits) return;
+    progress.text.clear();
+    NoteChange(CHANGE_BATCH);
+}
 
 void Batch_OnFileEnd(bool isConverted) {
     if (run) ++(isConverted ? run->convertedCount : run->failedCount);

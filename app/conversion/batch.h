@@ -39,5 +39,6 @@ struct BatchProgress {
     LONG count = 0;
 };
 const BatchProgress& Batch_Progress();
+void Batch_OnFileWaits();                ///< again, or a new one
 void Batch_OnProgress(LONG percentage);  ///< of the running job
 void Batch_OnFileEnd(bool isConverted);  ///< or else it has failed

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/script_document.h"
 #include "kernel/runtime/results.h"
@@ -51,7 +52,10 @@ void Queue_CountDone() {
         std::count_if(items.begin(), items.end(), [](const auto& item) { return !IsWaiting(*item); }));
 }
 
-void Queue_Join(MediaFileRecord& record) { record.order = nextOrder++; }
+void Queue_Join(MediaFileRecord& record) {
+    record.order = nextOrder++;
+    Batch_OnFileWaits();
+}
 
 void Queue_TakeStarted(ConversionItem& item) {
     std::lock_guard guard(ListLock());

@@ -168,6 +168,8 @@ TEST_P(Conversion, TakesTheFilesInTheirOrderAndThoseThatJoin) {
     for (const auto& item : MediaPool_Items()) EXPECT_EQ(item->status, ItemStatus::Complete);
     EXPECT_EQ(Batch_Start(program.script), S_FALSE);
     EXPECT_THAT(Batch_Progress().text, HasSubstr("Reset All")) << "how to convert them again";
+    Queue_ResetAll();
+    EXPECT_THAT(Batch_Progress().text, IsEmpty()) << "they wait now";
 }
 
 TEST_P(Conversion, AFileThatJoinsWhenTheLastJobHasEndedIsConvertedToo) {
