@@ -79,6 +79,12 @@ bool IsWritable(const std::string& path) {
                                  OPEN_EXISTING, 0, nullptr));
 }
 
+/// Network places of desktops replace a file, though they let nobody write to it.
+bool IsReplaceable(const std::string& path) {
+    return !(GetFileAttributes(path.c_str()) & FILE_ATTRIBUTE_READONLY) &&
+           (IsWritable(path) || GetLastError() == ERROR_INVALID_FUNCTION);
+}
+
 /// Memory cards have films of the same path one after the other.
 struct Source {
     std::string path;
@@ -321,7 +327,7 @@ struct WorkingFolder::Job {
         if (GetFileIdentity(source.path.c_str(), &own) && own == file->identity) return false;
         // The last one may ask the disks of other films.
         const bool isOurs = hasName || IsLeftBehind(name) || IsFilmOf(source, *file, path);
-        return isOurs && IsWritable(path) && !MediaCache_HoldsFile(path, file->size);
+        return isOurs && IsReplaceable(path) && !MediaCache_HoldsFile(path, file->size);
     }
 
     /// That of the source's film which this run has made here under a number. It is renewed, not followed by another.

@@ -75,6 +75,8 @@ DWORD ErrorFromErrno(int error) {
             return ERROR_NOT_SAME_DEVICE;
         case EIO:
             return ERROR_IO_DEVICE;
+        case EOPNOTSUPP:
+            return ERROR_INVALID_FUNCTION;
         default:
             return ERROR_ACCESS_DENIED;
     }

@@ -239,9 +239,11 @@ TEST(WorkingFolder, AFilmForANetworkPlaceThatTakesOnlyWholeFilesIsMadeElsewhere)
     EXPECT_TRUE(UniqueFile(
         CreateFile(job.WritePath().c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr)));
     EXPECT_EQ(job.Deliver(&output), S_OK);
-    writtenOnce.clear();
     EXPECT_EQ(output, folder.Path("a.mpg"));
     EXPECT_EQ(folder.Read("a.mpg"), "film");
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "newer"), folder.Path("a.mpg"));
+    writtenOnce.clear();
+    EXPECT_EQ(folder.Read("a.mpg"), "newer");
     EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
     EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
 }
