@@ -1,6 +1,7 @@
 #include "platform/media/ffmpeg/track_reader.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "platform/media/ffmpeg/picture_scaler.h"
@@ -153,6 +154,8 @@ SteadyPictures::SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational 
     : track_(path, facts), rate_(rate), turns_(facts.turns) {
     const AVCodecParameters& stream = *track_.Stream().codecpar;
     if (stream.width <= 0 || stream.height <= 0) throw MediaFailure{AVERROR_INVALIDDATA};
+    const double length = 1 / (av_q2d(rate) * av_q2d(track_.Stream().time_base));
+    shift_ = std::llround(std::remainder(static_cast<double>(track_.Start()), length));
 }
 
 SteadyPictures::Picture SteadyPictures::Next() {
@@ -189,7 +192,7 @@ void SteadyPictures::SeekTo(std::int64_t limit) {
 ComPtr<DecodedPicture> SteadyPictures::Read(std::int64_t number) {
     const AVRational unit = track_.Stream().time_base;
     // The end of what may have begun, in half frames.
-    const std::int64_t limit = av_rescale_q_rnd(2 * number + 1, {rate_.den, rate_.num * 2}, unit, AV_ROUND_UP);
+    const std::int64_t limit = av_rescale_q_rnd(2 * number + 1, {rate_.den, rate_.num * 2}, unit, AV_ROUND_UP) + shift_;
     const auto exists = [](const Picture& picture) { return picture.frame || picture.shown; };
     const std::int64_t distance = exists(next_) ? limit - next_.time : 0;
     const bool isFar = IsLonger(distance, unit, FarPictures) ||

@@ -75,6 +75,9 @@ private:
 
     TrackReader track_;
     AVRational rate_;
+    /// Of the first picture from the steady rate. Where a track begins half a frame late, pictures whose times wander
+    /// a little would be lost or come twice.
+    std::int64_t shift_ = 0;
     int turns_;
     Picture now_;
     Picture next_;

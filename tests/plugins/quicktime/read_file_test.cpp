@@ -147,6 +147,14 @@ TEST_F(QTReading, NoPictureIsLostWhereTheLightFades) {
     EXPECT_EQ(numbers, GrayNumbers(0, 300));
 }
 
+TEST_F(QTReading, NoPictureIsLostWhereTheyBeginHalfAFrameBehindTheSound) {
+    MakeGrayFilm(folder.Native("late.mov"), "30", 10,
+                 "-vf settb=1/600,setpts='N*20+10+(gt(N\\,0)*(mod(N\\,3)-1))' -bf 0 -c:a aac" + OwnTimes(600, 0.04));
+    std::vector<int> numbers = NumbersOf(Open("late.mov"));
+    numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
+    EXPECT_EQ(numbers, GrayNumbers(0, 300));
+}
+
 TEST_F(QTReading, SlidesStayForTheirOwnTime) {
     const std::vector<std::tuple<std::string, int, std::vector<double>>> films{
         {"-vf setpts=N*5/TB", 12800, {5, 5, 5, 1}},
