@@ -130,9 +130,12 @@ public:
     void SetClipboardText(const std::string& text) override {
         SDL_SetClipboardText(text.c_str());
         isClipboardOurs_ = true;
+        clipboardOwner_ = display_ ? x11::ClipboardOwner(display_) : 0;
     }
     bool IsClipboardOurs() override {
         SDL_PumpEvents();
+        // Newer versions of SDL report our own copies, too.
+        if (clipboardOwner_) return x11::ClipboardOwner(display_) == clipboardOwner_;
         return isClipboardOurs_ && !SDL_HasEvent(SDL_CLIPBOARDUPDATE);
     }
 
@@ -179,6 +182,7 @@ private:
     bool isAltGraph_ = true;  ///< the right Alt key chooses characters; only X servers know when it doesn't
     x11::Modifiers toldModifiers_;
     bool isClipboardOurs_ = false;
+    x11::WindowId clipboardOwner_ = 0;  ///< SDL's window, since we copied
     bool isPointerGrabbed_ = false;
     bool hasLostFocus_ = false;
     HWND awaitedFocus_ = nullptr;

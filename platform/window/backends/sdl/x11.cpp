@@ -459,6 +459,10 @@ std::string AnnounceProgram() {
     return id;
 }
 
+WindowId ClipboardOwner(Display display) {
+    return XGetSelectionOwner(Real(display), XInternAtom(Real(display), "CLIPBOARD", False));
+}
+
 void LeaveClipboardText(const std::string& text) {
     const OwnConnection connection(XOpenDisplay(nullptr));
     ::Display* const display = connection.get();

@@ -92,6 +92,8 @@ void GiveKeyboard(Display display, WindowId window);
 void HandKeyboardBack(Display display, WindowId from, WindowId to);
 /// Another program may come to the front with the answer; empty without a server.
 std::string AnnounceProgram();
+/// The window whose program has copied last; 0 when there is none.
+WindowId ClipboardOwner(Display display);
 /// To the desktop's clipboard manager, which keeps it when this program has ended.
 void LeaveClipboardText(const std::string& text);
 struct Monitor {
