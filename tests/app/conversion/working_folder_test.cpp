@@ -266,11 +266,12 @@ TEST(WorkingFolder, APowerFailureTakesNoFilmBackToItsWorkingFolder) {
     EXPECT_EQ(lastFilmOnDisk, folder.Native("a.mpg"));
 }
 
-TEST(WorkingFolder, AFilmThatGoesBackBecauseItsDiskWasPulledComesOutAtTheNextStart) {
-    const TestFolder folder;
+/// Converts a.avi to a.mpg on a disk that doesn't say that it has the film. Gives the film's place in its working
+/// folder, which is there again.
+std::filesystem::path ConvertWithoutAnswer(const TestFolder& folder) {
     std::string output;
     WorkingFolder job;
-    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+    EXPECT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
     const std::filesystem::path written = ToNativePath(job.WritePath());
     const std::filesystem::path hidden = std::filesystem::canonical(written.parent_path());
     WriteText(job.WritePath(), "film");
@@ -278,7 +279,13 @@ TEST(WorkingFolder, AFilmThatGoesBackBecauseItsDiskWasPulledComesOutAtTheNextSta
     EXPECT_EQ(job.Deliver(&output), S_OK);
     losesFilms = false;
     std::filesystem::create_directory(hidden);
-    std::filesystem::rename(folder.Native("a.mpg"), hidden / "a.mpg");
+    return hidden / "a.mpg";
+}
+
+TEST(WorkingFolder, AFilmThatGoesBackBecauseItsDiskWasPulledComesOutAtTheNextStart) {
+    const TestFolder folder;
+    const std::filesystem::path hidden = ConvertWithoutAnswer(folder);
+    std::filesystem::rename(folder.Native("a.mpg"), hidden);
     RecoverWorkingFolders();
     EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
 }
@@ -287,19 +294,10 @@ TEST(WorkingFolder, AFilmThatGoesBackBecauseItsDiskWasPulledComesOutAtTheNextSta
 /// first.
 TEST(WorkingFolder, AFilmThatAPowerFailureLeftAtBothPlacesGetsNoSecondName) {
     const TestFolder folder;
-    std::string output;
-    WorkingFolder job;
-    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
-    const std::filesystem::path written = ToNativePath(job.WritePath());
-    const std::filesystem::path hidden = std::filesystem::canonical(written.parent_path());
-    WriteText(job.WritePath(), "film");
-    whileFilmIsFlushed = [] { losesFilms = true; };
-    EXPECT_EQ(job.Deliver(&output), S_OK);
-    losesFilms = false;
-    std::filesystem::create_directory(hidden);
-    std::filesystem::create_hard_link(folder.Native("a.mpg"), hidden / "a.mpg");
+    const std::filesystem::path hidden = ConvertWithoutAnswer(folder);
+    std::filesystem::create_hard_link(folder.Native("a.mpg"), hidden);
     RecoverWorkingFolders();
-    EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", hidden.filename()));
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", hidden.parent_path().filename()));
     EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
 }
 

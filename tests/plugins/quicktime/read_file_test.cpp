@@ -139,20 +139,18 @@ TEST_F(QTReading, PausesLeaveAllPictures) {
     EXPECT_EQ(NumbersOf(Open("pause.mov")), wanted);
 }
 
-TEST_F(QTReading, NoPictureIsLostWhereTheLightFades) {
-    MakeGrayFilm(folder.Native("evening.mov"), "30", 10,
-                 "-vf settb=1/600,setpts='N*20+max(N-120\\,0)*5' -bf 0 -an" + OwnTimes(600, 0.04));
-    std::vector<int> numbers = NumbersOf(Open("evening.mov"));
-    numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
-    EXPECT_EQ(numbers, GrayNumbers(0, 300));
-}
-
-TEST_F(QTReading, NoPictureIsLostWhereTheyBeginHalfAFrameBehindTheSound) {
-    MakeGrayFilm(folder.Native("late.mov"), "30", 10,
-                 "-vf settb=1/600,setpts='N*20+10+(gt(N\\,0)*(mod(N\\,3)-1))' -bf 0 -c:a aac" + OwnTimes(600, 0.04));
-    std::vector<int> numbers = NumbersOf(Open("late.mov"));
-    numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
-    EXPECT_EQ(numbers, GrayNumbers(0, 300));
+TEST_F(QTReading, PhoneFilmsKeepAllPictures) {
+    const std::pair<std::string, std::string> films[] = {
+        {"fewer a second when the light fades", "N*20+max(N-120\\,0)*5"},
+        {"half a frame behind the sound, and not quite steady", "N*20+10+(gt(N\\,0)*(mod(N\\,3)-1))"},
+    };
+    for (const auto& [what, times] : films) {
+        MakeGrayFilm(folder.Native("film.mov"), "30", 10,
+                     "-vf settb=1/600,setpts='" + times + "' -bf 0 -c:a aac" + OwnTimes(600, 0.04));
+        std::vector<int> numbers = NumbersOf(Open("film.mov"));
+        numbers.erase(std::ranges::unique(numbers).begin(), numbers.end());
+        EXPECT_EQ(numbers, GrayNumbers(0, 300)) << what;
+    }
 }
 
 TEST_F(QTReading, SlidesStayForTheirOwnTime) {
