@@ -48,12 +48,15 @@ void WriteFile(const std::string& path, std::string_view content) {
     if (!file.flush()) throw std::runtime_error(path + ": error: can't be written");
 }
 
+std::string Escaped(const std::string& path) {
+    std::string text;
+    for (const char c : path) text += c == ' ' ? std::string("\\ ") : std::string(1, c);
+    return text;
+}
+
 std::string Dependencies(const std::string& output, const std::vector<std::string>& files) {
-    std::string text = output + ":";
-    for (const std::string& file : files) {
-        text += " \\\n ";
-        for (const char c : file) text += c == ' ' ? std::string("\\ ") : std::string(1, c);
-    }
+    std::string text = Escaped(output) + ":";
+    for (const std::string& file : files) text += " \\\n " + Escaped(file);
     return text + "\n";
 }
 
