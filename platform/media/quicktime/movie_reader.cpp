@@ -89,7 +89,7 @@ AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream
     const double seconds = sum * av_q2d(stream.time_base);
     if (seconds <= 0 || count / seconds > HighestRate) return Still;
     const double mean = count / seconds, full = FullRate(times, av_q2d(stream.time_base), mean);
-    return SimpleRate(full, full > mean ? 1 : seconds);
+    return SimpleRate(full, full > mean ? 1 : seconds);  // the full one is known less exactly
 }
 
 /// Whether all pictures, and the end, come in step with the rate.
