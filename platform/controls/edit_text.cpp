@@ -51,6 +51,16 @@ Sort SortOf(char32_t character) {
     return isLetter ? Sort::Letter : Sort::Sign;
 }
 
+/// A point, comma or blank that doesn't break lines belongs to the number around it: who presses "29.97" twice means
+/// all of it.
+Sort SortAt(const std::string& text, std::size_t place) {
+    const auto isDigitAt = [&](std::size_t at) { return at < text.size() && text[at] >= '0' && text[at] <= '9'; };
+    std::size_t end = place;
+    const char32_t character = NextCharacter(text, end);
+    const bool isSeparator = character == '.' || character == ',' || character == 0xA0;
+    return isSeparator && place > 0 && isDigitAt(place - 1) && isDigitAt(end) ? Sort::Letter : SortOf(character);
+}
+
 }  // namespace
 
 void EditText::Reset(std::string text) {
@@ -167,14 +177,13 @@ std::size_t EditText::WordBefore(std::size_t place) const {
 std::pair<std::size_t, std::size_t> EditText::WordAt(std::size_t place) const {
     if (text_.empty()) return {0, 0};
     if (place >= text_.size()) place = Before(text_.size());
+    const Sort sort = SortAt(text_, place);
     std::size_t end = place;
-    const Sort sort = SortOf(NextCharacter(text_, end));
-    for (std::size_t next = end; end < text_.size(); end = next)
-        if (SortOf(NextCharacter(text_, next)) != sort) break;
+    while (end < text_.size() && SortAt(text_, end) == sort) NextCharacter(text_, end);
     std::size_t start = place;
     while (start > 0) {
         const auto before = static_cast<std::size_t>(CharPrev(text_.c_str(), text_.c_str() + start) - text_.c_str());
-        if (SortOf(DecodeCharacter(text_.c_str() + before)) != sort) break;
+        if (SortAt(text_, before) != sort) break;
         start = before;
     }
     return {start, end};

@@ -136,6 +136,17 @@ TEST_F(EditTest, TheMouseSelectsAndTheClipboardCarries) {
     EXPECT_EQ(TextOf(edit), "two linestwo lines");
 }
 
+TEST_F(EditTest, TwoPressesTakeAWholeNumber) {
+    const HWND edit = Field();
+    for (const std::string number : {"29.970", "44,100", "44\u00A0100", "0.1"}) {
+        SetWindowText(edit, (number + " (NTSC).").c_str());
+        user::DoubleClick(edit, 5, 8);
+        user::ServeMessages();
+        EXPECT_EQ(Shown(edit), "|" + number + "| (NTSC).");
+        user::Wait(1000);
+    }
+}
+
 TEST_F(EditTest, ItsCaretIsWhereLettersFromRightToLeftGo) {
     const HWND name = Field("");
     user::Type("אבגד");
