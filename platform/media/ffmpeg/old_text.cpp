@@ -5,6 +5,7 @@
 #include <unicode/uloc.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -26,6 +27,15 @@ const char* OldPageOf(std::string_view locale) {
     for (const auto& [language, page] : Pages)
         if (locale.starts_with(language)) return page;
     return nullptr;
+}
+
+/// Many have their desktop in English and only its formats as at home, where their songs come from.
+std::string_view LanguageOfSongs() {
+    const std::string_view language = uloc_getDefault();
+    if (OldPageOf(language)) return language;
+    for (const char* variable : {"LC_TIME", "LC_NUMERIC", "LC_MONETARY"})
+        if (const char* formats = std::getenv(variable); formats && OldPageOf(formats)) return formats;
+    return language;
 }
 
 /// Nothing when the bytes aren't of that page. A last character that the tag had no room for is left out.
@@ -104,7 +114,7 @@ std::string BytesOfLatin(std::string_view text) {
 std::string TextOfOldSong(std::string_view text) {
     const std::string bytes = BytesOfLatin(text);
     const std::string western = TextFromOutside(bytes);
-    const std::string_view language = uloc_getDefault();
+    const std::string_view language = LanguageOfSongs();
     const char* const page = OldPageOf(language);
     // What is Icelandic on Western pages is Turkish on that of Turkey.
     if (!page || IsValidUtf8(bytes) || CanBeWestern(ToWide(western), !language.starts_with("tr"), HasOwnLetters(page)))

@@ -55,6 +55,13 @@ TEST(OldSongs, AreReadByTheOldPageOfTheUsersLanguage) {
     }
 }
 
+TEST(OldSongs, ComeFromWhereTheFormatsAreWhenTheDesktopIsEnglish) {
+    const Language user("en_US");
+    setenv("LC_TIME", "cs_CZ.UTF-8", 1);
+    EXPECT_EQ(TextOfOldSong("P\xF8\xEDli\x9A"), "Příliš");
+    unsetenv("LC_TIME");
+}
+
 TEST(OldSongs, NameThemselvesSoInTheirTags) {
     const Language user("ru_RU");
     const TestFolder folder;
