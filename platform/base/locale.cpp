@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
+#include <cstring>
+#include <string>
 #include <string_view>
 
 #include "platform/base/locale_table.h"
@@ -15,17 +17,10 @@ namespace {
 constexpr LCID Spanish = 0x40A;
 constexpr LCID SpanishModernSort = 0xC0A;  // answers alike
 
-std::string_view LocaleOfEnvironment() {
-    for (const char* variable : {"LC_ALL", "LC_NUMERIC", "LANG"})
-        if (const char* value = std::getenv(variable); value && *value) return value;
-    return {};
-}
-
 const LocaleRecord& FromEnvironment() {
-    std::string_view name = LocaleOfEnvironment();
-    name = name.substr(0, name.find_first_of(".@"));
+    const std::string name = LocaleOfEnvironment();
     if (name.empty() || name == "C" || name == "POSIX" || name == "en") return AllLocales().front();
-    const std::string_view language = name.substr(0, name.find('_'));
+    const std::string language = name.substr(0, name.find('_'));
     for (const LocaleRecord& locale : AllLocales())
         if (name == locale.languageCode || language == locale.languageCode) return locale;
     return AllLocales().back();
@@ -76,6 +71,13 @@ const char* Text(const LocaleRecord& locale, LCTYPE type) {
 }
 
 }  // namespace
+
+std::string LocaleOfEnvironment() {
+    for (const char* variable : {"LC_ALL", "LC_NUMERIC", "LANG"})
+        if (const char* value = std::getenv(variable); value && *value)
+            return std::string(value, std::strcspn(value, ".@"));
+    return {};
+}
 
 const LocaleRecord& UserLocale() {
     const LocaleRecord* locale = userLocale.load(std::memory_order_relaxed);

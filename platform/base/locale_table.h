@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <string>
 
 #include "platform/base/locale.h"
 
@@ -23,5 +24,7 @@ constexpr std::size_t LocaleCount = 16;
 /// That of C and POSIX comes first, that of unknown languages last.
 std::span<const LocaleRecord, LocaleCount> AllLocales();
 const LocaleRecord& UserLocale();
+/// Its language and country, also when the table has no row for them.
+std::string LocaleOfEnvironment();
 /// NULL for an id that the table doesn't hold.
 const LocaleRecord* FindLocale(LCID id);

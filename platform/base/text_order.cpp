@@ -67,9 +67,15 @@ __attribute__((no_sanitize("address", "thread"))) std::size_t CommonLength(const
 /// How the users of one locale sort. The collator is only read, so all threads share it.
 class Order {
 public:
-    explicit Order(const char* language) {
-        collator_ = ucol_open(language, &opened_);
-        WeighAscii();
+    explicit Order(const LocaleRecord& locale) {
+        const bool hasRow = &locale != &AllLocales().back();
+        collator_ = ucol_open(hasRow ? locale.languageCode : LocaleOfEnvironment().c_str(), &opened_);
+        if (hasRow) {
+            WeighAscii();  // elsewhere two characters can be one letter, such as the Czech "ch"
+        } else {
+            constexpr int32_t None = UCOL_REORDER_CODE_NONE;  // Latin names come first, as in file managers
+            ucol_setReorderCodes(collator_, &None, 1, &opened_);
+        }
     }
     ~Order() { ucol_close(collator_); }
     Order(const Order&) = delete;
@@ -139,7 +145,7 @@ const Order& UserOrder() {
     std::atomic<const Order*>& slot = orders[&locale - AllLocales().data()];
     const Order* present = slot.load(std::memory_order_acquire);
     if (present) return *present;
-    auto* made = new Order(locale.languageCode);
+    auto* made = new Order(locale);
     if (slot.compare_exchange_strong(present, made)) return *made;
     delete made;
     return *present;
