@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "platform/base/text.h"
+
 namespace {
 
 constexpr LCID English = 0x409, British = 0x809, German = 0x407, French = 0x40C, Spanish = 0x40A, Italian = 0x410,
@@ -61,6 +63,12 @@ TEST(Locale, ComesFromTheEnvironment) {
         EXPECT_EQ(GetUserDefaultLCID(), Italian);
         EXPECT_EQ(Info(LOCALE_USER_DEFAULT, LOCALE_SABBREVLANGNAME), "ITA");
     }
+}
+
+TEST(Locale, OrdersNamesAlsoWithoutFormatsOfItsOwn) {
+    const Environment set(std::vector<std::pair<const char*, const char*>>{{"LANG", "cs_CZ.UTF-8"}});
+    const char* const sorted[] = {"cesta", "čáp", "hora", "Chata", "chyba", "řeka"};
+    for (std::size_t i = 1; i < std::size(sorted); ++i) EXPECT_LT(lstrcmpi(sorted[i - 1], sorted[i]), 0) << sorted[i];
 }
 
 TEST(Locale, TellsWhatUsersExpect) {

@@ -75,16 +75,6 @@ TEST(Order, IsWhatPeopleExpect) {
     SetUserLocale(0);
 }
 
-TEST(Order, IsThatOfLanguagesWithoutFormatsOfTheirOwn) {
-    const std::string before = getenv("LANG") ? getenv("LANG") : "";
-    setenv("LANG", "cs_CZ.UTF-8", 1);
-    SetUserLocale(0);
-    const char* const sorted[] = {"cesta", "čáp", "hora", "Chata", "chyba", "řeka"};
-    for (std::size_t i = 1; i < std::size(sorted); ++i) EXPECT_LT(lstrcmpi(sorted[i - 1], sorted[i]), 0) << sorted[i];
-    setenv("LANG", before.c_str(), 1);
-    SetUserLocale(0);
-}
-
 TEST(Order, IsTotal) {
     // Short texts over characters that collators treat in special ways: ignorable ones, accents, variants of width.
     const std::string characters[] = {"a", "A", "b", "-", "\x01", "\u0301", "á", "ａ", "\xE9", "ß", "s"};
