@@ -22,7 +22,7 @@ void BrowseDialog::GoToFirst(const std::string& folder) {
 void BrowseDialog::HearList(const NMHDR& header) {
     if (header.code == LVN_ITEMCHANGED) {
         const auto& change = reinterpret_cast<const NMLISTVIEW&>(header);
-        if (change.uNewState & ~change.uOldState & LVIS_SELECTED && !std::exchange(isSelectionDue_, true))
+        if ((change.uNewState ^ change.uOldState) & LVIS_SELECTED && !std::exchange(isSelectionDue_, true))
             PostMessage(window_, SelectionChanged, 0, 0);
     }
     if ((header.code == NM_DBLCLK || header.code == NM_RETURN) && !view_.Enter()) OpenSelection();

@@ -24,7 +24,7 @@ protected:
     virtual void Begin() = 0;
     virtual void LayOut() const = 0;
     virtual void Accept() = 0;
-    /// Other entries of the list were selected; once for all of them.
+    /// Entries of the list were selected or aren't any longer; once for all of them.
     virtual void ShowSelection() = 0;
     /// The user opens what is selected, and that is no folder.
     virtual void OpenSelection() {}

@@ -94,6 +94,16 @@ TEST_F(FileDialogTest, OpensOneFileOrSeveral) {
     }
 }
 
+TEST_F(FileDialogTest, FilesThatAreTakenOutOfTheSelectionAreNotOpened) {
+    OPENFILENAME request = Request(OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST);
+    user::Then([] { SetFocus(GetDlgItem(Dialog(), FileList)); });
+    user::Key('A', {VK_CONTROL});
+    user::Type("b");
+    user::Key(VK_RETURN);
+    ASSERT_TRUE(GetOpenFileName(&request));
+    EXPECT_EQ(file, folder + "\\b.wav");
+}
+
 TEST_F(FileDialogTest, AFolderWhoseDiskDoesNotAnswerHoldsUpNoDialog) {
     OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
     isWinterAsked = false;
