@@ -132,8 +132,7 @@ TEST(MpegFilm, SeekingHitsTheExactFrameAndSample) {
 TEST(MpegFilm, JoinedFilmsRunOn) {
     TestFolder folder;
     MakeGrayFilm(folder.Native("a.mpg"), "25", 2);
-    MakeGrayFilm(folder.Native("b.mpg"), "25", 1.2,
-                 "-s 128x96 -c:v mpeg2video -bf 2 -ar 44100 -af volume=0.1 -c:a mp2");
+    MakeGrayFilm(folder.Native("b.mpg"), "25", 1.2, "-s 80x64 -c:v mpeg2video -bf 2 -ar 44100 -af volume=0.1 -c:a mp2");
     folder.Write("both.mpg", folder.Read("a.mpg") + folder.Read("b.mpg"));
     const auto film = Open(folder.Native("both.mpg"));
     std::vector<int> expected = GrayNumbers(0, 50);
@@ -149,6 +148,30 @@ TEST(MpegFilm, JoinedFilmsRunOn) {
     EXPECT_LT(Loudest(sound.Read(96400, 20000)), 1000);
     EXPECT_GT(Loudest(sound.Read(96400, 20000)), 200);
     EXPECT_NEAR(static_cast<double>(film->Length(1)), 3.2 * 48000, 1500);
+}
+
+TEST(MpegFilm, PicturesOfAnotherShapeGetBorders) {
+    TestFolder folder;
+    for (const std::string name : {"4", "16"})
+        MakeGrayFilm(folder.Native(name), "25", 1,
+                     "-vf lutyuv=y=200 -c:v mpeg2video -c:a mp2 -f vob -aspect " + name + (name == "4" ? ":3" : ":9"));
+    const std::string narrow = folder.Read("4"), wide = folder.Read("16");
+    constexpr int edge = 12;
+    const struct {
+        std::string film;
+        int x, y;  ///< where the second recording's border lies
+    } rows[] = {{narrow + wide + narrow, GrayFilmWidth / 2, edge}, {wide + narrow + wide, edge, GrayFilmHeight / 2}};
+    for (const auto& row : rows) {
+        folder.Write("film.mpg", row.film);
+        for (const std::vector<int>& frames : {std::vector{0, 30, 60}, {30, 0}, {60, 30}}) {
+            Pictures pictures(Open(folder.Native("film.mpg")));
+            for (const int frame : frames) {
+                pictures.Number(frame);
+                const BYTE blue = pictures.picture[static_cast<std::size_t>(row.y * GrayFilmWidth + row.x) * 3];
+                EXPECT_EQ(blue < 10, frame == 30) << frame << " at " << row.x << ", " << row.y;
+            }
+        }
+    }
 }
 
 TEST(MpegFilm, DamagedFilmsKeepTheirTime) {
