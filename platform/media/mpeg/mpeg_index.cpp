@@ -72,19 +72,20 @@ void MpegIndex::Extend(FileWindow& file) {
         const ProgramItem item = ReadProgramItem(file, position_);
         const bool isLeap = item.kind == ProgramItem::Kind::Pack && IsLeap(item.clock);
         const bool goesOn = isLeap && GoesOn(file, item.next);
+        const bool standsIn = StandsIn(file, item);
         const std::span<const BYTE> payload =
             item.size > 0 ? file.At(item.payload, item.size) : std::span<const BYTE>();
         std::lock_guard guard(data_);
         if (item.kind == ProgramItem::Kind::End) return End();
         if (isLeap) goesOn ? BeginCount() : BeginFilm();
-        AddProgramItem(item, payload.first(std::min<std::size_t>(payload.size(), item.size)));
+        AddProgramItem(item, payload.first(std::min<std::size_t>(payload.size(), item.size)), standsIn);
         position_ = item.next;
     }
     std::lock_guard guard(data_);
     Settle();
 }
 
-void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload) {
+void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload, bool standsIn) {
     if (item.kind == ProgramItem::Kind::Pack) {
         if (lastClock_ == NoStamp) isUncut_ = item.clock < LatestFirstClock;
         lastClock_ = item.clock;
@@ -92,11 +93,12 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
     }
     if (item.kind == ProgramItem::Kind::SystemHeader) return AddSystemHeader(payload);
     if (item.kind != ProgramItem::Kind::Packet) return;
-    Track* track = FindTrack(item.stream);
+    Track* track = standsIn ? FirstSound() : FindTrack(item.stream);
     if (!track) {
         if (areStreamsKnown_) return;
         track = &AddTrack(item.stream);
     }
+    if (track->sound && track->sound->Stream() != item.stream) track->sound->ChangeTo(item.stream);
     if (track->sound && isUncut_ && item.stamp != NoStamp) {
         axis_.SetSoundBegin(item.stamp);
         isUncut_ = false;  // it was asked for once
@@ -139,6 +141,27 @@ void MpegIndex::FindPicture(FileWindow& file, std::int64_t position, int stream)
         bytes.insert(bytes.end(), payload.begin(), payload.begin() + std::min<std::size_t>(payload.size(), item.size));
         nextPicture_ = FindPictureHeaders(bytes, searched);
     }
+}
+
+/// The recordings of a disc can have their sound in different codings. Where the first sound of the film is missing,
+/// one that wasn't there before takes its place.
+bool MpegIndex::StandsIn(FileWindow& file, const ProgramItem& item) {
+    const bool isFirstRecording = !areStreamsKnown_ && axis_.FilmNumber() == 0;
+    if (item.kind != ProgramItem::Kind::Packet || isFirstRecording || item.position < soundPosition_) return false;
+    if (!IsReadableSound(item.stream) || FindTrack(item.stream)) return false;
+    const Track* first = FirstSound();
+    if (!first) return false;
+    constexpr std::int64_t second = 90000;
+    for (ProgramItem next = item; next.next < item.next + LongestSearchBytes;) {
+        next = ReadProgramItem(file, next.next);
+        if (next.kind == ProgramItem::Kind::End) break;
+        const std::int64_t time = next.kind == ProgramItem::Kind::Pack ? StampDistance(lastClock_, next.clock) : 0;
+        if (time < 0 || time > second) break;
+        if (next.kind != ProgramItem::Kind::Packet || FindTrack(next.stream) != first) continue;
+        soundPosition_ = next.position;
+        return false;
+    }
+    return true;
 }
 
 void MpegIndex::AddSystemHeader(std::span<const BYTE> data) {
@@ -203,8 +226,15 @@ void MpegIndex::Settle() {
 }
 
 MpegIndex::Track* MpegIndex::FindTrack(int number) {
-    const auto found =
-        std::find_if(tracks_.begin(), tracks_.end(), [&](const auto& track) { return track->number == number; });
+    const auto found = std::find_if(tracks_.begin(), tracks_.end(), [&](const auto& track) {
+        return track->number == number || (track->sound && track->sound->Stream() == number);
+    });
+    return found == tracks_.end() ? nullptr : found->get();
+}
+
+MpegIndex::Track* MpegIndex::FirstSound() {
+    const auto found = std::find_if(tracks_.begin(), tracks_.end(),
+                                    [](const auto& track) { return track->sound && track->IsKnown(); });
     return found == tracks_.end() ? nullptr : found->get();
 }
 
@@ -314,6 +344,14 @@ std::vector<BYTE> MpegIndex::Sequence(std::size_t stream, std::int32_t number) {
     return number < 0 ? std::vector<BYTE>() : tracks_[stream]->table.sequences[static_cast<std::size_t>(number)];
 }
 
+int MpegIndex::PacketsOf(std::size_t stream, std::uint32_t unit) {
+    std::lock_guard guard(data_);
+    const Track& track = *tracks_[stream];
+    const std::vector<UnitTable::Change>& changes = track.table.changes;
+    const auto next = std::ranges::upper_bound(changes, unit, {}, &UnitTable::Change::unit);
+    return next == changes.begin() ? track.number : std::prev(next)->stream;
+}
+
 void MpegIndex::ReadSample(FileWindow& file) {
     ReadUntil(file, [this] { return position_ - begin_ >= UsualHeadBytes; });
 }
@@ -352,6 +390,7 @@ std::optional<std::int64_t> MpegIndex::BeginStamp(FileWindow& file) {
 std::optional<std::int64_t> MpegIndex::EndStamp(int number) {
     std::lock_guard guard(data_);
     const Track* track = FindTrack(number);
+    if (!track && !IsPictureStream(number)) track = FirstSound();
     if (!track || !track->IsKnown() || !axis_.IsPlaced() || track->table.length == 0) return std::nullopt;
     if (track->pictures) return axis_.StampOf(axis_.Now());
     return axis_.StampOf(track->table.length * TicksPerSecond / track->sound->Format()->rate);

@@ -33,6 +33,8 @@ public:
     /// The last entry that isn't behind the unit, or the first.
     UnitEntry EntryBefore(std::size_t stream, std::uint32_t unit);
     std::vector<BYTE> Sequence(std::size_t stream, std::int32_t number);
+    /// The number of the packets in which a unit lies.
+    int PacketsOf(std::size_t stream, std::uint32_t unit);
     void ReadSample(FileWindow& file);  ///< enough to judge the rest by
     void ReadWhole(FileWindow& file);
 
@@ -66,7 +68,8 @@ private:
     template <typename Ready>
     void ReadUntil(FileWindow& file, Ready isReady);
     void Extend(FileWindow& file);
-    void AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload);
+    void AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload, bool standsIn);
+    bool StandsIn(FileWindow& file, const ProgramItem& item);
     bool IsLeap(std::int64_t clock) const;
     bool GoesOn(FileWindow& file, std::int64_t position);
     void FindPicture(FileWindow& file, std::int64_t position, int stream);
@@ -78,6 +81,7 @@ private:
     bool AreStreamsFound() const;
     bool AreUnreadable(bool arePictures) const;
     Track* FindTrack(int number);
+    Track* FirstSound();
     Track& AddTrack(int number);
     bool HasPictures() const;
 
@@ -94,6 +98,7 @@ private:
     bool isUncut_ = false;                       ///< and where its sound begins isn't known yet
     std::int64_t picturePosition_ = -1;          ///< up to here the file was searched for the next picture
     std::optional<PictureHeaders> nextPicture_;  ///< what was found
+    std::int64_t soundPosition_ = -1;            ///< where the first sound goes on for sure
     std::optional<std::int64_t> beginStamp_;
     std::vector<std::unique_ptr<Track>> tracks_;
     std::vector<int> announced_;  ///< numbers of streams in system headers

@@ -24,6 +24,9 @@ constexpr bool IsAc3Stream(int stream) { return (stream & ~0x07) == FirstAc3Stre
 constexpr bool IsPcmStream(int stream) { return (stream & ~0x07) == FirstPcmStream; }
 /// These two, and others that nobody here can read.
 constexpr bool IsPrivateSound(int stream) { return stream >= FirstAc3Stream && stream <= LastPrivateSound; }
+constexpr bool IsReadableSound(int stream) {
+    return IsSoundStream(stream) || IsAc3Stream(stream) || IsPcmStream(stream);
+}
 
 /// What stands at one place of the file.
 struct ProgramItem {

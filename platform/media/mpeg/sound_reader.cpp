@@ -26,7 +26,8 @@ public:
     Decoder(std::shared_ptr<MpegFilm> film, std::size_t stream)
         : rate_(film->Streams()[stream].rate.numerator),
           channels_(film->Streams()[stream].channels),
-          codec_(OpenSoundDecoder(film->Streams()[stream].number)),
+          packets_(film->Streams()[stream].number),
+          codec_(OpenSoundDecoder(packets_)),
           units_(std::move(film), stream) {}
 
     /// How many there were.
@@ -42,6 +43,7 @@ private:
 
     std::int64_t rate_;
     int channels_;
+    int packets_;  ///< the number of those that the decoder is for
     CodecPtr codec_;
     UnitReader units_;
 
@@ -101,8 +103,8 @@ bool SoundReader::Decoder::SeekTo(std::int64_t position) {
     const std::uint32_t first = target - std::min(target, RunUpUnits);
     units_.SeekTo(units_.EntryBefore(first));
     // Packets of uncompressed sound can begin inside of a group of samples, but never at an entry.
-    if (codec_->codec_id != AV_CODEC_ID_PCM_DVD)
-        while (units_.NextNumber() < first) units_.Skip(*units_.Look(units_.NextNumber()));
+    while (units_.NextNumber() < first && !IsPcmStream(units_.NextPackets()))
+        units_.Skip(*units_.Look(units_.NextNumber()));
     if (wanted) {
         Enter(*wanted);
         return position < end_;
@@ -140,8 +142,13 @@ void SoundReader::Decoder::Enter(std::uint32_t number) {
 }
 
 void SoundReader::Decoder::Decode(const Unit& unit) {
+    const int packets = units_.NextPackets();
     const PacketPtr packet = units_.Read(unit);
     if (!packet) return;
+    if (packets != packets_) {
+        codec_ = OpenSoundDecoder(packets);
+        packets_ = packets;
+    }
     // What can't be decoded is silent.
     if (avcodec_send_packet(codec_.get(), packet.get()) == AVERROR(ENOMEM)) throw MediaFailure{AVERROR(ENOMEM)};
     const FramePtr frame = NewFrame();

@@ -10,19 +10,28 @@ constexpr std::int64_t MostBytesBehind = 1 << 21;
 
 /// For sound in codings that nobody here can read.
 std::optional<SoundHeader> ReadNoHeader(std::span<const BYTE>) { return std::nullopt; }
+
+auto HeaderReaderFor(int stream) {
+    return IsAc3Stream(stream) ? ReadAc3Header : IsPrivateSound(stream) ? ReadNoHeader : ReadMpegSoundHeader;
+}
 }  // namespace
 
 SoundTrack::SoundTrack(UnitTable& table, TimeAxis& axis, int stream)
-    : table_(table),
-      axis_(axis),
-      isPcm_(IsPcmStream(stream)),
-      read_(IsAc3Stream(stream)      ? ReadAc3Header
-            : IsPrivateSound(stream) ? ReadNoHeader
-                                     : ReadMpegSoundHeader) {}
+    : table_(table), axis_(axis), stream_(stream), read_(HeaderReaderFor(stream)) {}
+
+void SoundTrack::ChangeTo(int stream) {
+    End();
+    last_.reset();
+    rest_ = {};
+    stream_ = stream;
+    read_ = HeaderReaderFor(stream);
+    table_.changes.push_back({static_cast<std::uint32_t>(table_.units.size()), stream});
+    sinceEntry_ = UnitsBetweenEntries;
+}
 
 void SoundTrack::Add(std::span<const BYTE> data, std::int64_t packet, std::int64_t stamp) {
     trail_.Add(offset_ + static_cast<std::int64_t>(bytes_.size()), packet, stamp);
-    if (isPcm_) return TakePacket(data);
+    if (IsPcmStream(stream_)) return TakePacket(data);
     bytes_.insert(bytes_.end(), data.begin(), data.end());
     TakeFrames(false);
 }
@@ -152,7 +161,7 @@ void SoundTrack::Place(const Frame& frame) {
         const bool isOtherCount = std::abs(distance) > SampleAt(LongestGap) && !axis_.Agrees(frame.stamp);
         // Stamps are never exact. Lost frames leave a gap of a whole one at least. Those of uncompressed sound can mean
         // any sample of their packet.
-        const int halves = isPcm_ ? 3 : 1;
+        const int halves = IsPcmStream(stream_) ? 3 : 1;
         const bool isGap = std::abs(distance) * 2 >= halves * frame.samples * rate / frame.rate;
         if (!hasBegun_ || (isGap && !isOtherCount)) {
             next_ = stamped;

@@ -10,6 +10,9 @@ public:
     /// `stream`: its number among the packets.
     SoundTrack(UnitTable& table, TimeAxis& axis, int stream);
 
+    int Stream() const { return stream_; }
+    /// The film goes on with the sound of another stream, which may have another coding.
+    void ChangeTo(int stream);
     /// The next bytes of the stream, and the packet that they come from.
     void Add(std::span<const BYTE> data, std::int64_t packet, std::int64_t stamp);
     /// What comes next doesn't continue what came before.
@@ -57,8 +60,8 @@ private:
 
     UnitTable& table_;
     TimeAxis& axis_;
-    const bool isPcm_;
-    const HeaderReader read_;
+    int stream_;
+    HeaderReader read_;
     PcmRest rest_;
     PacketTrail trail_;
     std::optional<SoundHeader> format_;

@@ -34,13 +34,13 @@ PacketPtr UnitReader::Read(const Unit& unit) {
 }
 
 void UnitReader::Skip(const Unit& unit) {
-    ++next_;
     Copy(unit.size, nullptr);
+    ++next_;
 }
 
 /// The next bytes of the stream, out of as many packets as it takes. Without `out` they are left out.
 void UnitReader::Copy(std::uint64_t bytes, BYTE* out) {
-    const int number = film_->Streams()[stream_].number;
+    const int number = NextPackets();
     while (bytes > 0) {
         while (left_ == 0) {
             if (!index_.IsProgram()) {

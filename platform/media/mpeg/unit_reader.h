@@ -11,6 +11,8 @@ public:
 
     void SeekTo(const UnitEntry& entry);
     std::uint32_t NextNumber() const { return next_; }
+    /// The number of the packets that hold the next unit.
+    int NextPackets() const { return index_.PacketsOf(stream_, next_); }
     /// What the index says about a unit; nothing behind the last.
     std::optional<Unit> Look(std::uint32_t unit) { return index_.UnitAt(stream_, unit, scan_); }
     std::optional<UnitEntry> EntryFor(std::int64_t position) { return index_.EntryFor(stream_, position, scan_); }

@@ -39,16 +39,24 @@ struct UnitEntry {
 constexpr std::int64_t NoStart = std::numeric_limits<std::int64_t>::max();
 
 struct UnitTable {
+    /// From this unit on, they lie in other packets.
+    struct Change {
+        std::uint32_t unit;
+        int stream;
+    };
+
     std::vector<Unit> units;
     std::vector<UnitEntry> entries;
     std::vector<std::vector<BYTE>> sequences;
+    std::vector<Change> changes;
     std::uint32_t settled = 0;  ///< units that don't change any more
     std::int64_t length = 0;    ///< frames or samples up to here
 
     /// Adds bytes that nobody decodes.
     void AddWaste(std::uint64_t bytes) {
+        const bool isChange = !changes.empty() && changes.back().unit == units.size();
         if (!units.empty() && units.back().use == UnitUse::None && units.back().size + bytes <= LargestUnit &&
-            settled < units.size()) {
+            settled < units.size() && !isChange) {
             units.back().size += bytes;
             return;
         }

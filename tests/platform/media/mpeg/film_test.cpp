@@ -470,6 +470,30 @@ TEST(MpegFilm, Ac3OfRecordersIsRead) {
     EXPECT_GT(Loudest(sound), 2000);
 }
 
+TEST(MpegFilm, RecordingsOfADiscMayDifferInTheCodingOfTheirSound) {
+    TestFolder folder;
+    std::string disc;
+    for (const char* coding : {"mp2", "ac3 -f vob", "pcm_dvd -f vob", "mp2 -ar 44100", "ac3 -f vob"}) {
+        MakeGrayFilm(folder.Native("part"), "25", 2, std::string("-f mpeg -c:v mpeg2video -bf 2 -c:a ") + coding);
+        disc += folder.Read("part");
+    }
+    folder.Write("disc.mpg", disc);
+    const auto film = Open(folder.Native("disc.mpg"));
+    ASSERT_EQ(film->Streams().size(), 2u);
+    constexpr int second = 48000;
+    EXPECT_NEAR(static_cast<double>(film->Length(1)), 10 * second, 3000);
+    const std::vector<std::int16_t> sound = Sound(film).Read(0, 11 * second);
+    ASSERT_NEAR(static_cast<double>(sound.size()), 10 * second * 2, 6000);
+    for (int part = 0; part < 100; ++part) {
+        const auto begin = sound.begin() + part * static_cast<std::ptrdiff_t>(sound.size()) / 100;
+        EXPECT_GT(Loudest({begin, begin + second / 10}), 2000) << part;
+    }
+    for (const int place : {5 * second, 4 * second + 1000, 2 * second + 300, 0}) {
+        const std::vector<std::int16_t> part = Sound(film).Read(place, 700);
+        EXPECT_TRUE(std::equal(part.begin(), part.end(), sound.begin() + std::ptrdiff_t{place} * 2)) << place;
+    }
+}
+
 TEST(MpegFilm, ADamagedFirstFrameOfSoundIsSilent) {
     TestFolder folder;
     ASSERT_EQ(MakeFilm("-f lavfi -i sine=440:r=48000:d=1 -ac 2 -c:a ac3 -b:a 192k '" + folder.Native("film.ac3") + "'"),
