@@ -18,6 +18,7 @@
 #include "platform/base/native.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
+#include "platform/base/volume.h"
 
 namespace {
 
@@ -189,8 +190,11 @@ void CheckForDamage(Database& database) {
 
 std::unique_ptr<Database> OpenDatabase(const std::string& path) {
     auto database = std::make_unique<Database>(path);
-    // A commit survives the end of the program; RegFlushKey makes it survive that of the machine.
-    database->Run("PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL");
+    // A commit survives the end of the program; RegFlushKey makes it survive that of the machine. The write-ahead log
+    // needs memory that all who have the file open share, which those of two machines don't.
+    const bool isShared = KindOfDisk(FromNativePath(ConfigFolder())) == DiskKind::Network;
+    database->Run(isShared ? "PRAGMA journal_mode = TRUNCATE" : "PRAGMA journal_mode = WAL");
+    database->Run("PRAGMA synchronous = NORMAL");
     CheckForDamage(*database);
     if (IsNew(*database)) database->Run(Tables);
     WriteSystemValues(*database);

@@ -3,9 +3,12 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/magic.h>
 #include <signal.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -20,6 +23,18 @@
 #include "platform/base/thread.h"
 #include "tests/support/child.h"
 #include "tests/support/test_folder.h"
+
+namespace {
+
+bool isHomeOnNetwork = false;
+
+}  // namespace
+
+extern "C" int statfs(const char* path, struct statfs* volume) noexcept {
+    const long result = syscall(SYS_statfs, path, volume);
+    if (isHomeOnNetwork) volume->f_type = NFS_SUPER_MAGIC;
+    return static_cast<int>(result);
+}
 
 namespace {
 
@@ -338,6 +353,20 @@ TEST(RegistryProcesses, FindWhatSettingsNameInAHomeThatHasAnotherName) {
     const TestFolder folder;
     for (const char* home : {"/home/anna", "/home/anna/restored", "/home/bert"})
         EXPECT_EQ(Child("registry-resident", folder.Native() + ' ' + home).ExitCode(), 0u) << home;
+}
+
+const ChildRole roamingRole("registry-roaming", [](const std::vector<std::string>& arguments) {
+    isHomeOnNetwork = true;
+    setenv("TARVEX_HOME", arguments[0].c_str(), 1);
+    HKEY key;
+    if (RegOpenKey(HKEY_CURRENT_USER, "Software\\Folders", &key) != 0) return 2;
+    return access((arguments[0] + "/config/registry.db-shm").c_str(), F_OK) == 0 ? 1 : 0;
+});
+
+TEST(RegistryProcesses, ShareNoMemoryWhereTheyCanRunOnTwoMachines) {
+    const TestFolder folder;
+    EXPECT_EQ(Child("registry-resident", folder.Native() + " /home/anna").ExitCode(), 0u);
+    EXPECT_EQ(Child("registry-roaming", folder.Native()).ExitCode(), 0u);
 }
 
 TEST(RegistryProcesses, WriteSettingsThatWereRestoredWithoutTheRightTo) {
