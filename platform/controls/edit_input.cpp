@@ -148,7 +148,7 @@ void Edit::Press(POINT point, bool extends) {
 }
 
 void Edit::PressTwice(POINT point) {
-    SelectAndDrag(text_.WordAt(PlaceAt(point)));
+    SelectAndDrag(text_.WordAt(CharacterAt(point)));
     pressedTwice_ = GetMessageTime();
 }
 

@@ -81,6 +81,20 @@ std::size_t Edit::PlaceAt(POINT point) const {
     return std::min(place, EndOfLine(index));
 }
 
+/// On its farther half, the nearest place lies behind it already.
+std::size_t Edit::CharacterAt(POINT point) const {
+    const std::size_t place = PlaceAt(point);
+    const FontContext dc(window_, font_);
+    const LineRuler ruler(dc);
+    const EditLine& line = lines_[lines_.LineOf(place)];
+    const std::size_t before = std::max(text_.Before(place), line.start);
+    const LONG x = point.x - LeftOf(line, ruler);
+    const auto stretches = ruler.Stretches(Line(line), before - line.start, place - line.start);
+    const bool isOnIt =
+        std::ranges::any_of(stretches, [&](auto edges) { return x >= edges.first && x < edges.second; });
+    return isOnIt ? before : place;
+}
+
 std::optional<std::size_t> Edit::PlaceBeside(bool isLeft) const {
     const FontContext dc(window_, font_);
     const EditLine& line = lines_[lines_.LineOf(text_.Caret())];

@@ -65,6 +65,7 @@ private:
     int LeftOf(const EditLine& line, const LineRuler& ruler) const;
     POINT CornerOf(std::size_t place, const LineRuler& ruler) const;
     std::size_t PlaceAt(POINT point) const;
+    std::size_t CharacterAt(POINT point) const;
     void BreakLines(std::size_t changed);
     int HiddenWidth() const;  ///< of the line with the caret
     void ScrollTo(int firstLine, int offset);

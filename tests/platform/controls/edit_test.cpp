@@ -140,10 +140,13 @@ TEST_F(EditTest, TwoPressesTakeAWholeNumber) {
     const HWND edit = Field();
     for (const std::string number : {"29.970", "44,100", "44\u00A0100", "0.1"}) {
         SetWindowText(edit, (number + " (NTSC).").c_str());
-        user::DoubleClick(edit, 5, 8);
-        user::ServeMessages();
-        EXPECT_EQ(Shown(edit), "|" + number + "| (NTSC).");
-        user::Wait(1000);
+        SendMessage(edit, EM_SETSEL, number.size(), static_cast<LPARAM>(number.size()));
+        for (const int x : {5, CaretX(edit) - 1}) {
+            user::DoubleClick(edit, x, 8);
+            user::ServeMessages();
+            EXPECT_EQ(Shown(edit), "|" + number + "| (NTSC).");
+            user::Wait(1000);
+        }
     }
 }
 
