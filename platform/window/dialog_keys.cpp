@@ -156,6 +156,12 @@ bool HandleMnemonic(Window& dialog, HWND focus, char32_t character) {
     return true;
 }
 
+/// Letters alone answer boxes. Where a text can be typed, who types beside its field means that text and no button.
+bool HasControlForText(const Window& dialog) {
+    return std::ranges::any_of(ControlsOf(dialog),
+                               [](const Window* control) { return (CodeOf(control->handle) & DLGC_WANTCHARS) != 0; });
+}
+
 /// Once the control with the keyboard has turned grey, keys come to the dialog itself as if Alt were held.
 bool IsKeyWithoutFocus(const MSG& message) {
     return message.message == WM_SYSKEYDOWN && !GetFocus() && !(message.lParam & KeyWithAlt);
@@ -170,7 +176,7 @@ bool HandleMessage(Window& dialog, const MSG& message) {
     const LRESULT code = SendMessage(message.hwnd, WM_GETDLGCODE, message.wParam, &message);
     if (code & DLGC_WANTMESSAGE) return false;
     if (isKey) return HandleKey(dialog, message, code);
-    if (code & DLGC_WANTCHARS || message.wParam <= VK_SPACE) return false;
+    if (code & DLGC_WANTCHARS || message.wParam <= VK_SPACE || HasControlForText(dialog)) return false;
     return HandleMnemonic(dialog, message.hwnd, static_cast<char32_t>(message.wParam)) ||
            HandleMnemonic(dialog, message.hwnd, PlainCharacterOfKey(message));
 }

@@ -292,6 +292,7 @@ TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
         {"back", [] { Click(Named("Save all files in:")); }},
         {"sub-folders", [] { Click(Named("&Preserve source sub-folders")); }},
         {"name", [] { Click(Named("Append to name:")); }},
+        {"a text that is typed beside its field", [] { user::Type(" copy"); }, false},
         {"a text that is still typed", [] { user::Key(VK_TAB), user::Type("x"); }, false, true},
         {"a text", [] { user::Key(VK_TAB); }},
         {"no other text", [] { user::Key(VK_TAB, {VK_SHIFT}), user::Key(VK_TAB); }, false},

@@ -195,9 +195,13 @@ TEST_F(DialogTest, KeysWorkInPlainWindowsToo) {
     EXPECT_EQ(press('A', {VK_MENU}), button);
     EXPECT_EQ(CountOf(button, 0x00F5), 1) << "clicked";
     Forget();
-    PostMessage(button, WM_CHAR, U'\u0444', 'A' << 16);  // typed on a Russian keyboard
-    ServeWithKeys(top);
-    EXPECT_EQ(CountOf(button, 0x00F5), 1);
+    for (const bool hasFields : {true, false}) {
+        for (const HWND field : {size, panel}) ShowWindow(field, hasFields ? SW_SHOW : SW_HIDE);
+        PostMessage(button, WM_CHAR, U'\u0444', 'A' << 16);  // typed on a Russian keyboard
+        ServeWithKeys(top);
+        EXPECT_EQ(CountOf(button, 0x00F5), hasFields ? 0 : 1) << "a letter beside fields belongs to a text";
+    }
+    ShowWindow(size, SW_SHOW);
     Forget();
     SetFocus(size);
     press(VK_RETURN);
