@@ -155,9 +155,15 @@ void ComboBox::Close(int picked) {
     TellOfList(CBN_CLOSEUP);
 }
 
+/// Who only looked at the list has chosen nothing.
+void ComboBox::CloseAsLeft() {
+    const int marked = List()->Selected();
+    Close(marked == ItemInField() ? -1 : marked);
+}
+
 void ComboBox::Toggle() {
-    if (const auto list = List())
-        Close(list->Selected());
+    if (list_)
+        CloseAsLeft();
     else
         Open();
 }
@@ -283,13 +289,17 @@ void ComboBox::HearEdit(UINT code) {
     }
     if (code != EN_CHANGE || isFilling_) return;
     if (std::exchange(selected_, -1) >= 0) Redraw();  // its picture goes
-    if (const auto list = List()) list->Mark(ItemInField());
+    // What is marked would take the place of the text when the list closes: "1500000" became "15000000".
+    if (const auto list = List()) list->Mark(-1);
     TellParent(CBN_EDITCHANGE);
 }
 
 /// Who goes on to another control has chosen; who turns to another program has not.
 void ComboBox::LoseFocus(HWND next) {
-    if (const auto list = List()) Close(next && !IsHeldUp(window_) ? list->Selected() : -1);
+    if (list_ && next && !IsHeldUp(window_))
+        CloseAsLeft();
+    else
+        Close(-1);
     Redraw();
 }
 

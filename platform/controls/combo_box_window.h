@@ -47,6 +47,7 @@ protected:
     std::shared_ptr<DropList> List() const { return list_ ? RecordOf<DropList>(list_) : nullptr; }
     void Open();
     void Close(int picked);
+    void CloseAsLeft();
     void Toggle();
     int ItemInField() const;
 

@@ -121,6 +121,26 @@ TEST_F(ComboBoxTest, TheFieldOfADropDownBoxIsAnEdit) {
     EXPECT_FALSE(IsWindowEnabled(edit));
 }
 
+TEST_F(ComboBoxTest, WhatIsTypedBesideTheOpenListStaysAsItIs) {
+    const HWND box = Box(CBS_DROPDOWN, {"400000", "15000000"});
+    const auto end = [&](int key) {
+        user::Key(key);
+        Serve();
+        EXPECT_FALSE(IsOpen(box));
+        EXPECT_EQ(TextOf(box), "1500000") << key;
+    };
+    for (const int key : {VK_RETURN, VK_TAB}) {
+        SetFocus(box);
+        user::Key(VK_F4);
+        user::Key('A', {VK_CONTROL});
+        user::Type("1500000");
+        end(key);
+    }
+    SetFocus(box);
+    user::Key(VK_F4);
+    end(VK_TAB);
+}
+
 TEST_F(ComboBoxTest, SortedItemsKeepTheirValues) {
     const HWND box = Box(CBS_DROPDOWNLIST | CBS_SORT, {});
     const auto add = [&](const char* text, LPARAM value) {
