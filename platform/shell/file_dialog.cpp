@@ -135,6 +135,7 @@ private:
     int panelHeight_ = 0;
     std::vector<FileType> types_;
     std::size_t type_ = 0;
+    bool isFolderMeant_ = false;  ///< by who saves: it was selected after the name was typed
 };
 
 // ---- Looks
@@ -232,6 +233,7 @@ LRESULT FileDialog::AnswerPanel(UINT message, LPSTR out, int size) const {
 /// as if it were opened with the files.
 void FileDialog::ShowSelection() {
     const std::vector<std::string> names = view_.SelectedFiles();
+    isFolderMeant_ = saves_ && view_.SelectedFolder();
     if (names.empty() && (saves_ || !view_.SelectedFolder())) return;
     if (!names.empty()) view_.UnselectFolders();
     SetWindowText(Item(NameField), JoinNames(Translated(names, ReadablePath)).c_str());
@@ -266,6 +268,7 @@ std::string FileDialog::Complete(const std::string& name) const {
 }
 
 void FileDialog::Accept() {
+    if (isFolderMeant_ && view_.Enter()) return;  // the file would come to lie beside it
     std::vector<std::string> names = SplitNames(NameText());
     if (names.empty()) {
         view_.Enter();
@@ -355,6 +358,7 @@ void FileDialog::OnListKey(WORD key) {
 
 void FileDialog::OnCommand(int id, UINT code) {
     if (id == IDHELP) TellPanel(CDN_HELP);
+    if (id == NameField && code == EN_SETFOCUS) isFolderMeant_ = false;
     if (id != TypeList || code != CBN_SELCHANGE) return;
     type_ = static_cast<std::size_t>(SendMessage(Item(TypeList), CB_GETCURSEL, 0, 0));
     view_.SetPatterns(types_[type_].patterns);

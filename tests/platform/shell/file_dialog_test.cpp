@@ -273,6 +273,32 @@ TEST_F(FileDialogTest, SavingAddsTheExtensionAndAsksBeforeReplacing) {
     EXPECT_EQ(file, folder + "\\Choir 24.12.wav") << "a dot within a name";
 }
 
+TEST_F(FileDialogTest, SavingGoesIntoTheFolderThatWasSelectedLast) {
+    OPENFILENAME request = Request(OFN_OVERWRITEPROMPT);
+    const auto select = [] {
+        user::Then([] { SetFocus(GetDlgItem(Dialog(), FileList)); });
+        user::Type("Winter");
+    };
+    const auto save = [] {
+        user::Then([] { user::Click(GetDlgItem(Dialog(), IDOK), 10, 10); });
+        user::Then([] {});
+    };
+    user::Type("new");
+    select();
+    save();
+    save();
+    ASSERT_TRUE(GetSaveFileName(&request));
+    EXPECT_EQ(file, folder + "\\Winter\\new.wav");
+
+    file[0] = 0;
+    select();
+    user::Then([] { SetFocus(GetDlgItem(Dialog(), FILEDIALOG_NAMEFIELD)); });
+    user::Type("new");
+    save();
+    ASSERT_TRUE(GetSaveFileName(&request));
+    EXPECT_EQ(file, folder + "\\new.wav") << "the name came last";
+}
+
 TEST_F(FileDialogTest, FoldersAreChosenWithinTheirRoot) {
     static std::string refused;
     FolderRequest request{.title = "Please select a folder:", .start = folder, .root = folder};
