@@ -130,10 +130,11 @@ int ComboBox::ItemInField() const {
 void ComboBox::Open() {
     if (list_) return;
     CancelModes();
+    markedFirst_ = ItemInField();
     list_ = DropList::Open({.comboBox = window_,
                             .items = items_,
                             .font = font_,
-                            .selected = ItemInField(),
+                            .selected = markedFirst_,
                             .height = openHeight_ - ClosedHeight(),
                             .end = [window = window_](int picked) {
                                 if (const auto box = RecordOf<ComboBox>(window)) box->Close(picked);
@@ -158,7 +159,7 @@ void ComboBox::Close(int picked) {
 /// Who only looked at the list has chosen nothing.
 void ComboBox::CloseAsLeft() {
     const int marked = List()->Selected();
-    Close(marked == ItemInField() ? -1 : marked);
+    Close(marked == markedFirst_ ? -1 : marked);
 }
 
 void ComboBox::Toggle() {
@@ -290,6 +291,7 @@ void ComboBox::HearEdit(UINT code) {
     if (code != EN_CHANGE || isFilling_) return;
     if (std::exchange(selected_, -1) >= 0) Redraw();  // its picture goes
     // What is marked would take the place of the text when the list closes: "1500000" became "15000000".
+    markedFirst_ = -1;
     if (const auto list = List()) list->Mark(-1);
     TellParent(CBN_EDITCHANGE);
 }

@@ -75,6 +75,7 @@ protected:
     WNDPROC editProcedure_ = nullptr;
     bool isFilling_ = false;  ///< the edit's text is set by the box itself
     HWND list_ = nullptr;
+    int markedFirst_ = -1;  ///< in the open list, before the user moved there
     int openHeight_ = 0;
     TypedSearch search_;
     WheelNotches wheel_;

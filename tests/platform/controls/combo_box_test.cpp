@@ -139,6 +139,14 @@ TEST_F(ComboBoxTest, WhatIsTypedBesideTheOpenListStaysAsItIs) {
     SetFocus(box);
     user::Key(VK_F4);
     end(VK_TAB);
+
+    SetFocus(box);
+    user::Key(VK_F4);
+    user::Type("4");
+    user::Key(VK_DOWN);
+    user::Key(VK_TAB);
+    Serve();
+    EXPECT_EQ(TextOf(box), "400000") << "it was gone to by hand";
 }
 
 TEST_F(ComboBoxTest, SortedItemsKeepTheirValues) {
