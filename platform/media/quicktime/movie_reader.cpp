@@ -195,6 +195,7 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     constexpr double slowest = 10;
     if (const double own = av_q2d(rate); own > 0 && own < slowest && !IsSteady(times, stream, own))
         rate = av_mul_q(rate, {static_cast<int>(std::ceil(slowest / own)), 1});
+    const double end = seconds;
     // Where pictures are stored in another order, the track's length leaves out pauses between the last ones.
     const bool hasPauses = std::cmp_equal(times.size(), stream.nb_frames) &&
                            seconds * av_q2d(rate) > static_cast<double>(stream.nb_frames + 1);
@@ -202,6 +203,12 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     track->rateNumerator = rate.num;
     track->rateDenominator = rate.den;
     track->count = rate.num ? std::max(std::llround(seconds * av_q2d(rate)), 1LL) : 1;
+    // The last slide can be stored for a moment only, though it stands until the sound ends.
+    const std::int64_t lastLength = times.empty() ? 0 : stream.duration - (times.back() - times.front());
+    if (rate.num && times.size() > 1 && lastLength >= 0) {
+        const double last = end - static_cast<double>(lastLength) * av_q2d(stream.time_base);
+        track->count = std::max<LONGLONG>(track->count, std::llround(last * av_q2d(rate)) + 1);
+    }
     track->isAllKeys = HasOnlyKeys(stream);
     track->turns = TurnsOf(stream);
     const bool isOnSide = track->turns % 2 != 0;

@@ -157,6 +157,7 @@ TEST_F(QTReading, SlidesStayForTheirOwnTime) {
     const std::vector<std::tuple<std::string, int, std::vector<double>>> films{
         {"-vf setpts=N*5/TB", 12800, {5, 5, 5, 1}},
         {"-vf settb=1/1000,setpts='(N*4+gte(N\\,2)*3.4)/TB'", 12800, {4, 7.4, 4, 1}},
+        {"-vf settb=1/1000,setpts='(N*4+gte(N\\,2)*3.4)/TB'", 12800, {4, 7.4, 4, 0.04}},
         {"-frames:v 1 -vf setpts=N", 1, {40}},
     };
     for (const auto& [arguments, ticks, lengths] : films) {
@@ -166,6 +167,7 @@ TEST_F(QTReading, SlidesStayForTheirOwnTime) {
         double rate = 0;
         StreamOf<IQvVideoStream>(file, QVSTREAM_VIDEO)->GetFrameRate(&rate);
         const std::vector<int> numbers = NumbersOf(file);
+        EXPECT_EQ(numbers.back(), static_cast<int>(lengths.size()) - 1);
         for (std::size_t i = 0; i < lengths.size(); ++i)
             EXPECT_NEAR(std::ranges::count(numbers, static_cast<int>(i)) / rate, lengths[i], 0.1) << i;
     }
