@@ -33,7 +33,6 @@ struct Run {
     UniqueHandle jobEnd;
     UniqueHandle thread;
     LONG convertedCount = 0;
-    LONG failedCount = 0;
     std::optional<PreviewRequest> preview;
     bool isPlayed = false;
 };
@@ -202,10 +201,12 @@ std::string ClosingText(const Run& ended) {
     if (waiting)
         return FormatProgramText("Processing stopped on %s. %s remaining. (Elapsed: %s)", time.c_str(),
                                  FilesText(waiting).c_str(), elapsed.c_str());
-    if (ended.failedCount)
+    // Also those from before a stop: nobody may take them for converted, and delete their sources.
+    const auto failed = static_cast<LONG>(
+        std::count_if(items.begin(), items.end(), [](const auto& item) { return item->status == ItemStatus::Error; }));
+    if (failed)
         return FormatProgramText("%s converted and $d failed on %s. (Elapsed: %s)",
-                                 FilesText(ended.convertedCount).c_str(), ended.failedCount, time.c_str(),
-                                 elapsed.c_str());
+                                 FilesText(ended.convertedCount).c_str(), failed, time.c_str(), elapsed.c_str());
     return FormatProgramText("All files processed on %s. (Elapsed: %s)", time.c_str(), elapsed.c_str());
 }
 
@@ -303,8 +304,8 @@ void Batch_OnFileWaits() {
     NoteChange(CHANGE_BATCH);
 }
 
-void Batch_OnFileEnd(bool isConverted) {
-    if (run) ++(isConverted ? run->convertedCount : run->failedCount);
+void Batch_OnFileConverted() {
+    if (run) ++run->convertedCount;
 }
 
 void Batch_OnProgress(LONG percentage) {

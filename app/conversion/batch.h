@@ -41,4 +41,4 @@ struct BatchProgress {
 const BatchProgress& Batch_Progress();
 void Batch_OnFileWaits();                ///< again, or a new one
 void Batch_OnProgress(LONG percentage);  ///< of the running job
-void Batch_OnFileEnd(bool isConverted);  ///< or else it has failed
+void Batch_OnFileConverted();

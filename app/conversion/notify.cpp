@@ -30,7 +30,7 @@ void OnProgress(ConversionItem& item, ItemStatus status, int percentage) {
 void OnComplete(ConversionItem& item) {
     LeaveQueue(item);
     SetStatus(item, ItemStatus::Complete);
-    Batch_OnFileEnd(true);
+    Batch_OnFileConverted();
     MediaFileRecord* const record = item.record;
     if (record && record->isOffline) MediaPool_RefreshFile(record->path);
     if (preferences.removesConverted && record && !(record->flags & MEDIAFILE_PREVIEWED)) Queue_RemoveRecords({record});
@@ -40,7 +40,6 @@ void OnComplete(ConversionItem& item) {
 void OnError(ConversionItem& item, HRESULT error) {
     LeaveQueue(item);
     SetStatus(item, ItemStatus::Error, 0, error);
-    Batch_OnFileEnd(false);
     if (item.record) MediaPool_RefreshFile(item.record->path);
     NoteChange(CHANGE_DISK);
 }

@@ -351,6 +351,11 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
         EXPECT_EQ(folder.Read("a.out"), "an older film");
         EXPECT_THAT(Names(), UnorderedElementsAre("a.in", "a.out", "b.in", "b.out")) << item.text;
     }
+    manager->format.wantsAudio = false;
+    manager->format.render = FakeFormat::Write;
+    Add({"c.in"});
+    Convert();
+    EXPECT_THAT(Batch_Progress().text, StartsWith("1 file converted and 2 failed on")) << "before it went on";
 }
 
 TEST_P(Conversion, APreviewLeavesTheFileWaiting) {
