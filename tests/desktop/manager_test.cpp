@@ -52,6 +52,18 @@ int RunWindow(LPCSTR title, WNDPROC procedure) {
 
 const ChildRole watcher("watcher", [](const std::vector<std::string>&) { return RunWindow("watcher", AwaitMonitor); });
 
+/// Comes back when it has been hidden, and ends.
+LRESULT ComeBack(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_SIZE && wParam == SIZE_MINIMIZED) PostMessage(window, WM_USER, 0, 0);
+    if (message == WM_USER) {
+        ShowWindow(window, SW_RESTORE);
+        PostQuitMessage(0);
+    }
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+const ChildRole hidden("hidden", [](const std::vector<std::string>&) { return RunWindow("hidden", ComeBack); });
+
 /// Its window is sized from everywhere in it. Ends when that has its first size again.
 LRESULT AwaitFirstSize(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     static LPARAM first = 0;
@@ -83,6 +95,30 @@ TEST(Desktop, TheWindowComesThoughItsManagerHasLostIt) {
     EXPECT_TRUE(Await(isAsked));
     XCloseDisplay(display);
     EXPECT_TRUE(Await([] { return Desktop::CountWindows(ProgramTitle) == 1; }));
+}
+
+TEST(Desktop, AWindowOnAHiddenWorkspaceHoldsUpNothing) {
+    Desktop desktop;
+    desktop.EndManager();
+    Display* const display = XOpenDisplay(nullptr);
+    ASSERT_TRUE(display);
+    XSelectInput(display, DefaultRootWindow(display), SubstructureRedirectMask);
+    XSync(display, False);
+
+    Running program(ChildCommandLine("hidden"));
+    XEvent request;
+    ASSERT_TRUE(Await([&] { return XCheckTypedEvent(display, MapRequest, &request) != 0; }));
+    const Window window = request.xmaprequest.window;
+    const long workspace = 1;
+    XChangeProperty(display, window, XInternAtom(display, "_NET_WM_DESKTOP", False), XA_CARDINAL, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(&workspace), 1);
+    XSync(display, False);
+    Sleep(1000);  // the workspace is shown later, and left again
+    XMapWindow(display, window);
+    XUnmapWindow(display, window);
+    XSync(display, False);
+    EXPECT_TRUE(program.AwaitEnd());
+    XCloseDisplay(display);
 }
 
 TEST(Desktop, AProgramOutlivesARequestThatTheServerRefuses) {

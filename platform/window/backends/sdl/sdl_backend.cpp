@@ -260,6 +260,7 @@ void SdlBackend::Show(NativeWindow& window, int command) {
             SDL_MaximizeWindow(target);
             break;
         case SW_RESTORE:
+            if (Of(window).id) x11::Map(display_, Of(window).id);
             SDL_RestoreWindow(target);
             break;
         default:

@@ -257,10 +257,20 @@ void Map(Display display, WindowId window) {
         XGetWindowAttributes(real, window, &attributes);
         return attributes.map_state != IsUnmapped;
     };
+    // Window managers name it when they have taken a window, also one that they show only with its workspace.
+    const auto hasWorkspace = [&] {
+        return ReadProperty(real, window, XInternAtom(real, "_NET_WM_DESKTOP", False), False).type != None;
+    };
     if (isMapped()) return;
 
-    constexpr int WaitMilliseconds = 10, WaitsPerRequest = 100;
+    constexpr int WaitMilliseconds = 10, WaitsPerRequest = 100, WaitsForManager = 30;
     for (int waits = 0; !isMapped(); ++waits) {
+        if (waits >= WaitsForManager && hasWorkspace()) {
+            XEvent event{};
+            event.xmap = {.type = MapNotify, .display = real, .event = window, .window = window};
+            XPutBackEvent(real, &event);  // SDL waits for it
+            return;
+        }
         if (waits % WaitsPerRequest == 0) {
             XMapRaised(real, window);
             continue;

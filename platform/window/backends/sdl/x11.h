@@ -44,8 +44,8 @@ void AnnounceMenu(Display display, WindowId window);
 /// Before it is first shown. A dialog has no place in the task list, so there is no button to minimise it, and none to
 /// maximise what can't be sized.
 void AnnounceDialog(Display display, WindowId window, bool isResizable);
-/// Returns when the window is there. SDL asks for that only once, and would wait for ever where a window manager that
-/// has only just begun loses the request.
+/// Returns when the window is there, or waits on a workspace that isn't shown. SDL asks for that only once, and would
+/// wait for ever where a window manager that has only just begun loses the request.
 void Map(Display display, WindowId window);
 /// Null: the whole window.
 void SetShape(Display display, WindowId window, const std::vector<RECT>* shape);
