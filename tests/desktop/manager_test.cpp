@@ -64,6 +64,18 @@ LRESULT ComeBack(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
 
 const ChildRole hidden("hidden", [](const std::vector<std::string>&) { return RunWindow("hidden", ComeBack); });
 
+/// Opens another window when the user turns to another program.
+LRESULT Interrupt(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_ACTIVATEAPP && !wParam) PostMessage(window, WM_USER, 0, 0);
+    if (message == WM_USER)
+        CreateWindowEx(0, "Watcher", "box", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 500, 100, 300, 200, nullptr, nullptr,
+                       nullptr, nullptr);
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+const ChildRole interrupter("interrupter",
+                            [](const std::vector<std::string>&) { return RunWindow("interrupter", Interrupt); });
+
 /// Its window is sized from everywhere in it. Ends when that has its first size again.
 LRESULT AwaitFirstSize(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     static LPARAM first = 0;
@@ -119,6 +131,16 @@ TEST(Desktop, AWindowOnAHiddenWorkspaceHoldsUpNothing) {
     XSync(display, False);
     EXPECT_TRUE(program.AwaitEnd());
     XCloseDisplay(display);
+}
+
+/// Some window managers give the keyboard to every new window that doesn't refuse it.
+TEST(Desktop, ABoxLeavesTheKeyboardToTheProgramThatIsInUse) {
+    const Desktop desktop;
+    const Running program(ChildCommandLine("interrupter"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^interrupter$"));
+    const Running other(ChildCommandLine("watcher"));
+    EXPECT_TRUE(Await(
+        [] { return Output("xprop -name box _NET_WM_USER_TIME 2>/dev/null") == "_NET_WM_USER_TIME(CARDINAL) = 0\n"; }));
 }
 
 TEST(Desktop, AProgramOutlivesARequestThatTheServerRefuses) {

@@ -185,6 +185,7 @@ private:
     x11::WindowId clipboardOwner_ = 0;  ///< SDL's window, since we copied
     bool isPointerGrabbed_ = false;
     bool hasLostFocus_ = false;
+    bool isBehind_ = false;  ///< the user has turned to another program
     HWND awaitedFocus_ = nullptr;
     Uint32 awaitedUntil_ = 0;
     bool hadKeyboardTaken_ = false;     ///< since the last key was pressed, as Alt+Tab does
@@ -276,6 +277,7 @@ void SdlBackend::ShowRestored(SdlWindow& window) {
         return;
     }
     const x11::WindowId holder = x11::KeyboardHolder(display_);
+    if (isBehind_ && !window.isMenuOrTip) x11::LeaveKeyboard(display_, window.id);
     x11::Map(display_, window.id);
     SDL_ShowWindow(window.window);
     if (window.isMenuOrTip) x11::HandKeyboardBack(display_, window.id, holder);
@@ -599,7 +601,9 @@ void SdlBackend::AddLeaving(std::vector<DesktopEvent>& events) {
         poll(&connection, 1, static_cast<int>(end - SDL_GetTicks()));
         while (SDL_PollEvent(&event)) Take(event, events);
     }
-    if (std::exchange(hasLostFocus_, false)) events.push_back({.kind = Kind::Deactivated});
+    if (!std::exchange(hasLostFocus_, false)) return;
+    isBehind_ = true;
+    events.push_back({.kind = Kind::Deactivated});
 }
 
 /// Only the last place of a window counts, and the events that follow happened there.
@@ -699,6 +703,7 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
             break;
         case SDL_WINDOWEVENT_FOCUS_GAINED:
             hasLostFocus_ = false;
+            isBehind_ = false;
             if (isPointerGrabbed_) CapturePointer();
             if (!IsOldNews(window->handle)) events.push_back({.kind = Kind::Activated, .window = window->handle});
             break;

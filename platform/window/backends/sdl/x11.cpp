@@ -282,6 +282,21 @@ void Map(Display display, WindowId window) {
     XCheckTypedWindowEvent(real, window, MapNotify, &event);  // to SDL it would mean a window that was minimised
 }
 
+void LeaveKeyboard(Display display, WindowId window) {
+    ::Display* const real = Real(display);
+    Atom type = None;
+    int bits = 0;
+    unsigned long count = 0, rest = 0;
+    unsigned char* data = nullptr;
+    XGetWindowProperty(real, DefaultRootWindow(real), XInternAtom(real, "_NET_ACTIVE_WINDOW", False), 0, 1, False,
+                       XA_WINDOW, &type, &bits, &count, &rest, &data);
+    const std::unique_ptr<unsigned char, FreeData> owned(data);
+    if (!data || bits != 32 || count != 1 || *reinterpret_cast<const ::Window*>(data) == None) return;
+    const unsigned long never = 0;
+    XChangeProperty(real, window, XInternAtom(real, "_NET_WM_USER_TIME", False), XA_CARDINAL, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(&never), 1);
+}
+
 WindowId KeyboardHolder(Display display) {
     ::Window holder = None;
     int revertTo = 0;

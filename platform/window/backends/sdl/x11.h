@@ -47,6 +47,8 @@ void AnnounceDialog(Display display, WindowId window, bool isResizable);
 /// Returns when the window is there, or waits on a workspace that isn't shown. SDL asks for that only once, and would
 /// wait for ever where a window manager that has only just begun loses the request.
 void Map(Display display, WindowId window);
+/// Before a window is shown: while another program's window is active, it doesn't take the keyboard from that.
+void LeaveKeyboard(Display display, WindowId window);
 /// Null: the whole window.
 void SetShape(Display display, WindowId window, const std::vector<RECT>* shape);
 void SetOwner(Display display, WindowId window, WindowId owner);
