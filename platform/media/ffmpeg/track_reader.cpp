@@ -42,6 +42,7 @@ TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
     for (int i = 0; i < static_cast<int>(container_->nb_streams); ++i)
         container_->streams[i]->discard = i == stream_ ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
     begin_ = av_rescale_q(facts.begin, AV_TIME_BASE_Q, Stream().time_base);
+    rate_ = Stream().codecpar->sample_rate;
     codec_ = OpenDecoder(Stream());
     FindPalette();
 }
@@ -78,6 +79,7 @@ void TrackReader::SeekTo(std::int64_t time) {
     if (avformat_seek_file(container_.get(), stream_, INT64_MIN, wanted, wanted, 0) < 0)
         CheckMedia(avformat_seek_file(container_.get(), stream_, INT64_MIN, first, INT64_MAX, 0));
     avcodec_flush_buffers(codec_.get());
+    converter_.reset();
     isEntering_ = true;
     hasEndedEarly_ = false;
     reached_ = AV_NOPTS_VALUE;
@@ -103,8 +105,27 @@ FramePtr TrackReader::Next() {
         frame->pts = time == AV_NOPTS_VALUE ? end_ : time - begin_;
         end_ = frame->pts + (isSound ? av_rescale_q(frame->nb_samples, {1, frame->sample_rate}, Stream().time_base)
                                      : DurationOf(*frame));
+        return isSound ? AtFirstRate(std::move(frame)) : std::move(frame);
+    }
+}
+
+/// Cameras record at 32 or 48 kHz, and a tape can have both. Only the container notices where that changes.
+FramePtr TrackReader::AtFirstRate(FramePtr frame) {
+    const int rate = Stream().codecpar->sample_rate;
+    if (rate == rate_ || rate <= 0) {
+        converter_.reset();
         return frame;
     }
+    if (!converter_ || converterRate_ != rate) converter_.reset(CheckMedia(swr_alloc()));
+    converterRate_ = rate;
+    FramePtr converted = NewFrame();
+    CheckMedia(av_frame_copy_props(converted.get(), frame.get()));
+    CheckMedia(av_channel_layout_copy(&converted->ch_layout, &frame->ch_layout));
+    converted->format = frame->format;
+    converted->sample_rate = rate_;
+    frame->sample_rate = rate;
+    CheckMedia(swr_convert_frame(converter_.get(), converted.get(), frame.get()));
+    return converted;
 }
 
 void TrackReader::FeedDecoder() {

@@ -38,9 +38,11 @@ private:
     PacketPtr End();
     void FindPalette();
     void FeedDecoder();
+    FramePtr AtFirstRate(FramePtr frame);
 
     MediaContainer container_;
     int stream_;
+    int rate_;  ///< of sound, where the track begins
     void (*mend_)(AVPacket&, const AVCodecParameters&);
     std::int64_t begin_;                        ///< in the stream's unit
     std::int64_t end_ = 0;                      ///< of the last frame
@@ -51,6 +53,8 @@ private:
     bool isEntering_ = true;
     std::int64_t entry_ = AV_NOPTS_VALUE;  ///< of the picture where the decoder began
     CodecPtr codec_;
+    ResamplerPtr converter_;  ///< while sound comes at another rate
+    int converterRate_ = 0;
 };
 
 /// The pictures of a track at a steady rate: frame n is the last picture that begins before (n + 1/2) / rate.

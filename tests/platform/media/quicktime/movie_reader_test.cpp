@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
 #include "tests/support/media_tools.h"
 #include "tests/support/test_folder.h"
 
@@ -33,6 +38,27 @@ TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     const std::string endless = "\x6F" + std::string(7, '\xFF');
     ASSERT_EQ(Open("color=s=64x48:r=1/100:d=5000 -movie_timescale 1000000", "mvhd", 24, endless), S_OK);
     EXPECT_GT(movie.duration, 0);
+}
+
+TEST_F(MovieReading, SoundOfATapeWithTwoSampleRatesKeepsItsPitch) {
+    std::string tape;
+    for (const char* const rate : {"32000", "48000"}) {
+        EXPECT_EQ(MakeFilm("-f lavfi -i color=s=720x576:d=1 -f lavfi -i sine=400:d=1 -ac 2 -ar " + std::string(rate) +
+                           " -pix_fmt yuv420p '" + folder.Native("part.dv") + "'"),
+                  "");
+        tape += folder.Read("part.dv");
+    }
+    folder.Write("tape.dv", tape);
+    ASSERT_EQ(OpenMovie(folder.Path("tape.dv"), &movie), S_OK);
+    std::unique_ptr<MovieSound> sound;
+    ASSERT_EQ(MovieSound::Open(movie, 1, &sound), S_OK);
+    std::vector<std::array<std::int16_t, 2>> samples(16000);
+    for (const LONGLONG position : {8000, 40000}) {
+        ASSERT_EQ(sound->Read(position, samples.data(), static_cast<DWORD>(samples.size())), S_OK);
+        int waves = 0;
+        for (std::size_t i = 1; i < samples.size(); ++i) waves += samples[i - 1][0] < 0 && samples[i][0] >= 0;
+        EXPECT_NEAR(waves, 200, 1) << position;
+    }
 }
 
 }  // namespace
