@@ -88,6 +88,19 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers)
         avformat_close_input(&format_);
         throw MediaFailure{result};
     }
+    if (std::string_view(format_->iformat->name) == "dv") FindLateSound();
+}
+
+/// Tapes begin with blank pictures, and only pictures that have sound tell of it.
+void MediaContainer::FindLateSound() {
+    constexpr int longest = 30;  // seconds
+    const PacketPtr packet = NewPacket();
+    bool isNear = true;
+    while (format_->nb_streams == 1 && isNear && av_read_frame(format_, packet.get()) >= 0) {
+        isNear = av_compare_ts(packet->dts, format_->streams[0]->time_base, longest, {1, 1}) < 0;
+        av_packet_unref(packet.get());
+    }
+    av_seek_frame(format_, -1, 0, AVSEEK_FLAG_BACKWARD);
 }
 
 /// The reader asks for paths from the movie's folder on, and never for those that lead out of it.

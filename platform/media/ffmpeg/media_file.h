@@ -47,6 +47,7 @@ public:
 
 private:
     struct OtherFile;
+    void FindLateSound();
     static int OpenOther(AVFormatContext* format, AVIOContext** io, const char* url, int flags, AVDictionary** options);
 
     const std::string path_;

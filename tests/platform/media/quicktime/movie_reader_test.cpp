@@ -40,24 +40,33 @@ TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     EXPECT_GT(movie.duration, 0);
 }
 
-TEST_F(MovieReading, SoundOfATapeWithTwoSampleRatesKeepsItsPitch) {
-    std::string tape;
-    for (const char* const rate : {"32000", "48000"}) {
-        EXPECT_EQ(MakeFilm("-f lavfi -i color=s=720x576:d=1 -f lavfi -i sine=400:d=1 -ac 2 -ar " + std::string(rate) +
-                           " -pix_fmt yuv420p '" + folder.Native("part.dv") + "'"),
-                  "");
-        tape += folder.Read("part.dv");
-    }
-    folder.Write("tape.dv", tape);
-    ASSERT_EQ(OpenMovie(folder.Path("tape.dv"), &movie), S_OK);
-    std::unique_ptr<MovieSound> sound;
-    ASSERT_EQ(MovieSound::Open(movie, 1, &sound), S_OK);
-    std::vector<std::array<std::int16_t, 2>> samples(16000);
-    for (const LONGLONG position : {8000, 40000}) {
+TEST_F(MovieReading, TapesKeepTheSoundOfAllTheirRecordings) {
+    const std::string tone = " -f lavfi -i sine=400:d=1 -ac 2 -ar ";
+    struct Tape {
+        const char* what;
+        std::array<std::string, 2> parts;
+    };
+    for (const auto& [what, parts] : {Tape{"with two sample rates", {":d=1" + tone + "32000", ":d=1" + tone + "48000"}},
+                                      Tape{"with a blank beginning", {":d=2", ":d=1" + tone + "32000"}}}) {
+        std::string tape;
+        for (const std::string& part : parts) {
+            EXPECT_EQ(
+                MakeFilm("-f lavfi -i color=s=720x576" + part + " -pix_fmt yuv420p '" + folder.Native("part.dv") + "'"),
+                "");
+            tape += folder.Read("part.dv");
+        }
+        folder.Write("tape.dv", tape);
+        ASSERT_EQ(OpenMovie(folder.Path("tape.dv"), &movie), S_OK);
+        ASSERT_EQ(movie.tracks.size(), 2U) << what;
+        std::unique_ptr<MovieSound> sound;
+        ASSERT_EQ(MovieSound::Open(movie, 1, &sound), S_OK);
+        // Half a second in the last recording.
+        std::vector<std::array<std::int16_t, 2>> samples(16000);
+        const LONGLONG position = movie.duration / 10'000'000 * 32000 - 24000;
         ASSERT_EQ(sound->Read(position, samples.data(), static_cast<DWORD>(samples.size())), S_OK);
         int waves = 0;
         for (std::size_t i = 1; i < samples.size(); ++i) waves += samples[i - 1][0] < 0 && samples[i][0] >= 0;
-        EXPECT_NEAR(waves, 200, 1) << position;
+        EXPECT_NEAR(waves, 200, 1) << what;
     }
 }
 
