@@ -82,6 +82,12 @@ std::vector<ACCEL> MakeAccelerators() {
     return rows;
 }
 
+/// Where text is typed, Ctrl+Delete deletes a word.
+bool DeletesText(const MSG& message) {
+    return message.message == WM_KEYDOWN && message.wParam == VK_DELETE &&
+           (SendMessage(message.hwnd, WM_GETDLGCODE, 0, 0) & DLGC_HASSETSEL);
+}
+
 }  // namespace
 
 std::string Keys_FormatKeyName(BYTE flags, BYTE key) {
@@ -141,5 +147,6 @@ void Keys_Save() {
 }
 
 BOOL Keys_TranslateAccelerator(MSG* message) {
-    return accelerators && !Frame_IsBusy() && TranslateAccelerator(program.frame, accelerators, message);
+    return accelerators && !Frame_IsBusy() && !DeletesText(*message) &&
+           TranslateAccelerator(program.frame, accelerators, message);
 }

@@ -49,6 +49,19 @@ TEST_F(KeyboardMap, CtrlDeleteRemovesWhatIsConvertedAndNotWhatIsSelected) {
     EXPECT_EQ(LastOf(WM_KEYDOWN)->wParam, WPARAM{VK_CONTROL});
 }
 
+TEST_F(KeyboardMap, CtrlDeleteDeletesAWordWhereTextIsTyped) {
+    const HWND field = CreateWindowEx(0, "EDIT", "two words", WS_CHILD | WS_VISIBLE, 0, 0, 100, 20, program.frame,
+                                      nullptr, nullptr, nullptr);
+    SetFocus(field);
+    user::Key(VK_DELETE, {VK_CONTROL});
+    MSG message;
+    while (PeekMessage(&message, nullptr, 0, 0, PM_REMOVE))
+        if (!Keys_TranslateAccelerator(&message)) DispatchMessage(&message);
+    char text[20];
+    GetWindowText(field, text, sizeof text);
+    EXPECT_STREQ(text, "words");
+}
+
 TEST_F(KeyboardMap, EachItemOfAMenuHasALetterOfItsOwn) {
     const std::function<void(HMENU)> check = [&](HMENU items) {
         std::set<int> letters;
