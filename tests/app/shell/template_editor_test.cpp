@@ -120,6 +120,21 @@ struct Templates : testing::Test {
     static inline std::vector<std::string> said;
 };
 
+TEST_F(Templates, ReturnBeginsANewLineOfTheDescription) {
+    user::Then([] { SetFocus(GetDlgItem(Dialog(), DescriptionEdit)); });
+    user::Key('A', {VK_CONTROL});
+    user::Type("Garden");
+    user::Key(VK_RETURN);
+    user::Type("films");
+    user::Then([] {
+        char text[40]{};
+        GetDlgItemText(Dialog(), DescriptionEdit, text, sizeof text);
+        EXPECT_STREQ(text, "Garden\r\nfilms");
+    });
+    user::Key(VK_ESCAPE);
+    EXPECT_EQ(Edit(), S_FALSE);
+}
+
 }  // namespace
 
 TEST_F(Templates, LookAsTheyShould) {
