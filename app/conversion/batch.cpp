@@ -24,6 +24,7 @@ namespace {
 
 constexpr DWORD LongestEnd = 10'000;
 constexpr DWORD OpeningInterval = 50;
+constexpr DWORD LongestWaking = 30'000;  ///< large disks sleep deeply, and whoever has left answers no question
 constexpr std::string_view NothingWaits =
     "No file is waiting. To convert a file again, select it and choose Convert > Reset, or Reset All.";
 
@@ -58,7 +59,7 @@ bool PrepareDestination(ScriptDocument* script) {
         QvMsgBox(program.frame, MB_OK, "Please enter a destination folder.");
         return false;
     }
-    const std::optional<bool> isThere = AskSlowDisk(LongestDiskAnswer, [folder] { return IsFolder(folder); });
+    const std::optional<bool> isThere = AskSlowDisk(LongestWaking, [folder] { return IsFolder(folder); });
     if (isThere == true) return true;
     const std::string name = ReadablePath(folder);
     if (!isThere) {
