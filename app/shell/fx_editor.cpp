@@ -274,7 +274,7 @@ void FxViewPane::Command(UINT id, UINT notice) {
             Place();
             break;
         case FxPresetRow::ComboId:
-            if (notice != CBN_SELCHANGE && notice != CBN_SELENDOK) break;  // also the same one again
+            if (notice != CBN_SELCHANGE) break;
             presets.Apply();
             pages.Refresh();
             break;

@@ -294,8 +294,7 @@ void TemplateEditor::OnCommand(WORD id, WORD notice) {
             ChangePage(notice);
             break;
         case TemplateBox:
-            // Who picks the same one again wants its settings back.
-            if (notice == CBN_SELCHANGE || notice == CBN_SELENDOK) ChooseTemplate(TextOf(dialog_, TemplateBox));
+            if (notice == CBN_SELCHANGE) ChooseTemplate(TextOf(dialog_, TemplateBox));
             break;
         default:
             break;

@@ -18,9 +18,7 @@ protected:
     virtual int EditLeft() const { return Edge; }
     virtual void PaintPicture(HDC /*dc*/) const {}
     /// The list has opened, or closed with a choice or without one.
-    virtual void TellOfList(UINT code) {
-        if (code == CBN_SELENDOK) TellParent(code);
-    }
+    virtual void TellOfList(UINT /*code*/) {}
     virtual void BeginEdit() {}
     virtual void EndEdit(int /*reason*/) {}
     virtual bool TakesReturn() const { return false; }  ///< also while the list is closed

@@ -204,25 +204,6 @@ TEST_F(Templates, AreSavedReplacedAndDeletedByName) {
     renderer->FreeSettings(settings);
 }
 
-TEST_F(Templates, TheOnePickedAgainHasItsSettingsBack) {
-    constexpr int SeparateCheck = 1005;
-    const auto isSeparate = [] {
-        return IsDlgButtonChecked(GetWindow(GetDlgItem(Dialog(), PageFrame), GW_CHILD), SeparateCheck) != 0;
-    };
-    for (const int end : {VK_TAB, VK_RETURN}) {
-        Press(SeparateCheck, VK_SPACE);
-        user::Then([&] {
-            EXPECT_TRUE(isSeparate());
-            SetFocus(GetDlgItem(Dialog(), TemplateBox));
-        });
-        user::Key(VK_F4);
-        user::Key(end);
-        user::Then([&, end] { EXPECT_EQ(isSeparate(), end == VK_TAB) << "who only looks at the list picks nothing"; });
-        user::Key(VK_ESCAPE);
-        Edit();
-    }
-}
-
 TEST_F(Templates, ThoseThatAnotherWindowDeletesLeaveTheUserWhatHeChose) {
     for (const char* const name : {"One", "Two", "Three"}) {
         TypeName(name);

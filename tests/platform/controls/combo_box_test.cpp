@@ -43,14 +43,14 @@ TEST_F(ComboBoxTest, OpensByKeyboardAndFindsByTyping) {
     Serve();
     EXPECT_FALSE(IsOpen(box));
     EXPECT_EQ(TextOf(box), "VideoCD NTSC");
-    EXPECT_THAT(CodesFrom(box), ElementsAre(CBN_SELENDOK, CBN_SELCHANGE));
+    EXPECT_THAT(CodesFrom(box), ElementsAre(CBN_SELCHANGE));
 
     user::Key(VK_F4);
     user::Key(VK_HOME);
     user::Key(VK_ESCAPE);
     Serve();
     EXPECT_EQ(Selected(box), 2);
-    EXPECT_EQ(CountOf(panel, WM_COMMAND), 2) << "Esc closes the list, not the dialog";
+    EXPECT_EQ(CountOf(panel, WM_COMMAND), 1) << "Esc closes the list, not the dialog";
     user::Type("d");
     Serve();
     EXPECT_EQ(Selected(box), 0);
@@ -104,9 +104,9 @@ TEST_F(ComboBoxTest, TheFieldOfADropDownBoxIsAnEdit) {
     user::Key(VK_RETURN);
     Serve();
     EXPECT_EQ(TextOf(box), "VideoCD PAL");
-    EXPECT_THAT(CodesFrom(box), ElementsAre(CBN_SELENDOK, CBN_SELCHANGE));
+    EXPECT_THAT(CodesFrom(box), ElementsAre(CBN_SELCHANGE));
     SetFocus(box);
-    EXPECT_EQ(CodesFrom(box).size(), 2u) << "the focus stays inside";
+    EXPECT_THAT(CodesFrom(box), ElementsAre(CBN_SELCHANGE)) << "the focus stays inside";
     user::Key(VK_F4);
     SendMessage(box, CB_LIMITTEXT, 0, 0);
     user::Click(edit, 2, 8);
