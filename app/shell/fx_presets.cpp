@@ -110,15 +110,26 @@ void FxPresetRow::Fill(IQvFilterWrapper* effect, const std::string& name) {
     SendMessage(combo_, CB_SETCURSEL, selected == names.end() ? 0 : selected - names.begin(), 0);
 }
 
-/// By its name: other windows may have deleted presets since the list was filled, even this one.
+/// By its name: other windows may have deleted presets since the list was filled, even this one. Who looks through the
+/// list gets the settings that have no name back with "(Untitled)".
 void FxPresetRow::Apply() {
     if (!effect_) return;
     const std::vector<std::string> names = NamesOf(*effect_);
     const auto selected = std::ranges::find(names, Name());
-    if (selected == names.end())
-        Fill(effect_, FxPreset_Find(*effect_));
-    else
-        AskEffect([&] { return effect_->SelectPreset(static_cast<int>(selected - names.begin())); });
+    const std::string before = FxPreset_Find(*effect_);
+    if (selected == names.end()) {
+        Fill(effect_, before);
+        return;
+    }
+    AskEffect([&] {
+        ComPtr<IPersistStream> persistence;
+        HRESULT hr = effect_->QueryPlugIn(IID_IPersistStream, persistence.OutVoid());
+        if (SUCCEEDED(hr) && before.empty()) unnamed_ = SettingsOf(*persistence.Get());
+        hr = effect_->SelectPreset(static_cast<int>(selected - names.begin()));
+        if (persistence && !unnamed_.empty() && *selected == ProgramText(TEXT_UNTITLED))
+            hr = LoadFromBytes(*persistence.Get(), unnamed_);
+        return hr;
+    });
 }
 
 void FxPresetRow::Save() {

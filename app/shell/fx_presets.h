@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "kernel/fxchain/audio_graph.h"
 #include "platform/window/window.h"
@@ -35,4 +36,5 @@ private:
     IQvFilterWrapper* effect_ = nullptr;
     HWND combo_ = nullptr;
     HWND toolbar_ = nullptr;
+    std::vector<BYTE> unnamed_;  ///< the effect's settings when they last were no preset's
 };

@@ -149,6 +149,21 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
     EXPECT_EQ(name, "Default all parameters") << "another one with the same settings";
 }
 
+TEST_F(EffectWindows, LookingThroughThePresetsCostsNoSettings) {
+    AddEffect("Quorvane Resample");
+    const auto settings = [] { return FxChain_Copy(&Chain()).front().settings; };
+    for (int i = 0; i < 2; ++i) user::Key(VK_TAB);
+    user::Type("31000");
+    user::Key(VK_RETURN);
+    FxView_EditChainEntry(Chain(), 0, "");
+    const std::vector<BYTE> own = settings();
+    for (const int key : {VK_F4, VK_RETURN, VK_DOWN, VK_DOWN}) user::Key(key);
+    user::Then([&] { EXPECT_NE(settings(), own); });
+    for (const int key : {VK_UP, VK_UP, VK_F4, VK_RETURN, VK_RETURN}) user::Key(key);
+    FxView_EditChainEntry(Chain(), 0, "(Untitled)");
+    EXPECT_EQ(settings(), own);
+}
+
 TEST_F(EffectWindows, PresetsThatAnotherWindowDeletesLeaveTheOthersTheirSettings) {
     RegisterTestEffects();
     ASSERT_EQ(FxChain_AddPlugin(program.script, &Chain(), AddOneClass, 0), S_OK);
