@@ -13,6 +13,7 @@
 #include "app/shell/drop_target.h"
 #include "app/shell/menus.h"
 #include "app/shell/preview.h"
+#include "app/shell/toolbars.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
@@ -56,6 +57,7 @@ struct FilesPane : Pane {
     HWND strip = nullptr;
     bool showsGrid = true;
     bool awaitsRemoval = false;  ///< of files that the user removes
+    DoubleClickGuard removeButton;
 
     std::unique_ptr<OpenList> dragged;  ///< while a drag that began here goes on
     bool isLeftDrag = false;
@@ -313,6 +315,7 @@ LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
             SetFocus(View());
             return 0;
         case WM_COMMAND:
+            if (lParam && LOWORD(wParam) == COMMAND_REMOVE && pane->removeButton.IsSecondClick()) return 0;
             OnCommand(LOWORD(wParam));
             return 0;
         case PANE_CHANGED:

@@ -10,7 +10,6 @@
 #include "app/shell/fx_chain_rewrite.h"
 #include "app/shell/fx_editor.h"
 #include "app/shell/menus.h"
-#include "app/shell/toolbars.h"
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/window/dialog.h"
@@ -215,6 +214,10 @@ bool ScriptGrids::IsPossible(UINT command) const {
 
 void ScriptGrids::UpdateToolbar() const {
     for (const ToolbarButton& button : Buttons) Toolbar_Enable(toolbar_, button.command, IsPossible(button.command));
+}
+
+void ScriptGrids::OnButton(UINT command) {
+    if (command != RemoveCommand || !removeButton_.IsSecondClick()) OnCommand(command);
 }
 
 void ScriptGrids::OnCommand(UINT command) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "app/conversion/script_document.h"
+#include "app/shell/toolbars.h"
 #include "kernel/controls/spread/spread.h"
 
 // The two lists of the Script pane: the effects that films go through, and the texts that are written into them.
@@ -36,6 +37,7 @@ public:
     bool IsEditing() const;
     void EndEdit() const;
 
+    void OnButton(UINT command);  ///< of the toolbar
     void OnCommand(UINT command);
     LRESULT OnNotify(const NMHDR* header);
 
@@ -58,6 +60,7 @@ private:
     void ShowPlugInProperties(int row);
 
     HWND toolbar_ = nullptr;
+    DoubleClickGuard removeButton_;
     HWND chain_ = nullptr;
     HWND metadata_ = nullptr;
     std::vector<_spreadcol> chainColumns_, metadataColumns_;  ///< the grids write the widths into them

@@ -342,7 +342,7 @@ LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_COMMAND:
             if (reinterpret_cast<HWND>(lParam) == pane->grids.Toolbar())
-                pane->grids.OnCommand(LOWORD(wParam));
+                pane->grids.OnButton(LOWORD(wParam));
             else
                 OnControl(reinterpret_cast<HWND>(lParam), HIWORD(wParam));
             return 0;

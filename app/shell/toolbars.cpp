@@ -50,3 +50,10 @@ SIZE Toolbar_GetSize(HWND toolbar) {
 }
 
 void Toolbar_Enable(HWND toolbar, UINT command, bool enable) { SendMessage(toolbar, TB_ENABLEBUTTON, command, enable); }
+
+bool DoubleClickGuard::IsSecondClick() {
+    const auto now = static_cast<DWORD>(GetMessageTime());
+    const bool isSecond = first_ && now - *first_ <= GetDoubleClickTime();
+    if (!isSecond) first_ = now;
+    return isSecond;
+}

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "platform/controls/toolbar.h"
@@ -19,3 +20,13 @@ HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons)
 void Toolbar_TakePictures(HWND toolbar);
 SIZE Toolbar_GetSize(HWND toolbar);
 void Toolbar_Enable(HWND toolbar, UINT command, bool enable);
+
+/// Many people double-click buttons, too. One that removes something must know the second click: it would hit what has
+/// moved up into the selection, which nobody chose.
+class DoubleClickGuard {
+public:
+    bool IsSecondClick();
+
+private:
+    std::optional<DWORD> first_;
+};

@@ -14,6 +14,7 @@
 #include "platform/base/module.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
+#include "platform/controls/toolbar.h"
 #include "platform/controls/tooltip.h"
 #include "platform/shell/clipboard.h"
 #include "platform/shell/file_dialog.h"
@@ -172,6 +173,20 @@ TEST_F(PoolPane, CommandsHitTheChosenFileWhereverItGoes) {
     EXPECT_THAT(Selected(), ElementsAre("a.mpg"));
     Press(VK_DELETE);
     EXPECT_THAT(Names(), testing::UnorderedElementsAre("0.mpg", "1.mpg", "c.mpg", "d.mpg", "e.mpg"));
+}
+
+TEST_F(PoolPane, ADoubleClickOnRemoveMediaRemovesWhatWasChosenAndNothingElse) {
+    Add({"a.mpg", "b.mpg", "c.mpg", "d.mpg"});
+    Click("b.mpg");
+    RECT button{};
+    SendMessage(program.frameState->toolbar, TB_GETRECT, COMMAND_REMOVE, &button);
+    user::DoubleClick(program.frameState->toolbar, button.left + 5, button.top + 5);
+    Serve();
+    EXPECT_THAT(Names(), ElementsAre("a.mpg", "c.mpg", "d.mpg"));
+    user::PassTime(1000);
+    user::Click(program.frameState->toolbar, button.left + 5, button.top + 5);
+    Serve();
+    EXPECT_THAT(Names(), ElementsAre("a.mpg", "d.mpg")) << "a click of its own";
 }
 
 TEST_F(PoolPane, ABatchThatRemovesFilesLeavesTheChoiceAlone) {

@@ -365,9 +365,16 @@ TEST_F(ScriptPanes, EffectsGoWhereTheyAreSentAndOnlyTheChosenOnes) {
     user::Key(VK_DELETE);
     Serve();
     EXPECT_THAT(Effects(), ElementsAre(b, c));
+    ClickCell(Chain(), 0, 1);
+    Serve();
+    press(Remove);
+    press(Remove);
+    EXPECT_THAT(Effects(), ElementsAre(c)) << "a double click on the button";
+    user::PassTime(1000);
     user::Key('A', {VK_CONTROL});
     Serve();
     press(Remove);
+    user::PassTime(1000);
     press(Remove);
     EXPECT_THAT(Effects(), ElementsAre());
 }
