@@ -171,8 +171,11 @@ TEST_F(PoolPane, CommandsHitTheChosenFileWhereverItGoes) {
 
     Add({"0.mpg", "1.mpg"});
     EXPECT_THAT(Selected(), ElementsAre("a.mpg"));
-    Press(VK_DELETE);
-    EXPECT_THAT(Names(), testing::UnorderedElementsAre("0.mpg", "1.mpg", "c.mpg", "d.mpg", "e.mpg"));
+    for (int repeats = 0; repeats < 3; ++repeats) user::KeyDown(VK_DELETE);
+    user::KeyUp(VK_DELETE);
+    Serve();
+    EXPECT_THAT(Names(), testing::UnorderedElementsAre("0.mpg", "1.mpg", "c.mpg", "d.mpg", "e.mpg"))
+        << "also when the key is held for long";
 }
 
 TEST_F(PoolPane, ADoubleClickOnRemoveMediaRemovesWhatWasChosenAndNothingElse) {
