@@ -109,21 +109,22 @@ FramePtr TrackReader::Next() {
     }
 }
 
-/// Cameras record at 32 or 48 kHz, and a tape can have both. Only the container notices where that changes.
+/// Cameras record at 32 or 48 kHz, and a tape can have both: only the container notices where that changes. Where clips
+/// of several cameras were joined, only the decoder does.
 FramePtr TrackReader::AtFirstRate(FramePtr frame) {
-    const int rate = Stream().codecpar->sample_rate;
-    if (rate == rate_ || rate <= 0) {
+    if (frame->sample_rate == rate_) frame->sample_rate = Stream().codecpar->sample_rate;
+    if (frame->sample_rate == rate_ || frame->sample_rate <= 0) {
         converter_.reset();
         return frame;
     }
-    if (!converter_ || converterRate_ != rate) converter_.reset(CheckMedia(swr_alloc()));
-    converterRate_ = rate;
     FramePtr converted = NewFrame();
     CheckMedia(av_frame_copy_props(converted.get(), frame.get()));
     CheckMedia(av_channel_layout_copy(&converted->ch_layout, &frame->ch_layout));
     converted->format = frame->format;
     converted->sample_rate = rate_;
-    frame->sample_rate = rate;
+    // A converter takes only what it began with.
+    if (converter_ && swr_convert_frame(converter_.get(), converted.get(), frame.get()) >= 0) return converted;
+    converter_.reset(CheckMedia(swr_alloc()));
     CheckMedia(swr_convert_frame(converter_.get(), converted.get(), frame.get()));
     return converted;
 }
@@ -233,14 +234,13 @@ bool SteadyPictures::IsLost(std::int64_t number) const {
 
 SteadySound::SteadySound(LPCSTR path, const TrackFacts& facts, int runUp, int frame)
     : track_(path, facts), runUp_(runUp), frame_(frame) {
-    if (track_.Codec().sample_rate <= 0 || frame <= 0) throw MediaFailure{AVERROR_INVALIDDATA};
-    first_ = av_rescale_q(track_.Start(), track_.Stream().time_base, {1, track_.Codec().sample_rate});
+    if (track_.SampleRate() <= 0 || frame <= 0) throw MediaFailure{AVERROR_INVALIDDATA};
+    first_ = av_rescale_q(track_.Start(), track_.Stream().time_base, {1, track_.SampleRate()});
 }
 
 /// Whole coded frames from the first sample on.
 std::int64_t SteadySound::PositionOf(std::int64_t time) const {
-    const std::int64_t samples =
-        av_rescale_q(time, track_.Stream().time_base, {1, track_.Codec().sample_rate}) - first_;
+    const std::int64_t samples = av_rescale_q(time, track_.Stream().time_base, {1, track_.SampleRate()}) - first_;
     return first_ + av_rescale(samples, 1, frame_) * frame_;
 }
 
@@ -254,7 +254,7 @@ bool SteadySound::Enter(std::int64_t time) {
     std::int64_t samples = now_->nb_samples;
     start_ = PositionOf(now_->pts);
     end_ = start_ + samples;
-    const std::int64_t most = std::int64_t{LongestPacket} * track_.Codec().sample_rate;
+    const std::int64_t most = std::int64_t{LongestPacket} * track_.SampleRate();
     while (FramePtr frame = samples < most ? track_.Next() : nullptr) {
         ahead_.push_back(std::move(frame));
         if (ahead_.back()->best_effort_timestamp != AV_NOPTS_VALUE) {
@@ -268,7 +268,7 @@ bool SteadySound::Enter(std::int64_t time) {
 }
 
 void SteadySound::SeekTo(std::int64_t position) {
-    const AVRational unit = track_.Stream().time_base, sample{1, track_.Codec().sample_rate};
+    const AVRational unit = track_.Stream().time_base, sample{1, track_.SampleRate()};
     const std::int64_t length = std::max(track_.Codec().frame_size, 2048), needed = runUp_ * length;
     // Where the index of a container is coarse or wrong, the first try can land behind the wanted place. Coders begin
     // before their track does.
@@ -290,7 +290,7 @@ void SteadySound::Step() {
     from_ = end_;
     if (!now_) return;
     // Times wander a little, and samples don't. But what was lost mustn't draw the rest forward.
-    const std::int64_t start = PositionOf(now_->pts), tolerance = track_.Codec().sample_rate / 20;
+    const std::int64_t start = PositionOf(now_->pts), tolerance = track_.SampleRate() / 20;
     start_ = std::abs(start - end_) > tolerance ? start : end_;
     end_ = start_ + now_->nb_samples;
 }
@@ -298,7 +298,7 @@ void SteadySound::Step() {
 const AVFrame* SteadySound::At(std::int64_t position, int* offset) {
     const bool isBehindEnd = !now_ && end_ >= 0 && position >= end_;
     if (isBehindEnd) return nullptr;
-    if (!now_ || position < from_ || position > end_ + track_.Codec().sample_rate) SeekTo(position);
+    if (!now_ || position < from_ || position > end_ + track_.SampleRate()) SeekTo(position);
     while (now_ && end_ <= position) Step();
     *offset = static_cast<int>(position - start_);
     return now_.get();

@@ -22,6 +22,8 @@ public:
 
     const AVStream& Stream() const { return *container_->streams[stream_]; }
     const AVCodecContext& Codec() const { return *codec_; }
+    /// Of all sound, whatever it is coded at.
+    int SampleRate() const { return rate_; }
     /// Where the track begins. Coders can give something from before that.
     std::int64_t Start() const;
     /// Whether the file ended before its index says so.
@@ -54,7 +56,6 @@ private:
     std::int64_t entry_ = AV_NOPTS_VALUE;  ///< of the picture where the decoder began
     CodecPtr codec_;
     ResamplerPtr converter_;  ///< while sound comes at another rate
-    int converterRate_ = 0;
 };
 
 /// The pictures of a track at a steady rate: frame n is the last picture that begins before (n + 1/2) / rate.

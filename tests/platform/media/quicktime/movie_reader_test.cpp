@@ -22,6 +22,19 @@ struct MovieReading : testing::Test {
         folder.Write("film.mov", film.replace(found + atom.size() + place, bytes.size(), bytes));
         return OpenMovie(folder.Path("film.mov"), &movie);
     }
+    /// The pitch of half a second near the end, in Hertz.
+    int LastPitch() {
+        std::unique_ptr<MovieSound> sound;
+        const std::size_t track = movie.tracks.size() - 1;
+        EXPECT_EQ(MovieSound::Open(movie, track, &sound), S_OK);
+        const DWORD rate = movie.tracks[track].sampleRate;
+        std::vector<std::array<std::int16_t, 2>> samples(rate / 2);
+        const LONGLONG position = movie.duration * rate / 10'000'000 - rate * 3 / 4;
+        EXPECT_EQ(sound->Read(position, samples.data(), static_cast<DWORD>(samples.size())), S_OK);
+        int waves = 0;
+        for (std::size_t i = 1; i < samples.size(); ++i) waves += samples[i - 1][0] < 0 && samples[i][0] >= 0;
+        return waves * 2;
+    }
     const TestFolder folder;
     Movie movie;
 };
@@ -58,15 +71,20 @@ TEST_F(MovieReading, TapesKeepTheSoundOfAllTheirRecordings) {
         folder.Write("tape.dv", tape);
         ASSERT_EQ(OpenMovie(folder.Path("tape.dv"), &movie), S_OK);
         ASSERT_EQ(movie.tracks.size(), 2U) << what;
-        std::unique_ptr<MovieSound> sound;
-        ASSERT_EQ(MovieSound::Open(movie, 1, &sound), S_OK);
-        // Half a second in the last recording.
-        std::vector<std::array<std::int16_t, 2>> samples(16000);
-        const LONGLONG position = movie.duration / 10'000'000 * 32000 - 24000;
-        ASSERT_EQ(sound->Read(position, samples.data(), static_cast<DWORD>(samples.size())), S_OK);
-        int waves = 0;
-        for (std::size_t i = 1; i < samples.size(); ++i) waves += samples[i - 1][0] < 0 && samples[i][0] >= 0;
-        EXPECT_NEAR(waves, 200, 1) << what;
+        EXPECT_NEAR(LastPitch(), 400, 2) << what;
+    }
+}
+
+TEST_F(MovieReading, JoinedClipsWithDifferentSampleRatesKeepTheirPitch) {
+    std::string clips;
+    for (const char* const rate : {"48000", "32000", "44100"}) {
+        const std::string form = " -ac 2 -write_xing 0 -id3v2_version 0 -ar " + std::string(rate);
+        EXPECT_EQ(MakeFilm("-f lavfi -i sine=400:d=1" + form + " '" + folder.Native("clip.mp3") + "'"), "");
+        clips += folder.Read("clip.mp3");
+        folder.Write("clips.mp3", clips);
+        EXPECT_EQ(MakeFilm("-i '" + folder.Native("clips.mp3") + "' -c copy '" + folder.Native("film.mov") + "'"), "");
+        ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+        EXPECT_NEAR(LastPitch(), 400, 4) << rate;
     }
 }
 
