@@ -1,5 +1,7 @@
 #include "platform/media/ffmpeg/media_file.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int BufferBytes = 1 << 16;
@@ -43,6 +45,27 @@ AVIOContext* NewContext(void* opaque, decltype(&Read) read, WriteCall write, dec
 MediaFile::MediaFile(HANDLE file, Use use)
     : context_(NewContext(file, Read, use == Use::Write ? Write : nullptr, Seek)) {}
 
+MediaFile::MediaFile(HANDLE file, FilePatches patches)
+    : patched_(new Patched{file, std::move(patches)}),
+      context_(NewContext(
+          patched_.get(),
+          [](void* opaque, std::uint8_t* data, int bytes) {
+              const auto& [file, patches] = *static_cast<Patched*>(opaque);
+              const std::int64_t begin = SeekFile(file, 0, FILE_CURRENT);
+              const int read = Read(file, data, bytes);
+              for (const FilePatch& patch : patches) {
+                  const std::int64_t from = std::max(begin, patch.place);
+                  const std::int64_t to = std::min(begin + read, patch.place + std::ssize(patch.bytes));
+                  if (from < to)
+                      std::copy_n(patch.bytes.begin() + (from - patch.place), to - from, data + (from - begin));
+              }
+              return read;
+          },
+          nullptr,
+          [](void* opaque, std::int64_t offset, int whence) {
+              return Seek(static_cast<Patched*>(opaque)->file, offset, whence);
+          })) {}
+
 MediaFile::MediaFile(WriteBytes write)
     : write_(std::move(write)),
       context_(NewContext(
@@ -67,8 +90,8 @@ struct MediaContainer::OtherFile {
     MediaFile io;
 };
 
-MediaContainer::MediaContainer(LPCSTR path, const char* readers)
-    : path_(path), file_(OpenToRead(path_)), io_(file_.get(), MediaFile::Use::Read) {
+MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatches& patches)
+    : path_(path), file_(OpenToRead(path_)), io_(file_.get(), patches) {
     if (!file_) throw MediaFailure{AVERROR(ENOENT)};
     format_ = CheckMedia(avformat_alloc_context());
     format_->pb = io_.Context();

@@ -11,11 +11,19 @@
 /// Writes what comes next. False when that fails, with the reason as the thread's last error.
 using WriteBytes = std::function<bool(const BYTE* data, DWORD bytes)>;
 
+/// Bytes that a reader shall see in place of those in the file.
+struct FilePatch {
+    std::int64_t place;
+    std::vector<BYTE> bytes;
+};
+using FilePatches = std::vector<FilePatch>;
+
 /// A file of our layer, for FFmpeg's readers and writers. The handle belongs to somebody else.
 class MediaFile {
 public:
     enum class Use { Read, Write };
     MediaFile(HANDLE file, Use use);
+    MediaFile(HANDLE file, FilePatches patches);
     /// For writers that never go back.
     explicit MediaFile(WriteBytes write);
     ~MediaFile();
@@ -24,7 +32,13 @@ public:
     AVIOContext* Context() const { return context_; }
 
 private:
+    struct Patched {
+        HANDLE file;
+        FilePatches patches;
+    };
+
     WriteBytes write_;
+    std::unique_ptr<Patched> patched_;
     AVIOContext* context_ = nullptr;
 };
 
@@ -36,7 +50,7 @@ MediaFailure WriteFailure();
 /// movie's own folder and below.
 class MediaContainer {
 public:
-    MediaContainer(LPCSTR path, const char* readers);
+    MediaContainer(LPCSTR path, const char* readers, const FilePatches& patches = {});
     ~MediaContainer();
     MediaContainer(const MediaContainer&) = delete;
     MediaContainer& operator=(const MediaContainer&) = delete;

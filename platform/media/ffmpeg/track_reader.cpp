@@ -36,14 +36,29 @@ std::int64_t BeforeCuts(AVStream& stream) {
 
 }  // namespace
 
+std::size_t TrackCodings::At(std::int64_t place) const {
+    const auto next = std::ranges::upper_bound(places, static_cast<std::uint64_t>(place), {},
+                                               [](const auto& part) { return part.first; });
+    return next == places.begin() ? 0 : std::prev(next)->second;
+}
+
 TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
-    : container_(path, facts.readers), stream_(facts.stream), mend_(facts.mend) {
+    : container_(path, facts.readers, facts.codings ? facts.codings->views.front() : FilePatches()),
+      stream_(facts.stream),
+      mend_(facts.mend),
+      codings_(facts.codings) {
     if (stream_ < 0 || stream_ >= static_cast<int>(container_->nb_streams)) throw MediaFailure{AVERROR(EINVAL)};
     for (int i = 0; i < static_cast<int>(container_->nb_streams); ++i)
         container_->streams[i]->discard = i == stream_ ? AVDISCARD_DEFAULT : AVDISCARD_ALL;
     begin_ = av_rescale_q(facts.begin, AV_TIME_BASE_Q, Stream().time_base);
     rate_ = Stream().codecpar->sample_rate;
     codec_ = OpenDecoder(Stream());
+    if (codings_) codecs_.resize(codings_->views.size());
+    for (std::size_t i = 1; i < codecs_.size(); ++i) {
+        if (codings_->views[i].empty()) continue;
+        const MediaContainer container(path, facts.readers, codings_->views[i]);
+        codecs_[i] = OpenDecoder(*container->streams[stream_]);
+    }
     FindPalette();
 }
 
@@ -80,6 +95,7 @@ void TrackReader::SeekTo(std::int64_t time) {
         CheckMedia(avformat_seek_file(container_.get(), stream_, INT64_MIN, first, INT64_MAX, 0));
     avcodec_flush_buffers(codec_.get());
     converter_.reset();
+    held_.reset();
     isEntering_ = true;
     hasEndedEarly_ = false;
     reached_ = AV_NOPTS_VALUE;
@@ -90,7 +106,8 @@ FramePtr TrackReader::Next() {
     FramePtr frame = NewFrame();
     for (;;) {
         const int result = avcodec_receive_frame(codec_.get(), frame.get());
-        if (result == AVERROR_EOF) return nullptr;
+        if (result == AVERROR_EOF && !held_) return nullptr;
+        if (result == AVERROR_EOF) ChangeCoding();
         if (result == AVERROR(ENOMEM)) throw MediaFailure{result};
         if (result == AVERROR(EAGAIN)) FeedDecoder();
         if (result < 0) continue;
@@ -129,8 +146,20 @@ FramePtr TrackReader::AtFirstRate(FramePtr frame) {
     return converted;
 }
 
+void TrackReader::ChangeCoding() {
+    avcodec_flush_buffers(codec_.get());
+    codecs_[coding_] = std::move(codec_);
+    coding_ = codings_->At(held_->pos);
+    codec_ = std::move(codecs_[coding_]);
+}
+
 void TrackReader::FeedDecoder() {
-    const PacketPtr packet = NextPacket();
+    PacketPtr packet = held_ ? std::move(held_) : NextPacket();
+    if (packet && codings_ && codings_->At(packet->pos) != coding_) {
+        held_ = std::move(packet);
+        avcodec_send_packet(codec_.get(), nullptr);
+        return;
+    }
     if (packet && mend_) mend_(*packet, *Stream().codecpar);
     packetTime_ = packet ? packet->pts : AV_NOPTS_VALUE;
     if (packet && std::exchange(isEntering_, false)) {

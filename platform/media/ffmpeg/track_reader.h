@@ -1,9 +1,20 @@
 #pragma once
 
 #include <deque>
+#include <memory>
+#include <utility>
 
 #include "platform/media/ffmpeg/decoded_picture.h"
 #include "platform/media/ffmpeg/media_file.h"
+
+/// Of a track that has several, as where clips of different cameras were joined.
+struct TrackCodings {
+    /// For each one the file as if all had it, and nothing for unused ones. None at all where the track is too long.
+    std::vector<FilePatches> views;
+    std::vector<std::pair<std::uint64_t, std::size_t>> places;  ///< from there on in the file, the data have this one
+
+    std::size_t At(std::int64_t place) const;
+};
 
 /// What a format knows about a track and FFmpeg doesn't.
 struct TrackFacts {
@@ -12,6 +23,7 @@ struct TrackFacts {
     std::int64_t begin = 0;  ///< of the film, in microseconds. Tracks that count from their own beginnings drift apart
     int turns = 0;           ///< of pictures: see Turned
     void (*mend)(AVPacket& packet, const AVCodecParameters& codec) = nullptr;  ///< what its decoder gets wrong
+    std::shared_ptr<const TrackCodings> codings = nullptr;                     ///< where there is more than one
 };
 
 /// One stream of a container, decoded in order from any time on. Times are in the stream's unit, from the film's
@@ -40,6 +52,7 @@ private:
     PacketPtr End();
     void FindPalette();
     void FeedDecoder();
+    void ChangeCoding();
     FramePtr AtFirstRate(FramePtr frame);
 
     MediaContainer container_;
@@ -55,6 +68,10 @@ private:
     bool isEntering_ = true;
     std::int64_t entry_ = AV_NOPTS_VALUE;  ///< of the picture where the decoder began
     CodecPtr codec_;
+    std::shared_ptr<const TrackCodings> codings_;
+    std::vector<CodecPtr> codecs_;  ///< of the other codings
+    std::size_t coding_ = 0;
+    PacketPtr held_;          ///< in another coding, until the decoder has given all from before
     ResamplerPtr converter_;  ///< while sound comes at another rate
 };
 

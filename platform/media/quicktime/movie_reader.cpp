@@ -16,6 +16,7 @@ extern "C" {
 #include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/track_reader.h"
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/mixed_codings.h"
 
 namespace {
 
@@ -250,11 +251,14 @@ void TakeOutPadding(AVPacket& packet, const AVCodecParameters& codec) {
 }
 
 TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
+    // Half a track would pass for a whole one.
+    if (track.codings && track.codings->views.empty()) throw MediaFailure{AVERROR(ENOMEM)};
     return {.readers = Readers,
             .stream = track.stream,
             .begin = movie.begin,
             .turns = track.turns,
-            .mend = track.code == MovieCode("raw ") ? TakeOutPadding : nullptr};
+            .mend = track.code == MovieCode("raw ") ? TakeOutPadding : nullptr,
+            .codings = track.codings};
 }
 
 class Pictures final : public MoviePictures {
@@ -357,12 +361,20 @@ LONGLONG BeginOf(const AVFormatContext& container) {
 }  // namespace
 
 HRESULT OpenMovie(const std::string& path, Movie* movie) try {
-    const MediaContainer container(path.c_str(), Readers);
+    const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(path);
+    const auto mixed = std::ranges::find_if(codings, [](const auto& track) { return track && !track->views.empty(); });
+    const MediaContainer container(path.c_str(), Readers,
+                                   mixed == codings.end() ? FilePatches() : (*mixed)->views.front());
     *movie = {.path = path, .texts = container.Texts()};
     movie->begin = BeginOf(*container.get());
     for (unsigned i = 0; i < container->nb_streams; ++i)
         movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin));
     for (MovieTrack& track : movie->tracks) track.isElsewhere = container.HasOtherFiles();
+    for (std::size_t i = 0; i < std::min(codings.size(), movie->tracks.size()); ++i)
+        if (codings[i]) {
+            movie->tracks[i].codings = codings[i];
+            movie->tracks[i].isAllKeys = false;
+        }
     if (container->duration > 0) {
         constexpr LONGLONG longest = 100'000'000'000'000;  // microseconds: damaged files have any number
         const LONGLONG end =

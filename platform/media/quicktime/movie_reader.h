@@ -12,6 +12,8 @@
 
 enum class MovieTrackKind { Other, Sound, Pictures, Text };
 
+struct TrackCodings;
+
 struct MovieTrack {
     MovieTrackKind kind = MovieTrackKind::Other;
     int stream = 0;            ///< in the file
@@ -20,6 +22,7 @@ struct MovieTrack {
     bool isElsewhere = false;  ///< the movie has data in other files
     LONGLONG count = 0;        ///< sample frames or pictures
     DWORD byteRate = 0;
+    std::shared_ptr<const TrackCodings> codings;  ///< where clips in different ones were joined
 
     // Of sound.
     DWORD sampleRate = 0;

@@ -88,4 +88,56 @@ TEST_F(MovieReading, JoinedClipsWithDifferentSampleRatesKeepTheirPitch) {
     }
 }
 
+std::string Number(std::size_t number, int bytes = 4) {
+    std::string text;
+    while (bytes-- > 0) text += static_cast<char>(number >> 8 * bytes);
+    return text;
+}
+
+std::string Atom(const std::string& type, const std::string& data) { return Number(data.size() + 8) + type + data; }
+
+std::string Table(const std::string& type, std::initializer_list<std::size_t> numbers) {
+    std::string data = Number(0);
+    for (const std::size_t number : numbers) data += Number(number);
+    return Atom(type, data);
+}
+
+std::string PictureForm(const std::string& coding) {
+    return Atom(coding, Number(1, 8) + std::string(16, 0) + Number(64, 2) + Number(48, 2) + std::string(12, 0) +
+                            Number(1, 2) + std::string(32, 0) + Number(24, 2) + Number(0xFFFF, 2));
+}
+
+TEST_F(MovieReading, JoinedClipsMayHaveDifferentCodings) {
+    std::string data;
+    std::vector<std::size_t> sizes;
+    for (const auto& [name, colour] : {std::pair{"1.png", "0x404040"}, {"2.jpg", "0xC0C0C0"}}) {
+        EXPECT_EQ(MakeFilm("-f lavfi -i color=s=64x48:c=" + std::string(colour) + " -frames:v 1 -update 1 '" +
+                           folder.Native(name) + "'"),
+                  "");
+        const std::string bytes = folder.Read(name);
+        sizes.push_back(bytes.size());
+        data += bytes;
+    }
+    const std::string forms = Atom("stsd", Number(0) + Number(2) + PictureForm("png ") + PictureForm("jpeg"));
+    const std::string tables = forms + Table("stts", {1, 2, 25}) + Table("stsc", {2, 1, 1, 1, 2, 1, 2}) +
+                               Table("stsz", {0, 2, sizes[0], sizes[1]}) + Table("stco", {2, 8, 8 + sizes[0]});
+    const std::string kind = Atom("hdlr", std::string(8, 0) + "vide" + std::string(13, 0));
+    const std::string media = Table("mdhd", {0, 0, 25, 50, 0}) + kind + Atom("minf", Atom("stbl", tables));
+    const std::string track = Atom("tkhd", Number(1) + std::string(80, 0)) + Atom("mdia", media);
+    const std::string header = Atom("mvhd", std::string(12, 0) + Number(25) + Number(50) + std::string(80, 0));
+    folder.Write("film.mov", Atom("mdat", data) + Atom("moov", header + Atom("trak", track)));
+
+    ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+    ASSERT_EQ(movie.tracks.at(0).count, 2);
+    std::unique_ptr<MoviePictures> pictures;
+    ASSERT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
+    for (const int number : {0, 1, 0}) {
+        ComPtr<IMediaPicture> picture;
+        ASSERT_EQ(pictures->Read(number, picture.Out()), S_OK);
+        std::vector<BYTE> bits(std::size_t{64} * 48 * 3);
+        ASSERT_EQ(picture->CopyBits(bits.data(), 24), S_OK);
+        EXPECT_NEAR(bits[5000], number == 0 ? 0x40 : 0xC0, 3) << number;
+    }
+}
+
 }  // namespace

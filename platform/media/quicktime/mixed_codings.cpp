@@ -1,0 +1,158 @@
+#include "platform/media/quicktime/mixed_codings.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "platform/media/ffmpeg/track_reader.h"
+#include "platform/media/mpeg/file_window.h"
+#include "platform/media/quicktime/codes.h"
+
+namespace {
+
+constexpr std::int64_t MostBytes = 1 << 28;  ///< of one table
+
+struct Atom {
+    DWORD type = 0;
+    std::int64_t begin = 0;  ///< of what it holds
+    std::int64_t end = 0;
+};
+
+class Atoms {
+public:
+    explicit Atoms(HANDLE file) : file_(file), end_(GetFileSize64(file)) {}
+
+    std::uint64_t Number(std::int64_t place, std::size_t bytes = 4) {
+        const std::span<const BYTE> data = file_.At(place, bytes);
+        if (data.size() < bytes) throw MediaFailure{AVERROR_INVALIDDATA};
+        std::uint64_t number = 0;
+        for (const BYTE byte : data.first(bytes)) number = number << 8 | byte;
+        return number;
+    }
+    std::vector<BYTE> Bytes(std::int64_t begin, std::int64_t end) {
+        if (begin > end || end - begin > MostBytes) throw MediaFailure{AVERROR_INVALIDDATA};
+        std::vector<BYTE> bytes;
+        while (begin < end) {
+            const std::span<const BYTE> data = file_.At(begin, 1);
+            if (data.empty()) throw MediaFailure{AVERROR_INVALIDDATA};
+            const std::int64_t part = std::min(std::ssize(data), end - begin);
+            bytes.insert(bytes.end(), data.begin(), data.begin() + part);
+            begin += part;
+        }
+        return bytes;
+    }
+    /// Up to the first one of a type, if that is given: live recordings go on with thousands of others.
+    std::vector<Atom> In(const Atom& parent, DWORD wanted = 0) {
+        std::vector<Atom> atoms;
+        for (std::int64_t place = parent.begin; parent.end - place >= 8;) {
+            std::int64_t size = static_cast<std::int64_t>(Number(place)), header = 8;
+            if (size == 1) {
+                size = static_cast<std::int64_t>(Number(place + 8, 8));
+                header = 16;
+            }
+            if (size < header || size > parent.end - place) break;
+            atoms.push_back({static_cast<DWORD>(Number(place + 4)), place + header, place + size});
+            if (atoms.back().type == wanted) break;
+            place += size;
+        }
+        return atoms;
+    }
+    std::optional<Atom> Find(Atom parent, std::initializer_list<DWORD> path) {
+        for (const DWORD type : path) {
+            const std::vector<Atom> atoms = In(parent, type);
+            if (atoms.empty() || atoms.back().type != type) return {};
+            parent = atoms.back();
+        }
+        return parent;
+    }
+    Atom Whole() const { return {.begin = 0, .end = end_}; }
+
+private:
+    FileWindow file_;
+    std::int64_t end_;
+};
+
+/// Tables begin with four bytes of flags and the number of their rows.
+constexpr int TableHeader = 8;
+
+std::shared_ptr<TrackCodings> CodingsOf(Atoms& atoms, const Atom& track) {
+    const std::optional<Atom> tables = atoms.Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("stbl")});
+    const std::optional<Atom> codings = tables ? atoms.Find(*tables, {MovieCode("stsd")}) : std::nullopt;
+    if (!codings || codings->end - codings->begin < TableHeader || atoms.Number(codings->begin + 4) < 2) return nullptr;
+    const std::vector<Atom> forms = atoms.In({.begin = codings->begin + TableHeader, .end = codings->end});
+    const auto isFirst = [&](const Atom& form) { return form.type == forms.front().type; };
+    if (std::ranges::all_of(forms, isFirst)) return nullptr;
+
+    const std::optional<Atom> runs = atoms.Find(*tables, {MovieCode("stsc")});
+    std::optional<Atom> places = atoms.Find(*tables, {MovieCode("stco")});
+    const std::size_t placeBytes = places ? 4 : 8;
+    if (!places) places = atoms.Find(*tables, {MovieCode("co64")});
+    if (!runs || !places) return nullptr;
+
+    const auto found = std::make_shared<TrackCodings>();
+    constexpr int runBytes = 12;
+    const std::int64_t chunks = (places->end - places->begin - TableHeader) / static_cast<std::int64_t>(placeBytes);
+    FilePatch oneCoding{runs->begin, atoms.Bytes(runs->begin, runs->end)};
+    std::vector<bool> isUsed(forms.size());
+    for (std::int64_t run = runs->begin + TableHeader; run + runBytes <= runs->end; run += runBytes) {
+        const auto first = static_cast<std::int64_t>(atoms.Number(run)) - 1;
+        const auto coding = static_cast<std::size_t>(atoms.Number(run + 8)) - 1;
+        const bool isLast = run + 2 * runBytes > runs->end;
+        const std::int64_t end =
+            isLast ? chunks : std::min(static_cast<std::int64_t>(atoms.Number(run + runBytes)) - 1, chunks);
+        if (first < 0 || end < first || coding >= forms.size()) return nullptr;
+        isUsed[coding] = true;
+        for (std::int64_t chunk = first; chunk < end; ++chunk) {
+            const std::int64_t place = places->begin + TableHeader + chunk * static_cast<std::int64_t>(placeBytes);
+            found->places.emplace_back(atoms.Number(place, placeBytes), coding);
+        }
+        const auto number = oneCoding.bytes.begin() + (run + 8 - runs->begin);
+        std::fill_n(number, 3, BYTE{0});
+        number[3] = 1;
+    }
+    std::ranges::sort(found->places);
+    bool isMixed = false;
+    for (std::size_t i = 0; i < forms.size(); ++i) {
+        FilePatches& view = found->views.emplace_back();
+        if (i > 0 && !isUsed[i]) continue;
+        const Atom& form = forms[i];
+        isMixed = isMixed || !isFirst(form);
+        // Behind the only one, the table's rest is passed over.
+        FilePatch only{codings->begin + 4, {0, 0, 0, 1}};
+        const std::vector<BYTE> bytes = atoms.Bytes(form.begin - 8, form.end);
+        only.bytes.insert(only.bytes.end(), bytes.begin(), bytes.end());
+        view = {std::move(only), oneCoding};
+    }
+    // FFmpeg keeps a record of each sample here, which takes gigabytes for long plain sound.
+    constexpr std::uint64_t most = 1 << 24;
+    const std::optional<Atom> sizes = atoms.Find(*tables, {MovieCode("stsz")});
+    if (sizes && atoms.Number(sizes->begin + 8) > most) found->views.clear();
+    return isMixed ? found : nullptr;
+}
+
+}  // namespace
+
+std::vector<std::shared_ptr<const TrackCodings>> FindMixedCodings(const std::string& path) try {
+    const UniqueFile file(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+                                     nullptr, OPEN_EXISTING, 0, nullptr));
+    if (!file) return {};
+    Atoms atoms(file.get());
+    std::vector<std::shared_ptr<TrackCodings>> codings;
+    const std::optional<Atom> header = atoms.Find(atoms.Whole(), {MovieCode("moov")});
+    if (!header) return {};
+    for (const Atom& atom : atoms.In(*header))
+        if (atom.type == MovieCode("trak")) codings.push_back(CodingsOf(atoms, atom));
+
+    // FFmpeg can refuse a whole movie for one such track.
+    FilePatches first;
+    for (const auto& mixed : codings)
+        if (mixed && !mixed->views.empty())
+            first.insert(first.end(), mixed->views.front().begin(), mixed->views.front().end());
+    for (const auto& mixed : codings) {
+        if (!mixed) continue;
+        for (FilePatches& view : mixed->views)
+            if (!view.empty()) view.insert(view.begin(), first.begin(), first.end());
+    }
+    return {codings.begin(), codings.end()};
+} catch (const MediaFailure&) {
+    return {};  // FFmpeg judges damaged files
+}
