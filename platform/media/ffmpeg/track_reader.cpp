@@ -205,6 +205,8 @@ SteadyPictures::SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational 
     : track_(path, facts), rate_(rate), turns_(facts.turns) {
     const AVCodecParameters& stream = *track_.Stream().codecpar;
     if (stream.width <= 0 || stream.height <= 0) throw MediaFailure{AVERROR_INVALIDDATA};
+    if (stream.codec_id == AV_CODEC_ID_DVVIDEO && stream.codec_tag == 0)
+        tape_.emplace(PictureShape{stream.width, stream.height, av_q2d(track_.Stream().sample_aspect_ratio)});
     const double length = 1 / (av_q2d(rate) * av_q2d(track_.Stream().time_base));
     shift_ = std::llround(std::remainder(static_cast<double>(track_.Start()), length));
 }
@@ -212,6 +214,7 @@ SteadyPictures::SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational 
 SteadyPictures::Picture SteadyPictures::Next() {
     FramePtr frame = track_.Next();
     const std::int64_t time = frame ? frame->pts : 0;
+    if (frame && tape_) frame = tape_->Fit(std::move(frame));
     return {std::move(frame), time, {}};
 }
 

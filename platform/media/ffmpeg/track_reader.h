@@ -6,6 +6,7 @@
 
 #include "platform/media/ffmpeg/decoded_picture.h"
 #include "platform/media/ffmpeg/media_file.h"
+#include "platform/media/ffmpeg/steady_shape.h"
 
 /// Of a track that has several, as where clips of different cameras were joined.
 struct TrackCodings {
@@ -101,6 +102,7 @@ private:
     /// a little would be lost or come twice.
     std::int64_t shift_ = 0;
     int turns_;
+    std::optional<SteadyShape> tape_;  ///< elsewhere, the container's shape counts
     Picture now_;
     Picture next_;
     bool isOpen_ = false;

@@ -1,16 +1,12 @@
 #include "platform/media/mpeg/picture_reader.h"
 
 #include "platform/media/ffmpeg/decoded_picture.h"
-#include "platform/media/ffmpeg/picture_scaler.h"
-#include "platform/media/ffmpeg/releases.h"
+#include "platform/media/ffmpeg/steady_shape.h"
 #include "platform/media/mpeg/unit_reader.h"
-#include "platform/media/picture_area.h"
 
 namespace {
 
 constexpr int MostTries = 4;
-
-PictureShape ShapeOf(const AVFrame& frame) { return {frame.width, frame.height, av_q2d(frame.sample_aspect_ratio)}; }
 
 }  // namespace
 
@@ -34,14 +30,12 @@ private:
     void SeekTo(const UnitEntry& entry);
     void FindPicture(std::int64_t frame);
     Picture DecodeNext();
-    FramePtr InShape(FramePtr frame);
     void Feed();
 
     MpegFilm::Stream format_;
     CodecPtr codec_;
     UnitReader units_;
-    std::optional<PictureShape> shape_;  ///< of the film's first picture, which all others get, too
-    PictureScaler scaler_;
+    SteadyShape shape_;
     bool isOpen_ = false;
     bool isFed_ = false;    ///< holds pictures back, maybe
     bool isAtEnd_ = false;  ///< of the units
@@ -99,7 +93,7 @@ PictureReader::Decoder::Picture PictureReader::Decoder::DecodeNext() {
             const std::optional<Unit> unit = units_.Look(static_cast<std::uint32_t>(frame->pts));
             if (unit && unit->IsShown())
                 return {ComPtr<IMediaPicture>::Adopt(
-                            new DecodedPicture(InShape(std::move(frame)), format_.width, format_.height)),
+                            new DecodedPicture(shape_.Fit(std::move(frame)), format_.width, format_.height)),
                         unit->start};
         } else if (result == AVERROR_EOF) {
             hasEnded_ = isAtEnd_;
@@ -111,33 +105,6 @@ PictureReader::Decoder::Picture PictureReader::Decoder::DecodeNext() {
             throw MediaFailure{result};
         }
     }
-}
-
-/// Television recordings go from 4:3 to 16:9 and back. Such pictures get black borders, as films have one shape.
-FramePtr PictureReader::Decoder::InShape(FramePtr frame) {
-    const PictureShape own = ShapeOf(*frame);
-    if (!shape_) shape_ = own;
-    if (own.pixelAspect <= 0 || shape_->pixelAspect <= 0) return frame;
-    // Borders of whole samples of colours, in both fields.
-    const PictureArea area = AreaForFilm(own, *shape_, 2, 4);
-    if (area.left == 0 && area.top == 0) return frame;
-
-    FramePtr bordered = NewFrame();
-    CheckMedia(av_frame_copy_props(bordered.get(), frame.get()));
-    bordered->format = frame->format;
-    bordered->width = shape_->width;
-    bordered->height = shape_->height;
-    CheckMedia(av_frame_get_buffer(bordered.get(), 0));
-    const int* const strides = bordered->linesize;
-    const std::ptrdiff_t steps[]{strides[0], strides[1], strides[2], strides[3]};
-    CheckMedia(av_image_fill_black(bordered->data, steps, static_cast<AVPixelFormat>(frame->format), frame->color_range,
-                                   bordered->width, bordered->height));
-    const FramePtr inside(CheckMedia(av_frame_clone(bordered.get())));
-    inside->crop_left = inside->crop_right = static_cast<std::size_t>(area.left);
-    inside->crop_top = inside->crop_bottom = static_cast<std::size_t>(area.top);
-    CheckMedia(av_frame_apply_cropping(inside.get(), AV_FRAME_CROP_UNALIGNED));
-    scaler_.Scale(*frame, *inside, CodeOf(*frame), HasFields(*frame));
-    return bordered;
 }
 
 /// Gives the decoder the next unit. At the end of a film it first has to hand out what it holds back.

@@ -75,6 +75,34 @@ TEST_F(MovieReading, TapesKeepTheSoundOfAllTheirRecordings) {
     }
 }
 
+TEST_F(MovieReading, RecordingsOfATapeInAnotherShapeGetBorders) {
+    const auto make = [&](const std::string& shape) {
+        EXPECT_EQ(MakeFilm("-f lavfi -i color=white:s=720x576:d=1 -pix_fmt yuv420p -aspect " + shape + " '" +
+                           folder.Native("part.dv") + "'"),
+                  "");
+        return folder.Read("part.dv");
+    };
+    const std::string narrow = make("4:3"), wide = make("16:9");
+    const struct {
+        std::string tape;
+        int x, y;  ///< where the second recording's border lies
+    } rows[] = {{narrow + wide + narrow, 360, 68}, {wide + narrow + wide, 632, 288}};
+    for (const auto& row : rows) {
+        folder.Write("tape.dv", row.tape);
+        ASSERT_EQ(OpenMovie(folder.Path("tape.dv"), &movie), S_OK);
+        std::unique_ptr<MoviePictures> pictures;
+        ASSERT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
+        for (const int number : {40, 10, 60}) {
+            ComPtr<IMediaPicture> picture;
+            ASSERT_EQ(pictures->Read(number, picture.Out()), S_OK);
+            std::vector<BYTE> bits(std::size_t{720} * 576 * 3);
+            ASSERT_EQ(picture->CopyBits(bits.data(), 24), S_OK);
+            const BYTE blue = bits[static_cast<std::size_t>(row.y * 720 + row.x) * 3];
+            EXPECT_EQ(blue < 10, number == 40) << number << " at " << row.x << ", " << row.y;
+        }
+    }
+}
+
 TEST_F(MovieReading, JoinedClipsWithDifferentSampleRatesKeepTheirPitch) {
     std::string clips;
     for (const char* const rate : {"48000", "32000", "44100"}) {

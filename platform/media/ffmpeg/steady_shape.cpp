@@ -1,0 +1,42 @@
+#include "platform/media/ffmpeg/steady_shape.h"
+
+#include "platform/media/ffmpeg/releases.h"
+
+namespace {
+
+PictureShape ShapeOf(const AVFrame& frame) { return {frame.width, frame.height, av_q2d(frame.sample_aspect_ratio)}; }
+
+}  // namespace
+
+FramePtr SteadyShape::Fit(FramePtr frame) {
+    const PictureShape own = ShapeOf(*frame);
+    if (!shape_) shape_ = own;
+    if (own.pixelAspect <= 0 || shape_->pixelAspect <= 0) return frame;
+    // Borders of whole samples of colours, in both fields.
+    const PictureArea area = AreaForFilm(own, *shape_, 2, 4);
+    if (area.left == 0 && area.top == 0) return frame;
+
+    FramePtr bordered = NewFrame();
+    CheckMedia(av_frame_copy_props(bordered.get(), frame.get()));
+    bordered->format = frame->format;
+    bordered->width = shape_->width;
+    bordered->height = shape_->height;
+    CheckMedia(av_frame_get_buffer(bordered.get(), 0));
+    const int* const strides = bordered->linesize;
+    const std::ptrdiff_t steps[]{strides[0], strides[1], strides[2], strides[3]};
+    CheckMedia(av_image_fill_black(bordered->data, steps, static_cast<AVPixelFormat>(frame->format), frame->color_range,
+                                   bordered->width, bordered->height));
+    const FramePtr inside(CheckMedia(av_frame_clone(bordered.get())));
+    inside->crop_left = inside->crop_right = static_cast<std::size_t>(area.left);
+    inside->crop_top = inside->crop_bottom = static_cast<std::size_t>(area.top);
+    CheckMedia(av_frame_apply_cropping(inside.get(), AV_FRAME_CROP_UNALIGNED));
+    // The scaler writes a few columns more than it is asked for.
+    const FramePtr scaled = NewFrame();
+    scaled->format = inside->format;
+    scaled->width = inside->width;
+    scaled->height = inside->height;
+    CheckMedia(av_frame_get_buffer(scaled.get(), 0));
+    scaler_.Scale(*frame, *scaled, CodeOf(*frame), HasFields(*frame));
+    CheckMedia(av_frame_copy(inside.get(), scaled.get()));
+    return bordered;
+}
