@@ -263,7 +263,7 @@ void ComboBox::Press() {
     if (HasFocusInside()) Open();
 }
 
-/// Only under the pointer: who scrolls something else doesn't mean to choose.
+/// Only under the pointer and with the keyboard: who scrolls something else, or past it, doesn't mean to choose.
 bool ComboBox::Turn(WPARAM wParam, LPARAM lParam) {
     const int delta = GET_Y_LPARAM(static_cast<LPARAM>(wParam));
     if (const auto list = List()) {
@@ -272,7 +272,7 @@ bool ComboBox::Turn(WPARAM wParam, LPARAM lParam) {
     }
     RECT place{};
     GetWindowRect(window_, &place);
-    if (!PtInRect(&place, PointFromLParam(lParam))) return false;
+    if (!HasFocusInside() || !PtInRect(&place, PointFromLParam(lParam))) return false;
     const int notches = wheel_.Take(delta);
     if (notches) Choose(std::clamp(ItemInField() - notches, 0, std::max(items_.Count() - 1, 0)));
     return true;

@@ -194,6 +194,18 @@ TEST_F(ComboBoxTest, ALongListScrollsWhileItIsOpen) {
     EXPECT_EQ(Selected(box), 4);
 }
 
+TEST_F(ComboBoxTest, TheWheelTurnsAClosedBoxOnlyWithTheKeyboard) {
+    const HWND box = Box(CBS_DROPDOWNLIST, {"Default", "VideoCD NTSC", "VideoCD PAL"});
+    SendMessage(box, CB_SETCURSEL, 0, 0);
+    for (const bool hasKeyboard : {false, true}) {
+        SetFocus(hasKeyboard ? box : panel);
+        user::MoveTo(box, 20, 8);
+        user::Wheel(-1);
+        user::ServeMessages();
+        EXPECT_EQ(Selected(box), hasKeyboard ? 1 : 0);
+    }
+}
+
 TEST_F(ComboBoxTest, ABoxThatComesUpChoosesNothing) {
     const HWND box = Box(CBS_DROPDOWNLIST, std::vector<const char*>(50, "Item"));
     user::Key(VK_F4);
