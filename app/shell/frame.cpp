@@ -260,7 +260,10 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             OnSetFocus(frame);
             return 0;
         case WM_ENABLE:
-            if (!wParam) Splash_Close();  // a box comes up, and would lie behind it
+            if (!wParam) {
+                Splash_Close();            // a box comes up, and would lie behind it
+                Frame_FollowFocus(frame);  // what was typed may just have been stored, and its field hidden
+            }
             Frame_EnablePanes(frame, wParam != 0);
             if (wParam) PostMessage(window, FRM_SCRIPTFOUND, 0, 0);  // one may have waited
             return 0;

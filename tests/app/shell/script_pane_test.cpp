@@ -278,6 +278,21 @@ TEST_F(ScriptPanes, WhoeverTypesGoesOnBehindADialog) {
     EXPECT_EQ(ToNativePath(program.script->output.destinationFolder), "/films/late");
 }
 
+TEST_F(ScriptPanes, WhoeverStaysAfterAQuestionGoesOnInTheTitle) {
+    AddEffects({AddOneClass});
+    ClickCell(Metadata(), 0, 1);
+    user::Type("Winter");
+    user::Key('N', {VK_CONTROL});
+    user::Then([] { EXPECT_FALSE(IsWindowEnabled(program.frame)); });
+    user::Key(VK_ESCAPE);
+    user::Key(VK_DELETE);
+    user::Type("Summer");
+    user::Key(VK_RETURN);
+    Serve();
+    EXPECT_THAT(Effects(), ElementsAre(AddOneClass));
+    EXPECT_EQ(CellText(Metadata(), 0, 1), "Summer");
+}
+
 TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
     AddEffects({CLSID_QvNormalize, AddOneClass});
     struct Act {
