@@ -49,11 +49,12 @@ std::string RateText(DWORD rate) {
 }
 
 /// Points and commas are read alike in any language: before three digits they part thousands, as in "1,536 K", else
-/// they begin the decimals. Nobody means thousands of "M".
+/// they begin the decimals. Nobody means thousands of "M". The unit can be written out, as in "2 Mbps".
 DWORD RateOf(std::string text) {
     text = WithPlainDigits(text);
     std::erase(text, ' ');
-    const bool isMega = text.ends_with('M') || text.ends_with('m');
+    const std::size_t unit = std::min(text.find_first_of("KkMm"), text.size());
+    const bool isMega = text[unit] == 'M' || text[unit] == 'm';
     std::string number;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const std::size_t digits = std::min(text.find_first_not_of("0123456789", i + 1), text.size()) - i - 1;
@@ -63,7 +64,7 @@ DWORD RateOf(std::string text) {
     double rate = std::max(QvTextToDoubleToken(WithOwnDecimals(number).c_str(), nullptr), 0.0);
     if (isMega)
         rate *= Mega;
-    else if (text.ends_with('K') || text.ends_with('k') || rate < LeastBits)
+    else if (unit < text.size() || rate < LeastBits)
         rate *= Kilo;
     return static_cast<DWORD>(std::min(std::ceil(rate), 2147483647.0));
 }

@@ -66,7 +66,8 @@ TEST_F(WMPages, TheBitratePageReadsRatesAsPeopleWriteThem) {
     char text[20];
     GetDlgItemText(Open(2), LanEdit, text, sizeof text);
     EXPECT_STREQ(text, "2 M");
-    for (const char* rate : {"1.5 M", "1,5 M", "1.536 K", "1,536 K", "1 536 K", "1536", "۱۵۳۶", "1572864"}) {
+    for (const char* rate :
+         {"1.5 M", "1,5 M", "1.536 K", "1,536 K", "1 536 K", "1536", "۱۵۳۶", "1572864", "1.5 Mbps"}) {
         Type(Open(2), LanEdit, rate);
         EXPECT_EQ(Stored().bandTotal[4], 1572864u) << rate;
     }
