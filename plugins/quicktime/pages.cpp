@@ -255,7 +255,8 @@ void VideoPage::ShowQuality() const {
     SetDlgItemText(Window(), QualityText, text);
 }
 
-void VideoPage::ShowFrameRate() const {
+void VideoPage::ShowFrameRate() {
+    shownRate_ = frameRate_;
     const auto listed = std::ranges::find_if(Rates, [&](double rate) { return std::abs(rate - frameRate_) < 0.0005; });
     const bool isListed = listed != std::end(Rates);
     const auto item = static_cast<WPARAM>(isListed ? listed - std::begin(Rates) : -1);
@@ -364,8 +365,8 @@ void VideoPage::OnCommand(WORD id, WORD notice) {
             break;
         case RateBox:
             if (notice == CBN_SELCHANGE)
-                frameRate_ = Rates[std::min<std::size_t>(ChosenData(RateBox), std::size(Rates) - 1)];
-            if (notice == CBN_EDITCHANGE) frameRate_ = RateIn(TextOf(RateBox), frameRate_);
+                frameRate_ = shownRate_ = Rates[std::min<std::size_t>(ChosenData(RateBox), std::size(Rates) - 1)];
+            if (notice == CBN_EDITCHANGE) frameRate_ = RateIn(TextOf(RateBox), shownRate_);
             if (notice == CBN_KILLFOCUS) ShowFrameRate();
             return;
         case WidthEdit:

@@ -43,12 +43,13 @@ private:
     void ShowQuality() const;
     void KeepNumbersInRange() const;
     void ShowSize() const;
-    void ShowFrameRate() const;
+    void ShowFrameRate();
     void EnableControls() const;
     SIZE ChosenSize() const;
     double ProjectRate();
 
     double frameRate_ = 0;
+    double shownRate_ = 0;        ///< holds again when the typed text is deleted
     bool wantsDataRate_ = false;  ///< where the compressor can keep to one
 };
 

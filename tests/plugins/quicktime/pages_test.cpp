@@ -94,6 +94,12 @@ TEST_F(QTPages, SettingsMadeFromTheDefaultFollowEachFilmInWhatNobodyChose) {
         {0, 2, [](HWND dialog) { Press(dialog, StyleBox, VK_END); }, "720x576 25 1, 48000 1"},
         {0, 0, [](HWND dialog) { Type(dialog, RateBox, "12"); }, "720x576 12 1, 48000 1"},
         {0, 0, [](HWND dialog) { Type(dialog, RateBox, "23,976"); }, "720x576 23.976 1, 48000 1"},
+        {0, 0,
+         [](HWND dialog) {
+             Type(dialog, RateBox, "12");
+             Press(dialog, RateBox, VK_BACK);
+         },
+         "720x576 25 1, 48000 1"},
         {0, 0, [](HWND dialog) { Press(dialog, SizeBox, 'V'); }, "352x240 25 0, 48000 1"},
         {0, 1, [](HWND dialog) { Press(dialog, SoundRateBox, VK_DOWN); }, "720x576 25 1, 8000 2"},
         {0, 1, [](HWND dialog) { Press(dialog, AudioCheck, VK_SPACE); }, "720x576 25 1, 0 1"},
