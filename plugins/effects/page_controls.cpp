@@ -16,6 +16,7 @@ namespace {
 
 constexpr LONG LongestNumber = 8 * 3;  ///< digits of some scripts have three bytes
 constexpr LONG SpinnerPageStep = 10;
+constexpr LONG Kilo = 1000;
 
 }  // namespace
 
@@ -97,13 +98,18 @@ void NumberField::Show(HWND page) const {
 }
 
 /// What isn't a number changes nothing. Whole numbers have '.', ',' and blanks only between their thousands, whatever
-/// the user's language.
+/// the user's language. Where all numbers are in the thousands, "44.1 kHz" and "48" are meant so, too.
 LONG NumberField::Typed(HWND page) const {
     char typed[64];
     GetDlgItemText(page, setup_.edit, typed, sizeof typed);
     std::string text = setup_.decimals > 0 ? WithOwnDecimals(typed) : WithPlainDigits(typed);
-    if (setup_.decimals == 0)
-        std::erase_if(text, [](char character) { return character == '.' || character == ',' || character == ' '; });
+    if (setup_.decimals == 0) {
+        std::erase(text, ' ');
+        const double thousands = QvTextToDoubleToken(WithOwnDecimals(text).c_str(), nullptr) * Kilo;
+        if (setup_.minimum >= Kilo && thousands >= setup_.minimum && thousands <= setup_.maximum)
+            return static_cast<LONG>(std::lround(thousands));
+        std::erase_if(text, [](char character) { return character == '.' || character == ','; });
+    }
     LPCSTR end = text.c_str();
     const double number = QvTextToDoubleToken(text.c_str(), &end) * std::pow(10, setup_.decimals);
     const double highest = INT32_MAX;

@@ -133,7 +133,7 @@ TEST_F(EffectPages, ChangeTheEffectAtOnce) {
 }
 
 TEST_F(EffectPages, KeepWhatWasTypedLast) {
-    for (const char* const typed : {"32000", "32,000", "32.000", "32 000"}) {
+    for (const char* const typed : {"32000", "32,000", "32.000", "32 000", "32", "32.0 kHz"}) {
         const auto resample = Open<IQvResampleParams>(CLSID_QvResample);
         Type(3186, typed);
         Close();
