@@ -165,9 +165,11 @@ LRESULT PoolList_OnNotify(const NMHDR* header, const PoolViewEvents& events) {
         default:
             return 0;
     }
-    switch (reinterpret_cast<const NMLVKEYDOWN*>(header)->wVKey) {
+    const auto& press = *reinterpret_cast<const NMLVKEYDOWN*>(header);
+    switch (press.wVKey) {
         case VK_DELETE:
-            events.run(COMMAND_REMOVE);
+            // Held a little too long, it would also hit the files that move up meanwhile.
+            if (!(press.flags & KF_REPEAT)) events.run(COMMAND_REMOVE);
             break;
         case 'A':
             if (GetKeyState(VK_CONTROL) < 0) ListView_SetItemState(list, -1, LVIS_SELECTED, LVIS_SELECTED);

@@ -15,8 +15,7 @@ namespace {
 
 constexpr LONG DragLength = 6;
 constexpr LONG LeastAcross = 4, LeastAlong = DragLength + 4;
-constexpr LONG BuddyWidth = 13;         // dialogs leave that much beside their number fields
-constexpr LPARAM KeyWasDown = 1 << 30;  // the key repeats itself
+constexpr LONG BuddyWidth = 13;  // dialogs leave that much beside their number fields
 constexpr UINT VerticalCursor = 12, HorizontalCursor = 11;
 
 // What the buddy keeps: its Spinner's window, and the procedure that it had.
@@ -183,7 +182,7 @@ void tQVSPINNER::GoHome() {
 }
 
 void tQVSPINNER::BeginKey(LPARAM data) {
-    if (!(data & KeyWasDown)) Tell(QVSB_TRACKINGBEGINS);
+    if (!(HIWORD(data) & KF_REPEAT)) Tell(QVSB_TRACKINGBEGINS);
 }
 
 LRESULT tQVSPINNER::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {

@@ -68,6 +68,7 @@ constexpr UINT WM_NCMBUTTONUP = 0x00A8;
 constexpr UINT WM_NCMBUTTONDBLCLK = 0x00A9;
 constexpr UINT WM_KEYFIRST = 0x0100;
 constexpr UINT WM_KEYDOWN = 0x0100;
+constexpr WORD KF_REPEAT = 0x4000;  ///< in the high word of its lParam: the key is held, and was down before
 constexpr UINT WM_KEYUP = 0x0101;
 constexpr UINT WM_CHAR = 0x0102;  ///< one whole character, also outside ASCII
 constexpr UINT WM_SYSKEYDOWN = 0x0104;

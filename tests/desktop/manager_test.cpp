@@ -89,15 +89,22 @@ LRESULT AwaitFirstSize(HWND window, UINT message, WPARAM wParam, LPARAM lParam) 
 
 const ChildRole sized("sized", [](const std::vector<std::string>&) { return RunWindow("sized", AwaitFirstSize); });
 
+/// All windows then wait for the test to show them.
+Display* TakeManagersPlace(Desktop& desktop) {
+    desktop.EndManager();
+    Display* const display = XOpenDisplay(nullptr);
+    if (!display) return nullptr;
+    XSelectInput(display, DefaultRootWindow(display), SubstructureRedirectMask);
+    XSync(display, False);
+    return display;
+}
+
 }  // namespace
 
 TEST(Desktop, TheWindowComesThoughItsManagerHasLostIt) {
     Desktop desktop;
-    desktop.EndManager();
-    Display* const display = XOpenDisplay(nullptr);
+    Display* const display = TakeManagersPlace(desktop);
     ASSERT_TRUE(display);
-    XSelectInput(display, DefaultRootWindow(display), SubstructureRedirectMask);
-    XSync(display, False);
 
     const Running program("./tarvex");
     const auto isAsked = [&] {
@@ -111,11 +118,8 @@ TEST(Desktop, TheWindowComesThoughItsManagerHasLostIt) {
 
 TEST(Desktop, AWindowOnAHiddenWorkspaceHoldsUpNothing) {
     Desktop desktop;
-    desktop.EndManager();
-    Display* const display = XOpenDisplay(nullptr);
+    Display* const display = TakeManagersPlace(desktop);
     ASSERT_TRUE(display);
-    XSelectInput(display, DefaultRootWindow(display), SubstructureRedirectMask);
-    XSync(display, False);
 
     Running program(ChildCommandLine("hidden"));
     XEvent request;

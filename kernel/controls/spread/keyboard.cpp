@@ -10,7 +10,6 @@
 namespace {
 
 constexpr WPARAM CharacterWithoutKey = 0xE7;
-constexpr LPARAM KeyWasDown = 1 << 30;  // the key repeats itself
 
 struct Cell {
     DWORD row, column;
@@ -167,7 +166,7 @@ void OpenEdit(Spread& spread, WPARAM key, LPARAM data) {
 
 LRESULT Spread_OnKeyDown(Spread& spread, WPARAM key, LPARAM data) {
     // Who holds it a little too long means one row, and not also those that move up meanwhile.
-    if (key == VK_DELETE && data & KeyWasDown) return 0;
+    if (key == VK_DELETE && HIWORD(data) & KF_REPEAT) return 0;
     if (const UINT command = CommandOf(key)) {
         SendMessage(spread.window, command, 0, 0);
         return 0;

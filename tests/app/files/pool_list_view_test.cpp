@@ -78,7 +78,8 @@ TEST_F(PoolList, TurnsKeysIntoCommands) {
     user::ServeMessages();
     EXPECT_EQ(PoolList_Selection(list).size(), 3u);
     commands.clear();
-    user::Key(VK_DELETE);
+    for (int repeats = 0; repeats < 3; ++repeats) user::KeyDown(VK_DELETE);
+    user::KeyUp(VK_DELETE);
     user::Key(VK_APPS);
     user::RightClick(list, 10, 10);
     user::ServeMessages();

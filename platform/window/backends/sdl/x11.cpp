@@ -46,17 +46,24 @@ struct FreeData {
 
 constexpr char WorkAreaName[] = "_NET_WORKAREA";
 
-/// Without the panels of the desktop; the whole screen where no window manager tells.
-RECT WorkArea(::Display* display) {
+/// What the window manager tells of the desktop, in so many numbers; nothing when it doesn't.
+std::vector<long> DesktopNumbers(::Display* display, const char* name, Atom kind, unsigned long wanted) {
     Atom type = None;
     int bits = 0;
     unsigned long count = 0, rest = 0;
     unsigned char* data = nullptr;
-    XGetWindowProperty(display, DefaultRootWindow(display), XInternAtom(display, WorkAreaName, False), 0, 4, False,
-                       XA_CARDINAL, &type, &bits, &count, &rest, &data);
+    XGetWindowProperty(display, DefaultRootWindow(display), XInternAtom(display, name, False), 0,
+                       static_cast<long>(wanted), False, kind, &type, &bits, &count, &rest, &data);
     const std::unique_ptr<unsigned char, FreeData> owned(data);
-    if (!data || bits != 32 || count < 4) return {0, 0, INT16_MAX, INT16_MAX};
-    const long* const place = reinterpret_cast<const long*>(data);
+    if (!data || bits != 32 || count < wanted) return {};
+    const long* const numbers = reinterpret_cast<const long*>(data);
+    return {numbers, numbers + wanted};
+}
+
+/// Without the panels of the desktop; the whole screen where no window manager tells.
+RECT WorkArea(::Display* display) {
+    const std::vector<long> place = DesktopNumbers(display, WorkAreaName, XA_CARDINAL, 4);
+    if (place.empty()) return {0, 0, INT16_MAX, INT16_MAX};
     return {static_cast<LONG>(place[0]), static_cast<LONG>(place[1]), static_cast<LONG>(place[0] + place[2]),
             static_cast<LONG>(place[1] + place[3])};
 }
@@ -284,14 +291,8 @@ void Map(Display display, WindowId window) {
 
 void LeaveKeyboard(Display display, WindowId window) {
     ::Display* const real = Real(display);
-    Atom type = None;
-    int bits = 0;
-    unsigned long count = 0, rest = 0;
-    unsigned char* data = nullptr;
-    XGetWindowProperty(real, DefaultRootWindow(real), XInternAtom(real, "_NET_ACTIVE_WINDOW", False), 0, 1, False,
-                       XA_WINDOW, &type, &bits, &count, &rest, &data);
-    const std::unique_ptr<unsigned char, FreeData> owned(data);
-    if (!data || bits != 32 || count != 1 || *reinterpret_cast<const ::Window*>(data) == None) return;
+    const std::vector<long> active = DesktopNumbers(real, "_NET_ACTIVE_WINDOW", XA_WINDOW, 1);
+    if (active.empty() || active.front() == None) return;
     const unsigned long never = 0;
     XChangeProperty(real, window, XInternAtom(real, "_NET_WM_USER_TIME", False), XA_CARDINAL, 32, PropModeReplace,
                     reinterpret_cast<const unsigned char*>(&never), 1);
