@@ -204,6 +204,13 @@ DWORD SettingsPageBase::NumberOf(int edit, DWORD lowest, DWORD highest) const {
     return std::clamp<DWORD>(GetDlgItemInt(window_, edit, nullptr, FALSE), lowest, highest);
 }
 
+void SettingsPageBase::KeepInRange(int edit, DWORD lowest, DWORD highest, DWORD usual) const {
+    BOOL isNumber = FALSE;
+    const DWORD number = GetDlgItemInt(window_, edit, &isNumber, FALSE);
+    const DWORD kept = isNumber ? std::clamp(number, lowest, highest) : usual;
+    if (!isNumber || kept != number) SetDlgItemInt(window_, edit, kept, FALSE);
+}
+
 void SettingsPageBase::EmptyBox(int box) const { SendDlgItemMessage(window_, box, CB_RESETCONTENT, 0, 0); }
 
 void SettingsPageBase::AddItem(int box, const std::string& text, DWORD data) const {

@@ -62,6 +62,8 @@ protected:
     void LimitText(int edit, WPARAM characters) const;
     /// Out of its range a number becomes the nearest one that is allowed.
     DWORD NumberOf(int edit, DWORD lowest, DWORD highest) const;
+    /// Shows the number that counts. `usual`: for an edit without one.
+    void KeepInRange(int edit, DWORD lowest, DWORD highest, DWORD usual) const;
     void EmptyBox(int box) const;
     void AddItem(int box, const std::string& text, DWORD data) const;
     DWORD ChosenData(int box) const;

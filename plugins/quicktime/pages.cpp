@@ -162,13 +162,6 @@ HRESULT CQTSettingsPage::OnReload() {
     return S_OK;
 }
 
-void CQTSettingsPage::KeepInRange(int edit, DWORD lowest, DWORD highest, DWORD usual) const {
-    BOOL isNumber = FALSE;
-    const DWORD number = GetDlgItemInt(Window(), edit, &isNumber, FALSE);
-    const DWORD kept = isNumber ? std::clamp(number, lowest, highest) : usual;
-    if (!isNumber || kept != number) SetDlgItemInt(Window(), edit, kept, FALSE);
-}
-
 // ---- Video
 
 HRESULT VideoPage::OnActivate() {

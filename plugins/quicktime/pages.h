@@ -18,9 +18,6 @@ protected:
     HRESULT OnApply() override { return ApplyAtoms(Settings(), atoms_); }
     SettingsAtoms& Atoms() { return atoms_; }
 
-    /// `usual`: for an edit without a number.
-    void KeepInRange(int edit, DWORD lowest, DWORD highest, DWORD usual) const;
-
 private:
     std::optional<QuickTimeSession> session_;  ///< as long as the page is there
     SettingsAtoms atoms_;

@@ -22,7 +22,9 @@ constexpr int RateTolerance = 250;
 constexpr UINT FirstSizeText = 120;
 constexpr DWORD LargestWidth = 800;
 constexpr DWORD LargestHeight = 600;
-constexpr DWORD LongestWindow = 30;  ///< in seconds
+constexpr DWORD MostFrames = 60;         ///< a second
+constexpr DWORD LongestKeyFrame = 1000;  ///< in seconds, as the next one
+constexpr DWORD LongestWindow = 30;
 
 struct Band {
     int check;
@@ -180,7 +182,19 @@ void VideoPage::ShowSize() {
     for (const int edit : {WidthEdit, HeightEdit}) Enable(edit, Params().useVideo && video.sizeChoice == WMSizeCustom);
 }
 
+/// An edit without a number has its last one back.
+void VideoPage::KeepNumbersInRange() {
+    const QVWMF_VIDEO_PART& video = Params().video;
+    if (!Params().useVideo) return;
+    KeepInRange(FramesEdit, 1, MostFrames, video.framesPerSecond);
+    KeepInRange(KeyFrameEdit, 1, LongestKeyFrame, video.secondsPerKeyFrame);
+    if (ChosenData(SizeBox) != WMSizeCustom) return;
+    KeepInRange(WidthEdit, 1, LargestWidth, video.width);
+    KeepInRange(HeightEdit, 1, LargestHeight, video.height);
+}
+
 HRESULT VideoPage::Read() {
+    KeepNumbersInRange();  // Return leaves the focus where it is
     QVWMF_VIDEO_PART& video = Params().video;
     video.codec = ChosenData(FormatBox);
     const DWORD choice = ChosenData(SizeBox);
@@ -198,8 +212,8 @@ HRESULT VideoPage::Read() {
     }
     video.sizeChoice = choice;
     video.hasOwnSize = choice != WMSizeKept;
-    video.framesPerSecond = NumberOf(FramesEdit, 1, 60);
-    video.secondsPerKeyFrame = NumberOf(KeyFrameEdit, 1, 1000);
+    video.framesPerSecond = NumberOf(FramesEdit, 1, MostFrames);
+    video.secondsPerKeyFrame = NumberOf(KeyFrameEdit, 1, LongestKeyFrame);
     video.quality = static_cast<DWORD>(SendDlgItemMessage(Window(), QualityBar, QVTBM_GETPOSITION, 0, 0));
     const DWORD seconds = NumberOf(BufferEdit, 0, LongestWindow);
     const bool hasWindow = IsDlgButtonChecked(Window(), BufferCheck) && seconds > 0;
@@ -208,6 +222,7 @@ HRESULT VideoPage::Read() {
 
 void VideoPage::OnCommand(WORD id, WORD notice) {
     if (id == BufferCheck) Enable(BufferEdit, IsDlgButtonChecked(Window(), BufferCheck));
+    if (notice == EN_KILLFOCUS) KeepNumbersInRange();
     if (id != SizeBox || notice != CBN_SELCHANGE) return;
     Read();
     ShowSize();
@@ -242,13 +257,22 @@ HRESULT BitratePage::Read() {
     QVWMF_PARAMS& params = Params();
     for (std::size_t i = 0; i < WMBands; ++i) {
         params.bandUsed[i] = IsDlgButtonChecked(Window(), Bands[i].check) ? 1 : 0;
-        params.bandTotal[i] = RateOf(TextOf(Bands[i].edit));
+        // An emptied edit keeps its rate: no film can be written with none.
+        const std::string text = TextOf(Bands[i].edit);
+        if (!text.empty()) params.bandTotal[i] = RateOf(text);
     }
     return S_OK;
 }
 
 /// One band there must be.
 void BitratePage::OnCommand(WORD id, WORD notice) {
+    if (notice == EN_KILLFOCUS) {
+        Read();
+        for (std::size_t i = 0; i < WMBands; ++i) {
+            const std::string rate = RateText(Params().bandTotal[i]);
+            if (rate != TextOf(Bands[i].edit)) SetDlgItemText(Window(), Bands[i].edit, rate.c_str());
+        }
+    }
     const auto band = std::ranges::find(Bands, id, &Band::check);
     if (band == std::end(Bands) || notice != BN_CLICKED) return;
     const bool hasAny =

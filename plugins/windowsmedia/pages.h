@@ -37,6 +37,7 @@ private:
     HRESULT Read() override;
     void OnCommand(WORD id, WORD notice) override;
     BOOL OnMessage(UINT message, WPARAM wParam, LPARAM lParam) override;
+    void KeepNumbersInRange();
     void ShowQuality() const;
     void ShowSize();
 };

@@ -47,6 +47,9 @@ TEST_F(WMPages, TheVideoPageKeepsNumbersInTheirRange) {
     EXPECT_EQ(params.video.framesPerSecond, 60u);
     EXPECT_EQ(params.video.quality, 100u);
     EXPECT_EQ(params.optionBytes, 40u);
+    for (const int edit : {WidthEdit, FramesEdit}) Type(dialog, edit, "");
+    EXPECT_EQ(GetDlgItemInt(dialog, WidthEdit, nullptr, FALSE), 1u) << "its last number is back";
+    EXPECT_EQ(Stored().video.framesPerSecond, 60u) << "the focus is still there";
     Open(1);
     EXPECT_EQ(GetDlgItemInt(GetWindow(frame, GW_CHILD), BufferEdit, nullptr, FALSE), 30u);
 }
@@ -71,6 +74,8 @@ TEST_F(WMPages, TheBitratePageReadsRatesAsPeopleWriteThem) {
         Type(Open(2), LanEdit, rate);
         EXPECT_EQ(Stored().bandTotal[4], 1572864u) << rate;
     }
+    Type(Open(2), LanEdit, "");
+    EXPECT_EQ(Stored().bandTotal[4], 1572864u) << "no film can be written with none";
 }
 
 TEST_F(WMPages, AudioAndSummaryComeBack) {
