@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <optional>
+#include <utility>
 
 #include "kernel/controls/spinner.h"
 #include "kernel/runtime/numtext.h"
@@ -17,6 +19,27 @@ namespace {
 constexpr LONG LongestNumber = 8 * 3;  ///< digits of some scripts have three bytes
 constexpr LONG SpinnerPageStep = 10;
 constexpr LONG Kilo = 1000;
+constexpr double LongestTime = 1e6;  ///< in the unit of its field, beyond any field's range
+
+/// In seconds, of a time with another unit than its field's: "1:30", "2 min", "1.5 s" among milliseconds.
+std::optional<double> SecondsOf(const std::string& text, double fieldUnit) {
+    const auto numberAt = [&](std::size_t start) {
+        return QvTextToDoubleToken(WithOwnDecimals(text.substr(start)).c_str(), nullptr);
+    };
+    double number = numberAt(0);
+    const std::size_t name = text.find_first_not_of("0123456789., ");
+    if (name == 0 || name == std::string::npos) return std::nullopt;
+    if (text[name] == ':') {
+        for (std::size_t colon = name; colon != std::string::npos; colon = text.find(':', colon + 1))
+            number = number * 60 + numberAt(colon + 1);
+        return number;
+    }
+    constexpr std::pair<const char*, double> Units[] = {{"ms", 0.001}, {"s", 1}, {"m", 60}, {"h", 3600}};
+    for (const auto& [unit, seconds] : Units)
+        if (EqualNoCase(text.substr(name, std::strlen(unit)), unit))
+            return seconds == fieldUnit ? std::nullopt : std::optional(number * seconds);
+    return std::nullopt;
+}
 
 }  // namespace
 
@@ -98,11 +121,16 @@ void NumberField::Show(HWND page) const {
 }
 
 /// What isn't a number changes nothing. Whole numbers have '.', ',' and blanks only between their thousands, whatever
-/// the user's language. Where all numbers are in the thousands, "44.1 kHz" and "48" are meant so, too.
+/// the user's language. Where all numbers are in the thousands, "44.1 kHz" and "48" are meant so, too, and times can
+/// have another unit than the field.
 LONG NumberField::Typed(HWND page) const {
     char typed[64];
     GetDlgItemText(page, setup_.edit, typed, sizeof typed);
     std::string text = setup_.decimals > 0 ? WithOwnDecimals(typed) : WithPlainDigits(typed);
+    const double scale = std::pow(10, setup_.decimals);
+    if (setup_.seconds > 0)
+        if (const auto seconds = SecondsOf(text, setup_.seconds))
+            return static_cast<LONG>(std::lround(std::min(*seconds / setup_.seconds, LongestTime) * scale));
     if (setup_.decimals == 0) {
         std::erase(text, ' ');
         const double thousands = QvTextToDoubleToken(WithOwnDecimals(text).c_str(), nullptr) * Kilo;
@@ -111,7 +139,7 @@ LONG NumberField::Typed(HWND page) const {
         std::erase_if(text, [](char character) { return character == '.' || character == ','; });
     }
     LPCSTR end = text.c_str();
-    const double number = QvTextToDoubleToken(text.c_str(), &end) * std::pow(10, setup_.decimals);
+    const double number = QvTextToDoubleToken(text.c_str(), &end) * scale;
     const double highest = INT32_MAX;
     return end == text.c_str() ? value_.get() : static_cast<LONG>(std::lround(std::clamp(number, -highest, highest)));
 }

@@ -79,7 +79,8 @@ public:
         int spinner;
         LONG minimum;
         LONG maximum;
-        LONG decimals = 0;  ///< of the text; the setting counts in steps of the last one
+        LONG decimals = 0;   ///< of the text; the setting counts in steps of the last one
+        double seconds = 0;  ///< that a 1 in the text stands for, where it is a time
     };
     NumberField(const Setup& setup, EffectValue value) : PageControl(std::move(value)), setup_(setup) {}
     void SetUp(HWND page) override;

@@ -152,13 +152,14 @@ public:
                         std::vector<ChoiceList::Item>{
                             {TEXT_TRIMENDS, TRIM_ENDS}, {TEXT_TRIMPAUSES, TRIM_PAUSES}, {TEXT_TRIMLENGTH, TRIM_LENGTH}},
                         Value(&I::GetFunction, &I::SetFunction));
-        Add<NumberField>(NumberField::Setup{1133, 1131, 0, 5000}, Value(&I::GetFadeIn, &I::SetFadeIn));
-        Add<NumberField>(NumberField::Setup{1134, 1132, 0, 5000}, Value(&I::GetFadeOut, &I::SetFadeOut));
+        Add<NumberField>(NumberField::Setup{1133, 1131, 0, 5000, 0, 0.001}, Value(&I::GetFadeIn, &I::SetFadeIn));
+        Add<NumberField>(NumberField::Setup{1134, 1132, 0, 5000, 0, 0.001}, Value(&I::GetFadeOut, &I::SetFadeOut));
         AddLevel(1141, 1143, Value(&I::GetAttack, &I::SetAttack));
         AddLevel(1140, 1142, Value(&I::GetRelease, &I::SetRelease));
-        Add<NumberField>(NumberField::Setup{SilenceEdit, SilenceSpinner, 1, 30, 1},
+        Add<NumberField>(NumberField::Setup{SilenceEdit, SilenceSpinner, 1, 30, 1, 1},
                          Value(&I::GetSilence, &I::SetSilence));
-        Add<NumberField>(NumberField::Setup{LengthEdit, LengthSpinner, 0, 48000}, Value(&I::GetLength, &I::SetLength));
+        Add<NumberField>(NumberField::Setup{LengthEdit, LengthSpinner, 0, 48000, 0, 1},
+                         Value(&I::GetLength, &I::SetLength));
     }
 
 private:

@@ -143,6 +143,24 @@ TEST_F(EffectPages, KeepWhatWasTypedLast) {
     }
 }
 
+TEST_F(EffectPages, TakeTimesInOtherUnits) {
+    Open<IQvAutoTrimCropParams>(CLSID_QvAutoTrimCrop);
+    SetFocus(Item(1130));
+    user::Key(VK_END);  // limits the length
+    user::ServeMessages();
+    constexpr int FadeEdit = 1133, LengthEdit = 1147;
+    const struct {
+        int edit;
+        const char *typed, *shown;
+    } times[] = {{LengthEdit, "1:30", "90"},     {LengthEdit, "1:00:00", "3,600"}, {LengthEdit, "2 Min.", "120"},
+                 {LengthEdit, "90 s", "90"},     {LengthEdit, "1,200 s", "1,200"}, {FadeEdit, "1,5 s", "1,500"},
+                 {FadeEdit, "1,200 ms", "1,200"}};
+    for (const auto& [edit, typed, shown] : times) {
+        TypeAndLeave(edit, typed);
+        EXPECT_EQ(Text(edit), shown) << typed;
+    }
+}
+
 TEST_F(EffectPages, OfferPresets) {
     const auto normalize = Open<IQvNormalizeParams>(CLSID_QvNormalize);
     normalize.As<IQvPlugInPresets>()->Select(4);
