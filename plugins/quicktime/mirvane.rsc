@@ -130,9 +130,9 @@ dialog AudioDialog, "", 0, 0, 252, 100 {
     ltext      "&Rate (Hz):", SoundRateLabel, 8, 45, 56, 8
     combobox   SoundRateBox, 68, 43, 88, 120, CBS_DROPDOWNLIST
     ltext      "&Bits:", BitsLabel, 8, 64, 56, 8
-    combobox   BitsBox, 68, 62, 88, 40, CBS_DROPDOWNLIST
+    combobox   BitsBox, 68, 62, 88, 60, CBS_DROPDOWNLIST
     ltext      "C&hannels:", ChannelsLabel, 8, 83, 56, 8
-    combobox   ChannelsBox, 68, 81, 88, 40, CBS_DROPDOWNLIST
+    combobox   ChannelsBox, 68, 81, 88, 60, CBS_DROPDOWNLIST
 }
 
 dialog StreamingDialog, "", 0, 0, 252, 90 {
