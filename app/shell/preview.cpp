@@ -46,7 +46,7 @@ LONG Stored(const SecondsField& field) {
     return QvGetMetricEx(program.settings, field.setting, field.least, LongestPart, field.usual);
 }
 
-/// Also beyond the spinner's range: that is seen to when the field is left, and Return takes what stands there.
+/// Also beyond the spinner's range: that is seen to when the field is left, and "Create" takes what stands there.
 LONG Typed(HWND dialog, const SecondsField& field) {
     BOOL isNumber = FALSE;
     const UINT value = GetDlgItemInt(dialog, field.edit, &isNumber, FALSE);
@@ -66,6 +66,7 @@ void OnInit(HWND dialog) {
 }
 
 void OnSpin(HWND dialog, UINT message, WPARAM wParam, HWND spinner) {
+    if (LOWORD(wParam) == SB_ENDSCROLL && GetFocus() == GetDlgItem(dialog, IDOK)) return;
     for (const SecondsField& field : Fields) {
         if (spinner != GetDlgItem(dialog, field.spinner)) continue;
         const LONG before = Typed(dialog, field);

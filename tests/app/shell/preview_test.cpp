@@ -34,6 +34,13 @@ TEST(Preview, AsksForSecondsThatMakeSense) {
     user::Key(VK_RETURN);
     Preview_Start(item);
     EXPECT_EQ(stored(502), 1);
+    user::Type("1800");
+    user::Then([] {
+        user::Click(GetDlgItem(user::FrontWindow(), IDOK), 8, 8);
+        user::Key(VK_RETURN);
+    });
+    Preview_Start(item);
+    EXPECT_EQ(stored(501), 1800) << "as with Return";
     CloseProgram();
 }
 
