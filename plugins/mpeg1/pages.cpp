@@ -106,6 +106,12 @@ LONG WholeBlocks(DWORD size, LONG largest) {
     return std::min(static_cast<LONG>((std::max(size, SmallestSide) + 15) / 16 * 16), largest);
 }
 
+/// No film has so few bits a second: "6" is meant in millions, and "6000" in thousands.
+DWORD BitsOf(DWORD typed) {
+    if (typed < 100) return typed * 1'000'000;
+    return typed < 20'000 ? typed * 1000 : typed;
+}
+
 }  // namespace
 
 MpegPage::MpegPage() : CMpegSettingsPage(MpegDialog, 425, MpegHelp) {}
@@ -434,7 +440,7 @@ void BitratePage::EnableControls() {
 void BitratePage::LimitRates() {
     const GOMOTION_VIDEO_BLOCK& video = Params().video;
     const auto whole = [&](int box) {
-        return static_cast<LONG>((NumberOf(box, 0, 100'000'000) + RateStep - 1) / RateStep * RateStep);
+        return static_cast<LONG>((BitsOf(NumberOf(box, 0, 100'000'000)) + RateStep - 1) / RateStep * RateStep);
     };
     const auto below = [&](int box, LONG limit) {
         const LONG rate = whole(box) < limit ? whole(box) : limit - static_cast<LONG>(RateStep);

@@ -133,6 +133,10 @@ TEST_F(MpegPages, RatesStayBelowEachOtherAndTheHighest) {
     EXPECT_EQ(video.nMinAvgBitrate, 1000000);
     EXPECT_EQ(video.nBitrateType, 2);
     EXPECT_EQ(video.nVbrMode, 5);
+    for (const char* const rate : {"1", "1000"}) {
+        Type(MaximumBox, rate);
+        EXPECT_EQ(Stored().video.nMaxBitrate, 1000000) << rate;
+    }
 }
 
 TEST_F(MpegPages, EveryChangeCounts) {
