@@ -10,6 +10,7 @@
 #include "app/conversion/pool_items.h"
 #include "app/conversion/queue.h"
 #include "app/conversion/script_file.h"
+#include "app/conversion/working_folder.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/errors.h"
@@ -124,6 +125,8 @@ private:
     void Open(const PendingPath& file) {
         Record record;
         const HRESULT hr = ScanFile(file.path, &record);
+        // The folder for results may lie in the one that is still being read while its first films are converted.
+        if (SUCCEEDED(hr) && file.trail && IsFilmSince(start_, record->path)) return;
         if (SUCCEEDED(hr))
             ready_.push_back(std::move(record));
         else if (!file.trail && Script_IsScriptFile(file.path.c_str()))
@@ -195,6 +198,7 @@ private:
         return S_OK;
     }
 
+    const std::int64_t start_ = MonotonicNanoseconds();
     std::deque<PendingPath> pending_;
     std::vector<Record> ready_;
     std::vector<std::string> scripts_;

@@ -99,6 +99,7 @@ struct Output {
     Stamp file;             ///< what somebody has changed since isn't ours any more
     ULONGLONG created = 0;  ///< the disk gives the number of a deleted film to the next one
     Source source;
+    std::int64_t finished = MonotonicNanoseconds();
 };
 struct Outputs {
     Lock lock;
@@ -575,4 +576,11 @@ void RecoverWorkingFolders() {
             job.RemoveFolder();
         }
     }
+}
+
+bool IsFilmSince(std::int64_t moment, const std::string& path) {
+    Outputs& outputs = AllOutputs();
+    std::lock_guard guard(outputs.lock);
+    return std::any_of(outputs.made.begin(), outputs.made.end(),
+                       [&](const Output& output) { return output.finished >= moment && output.path == path; });
 }

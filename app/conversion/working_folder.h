@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 
@@ -42,3 +43,6 @@ private:
 
 /// Finishes or removes what earlier runs of the program have left. It may wait for disks: not on the main thread.
 void RecoverWorkingFolders();
+
+/// Whether this run has finished a film there since a moment of MonotonicNanoseconds.
+bool IsFilmSince(std::int64_t moment, const std::string& path);

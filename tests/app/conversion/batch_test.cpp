@@ -207,10 +207,16 @@ TEST_P(Conversion, WaitsForFilesThatAreStillBeingOpenedUnlessItIsStopped) {
         }
     };
     Add({"a.in"});
-    folder.Write("b.in", "source");
+    // The results lie in the folder that is being opened, and could be opened themselves.
+    std::filesystem::create_directories(folder.Native("films/results"));
+    folder.Write("films/b.in", "source");
+    program.script->output = {.destinationFolder = folder.Path("films") + "\\results"};
+    manager->format.render = [](const std::string& source, const std::string& target, IQvRenderSink* sink) {
+        return FakeFormat::Write(source, target + ".in", sink);
+    };
     isHeld = true;
     BgOp_Enqueue(new SlowDisk);
-    AddFilesInBackground({folder.Path("b.in")});
+    AddFilesInBackground({folder.Path("films")});
     const auto convertFirst = [&] {
         ASSERT_EQ(Batch_Start(program.script), S_OK);
         ServeUntil([&] { return Item("a.in")->status == ItemStatus::Complete; });
@@ -223,6 +229,7 @@ TEST_P(Conversion, WaitsForFilesThatAreStillBeingOpenedUnlessItIsStopped) {
     isHeld = false;
     ServeToTheEnd();
     EXPECT_THAT(Rows(), ElementsAre("a.in   Complete", "b.in   Complete"));
+    EXPECT_TRUE(folder.Has("films/results/a.out.in"));
 }
 
 TEST_P(Conversion, StopsAfterTheCurrentFileAndGoesOnLater) {
