@@ -299,6 +299,8 @@ void OnControl(HWND window, UINT code) {
     const auto control = static_cast<ScriptControl>(found - pane->windows.begin());
     ScriptOutput_OnCommand(pane->windows, control, code, *program.script);
     if (!pane) return;  // a message box may have outlived it
+    // Also told while another script is being shown: the field that is left then would still have the old one's text.
+    if (code == EN_CHANGE) return;
     UpdateControls();
     if (control == Formats) LayOut();  // each has buttons of its own
 }

@@ -354,6 +354,19 @@ TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
     }
 }
 
+TEST_F(ScriptPanes, AnotherScriptTakesNothingFromTheFieldWithTheKeyboard) {
+    Click(Named("Append to name:"));
+    user::Key(VK_TAB);
+    user::Type(" web");
+    Serve();
+    ScriptDocument* const other = Script_CreateUsual();
+    other->output.destinationFolder = "C:\\dvds\\";
+    Script_Release(Script_MakeCurrent(other));
+    Serve();
+    EXPECT_EQ(other->output.appendedText, "");
+    EXPECT_FALSE(other->isModified);
+}
+
 TEST_F(ScriptPanes, EffectsGoWhereTheyAreSentAndOnlyTheChosenOnes) {
     const CLSID a = AddOneClass, b = BytesOnlyClass, c = HalfRateClass, d = MonoClass;
     AddEffects({a, b, c, d});
