@@ -71,7 +71,9 @@ AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream
         // The one picture of a song stays as long as the film says, and other stills for a second.
         const double seconds = static_cast<double>(stream.duration) * av_q2d(stream.time_base);
         if (isStill && seconds > 1) return av_d2q(1 / seconds, 1'000'000);
-        const AVRational stated = stream.avg_frame_rate.num > 0 ? stream.avg_frame_rate : stream.r_frame_rate;
+        // From FFmpeg 6 on, the mean rate of tapes is that of their clock.
+        const bool hasMean = stream.avg_frame_rate.num > 0 && av_q2d(stream.avg_frame_rate) <= HighestRate;
+        const AVRational stated = hasMean ? stream.avg_frame_rate : stream.r_frame_rate;
         const bool isOdd = isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate;
         return isOdd ? Still : av_d2q(av_q2d(stated), 1'000'000);
     }
