@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <span>
 
 #include "platform/media/ffmpeg/ffmpeg.h"
@@ -45,6 +46,24 @@ inline std::span<BYTE> SideDataOf(const AVStream& stream, AVPacketSideDataType t
 inline BYTE* AddSideData(AVStream& stream, AVPacketSideDataType type, std::size_t size) {
     AVCodecParameters& codec = *stream.codecpar;
     return CheckMedia(av_packet_side_data_new(&codec.coded_side_data, &codec.nb_coded_side_data, type, size, 0))->data;
+}
+
+#endif
+
+#if LIBAVFORMAT_VERSION_MAJOR < 60
+
+/// Of the recording on a tape that this sound belongs to.
+inline int TapeRateOf(const AVStream& stream, const AVFrame&) { return stream.codecpar->sample_rate; }
+
+#else
+
+/// Of the recording on a tape that this sound belongs to. The reader tells only where it changes, which is lost when it
+/// is sent to another place, but it always knows how long the sound lasts.
+inline int TapeRateOf(const AVStream& stream, const AVFrame& frame) {
+    if (frame.duration <= 0) return stream.codecpar->sample_rate;
+    // It is rounded, and all rates of tapes end with two zeros.
+    const double rate = frame.nb_samples / (static_cast<double>(frame.duration) * av_q2d(stream.time_base));
+    return static_cast<int>(std::lround(rate / 100)) * 100;
 }
 
 #endif

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
 #include <utility>
 
 #include "platform/media/ffmpeg/picture_scaler.h"
@@ -129,7 +130,7 @@ FramePtr TrackReader::Next() {
 /// Cameras record at 32 or 48 kHz, and a tape can have both: only the container notices where that changes. Where clips
 /// of several cameras were joined, only the decoder does.
 FramePtr TrackReader::AtFirstRate(FramePtr frame) {
-    if (frame->sample_rate == rate_) frame->sample_rate = Stream().codecpar->sample_rate;
+    if (std::string_view(container_->iformat->name) == "dv") frame->sample_rate = TapeRateOf(Stream(), *frame);
     if (frame->sample_rate == rate_ || frame->sample_rate <= 0) {
         converter_.reset();
         return frame;
