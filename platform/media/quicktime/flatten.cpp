@@ -67,8 +67,8 @@ struct Atom {
 };
 
 bool HoldsAtoms(DWORD type) {
-    constexpr DWORD types[] = {MovieCode("moov"), MovieCode("trak"), MovieCode("mdia"), MovieCode("minf"),
-                               MovieCode("stbl")};
+    constexpr DWORD types[] = {MovieCode("moov"), MovieCode("trak"), MovieCode("mdia"),
+                               MovieCode("minf"), MovieCode("stbl"), MovieCode("tapt")};
     return std::ranges::find(types, type) != std::end(types);
 }
 
@@ -284,6 +284,16 @@ void SetTexts(Atom& movie, const std::vector<MovieText>& texts) {
     if (!data.atoms.empty()) movie.atoms.push_back(std::move(data));
 }
 
+/// Some players find the shape of pixels only beside some codecs. They all go by the size at which a track is shown.
+void SetShownSize(Atom& track) {
+    constexpr std::size_t sizeBytes = 8;
+    Atom* const apertures = track.Find(MovieCode("tapt"));
+    const Atom* const shown = apertures ? apertures->Find(MovieCode("clef")) : nullptr;
+    Bytes& header = track.Need(MovieCode("tkhd")).data;
+    if (!shown || shown->data.size() < sizeBytes || header.size() < sizeBytes) return;
+    std::copy(shown->data.end() - sizeBytes, shown->data.end(), header.end() - sizeBytes);
+}
+
 // ---- The film
 
 Bytes Compressed(const Bytes& header) {
@@ -308,8 +318,11 @@ public:
     Flattening(HANDLE movie, HANDLE film, MovieStyle style, const std::vector<MovieText>& texts)
         : source_(movie), film_(film), style_(style), movie_(ReadMovieHeader(movie)) {
         SetTexts(movie_, texts);
-        for (Atom& atom : movie_.atoms)
-            if (atom.type == MovieCode("trak")) tracks_.push_back(TrackOf(atom));
+        for (Atom& atom : movie_.atoms) {
+            if (atom.type != MovieCode("trak")) continue;
+            SetShownSize(atom);
+            tracks_.push_back(TrackOf(atom));
+        }
         for (const Track& track : tracks_)
             for (const Track::Piece& piece : track.pieces) bytes_ += piece.bytes;
         // Headers that the places go past make up a small part of a film.

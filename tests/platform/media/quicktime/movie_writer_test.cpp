@@ -121,6 +121,15 @@ TEST_F(Movies, EveryCompressorKeepsThePictures) {
         }
 }
 
+TEST_F(Movies, PlayersThatOverlookTheShapeOfPixelsShowTheFilmRight) {
+    ASSERT_EQ(Write({160, 120}, {.code = MovieCode("SVQ1"), .pixelAspect = 1.5}, Plain, MovieStyle::FastStart), S_OK);
+    std::string film = folder.Read("film.mov");
+    const std::size_t shape = film.find("pasp");
+    ASSERT_NE(shape, std::string::npos);
+    folder.Write("film.mov", film.replace(shape, 4, "free"));
+    EXPECT_EQ(ProbeStream(Film(), "v:0", "width,sample_aspect_ratio"), "160|3:2");
+}
+
 /// Players go by the size where a film doesn't say how its colours are coded.
 TEST_F(Movies, LargePicturesHaveTheColoursOfHighDefinition) {
     for (const DWORD code : {MovieCode("SVQ1"), MovieCode("mp4v"), MovieCode("avc1")}) {
