@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/file.h>
+
 #include <atomic>
 #include <optional>
 #include <string>
@@ -12,6 +14,8 @@
 
 struct OpenFile : KernelObject {
     explicit OpenFile(Descriptor opened) : descriptor(std::move(opened)) {}
+    /// Closing alone would leave the lock to a program that is being started: until it runs, it holds our files, too.
+    ~OpenFile() override { flock(descriptor.Get(), LOCK_UN); }
 
     Descriptor descriptor;
     /// A write time that was set stays, however much is written through the same handle afterwards.

@@ -137,6 +137,21 @@ TEST(File, ShareModesHoldBetweenProcesses) {
     }
 }
 
+TEST(File, AProgramThatIsBeingStartedHoldsNoClosedFile) {
+    const TestFolder folder;
+    UniqueFile file(Open(folder.Path("f"), GENERIC_WRITE, 0, CREATE_NEW));
+    const pid_t child = fork();
+    if (child == 0) {
+        pause();
+        _exit(0);
+    }
+    file.reset();
+    file.reset(Open(folder.Path("f"), GENERIC_WRITE, 0, OPEN_EXISTING));
+    EXPECT_TRUE(file) << GetLastError();
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
 TEST(File, PositionsBeyondFourGigabytes) {
     const TestFolder folder;
     const UniqueFile file(Open(folder.Path("large"), GENERIC_READ | GENERIC_WRITE, 0, CREATE_NEW));
