@@ -263,8 +263,10 @@ bool MpegIndex::AreStreamsFound() const {
     const bool hasBoth = hasSound && HasPictures();
     if (position_ - begin_ >= (hasBoth ? UsualHeadBytes : LongestHeadBytes)) return true;
     if (kind_ != Kind::Program) return hasKnown;
-    // Some films announce each stream only where it begins.
-    return hasBoth && !announced_.empty() &&
+    // Some films announce each stream only where it begins, and those in private packets have no announcement.
+    const bool hasPrivate =
+        std::any_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return IsPrivateSound(track->number); });
+    return hasBoth && !announced_.empty() && !hasPrivate &&
            std::all_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->IsKnown(); }) &&
            std::all_of(announced_.begin(), announced_.end(), [this](int number) {
                return std::any_of(tracks_.begin(), tracks_.end(),
@@ -279,9 +281,10 @@ std::vector<MpegIndex::Stream> MpegIndex::ReadStreams(FileWindow& file) {
         hasUnreadablePictures_ = AreUnreadable(true);
         hasUnreadableSound_ = AreUnreadable(false);
         std::erase_if(tracks_, [](const auto& track) { return !track->IsKnown(); });
-        // Within their kinds they stay in the order of the file: on discs the first sound is the film's own.
-        std::stable_partition(tracks_.begin(), tracks_.end(),
-                              [](const auto& track) { return track->pictures.has_value(); });
+        // The film's own sound has the lowest number. Any may come first, above all where a disc's film goes on in
+        // another file. Those of one number stay in the order of the file.
+        const auto place = [](const auto& track) { return track->pictures ? -1 : SoundNumber(track->number); };
+        std::ranges::stable_sort(tracks_, {}, place);
         areStreamsKnown_ = true;
         Settle();
     }

@@ -27,6 +27,8 @@ constexpr bool IsPrivateSound(int stream) { return stream >= FirstAc3Stream && s
 constexpr bool IsReadableSound(int stream) {
     return IsSoundStream(stream) || IsAc3Stream(stream) || IsPcmStream(stream);
 }
+/// The number that a disc gives a sound, whatever its coding.
+constexpr int SoundNumber(int stream) { return stream & (IsSoundStream(stream) ? 0x1F : 0x07); }
 
 /// What stands at one place of the file.
 struct ProgramItem {

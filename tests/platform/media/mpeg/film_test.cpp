@@ -542,6 +542,19 @@ TEST(MpegFilm, SoundsComeInTheOrderOfTheFile) {
     }
 }
 
+TEST(MpegFilm, AFilmThatGoesOnInAnotherFileKeepsItsLanguage) {
+    TestFolder folder;
+    const std::string path = folder.Native("film.vob");
+    MakeGrayFilm(path, "25", 2, "-c:v mpeg2video -g 5 -map 0:v -map 1:a -map 1:a -c:a ac3 -f vob");
+    const std::string film = folder.Read("film.vob"), soundPacket("\0\0\1\xBD", 4);
+    const std::size_t second = film.find(soundPacket, film.find(soundPacket) + 1);
+    ASSERT_NE(second, std::string::npos);
+    folder.Write("film.vob", film.substr(second / 2048 * 2048));
+    const auto streams = Open(path)->Streams();
+    ASSERT_EQ(streams.size(), 3u);
+    EXPECT_EQ(streams[1].number, 0x180);
+}
+
 TEST(MpegFilm, ASilentTitleMayComeFirst) {
     TestFolder folder;
     const std::string pictures = "-f lavfi -i \"testsrc=s=352x288:r=25:d=4,noise=alls=60:allf=t\" ";
