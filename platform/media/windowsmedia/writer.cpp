@@ -74,9 +74,16 @@ private:
         const double wanted = stream.averageTime > 0 ? UnitsPerSecond / static_cast<double>(stream.averageTime) : 0;
         // The profile counts whole frames a second, and sources needn't.
         const bool isSource = sourceRate > 0 && (wanted <= 0 || sourceRate < wanted + 0.5);
+        const double rate = isSource ? sourceRate : EvenRate(sourceRate, wanted);
         for (const AVRational exact : {AVRational{24000, 1001}, {30000, 1001}, {60000, 1001}})
-            if (std::abs(av_q2d(exact) - (isSource ? sourceRate : wanted)) < 0.001) return exact;
-        return av_d2q(isSource ? sourceRate : wanted, 10000);
+            if (std::abs(av_q2d(exact) - rate) < 0.001) return exact;
+        return av_d2q(rate, 10000);
+    }
+    /// Of 50 pictures a second, 30 would make jerk what moves: every second one runs smoothly.
+    static double EvenRate(double sourceRate, double wanted) {
+        constexpr double slowestSmooth = 23.9, smallestShare = 0.75;
+        const double even = sourceRate / std::max(1.0, std::ceil(sourceRate / wanted - 0.01));
+        return even >= slowestSmooth && even > wanted * smallestShare ? even : wanted;
     }
     /// The picture keeps its shape in whatever size.
     static double ShapeOf(const WM_STREAM_CONFIG& stream, const WM_INPUT_PROPS& input) {

@@ -114,6 +114,15 @@ TEST_F(WMWriting, EveryFilmPresetComesOutAsItSays) {
     }
 }
 
+TEST_F(WMWriting, FastFilmsLosePicturesEvenly) {
+    MakeGrayFilm(folder.Native("source.wmv"), "50", 2, "-b:v 4M -c:v wmv2 -c:a wmav2");
+    const ComPtr<IQvReadFile> source = OpenFile("source.wmv");
+    const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 4, "film.wmv");
+    AddStreams(*file.Get(), *source.Get());
+    ASSERT_EQ(file->Render(sink.Get()), S_OK);
+    EXPECT_EQ(ProbeStream(folder.Native("film.wmv"), "v:0", "r_frame_rate,nb_read_frames"), "25/1|50");
+}
+
 TEST_F(WMWriting, SoundKeepsItsFirstAndLastSample) {
     constexpr LONGLONG Frames = 100'001;
     const auto tone = [](LONGLONG position, int) {
