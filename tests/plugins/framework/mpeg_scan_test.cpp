@@ -24,8 +24,8 @@ TEST(MpegScan, ReadsSizeKindAndFieldOrderFromStreamsAndBarePictures) {
     } cases[] = {
         {"mpeg1video", "mpeg", false, 0},
         {"mpeg2video", "mpeg", true, 0},
-        {"mpeg2video -flags +ilme+ildct -top 1", "vob", true, 1},
-        {"mpeg2video -flags +ilme+ildct -top 0", "svcd", true, 2},
+        {"mpeg2video -flags +ilme+ildct -vf setfield=tff", "vob", true, 1},
+        {"mpeg2video -flags +ilme+ildct -vf setfield=bff", "svcd", true, 2},
         {"mpeg2video", "mpeg2video", true, 0},
     };
     const TestFolder folder;

@@ -38,7 +38,7 @@ TEST(MpegReadFile, SaysWhyAStreamCantBeRead) {
 TEST(MpegReadFile, AFilmCutOutOfAnotherKeepsItsShape) {
     const TestFolder folder;
     MakeGrayFilm(folder.Native("whole.mpg"), "25", 2,
-                 "-c:v mpeg2video -g 12 -flags +ildct+ilme -top 1 -aspect 16:9 -c:a mp2 -f vob");
+                 "-c:v mpeg2video -g 12 -flags +ildct+ilme -vf setfield=tff -aspect 16:9 -c:a mp2 -f vob");
     OutputOf("tail -c +50001 " + folder.Native("whole.mpg") + " > " + folder.Native("cut.mpg"));
     const auto reader = ComPtr<CMpegReadClass>::Adopt(new CMpegReadClass);
     ComPtr<IQvReadFile> file;

@@ -213,11 +213,12 @@ TEST(WMReadFile, SoundStaysWithThePictures) {
 TEST(WMReadFile, SoundInFrontOfThePicturesIsHeardUnderTheFirstOne) {
     const TestFolder folder;
     // Black pictures come after 0.8 seconds, and white ones after a whole one, together with a tone.
-    ASSERT_EQ(MakeFilm("-itsoffset 0.8 -f lavfi -i "
-                       "\"color=black:s=160x128:r=25:d=1.2,drawbox=c=white:t=fill:enable='gte(t,0.2)'\" -f lavfi -i "
-                       "\"aevalsrc='gte(t,1)*sin(2764*t)/2':s=44100:d=2\" -vsync vfr -c:v wmv2 -c:a wmav2 -b:a 128k '" +
-                       folder.Native("film.wmv") + "'"),
-              "");
+    ASSERT_EQ(
+        MakeFilm("-itsoffset 0.8 -f lavfi -i "
+                 "\"color=black:s=160x128:r=25:d=1.2,drawbox=c=white:t=fill:enable='gte(t,0.2)'\" -f lavfi -i "
+                 "\"aevalsrc='gte(t,1)*sin(2764*t)/2':s=44100:d=2\" -fps_mode vfr -c:v wmv2 -c:a wmav2 -b:a 128k '" +
+                 folder.Native("film.wmv") + "'"),
+        "");
     ExpectWhiteWithTone(folder.Path("film.wmv"), 1);
 }
 

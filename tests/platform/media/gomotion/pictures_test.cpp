@@ -34,7 +34,7 @@ TEST_P(Pictures, KeepTheirColoursAndFields) {
                              ":r=25:d=0.4,format=rgb24,scale=out_color_matrix=bt" +
                              (test.height > 576 ? "709" : "601") + ",format=yuv420p";
     ASSERT_EQ(MakeFilm("-f lavfi -i \"color=c=0x2060C0:" + half + "[a];color=c=0xD03020:" + half + "[b];[a][b]vstack" +
-                       (test.isInterlaced ? ",il=l=i:c=i\" -flags +ildct+ilme -top 1" : "\"") +
+                       (test.isInterlaced ? ",il=l=i:c=i\" -flags +ildct+ilme -vf setfield=tff" : "\"") +
                        " -c:v mpeg2video -q:v 2 -f mpeg2video '" + folder.Native("film.m2v") + "'"),
               "");
     std::shared_ptr<MpegFilm> film;
