@@ -275,7 +275,8 @@ TEST(PictureFeeds, RepeatTheEdgesOfOddSizes) {
     }
 }
 
-/// As a bitmap and as planes, HLG and PQ come near to what FFmpeg's filters make of them.
+/// As a bitmap and as planes, HLG and PQ come near to what FFmpeg's filters make of them. FFmpeg 5 and 9 differ by 3
+/// themselves, and a film that is shown as it is stored by 18.
 TEST(PictureFeeds, ShowHdrFilmsOnUsualScreens) {
     const TestFolder folder;
     const std::string film = folder.Native("phone.mov");
@@ -304,7 +305,7 @@ TEST(PictureFeeds, ShowHdrFilmsOnUsualScreens) {
             double difference = 0;
             for (std::size_t i = 0; i < bits.size(); ++i)
                 difference += std::abs(bits[i] - static_cast<BYTE>(wanted[i]));
-            EXPECT_LT(difference / static_cast<double>(bits.size()), 3)
+            EXPECT_LT(difference / static_cast<double>(bits.size()), 5)
                 << curve << (shown.Get() == planes.Get() ? " planes" : "");
         }
     }
