@@ -5,6 +5,7 @@
 
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
+#include "platform/media/even_rate.h"
 #include "platform/media/quicktime/flatten.h"
 #include "plugins/quicktime/two_pass_dialog.h"
 
@@ -20,6 +21,13 @@ FrameRate RateOf(double rate) {
     if (rate <= 0) return SourceRate;
     if (rate < 1) return {slideParts, static_cast<int>(std::lround(slideParts / std::max(rate, 1e-4)))};
     return {static_cast<int>(std::lround(std::min(rate, 1000.0) * parts)), parts};
+}
+
+FrameRate RateFor(IQvVideoStream& source, double highest) {
+    double own = 0;
+    if (highest <= 0 || FAILED(source.GetFrameRate(&own)) || own <= 0) return RateOf(highest);
+    const double even = EvenRate(own, highest);
+    return even < own ? RateOf(even) : SourceRate;
 }
 
 }  // namespace
@@ -55,8 +63,10 @@ MovieTracks::MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& se
 
 HRESULT MovieTracks::AddSource(IQvFileStream* source) {
     const ComPtr stream(source);
-    if (auto video = stream.As<IQvVideoStream>())
-        return wantsVideo_ ? pictures_.emplace_back().Open(std::move(video), RateOf(frameRate_)) : S_OK;
+    if (auto video = stream.As<IQvVideoStream>()) {
+        const FrameRate rate = RateFor(*video.Get(), frameRate_);
+        return wantsVideo_ ? pictures_.emplace_back().Open(std::move(video), rate) : S_OK;
+    }
     if (auto audio = stream.As<IQvAudioStream>())
         return wantsSound_ ? sounds_.emplace_back().Open(std::move(audio), SourceRate) : S_OK;
     return S_OK;

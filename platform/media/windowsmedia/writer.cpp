@@ -9,6 +9,7 @@
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "platform/com/com.h"
+#include "platform/media/even_rate.h"
 #include "platform/media/ffmpeg/film_writer.h"
 #include "platform/media/ffmpeg/media_file.h"
 #include "platform/media/ffmpeg/picture_feed.h"
@@ -78,12 +79,6 @@ private:
         for (const AVRational exact : {AVRational{24000, 1001}, {30000, 1001}, {60000, 1001}})
             if (std::abs(av_q2d(exact) - rate) < 0.001) return exact;
         return av_d2q(rate, 10000);
-    }
-    /// Of 50 pictures a second, 30 would make jerk what moves: every second one runs smoothly.
-    static double EvenRate(double sourceRate, double wanted) {
-        constexpr double slowestSmooth = 23.9, smallestShare = 0.75;
-        const double even = sourceRate / std::max(1.0, std::ceil(sourceRate / wanted - 0.01));
-        return even >= slowestSmooth && even > wanted * smallestShare ? even : wanted;
     }
     /// The picture keeps its shape in whatever size.
     static double ShapeOf(const WM_STREAM_CONFIG& stream, const WM_INPUT_PROPS& input) {

@@ -139,9 +139,11 @@ TEST_F(QTWriting, ChangedDefaultsKeepTheRateOfFineSound) {
     file->FreeSettings(record);
 }
 
-TEST_F(QTWriting, SlidesAndFilmsForTelevisionKeepTheirRate) {
-    for (const auto& [rate, setting, seconds, written] :
-         {std::tuple{"1/5", 0.2, 60, "1/5|12"}, {"30000/1001", 29.97, 1, "30000/1001|30"}}) {
+TEST_F(QTWriting, FilmsRunAsEvenlyAsTheirRateAllows) {
+    for (const auto& [rate, setting, seconds, written] : {std::tuple{"1/5", 0.2, 60, "1/5|12"},
+                                                          {"30000/1001", 29.97, 1, "30000/1001|30"},
+                                                          {"25", 29.97, 1, "25/1|25"},
+                                                          {"50", 29.97, 1, "25/1|25"}}) {
         MakeGrayFilm(folder.Native("source.mov"), rate, seconds, "-c:v libx264 -an");
         QVRENDER_SETTINGS* record = nullptr;
         ASSERT_EQ(renderer->GetSettings(&record), S_OK);
