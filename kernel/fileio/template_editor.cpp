@@ -530,10 +530,12 @@ HRESULT TemplateEditor::Keep(const std::string& name, const std::string& descrip
     QVRENDER_SETTINGS* settings = nullptr;
     if (SUCCEEDED(hr)) hr = renderer_.GetSettings(&settings);
     if (SUCCEEDED(hr)) {
-        // What a built-in template says of itself isn't true of what was made from it.
-        const bool isOfBuiltIn = IsBuiltIn(current_) && description == description_;
+        // What a built-in template says of itself isn't true of what was made from it, nor is "didn't save" once it is.
+        const bool isUntrue =
+            (IsBuiltIn(current_) && description == description_) ||
+            (!EqualNoCase(name, KernelString(TextUntitled)) && description == KernelString(TextUntitledDescription));
         lstrcpynW(settings->name, ToWide(name).c_str(), MAX_PATH);
-        lstrcpynW(settings->description, ToWide(isOfBuiltIn ? "" : description).c_str(), MAX_PATH);
+        lstrcpynW(settings->description, ToWide(isUntrue ? "" : description).c_str(), MAX_PATH);
         hr = renderer_.SetSettings(settings);
         if (SUCCEEDED(hr)) hr = manager_.SaveTemplate(&renderer_, nullptr, 0);
         if (FAILED(hr)) renderer_.SetSettings(settings);  // saving has marked them as saved

@@ -202,6 +202,14 @@ TEST_F(Templates, AreSavedReplacedAndDeletedByName) {
     renderer->GetSettings(&settings);
     EXPECT_EQ(settings->video->format->biWidth, 352);
     renderer->FreeSettings(settings);
+
+    manager->ApplyTemplate(renderer.Get(), "(Untitled)", &selected);
+    user::Then([] { EXPECT_NE(GetWindowTextLength(GetDlgItem(Dialog(), DescriptionEdit)), 0); });
+    TypeName("Third");
+    Command(SaveCommand);
+    user::Then([] { EXPECT_EQ(GetWindowTextLength(GetDlgItem(Dialog(), DescriptionEdit)), 0) << "it is saved now"; });
+    user::Key(VK_ESCAPE);
+    EXPECT_EQ(Edit(), S_FALSE);
 }
 
 TEST_F(Templates, ThoseThatAnotherWindowDeletesLeaveTheUserWhatHeChose) {
