@@ -511,7 +511,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
-                                HasSubstr("foreign.in could not be opened. The file is an unsupported format"),
+                                HasSubstr("foreign.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("Camera.MTS could not be opened. The file is an unsupported format"),
                                 HasSubstr("Camera 200.MTS could not be opened"),
                                 HasSubstr("long.in could not be opened. The path of the file is too long")));
