@@ -55,12 +55,18 @@ std::int64_t BytesOfZeros(FileWindow& file, std::int64_t begin) {
     return bytes / sector * sector;
 }
 
+/// Films of Video CDs are copied with the sectors around them, and the first ones of these are empty.
+bool HasDiscSectors(std::span<const BYTE> start) {
+    return start.size() >= 12 && std::memcmp(start.data(), "RIFF", 4) == 0 && std::memcmp(&start[8], "CDXA", 4) == 0;
+}
+
 /// The libraries know all formats of the world, and so which of them aren't MPEG however much they look like it.
 std::optional<MpegIndex::Kind> KindOf(FileWindow& file, std::int64_t begin) {
     for (const std::size_t wanted : {FirstLookBytes, SecondLookBytes}) {
         std::span<const BYTE> start = file.At(begin, wanted);
         if (start.size() >= 4 && std::equal(std::begin(PackHeader), std::end(PackHeader), start.begin()))
             return MpegIndex::Kind::Program;
+        if (HasDiscSectors(start)) return MpegIndex::Kind::Program;
         start = start.first(std::min(start.size(), wanted));
         std::vector<BYTE> padded(start.begin(), start.end());
         padded.resize(start.size() + AVPROBE_PADDING_SIZE);

@@ -555,6 +555,20 @@ TEST(MpegFilm, AFilmThatGoesOnInAnotherFileKeepsItsLanguage) {
     EXPECT_EQ(streams[1].number, 0x180);
 }
 
+TEST(MpegFilm, FilmsOfVideoCdsAreReadWithTheirSectors) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 1, "-c:v mpeg1video -bf 2 -c:a mp2 -packetsize 2324 -f vcd");
+    constexpr std::size_t packBytes = 2324, emptySectors = 30;
+    const std::string packs = std::string(emptySectors * packBytes, '\0') + folder.Read("film.mpg");
+    std::string disc = "RIFF....CDXAfmt " + std::string(28, '\0');
+    for (std::size_t at = 0; at < packs.size(); at += packBytes)
+        disc += '\0' + std::string(10, '\xFF') + std::string(13, '\0') + packs.substr(at, packBytes) + "\1\2\3\4";
+    folder.Write("film.dat", disc);
+    const auto film = Open(folder.Native("film.dat"));
+    ASSERT_TRUE(film);
+    EXPECT_THAT(Pictures(film).All(), ElementsAreArray(GrayNumbers(0, 25)));
+}
+
 TEST(MpegFilm, ASilentTitleMayComeFirst) {
     TestFolder folder;
     const std::string pictures = "-f lavfi -i \"testsrc=s=352x288:r=25:d=4,noise=alls=60:allf=t\" ";
