@@ -97,6 +97,7 @@ void PictureTrack::EndHeaders() {
                        headers->isClosedGroup,
                        headers->isBrokenGroup,
                        headersStamp_,
+                       axis_.Agrees(headersStamp_),
                        FieldsOf(*headers, sequence_.isProgressive) * fieldTicks,
                        fieldTicks,
                        true};
@@ -230,7 +231,7 @@ std::int64_t PictureTrack::PlaceOf(const Picture& picture) {
     if (picture.stamp == NoStamp) return now;
     const std::int64_t distance = axis_.TimeOf(picture.stamp) - now;
     const bool isOtherCount = distance > LongestGap || distance < -longestOverlap;
-    if (!axis_.IsPlaced() || (isOtherCount && !axis_.Agrees(picture.stamp))) {
+    if (!axis_.IsPlaced() || (isOtherCount && !picture.agrees)) {
         const std::int64_t begin = now + TimeBefore(picture);
         axis_.Place(picture.stamp, begin);
         return begin;

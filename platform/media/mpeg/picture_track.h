@@ -33,6 +33,7 @@ private:
         bool isClosedGroup;
         bool isBrokenGroup;
         std::int64_t stamp;
+        bool agrees;              ///< the stamp, with the clock of its packet
         std::int64_t ticks;       ///< for how long it shows
         std::int64_t fieldTicks;  ///< the half of a frame
         bool isWhole;

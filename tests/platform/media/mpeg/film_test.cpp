@@ -569,6 +569,22 @@ TEST(MpegFilm, FilmsOfVideoCdsAreReadWithTheirSectors) {
     EXPECT_THAT(Pictures(film).All(), ElementsAreArray(GrayNumbers(0, 25)));
 }
 
+TEST(MpegFilm, SlidesOfADiscStayForTheirTime) {
+    TestFolder folder;
+    const std::string path = folder.Native("slides.vob");
+    ASSERT_EQ(
+        MakeFilm(
+            "-f lavfi -i \"color=s=160x128:r=25:d=40,select='not(mod(n,300))',"
+            "geq=lum='60+N*40':cb=128:cr=128,noise=alls=40\" -f lavfi -i sine=440:r=48000:d=40 "
+            "-fps_mode passthrough -c:v mpeg2video -g 1 -qscale:v 2 -flags low_delay -strict -2 -c:a mp2 -f dvd '" +
+            path + "'"),
+        "");
+    const auto film = Open(path);
+    Pictures pictures(film);
+    for (const int frame : {0, 299, 300, 599, 600, 899, 900}) EXPECT_EQ(pictures.Number(frame), 5 + frame / 300 * 5);
+    EXPECT_NEAR(static_cast<double>(film->Length(1)) / 48000, 40, 0.1);
+}
+
 TEST(MpegFilm, ASilentTitleMayComeFirst) {
     TestFolder folder;
     const std::string pictures = "-f lavfi -i \"testsrc=s=352x288:r=25:d=4,noise=alls=60:allf=t\" ";
