@@ -125,9 +125,22 @@ HRESULT AudioPage::Read() {
     const auto item = static_cast<std::size_t>(SendDlgItemMessage(Window(), AttributesBox, CB_GETCURSEL, 0, 0));
     if (item >= formats_.size()) return S_OK;
     const WAVEFORMATEX& format = formats_[item];
+    const DWORD last = Params().audio.bitrate;
     Params().audio = {format.nAvgBytesPerSec * 8, format.wFormatTag, format.nSamplesPerSec, format.nChannels,
                       format.nBlockAlign};
+    KeepRoomForPictures(last);
     return S_OK;
+}
+
+/// Each band's total holds the sound, too. Where a better one would leave next to nothing, the pictures keep their
+/// rate.
+void AudioPage::KeepRoomForPictures(DWORD lastSound) {
+    QVWMF_PARAMS& params = Params();
+    for (std::size_t i = 0; i < WMBands; ++i) {
+        DWORD& total = params.bandTotal[i];
+        const DWORD pictures = total > lastSound ? total - lastSound : total;
+        if (params.bandUsed[i] && total < params.audio.bitrate + LeastBits) total = params.audio.bitrate + pictures;
+    }
 }
 
 void AudioPage::OnCommand(WORD id, WORD notice) {

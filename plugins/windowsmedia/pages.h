@@ -23,6 +23,7 @@ private:
     HRESULT Read() override;
     void OnCommand(WORD id, WORD notice) override;
     void FillAttributes();
+    void KeepRoomForPictures(DWORD lastSound);
 
     std::vector<WAVEFORMATEX> formats_;  ///< of the chosen codec
 };

@@ -78,6 +78,16 @@ TEST_F(WMPages, TheBitratePageReadsRatesAsPeopleWriteThem) {
     EXPECT_EQ(Stored().bandTotal[4], 1572864u) << "no film can be written with none";
 }
 
+TEST_F(WMPages, BetterSoundLeavesThePicturesTheirRate) {
+    Type(Open(2), LanEdit, "150 K");
+    const DWORD pictures = Stored().bandTotal[4] - Stored().audio.bitrate;
+    Press(Open(0), AttributesBox, VK_END);
+    const QVWMF_PARAMS params = Stored();
+    EXPECT_GT(params.audio.bitrate, 150u * 1024);
+    EXPECT_EQ(params.bandTotal[4], params.audio.bitrate + pictures) << "no film could be written";
+    EXPECT_EQ(params.bandTotal[0], 22528u) << "not in use";
+}
+
 TEST_F(WMPages, AudioAndSummaryComeBack) {
     HWND dialog = Open(0);
     EXPECT_EQ(Stored().audio.bitrate, 64040u);
