@@ -285,9 +285,11 @@ void VideoPage::EnableControls() const {
     const PictureCompressor& compressor = Compressor();
     const bool isBound = HasDataRate();
     const bool isCustom = ChosenData(SizeBox) == CustomSize;
-    for (const int control : {VideoFormatBox, VideoFormatLabel, QualityBar, QualityLabel, QualityText, SizeBox,
-                              SizeLabel, RateBox, RateLabel, AspectBox, AspectLabel, OrderBox, OrderLabel})
+    for (const int control : {VideoFormatBox, VideoFormatLabel, SizeBox, SizeLabel, RateBox, RateLabel, AspectBox,
+                              AspectLabel, OrderBox, OrderLabel})
         Enable(control, isUsed);
+    // A data rate decides alone.
+    for (const int control : {QualityBar, QualityLabel, QualityText}) Enable(control, isUsed && !isBound);
     for (const int control : {ControlBox, ControlLabel}) Enable(control, isUsed && compressor.hasDataRate);
     for (const int control : {TargetEdit, TargetLabel}) Enable(control, isUsed && compressor.hasDataRate && isBound);
     for (const int control : {WidthEdit, WidthLabel, HeightEdit, HeightLabel}) Enable(control, isUsed && isCustom);

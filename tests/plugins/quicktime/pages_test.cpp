@@ -41,8 +41,10 @@ TEST_F(QTPages, TheVideoPageOffersWhatTheCompressorCan) {
     const HWND dialog = Open(0);
     const auto isEnabled = [&](int control) { return IsWindowEnabled(GetDlgItem(dialog, control)) != FALSE; };
     EXPECT_TRUE(isEnabled(TargetEdit)) << "the template has a data rate";
+    EXPECT_FALSE(isEnabled(QualityBar)) << "which leaves it no say";
     EXPECT_FALSE(isEnabled(AlphaCheck));
     Press(dialog, ControlBox, VK_HOME);
+    EXPECT_TRUE(isEnabled(QualityBar));
     Press(dialog, VideoFormatBox, VK_END);
     EXPECT_FALSE(isEnabled(TargetEdit)) << "the choice holds for the next compressor, too";
     Press(dialog, VideoFormatBox, VK_HOME);
