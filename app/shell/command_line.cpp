@@ -193,6 +193,17 @@ std::string App_ReadDisplaySwitches() {
     return {};
 }
 
+void App_LeaveFolderOfFiles() {
+    const std::vector<std::string> tokens = CommandLine_Split(GetCommandLine());
+    std::vector<Item> items;
+    if (tokens.size() < 2 || FAILED(Parse(std::span(tokens).subspan(1), &items))) return;
+    // Somebody's relative names, and those in response files, still need the folder.
+    const auto isWholePath = [](const Item& item) {
+        return item.action == Action::Open && item.argument.starts_with("C:\\");
+    };
+    if (std::ranges::all_of(items, isWholePath)) SetCurrentDirectory(HomeFolder().c_str());
+}
+
 HRESULT App_RunCommandString(const std::string& text, bool skipsFirst) {
     const std::vector<std::string> tokens = CommandLine_Split(text);
     const std::size_t first = skipsFirst ? 1 : 0;

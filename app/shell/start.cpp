@@ -147,6 +147,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
             std::fprintf(stderr, "Quorvane Tarvex can't follow '%s' on its command line.\n", mistake.c_str());
         return nullptr;
     }
+    App_LeaveFolderOfFiles();
     AnswerBoxesWithoutDesktop();
     QvPrintF_AddToken("AppName", PROGRAM_SHORTNAME);
     QvPrintF_AddToken("AppName.Full", PROGRAM_NAME);

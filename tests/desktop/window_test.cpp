@@ -4,6 +4,7 @@
 #include "platform/window/window.h"
 #include "tests/desktop/desktop.h"
 #include "tests/support/child.h"
+#include "tests/support/clips.h"
 #include "tests/support/test_folder.h"
 
 // What only a real window manager and a real mouse show.
@@ -91,6 +92,17 @@ TEST(Desktop, ABoxGrowsWithItsDetails) {
     const int height = HeightOfActiveWindow();
     Desktop::Keys("alt+d");
     EXPECT_TRUE(Await([&] { return HeightOfActiveWindow() > height + 100; }));
+}
+
+/// File managers start it in the folder of the film.
+TEST(Desktop, AStickCanBeEjectedThoughTheProgramWasOpenedWithAFilmOfIt) {
+    const TestFolder stick;
+    MakeClip(stick.Native("a.mpg"), "-f lavfi -i sine=duration=1 -c:a mp2 -f mpeg");
+    const Desktop desktop;
+    const Running program("env -C '" + stick.Native("") + "' \"$PWD/tarvex\" '" + stick.Native("a.mpg") + "'");
+    ASSERT_TRUE(Desktop::AwaitFilms(1));
+    const std::string held = "/proc/" + std::to_string(program.Id()) + "/cwd";
+    EXPECT_FALSE(std::filesystem::equivalent(held, stick.Native("")));
 }
 
 TEST(Desktop, AScreenWith10BitsAColourShowsTheWindow) {
