@@ -444,7 +444,8 @@ struct WorkingFolder::Job {
         const std::string oldSideFile = stem + extension + SideFileExtension;
         if (hasFilm && !hasSideFile && Exists(destination + oldSideFile) && MayTake(oldSideFile))
             DeleteFile((destination + oldSideFile).c_str());
-        if (EndFolder() && isSettled) DropNote();
+        // A stick that is pulled now would keep the empty folder for good.
+        if (EndFolder() && isSettled && place.Flush()) DropNote();
         return S_OK;
     }
 

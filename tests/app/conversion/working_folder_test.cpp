@@ -315,6 +315,21 @@ TEST(WorkingFolder, HalfAFilmThatSeemedRemovedFromAPulledDiskGoesAtTheNextStart)
     EXPECT_THAT(Names(folder), ElementsAre());
 }
 
+TEST(WorkingFolder, AStickThatIsPulledRightAfterItsFilmKeepsNoEmptyFolder) {
+    const TestFolder folder;
+    std::string output;
+    WorkingFolder job;
+    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+    const std::filesystem::path hidden = std::filesystem::canonical(ToNativePath(job.Path()));
+    WriteText(job.WritePath(), "film");
+    losesFolders = true;
+    EXPECT_EQ(job.Deliver(&output), S_OK);
+    losesFolders = false;
+    std::filesystem::create_directory(hidden);
+    RecoverWorkingFolders();
+    EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
+}
+
 TEST(WorkingFolder, AFullHomeDiskKeepsNoFilmFromAnotherOne) {
     const TestFolder folder;
     isFullForNotes = true;
