@@ -71,6 +71,16 @@ DWORD RateOf(std::string text) {
     return static_cast<DWORD>(std::min(std::ceil(rate), 2147483647.0));
 }
 
+/// Each band's total holds the sound, too. Where that leaves next to nothing, the pictures get the rate that they had
+/// beside the last sound, or else all of the total: no film can be written without.
+void KeepRoomForPictures(QVWMF_PARAMS& params, DWORD lastSound) {
+    for (std::size_t i = 0; i < WMBands; ++i) {
+        DWORD& total = params.bandTotal[i];
+        const DWORD pictures = std::max<DWORD>(total > lastSound ? total - lastSound : total, LeastBits);
+        if (params.bandUsed[i] && total < params.audio.bitrate + LeastBits) total = params.audio.bitrate + pictures;
+    }
+}
+
 constexpr DWORD AudioHelp[] = {FormatBox, 30, AttributesBox, 35, 0};
 constexpr DWORD VideoHelp[] = {FormatBox,  40,         FramesEdit, 45,      KeyFrameEdit, 50,        BufferCheck,
                                55,         BufferEdit, 55,         SizeBox, 60,           WidthEdit, 65,
@@ -128,19 +138,8 @@ HRESULT AudioPage::Read() {
     const DWORD last = Params().audio.bitrate;
     Params().audio = {format.nAvgBytesPerSec * 8, format.wFormatTag, format.nSamplesPerSec, format.nChannels,
                       format.nBlockAlign};
-    KeepRoomForPictures(last);
+    KeepRoomForPictures(Params(), last);
     return S_OK;
-}
-
-/// Each band's total holds the sound, too. Where a better one would leave next to nothing, the pictures keep their
-/// rate.
-void AudioPage::KeepRoomForPictures(DWORD lastSound) {
-    QVWMF_PARAMS& params = Params();
-    for (std::size_t i = 0; i < WMBands; ++i) {
-        DWORD& total = params.bandTotal[i];
-        const DWORD pictures = total > lastSound ? total - lastSound : total;
-        if (params.bandUsed[i] && total < params.audio.bitrate + LeastBits) total = params.audio.bitrate + pictures;
-    }
 }
 
 void AudioPage::OnCommand(WORD id, WORD notice) {
@@ -274,24 +273,29 @@ HRESULT BitratePage::Read() {
         const std::string text = TextOf(Bands[i].edit);
         if (!text.empty()) params.bandTotal[i] = RateOf(text);
     }
+    KeepRoomForPictures(params, 0);
     return S_OK;
+}
+
+/// The rates that count.
+void BitratePage::ShowRates() {
+    Read();
+    for (std::size_t i = 0; i < WMBands; ++i) {
+        const std::string rate = RateText(Params().bandTotal[i]);
+        if (rate != TextOf(Bands[i].edit)) SetDlgItemText(Window(), Bands[i].edit, rate.c_str());
+    }
 }
 
 /// One band there must be.
 void BitratePage::OnCommand(WORD id, WORD notice) {
-    if (notice == EN_KILLFOCUS) {
-        Read();
-        for (std::size_t i = 0; i < WMBands; ++i) {
-            const std::string rate = RateText(Params().bandTotal[i]);
-            if (rate != TextOf(Bands[i].edit)) SetDlgItemText(Window(), Bands[i].edit, rate.c_str());
-        }
-    }
+    if (notice == EN_KILLFOCUS) ShowRates();
     const auto band = std::ranges::find(Bands, id, &Band::check);
     if (band == std::end(Bands) || notice != BN_CLICKED) return;
     const bool hasAny =
         std::ranges::any_of(Bands, [&](const Band& each) { return IsDlgButtonChecked(Window(), each.check); });
     if (!hasAny) CheckDlgButton(Window(), id, TRUE);
     Enable(band->edit, IsDlgButtonChecked(Window(), id));
+    ShowRates();
 }
 
 // ---- Summary

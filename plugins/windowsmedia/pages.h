@@ -23,7 +23,6 @@ private:
     HRESULT Read() override;
     void OnCommand(WORD id, WORD notice) override;
     void FillAttributes();
-    void KeepRoomForPictures(DWORD lastSound);
 
     std::vector<WAVEFORMATEX> formats_;  ///< of the chosen codec
 };
@@ -52,6 +51,7 @@ private:
     void Fill() override;
     HRESULT Read() override;
     void OnCommand(WORD id, WORD notice) override;
+    void ShowRates();
 };
 
 class SummaryPage final : public CWMSettingsPage {

@@ -60,11 +60,11 @@ TEST_F(WMPages, TheBitratePageReadsRatesAsPeopleWriteThem) {
     SendMessage(lan, BM_CLICK, 0, 0);
     EXPECT_TRUE(IsDlgButtonChecked(dialog, LanCheck)) << "one there must be";
     SendDlgItemMessage(dialog, ModemCheck, BM_CLICK, 0, 0);
-    Type(dialog, ModemEdit, "22K");
+    Type(dialog, ModemEdit, "220K");
     Type(dialog, LanEdit, "2 m ");
     const QVWMF_PARAMS params = Stored();
     EXPECT_EQ(params.bandUsed[0], 1u);
-    EXPECT_EQ(params.bandTotal[0], 22528u);
+    EXPECT_EQ(params.bandTotal[0], 225280u);
     EXPECT_EQ(params.bandTotal[4], 2097152u);
     char text[20];
     GetDlgItemText(Open(2), LanEdit, text, sizeof text);
@@ -86,6 +86,18 @@ TEST_F(WMPages, BetterSoundLeavesThePicturesTheirRate) {
     EXPECT_GT(params.audio.bitrate, 150u * 1024);
     EXPECT_EQ(params.bandTotal[4], params.audio.bitrate + pictures) << "no film could be written";
     EXPECT_EQ(params.bandTotal[0], 22528u) << "not in use";
+}
+
+TEST_F(WMPages, SlowConnectionsHaveRoomForTheSoundToo) {
+    const HWND dialog = Open(2);
+    SendDlgItemMessage(dialog, ModemCheck, BM_CLICK, 0, 0);
+    char text[20];
+    GetDlgItemText(dialog, ModemEdit, text, sizeof text);
+    EXPECT_STREQ(text, "86,568") << "no film could be written with less than the sound takes";
+    Type(dialog, LanEdit, "0");
+    const QVWMF_PARAMS params = Stored();
+    EXPECT_EQ(params.bandTotal[0], params.audio.bitrate + 22528);
+    EXPECT_EQ(params.bandTotal[4], params.audio.bitrate + 10000);
 }
 
 TEST_F(WMPages, AudioAndSummaryComeBack) {
