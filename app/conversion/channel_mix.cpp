@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <numbers>
 #include <vector>
 
@@ -54,6 +55,14 @@ void MixToStereo(const double* from, LONG channels, double* to, std::size_t fram
     }
 }
 
+/// Whether each channel is the other one upside down.
+bool AreOpposite(const double* stereo, std::size_t frames) {
+    constexpr double Rounding = 1e-6;
+    for (std::size_t frame = 0; frame < frames; ++frame, stereo += 2)
+        if (std::abs(stereo[0] + stereo[1]) > Rounding) return false;
+    return true;
+}
+
 }  // namespace
 
 void MixChannels(const double* from, LONG fromChannels, double* to, LONG toChannels, std::size_t frames) {
@@ -61,6 +70,9 @@ void MixChannels(const double* from, LONG fromChannels, double* to, LONG toChann
         std::copy_n(from, frames * static_cast<std::size_t>(fromChannels), to);
     } else if (fromChannels == 1) {
         for (std::size_t frame = 0; frame < frames; ++frame, to += toChannels) std::fill_n(to, toChannels, from[frame]);
+    } else if (fromChannels == 2 && toChannels == 1 && AreOpposite(from, frames)) {
+        // Songs whose voice an effect has cut out are like that: their average would be silence.
+        for (std::size_t frame = 0; frame < frames; ++frame) to[frame] = from[2 * frame];
     } else if (toChannels == 1) {
         for (std::size_t frame = 0; frame < frames; ++frame, from += fromChannels) {
             double sum = 0;

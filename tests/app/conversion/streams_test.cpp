@@ -129,6 +129,7 @@ TEST(AudioSourceStream, ChannelsAndSampleFormats) {
         return samples;
     };
     EXPECT_EQ(mixed(2, 1, {100, -101}), std::vector<std::int16_t>({0}));
+    EXPECT_EQ(mixed(2, 1, {100, -100}), std::vector<std::int16_t>({100})) << "opposite channels aren't silence";
     EXPECT_EQ(mixed(1, 2, {100}), std::vector<std::int16_t>({100, 100}));
     const auto surround = mixed(6, 2, {32767, 0, 32767, 32767, 32767, 0});
     EXPECT_NEAR(surround[0], 32767, 2) << "loud everywhere, and still no clipping";
