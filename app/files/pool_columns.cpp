@@ -42,7 +42,10 @@ bool IsColumn(LONG column) { return column >= 0 && column < POOLCOLUMN_COUNT; }
 
 }  // namespace
 
-PoolColumnSet::PoolColumnSet() { Reset(); }
+PoolColumnSet::PoolColumnSet() {
+    Reset();
+    known_ = visible_;
+}
 
 void PoolColumnSet::Reset() {
     titles_.clear();
@@ -61,8 +64,13 @@ void PoolColumnSet::Reset() {
     });
 }
 
-/// Only widths and places are taken over: titles and alignments are the program's.
 void PoolColumnSet::Load() {
+    ReadStored();
+    known_ = visible_;
+}
+
+/// Only widths and places are taken over: titles and alignments are the program's.
+void PoolColumnSet::ReadStored() {
     StoredColumns stored;
     if (ReadColumns(AllColumnsId, &stored))
         for (const StoredColumn& record : stored)
@@ -80,7 +88,11 @@ void PoolColumnSet::Load() {
     if (visible_.empty()) Reset();
 }
 
-void PoolColumnSet::Save() const {
+void PoolColumnSet::Save() {
+    const auto isSame = [](const _spreadcol& a, const _spreadcol& b) {
+        return a.value == b.value && a.width == b.width;
+    };
+    if (std::ranges::equal(visible_, known_, isSame)) return;
     const auto toStored = [](const _spreadcol& column) {
         return StoredColumn{column.width, column.pixelWidth, column.flags, column.title, column.value, 0};
     };
@@ -92,7 +104,7 @@ void PoolColumnSet::Save() const {
     const QVMETRICVALUE values[] = {{VisibleCountId, REG_DWORD, &count, sizeof count},
                                     {AllColumnsId, REG_BINARY, &all, sizeof all},
                                     {VisibleColumnsId, REG_BINARY, &visible, sizeof visible}};
-    QvSetMetrics(program.settings, values, std::size(values));
+    if (SUCCEEDED(QvSetMetrics(program.settings, values, std::size(values)))) known_ = visible_;
 }
 
 int PoolColumnSet::ColumnAt(DWORD place) const {

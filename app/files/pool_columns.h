@@ -22,7 +22,8 @@ public:
     PoolColumnSet();
 
     void Load();
-    void Save() const;
+    /// Only what was changed since: other windows may have stored columns of their own, which stay.
+    void Save();
 
     const std::vector<_spreadcol>& Visible() const { return visible_; }
     int ColumnAt(DWORD place) const;  ///< POOLCOLUMN_NONE where there is none
@@ -35,8 +36,10 @@ public:
 
 private:
     void Reset();
+    void ReadStored();
 
     std::string titles_;  ///< each ended by a NUL
     std::array<_spreadcol, POOLCOLUMN_COUNT> all_{};
     std::vector<_spreadcol> visible_;
+    std::vector<_spreadcol> known_;  ///< what was visible when they were stored or read last
 };

@@ -64,7 +64,7 @@ void PoolGridView::Load() {
     hasLines_ = QvGetMetricBool(program.settings, GridLinesId, FALSE);
 }
 
-void PoolGridView::Save() const {
+void PoolGridView::Save() {
     columns_.Save();
     QvSetMetric(program.settings, GridLinesId, hasLines_);
 }

@@ -15,7 +15,7 @@ public:
     PoolGridView& operator=(const PoolGridView&) = delete;
 
     void Load();  ///< before the window is there
-    void Save() const;
+    void Save();
     void Create(HWND parent, int id);
     HWND Window() const { return grid_; }
 

@@ -60,7 +60,7 @@ struct Pane {
     Pane(const PaneDescriptor& kind, UINT number) : descriptor(kind), id(number) {}
     virtual ~Pane() = default;
     /// How the user has arranged what it shows. At log-out no pane comes to its end.
-    virtual void SaveSettings() const {}
+    virtual void SaveSettings() {}
 
     const PaneDescriptor& descriptor;
     const UINT id;

@@ -1,6 +1,7 @@
 #include "app/shell/pool_pane.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "app/command_ids.h"
@@ -46,16 +47,20 @@ constexpr UINT ToggleView = 65005;
 constexpr UINT ListCursor = 16;
 constexpr int StripMargin = 4;
 
+/// How the list is sorted and shown, as it is stored.
+using ListSettings = std::array<std::pair<LONG, DWORD>, 5>;
+
 struct FilesPane : Pane {
     FilesPane();
     ~FilesPane() override;
-    void SaveSettings() const override;
+    void SaveSettings() override;
 
     PoolViewEvents events;
     PoolGridView grid{events};
     HWND list = nullptr;
     HWND strip = nullptr;
     bool showsGrid = true;
+    ListSettings known{};        ///< as stored or read last
     bool awaitsRemoval = false;  ///< of files that the user removes
     DoubleClickGuard removeButton;
 
@@ -295,18 +300,23 @@ void LoadSettings() {
     pane->showsGrid = QvGetMetricBool(program.settings, GridViewId, TRUE);
 }
 
-void FilesPane::SaveSettings() const {
+ListSettings CurrentSettings() {
     const PoolSort& sort = MediaPool_Sort();
+    return {{{SortColumnId, sort.column},
+             {SortAscendingId, sort.isAscending},
+             {SecondColumnId, sort.secondColumn},
+             {SecondAscendingId, sort.isSecondAscending},
+             {GridViewId, pane->showsGrid}}};
+}
+
+void FilesPane::SaveSettings() {
     grid.Save();
-    const std::pair<LONG, DWORD> numbers[] = {{LayoutVersionId, LayoutVersion},
-                                              {SortColumnId, sort.column},
-                                              {SortAscendingId, sort.isAscending},
-                                              {SecondColumnId, sort.secondColumn},
-                                              {SecondAscendingId, sort.isSecondAscending},
-                                              {GridViewId, showsGrid}};
-    std::vector<QVMETRICVALUE> values;
-    for (const auto& [id, number] : numbers) values.push_back({id, REG_DWORD, &number, sizeof number});
-    QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size()));
+    const ListSettings settings = CurrentSettings();
+    std::vector<QVMETRICVALUE> values{{LayoutVersionId, REG_DWORD, &LayoutVersion, sizeof LayoutVersion}};
+    // What another window has stored meanwhile stays.
+    if (settings != known)
+        for (const auto& [id, number] : settings) values.push_back({id, REG_DWORD, &number, sizeof number});
+    if (SUCCEEDED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())))) known = settings;
 }
 
 LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
@@ -349,6 +359,7 @@ FilesPane::FilesPane() : Pane(Descriptor, PANE_FILES) {
     pane = this;
     events = {.onCurrentFile = ShowStreams, .run = OnCommand, .showMenu = ShowContextMenu, .beginDrag = BeginDrag};
     LoadSettings();
+    known = CurrentSettings();
 }
 
 FilesPane::~FilesPane() {

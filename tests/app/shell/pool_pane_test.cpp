@@ -4,6 +4,7 @@
 #include "app/conversion/engine.h"
 #include "app/conversion/queue.h"
 #include "app/files/open_dialog.h"
+#include "app/files/pool_columns.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
@@ -414,10 +415,22 @@ TEST_F(PoolPane, ItCanBeClosedAndOpenedWhileTheFilesLiveOn) {
     EXPECT_THAT(Names(), testing::UnorderedElementsAre("a.mpg", "b.mpg", "d.mpg"));
 }
 
+constexpr LONG SortColumn = 3702;
+
 TEST_F(PoolPane, ItsOrderOutlivesALogOut) {
-    constexpr LONG SortColumn = 3702;
     ClickTitle(COLUMN_SIZE);
     EXPECT_TRUE(SendMessage(program.frame, WM_QUERYENDSESSION, 0, 0));
+    EXPECT_EQ(QvGetMetric(program.settings, SortColumn), DWORD{COLUMN_SIZE});
+}
+
+TEST_F(PoolPane, ColumnsAndOrderThatAnotherWindowHasStoredMeanwhileStay) {
+    PoolColumnSet theirs, stored;
+    theirs.Hide(0);
+    theirs.Save();
+    QvSetMetric(program.settings, SortColumn, COLUMN_SIZE);
+    Frame_SaveLayout(program.frameState);
+    stored.Load();
+    EXPECT_EQ(stored.Visible().size(), theirs.Visible().size());
     EXPECT_EQ(QvGetMetric(program.settings, SortColumn), DWORD{COLUMN_SIZE});
 }
 
