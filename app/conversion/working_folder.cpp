@@ -79,6 +79,13 @@ bool IsWritable(const std::string& path) {
                                  OPEN_EXISTING, 0, nullptr));
 }
 
+/// Mounted cloud folders take a file from its start to its end only. Any other trouble shows when the film is written.
+bool CanWriteFromStartAgain(HANDLE file) {
+    DWORD written = 0;
+    return !WriteFile(file, "film", 4, &written, nullptr) ||
+           (SeekFile(file, 0, FILE_BEGIN) == 0 && WriteFile(file, "film", 4, &written, nullptr));
+}
+
 /// Network places of desktops replace a file, though they let nobody write to it.
 bool IsReplaceable(const std::string& path) {
     return !(GetFileAttributes(path.c_str()) & FILE_ATTRIBUTE_READONLY) &&
@@ -187,7 +194,8 @@ struct WorkingFolder::Job {
         return IsBesideNotes() ? folder : place.LastingPath() + folder.substr(destination.size());
     }
 
-    /// Where the destination's disk lets nobody write to a file a second time, as network places of desktops do.
+    /// Where the destination's disk lets nobody write to a file a second time, as network places of desktops do, or
+    /// only from start to end.
     bool IsBesideNotes() const { return folder.starts_with(NotesFolder()); }
 
     /// Somebody may have renamed the destination since the job began.
@@ -376,15 +384,17 @@ struct WorkingFolder::Job {
     }
 
     /// Volumes have rules of their own for names, and some change the letters: the film is found by those it gets.
-    /// S_FALSE where a file can't be written to a second time.
+    /// S_FALSE where a file can't be written to a second time, or not from its start.
     HRESULT TryName() {
         const std::string path = folder + writtenStem + extension;
-        if (!UniqueFile(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr)))
-            return GetLastError() == ERROR_INVALID_NAME ? CONVERT_E_PATHTOOLONG : ResultOfFailure(QV_E_CREATE);
+        UniqueFile made(CreateFile(path.c_str(), GENERIC_WRITE, 0, nullptr, CREATE_NEW, 0, nullptr));
+        if (!made) return GetLastError() == ERROR_INVALID_NAME ? CONVERT_E_PATHTOOLONG : ResultOfFailure(QV_E_CREATE);
+        const bool goesBack = CanWriteFromStartAgain(made.get());
+        made.reset();
         for (const Stamp& file : FilesLike(folder, "*.*")) writtenStem = file.name.substr(0, ExtensionStart(file.name));
         Write('n', writtenStem);
         const std::string found = folder + writtenStem + extension;
-        const bool isWritable = IsWritable(found);
+        const bool isWritable = goesBack && IsWritable(found);
         if (!DeleteFile(found.c_str())) return QV_E_CREATE;
         return isWritable ? S_OK : S_FALSE;
     }

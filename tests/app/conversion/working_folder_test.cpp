@@ -54,7 +54,8 @@ std::string Convert(const std::string& source, const std::string& destination, c
 thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false, isFullForNotes = false;
 thread_local bool losesFolders = false;  ///< what is made or removed in them
 thread_local std::size_t longestName = 255;
-thread_local std::string writtenOnce;  ///< a folder whose files can't be opened again to write to them
+thread_local std::string writtenOnce;     ///< a folder whose files can't be opened again to write to them
+thread_local std::string writtenForward;  ///< one whose files are written from start to end only
 thread_local std::string lastFilmOnDisk;
 thread_local std::function<void()> whileFilmIsFlushed;
 
@@ -94,6 +95,10 @@ extern "C" int unlink(const char* path) { return static_cast<int>(syscall(SYS_un
 extern "C" ssize_t write(int file, const void* bytes, size_t size) {
     if (isFullForNotes && std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)).extension() == ".job")
         return errno = ENOSPC, -1;
+    struct stat facts {};
+    if (!writtenForward.empty() && fstat(file, &facts) == 0 && lseek(file, 0, SEEK_CUR) < facts.st_size &&
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)).string().starts_with(writtenForward))
+        return errno = ESPIPE, -1;
     return syscall(SYS_write, file, bytes, size);
 }
 
@@ -230,22 +235,26 @@ TEST(WorkingFolder, AVolumeThatChangesTheNameKeepsNoFilmBack) {
 }
 
 TEST(WorkingFolder, AFilmForANetworkPlaceThatTakesOnlyWholeFilesIsMadeElsewhere) {
-    const TestFolder folder;
-    std::string output;
-    WorkingFolder job;
-    writtenOnce = folder.Native();
-    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
-    WriteText(job.WritePath(), "film");
-    EXPECT_TRUE(UniqueFile(
-        CreateFile(job.WritePath().c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr)));
-    EXPECT_EQ(job.Deliver(&output), S_OK);
-    EXPECT_EQ(output, folder.Path("a.mpg"));
-    EXPECT_EQ(folder.Read("a.mpg"), "film");
-    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "newer"), folder.Path("a.mpg"));
-    writtenOnce.clear();
-    EXPECT_EQ(folder.Read("a.mpg"), "newer");
-    EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
-    EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
+    for (std::string* const place : {&writtenOnce, &writtenForward}) {
+        const TestFolder folder;
+        std::string output;
+        WorkingFolder job;
+        *place = std::filesystem::canonical(folder.Native());
+        ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+        WriteText(job.WritePath(), "half");
+        UniqueFile again(
+            CreateFile(job.WritePath().c_str(), GENERIC_READ | GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr));
+        EXPECT_TRUE(WriteFile(again.get(), "film", 4, nullptr, nullptr));
+        again.reset();
+        EXPECT_EQ(job.Deliver(&output), S_OK);
+        EXPECT_EQ(output, folder.Path("a.mpg"));
+        EXPECT_EQ(folder.Read("a.mpg"), "film");
+        EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "newer"), folder.Path("a.mpg"));
+        place->clear();
+        EXPECT_EQ(folder.Read("a.mpg"), "newer");
+        EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
+        EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
+    }
 }
 
 TEST(WorkingFolder, AFilmThatMayNotBeOnTheDiskIsNoFilm) {
