@@ -258,7 +258,12 @@ bool Prefs_Save(Preferences* record) {
 
 /// The file that is tried has no name yet: a kill leaves nothing of it. The program's start waits for the answer.
 bool TempDir_IsWritable(const std::string& folder) {
-    const auto tryFile = [folder] { return static_cast<bool>(ReplacementFile(folder + "\\try")); };
+    const auto tryFile = [folder] {
+        const ReplacementFile file(folder + "\\try");
+        // Mounted cloud folders bring an empty file back after it was deleted.
+        if (file) WriteFile(file.get(), "try", 3, nullptr, nullptr);
+        return static_cast<bool>(file);
+    };
     return !folder.empty() && AskSlowDisk(LongestTry, tryFile).value_or(false);
 }
 

@@ -82,6 +82,7 @@ ReplacementFile::ReplacementFile(const std::string& path) {
 ReplacementFile::~ReplacementFile() {
     if (fresh_.empty()) return;
     const DWORD error = GetLastError();
+    file_.reset();  // mounted cloud folders bring back what is closed after it was deleted
     unlink(fresh_.c_str());
     SetLastError(error);
 }

@@ -10,6 +10,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstdarg>
 #include <filesystem>
 #include <functional>
 
@@ -41,10 +43,27 @@ void WriteText(HANDLE file, std::string_view text) {
 }
 
 std::function<void(int)> onFlush;
+bool isCloudFolder = false;
 
 }  // namespace
 
 // In place of the system's.
+extern "C" int open(const char* path, int flags, ...) {
+    if (isCloudFolder && (flags & O_TMPFILE) == O_TMPFILE) return errno = EOPNOTSUPP, -1;
+    va_list more;
+    va_start(more, flags);
+    const mode_t mode = flags & (O_CREAT | O_TMPFILE) ? va_arg(more, mode_t) : 0;
+    va_end(more);
+    return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+}
+
+extern "C" int unlink(const char* path) {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd"))
+        if (isCloudFolder && std::filesystem::equivalent(entry, path, error)) return 0;  // it comes back when closed
+    return static_cast<int>(syscall(SYS_unlink, path));
+}
+
 extern "C" int fsync(int file) {
     if (onFlush) onFlush(file);
     return static_cast<int>(syscall(SYS_fsync, file));
@@ -279,6 +298,14 @@ TEST(ReplacementFile, FailuresSayWhyAndLeaveNothing) {
     rmdir(folder.Native("new").c_str());
     EXPECT_EQ(NamesIn(folder), before);
     EXPECT_EQ(folder.Read("half"), "old");
+}
+
+TEST(ReplacementFile, MountedCloudFoldersKeepNothingOfATry) {
+    const TestFolder folder;
+    isCloudFolder = true;
+    EXPECT_TRUE(ReplacementFile(folder.Path("try")));
+    isCloudFolder = false;
+    EXPECT_EQ(NamesIn(folder), std::vector<std::string>{});
 }
 
 TEST(ReplacementFile, AKilledProgramLeavesTheOldOneAndNothingElse) {
