@@ -70,11 +70,19 @@ HRESULT CheckLength(const std::string& path) {
     return IsNamedLikeMedia(path) ? CONVERT_E_PATHTOOLONG : QV_E_UNSUPPORTED;
 }
 
+/// Desktops give the files of FTP servers and archives from start to end only.
+bool IsReadForwardOnly(const std::string& path) {
+    const UniqueFile file(
+        CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
+    return file && SeekFile(file.get(), 0, FILE_BEGIN) < 0;
+}
+
 HRESULT ScanFile(const std::string& path, Record* record) {
     const std::string spelled = MediaCache_Spelling(path);
     if (const HRESULT hr = CheckLength(spelled); FAILED(hr)) return hr;
     const HRESULT hr = MediaFile_Create(spelled, 0, 0, record);
     if (SUCCEEDED(hr)) (*record)->details = Item_Describe(**record);
+    if (FAILED(hr) && IsNamedLikeMedia(spelled) && IsReadForwardOnly(spelled)) return CONVERT_E_READFORWARD;
     // The format is one that is read: more often a copy or a recording has broken off.
     return hr == QV_E_UNSUPPORTED && IsNamedLikeMedia(spelled) ? QV_E_FORMAT : hr;
 }

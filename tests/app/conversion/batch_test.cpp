@@ -1,8 +1,12 @@
 #include "app/conversion/batch.h"
 
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
+#include <filesystem>
 #include <mutex>
 
 #include "app/background.h"
@@ -147,6 +151,14 @@ INSTANTIATE_TEST_SUITE_P(Panes, Conversion, testing::Bool(),
                          [](const auto& test) { return test.param ? "WithTheList" : "WithoutPanes"; });
 
 }  // namespace
+
+/// In place of the system's: FTP servers that a desktop has mounted give files from start to end only.
+extern "C" off_t lseek(int file, off_t offset, int origin) {
+    std::error_code error;
+    const std::filesystem::path path = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error);
+    if (path.filename() == "damaged by ftp.in") return errno = ESPIPE, -1;
+    return syscall(SYS_lseek, file, offset, origin);
+}
 
 TEST_P(Conversion, TakesTheFilesInTheirOrderAndThoseThatJoin) {
     EXPECT_EQ(Batch_Start(program.script), S_FALSE);
@@ -494,6 +506,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     std::filesystem::create_directory(folder.Native(deep));
     folder.Write(deep + "/a.in", "source");
     folder.Write(deep + "/damaged.in", "source");
+    folder.Write(deep + "/damaged by ftp.in", "source");
     folder.Write(deep + "/foreign.in", "");
     folder.Write(deep + "/Camera.MTS", "of a kind that no plug-in reads");
     for (int i = 1; i <= 200; ++i) folder.Write(deep + "/Camera " + std::to_string(i) + ".MTS", "another one");
@@ -511,6 +524,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
+                                HasSubstr("ftp.in could not be opened. Files can't be converted straight from an FTP"),
                                 HasSubstr("foreign.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("Camera.MTS could not be opened. The file is an unsupported format"),
                                 HasSubstr("Camera 200.MTS could not be opened"),
