@@ -184,11 +184,14 @@ std::optional<SoundNotes> ReadSoundNotes(std::span<const BYTE> frame) {
         return number;
     };
     if (!isOneOf({"Xing", "Info"})) return std::nullopt;
+    const bool isVariable = isOneOf({"Xing"});
     at += 4;
     SoundNotes notes;
     const std::int64_t parts = next(4);
     if (parts & 1) notes.frames = next(4);
     if (parts & 2) notes.bytes = next(4);
+    if (isVariable && notes.frames > 0)
+        notes.bitRate = static_cast<DWORD>(notes.bytes * 8 * header->rate / (notes.frames * header->samples));
     if (parts & 4) at += tableBytes;
     if (parts & 8) at += qualityBytes;
     if (!isOneOf({"LAME", "Lavc", "Lavf"})) return notes;

@@ -85,6 +85,7 @@ struct SoundNotes {
     std::int64_t bytes = 0;   ///< from this one on
     int delay = 0;            ///< samples that a decoder gives in front of the sound
     int padding = 0;          ///< and behind it
+    DWORD bitRate = 0;        ///< on average, where that of the frames varies
 };
 std::optional<SoundNotes> ReadSoundNotes(std::span<const BYTE> frame);
 std::optional<SoundHeader> ReadAc3Header(std::span<const BYTE> data);

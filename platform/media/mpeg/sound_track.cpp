@@ -114,7 +114,11 @@ void SoundTrack::TakeWaste(std::size_t bytes) {
 }
 
 void SoundTrack::AddUnit(const SoundHeader& header, bool canBegin) {
-    if (!format_) format_ = header;
+    if (!format_) {
+        format_ = header;
+        // Most songs begin with silence, which takes hardly any bits.
+        if (notes_ && notes_->bitRate > 0) format_->bitRate = notes_->bitRate;
+    }
     last_ = header;
     const auto unit = static_cast<std::uint32_t>(table_.units.size());
     if ((++sinceEntry_ >= UnitsBetweenEntries && canBegin) || table_.entries.empty()) {

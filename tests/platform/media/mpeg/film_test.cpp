@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <filesystem>
 #include <optional>
 #include <random>
 
@@ -640,6 +641,8 @@ TEST(MpegFilm, SongsAreAsLongAsTheyWereBeforeCoding) {
               "");
     const auto film = Open(path);
     EXPECT_EQ(film->Length(0), samples);
+    const double average = static_cast<double>(std::filesystem::file_size(path)) * 8 * 44100 / samples;
+    EXPECT_NEAR(film->Streams()[0].bitRate, average, average / 100) << "not that of its silent beginning";
     const auto sound = Sound(film).Read(0, samples + 5000);
     EXPECT_EQ(film->Length(0), samples);
     const std::string decoded = DecodedBytes(path, "-f s16le");
