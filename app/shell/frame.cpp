@@ -426,7 +426,9 @@ void Frame_NotifyChange(FrameState* frame, DWORD wordA, DWORD wordB, bool forced
     if (wordA & (CHANGE_COMMANDS | CHANGE_BATCH | CHANGE_ITEMS | CHANGE_TITLE) && frame->toolbar)
         Toolbar_UpdateMain(frame);
     if (wordA & CHANGE_BATCH) ShowBatch();
-    if (wordA & CHANGE_DISK) StatusBar_UpdateDiskFree();
+    // Results beside their sources go to the disks of these.
+    const bool followsFiles = program.script && program.script->output.usesSourceFolder;
+    if (wordA & CHANGE_DISK || (followsFiles && wordA & CHANGE_ITEMS)) StatusBar_UpdateDiskFree();
     if (wordA & CHANGE_TITLE) Frame_UpdateTitle();
     if (wordA & CHANGE_SCRIPTFOUND) PostMessage(frame->window, FRM_SCRIPTFOUND, 0, 0);
 }

@@ -443,6 +443,7 @@ void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control,
         case SourceFolder:
         case OneFolder:
             SetFlag(script, output.usesSourceFolder, IsChecked(windows[SourceFolder]));
+            NoteChange(CHANGE_DISK);
             break;
         case Folder:
             if (code == EN_KILLFOCUS && IsLeft(windows[Folder])) StoreFolder(windows, script);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "app/background.h"
+#include "app/conversion/pool_items.h"
 #include "app/conversion/script_document.h"
 #include "app/program_texts.h"
 #include "app/shell/frame.h"
@@ -119,6 +120,16 @@ std::string DiskOf(std::filesystem::path place) {
            above.device == own.device)
         place = place.parent_path();
     return place;
+}
+
+/// Where the next result goes.
+std::string NextFolder() {
+    const OutputSettings& output = program.script->output;
+    const MediaFileRecord* next = nullptr;
+    if (output.usesSourceFolder)
+        for (const auto& item : MediaPool_Items())
+            if (item->record && (!next || item->record->order == 1)) next = item->record;
+    return next ? next->path.substr(0, next->path.rfind('\\') + 1) : output.destinationFolder;
 }
 
 void AskDisk(DiskQuestion& question) {
@@ -300,7 +311,7 @@ void StatusBar_UpdateDiskFree() {
     if (!program.script || !bar.window) return;
     bar.asksAgain = bar.question != nullptr;
     if (bar.asksAgain) return;
-    bar.question = std::make_shared<DiskQuestion>(bar.window, program.script->output.destinationFolder);
+    bar.question = std::make_shared<DiskQuestion>(bar.window, NextFolder());
     StartSlowWork([question = bar.question] { AskDisk(*question); });
 }
 

@@ -8,6 +8,7 @@
 
 #include "app/background.h"
 #include "app/command_ids.h"
+#include "app/conversion/pool_items.h"
 #include "app/conversion/script_document.h"
 #include "app/shell/command_table.h"
 #include "app/shell/crash_report.h"
@@ -249,11 +250,13 @@ TEST_F(Panes, TheStatusTextComesBackWhenAMenuCloses) {
 
 /// While it is held, no disk answers.
 static std::mutex sleepingDisk;
+static std::string askedPlace;  ///< of which disk the free space was asked for last
 
 // In place of the system's:
 extern "C" int statvfs(const char* path, struct statvfs* volume) noexcept {
     static const auto own = reinterpret_cast<int (*)(const char*, struct statvfs*)>(dlsym(RTLD_NEXT, "statvfs"));
     const std::lock_guard answer(sleepingDisk);
+    askedPlace = path;
     return own(path, volume);
 }
 
@@ -281,6 +284,29 @@ TEST_F(Panes, ADiskThatDoesNotAnswerHoldsUpNoWindow) {
     AwaitDisk();
     AwaitDisk();  // what had changed since the first question
     EXPECT_FALSE(IsSlowWorkRunning());
+    program.script = nullptr;
+}
+
+TEST_F(Panes, TheFreeSpaceIsThatOfTheDiskForTheNextResult) {
+    const TestFolder results, films;
+    ScriptDocument script;
+    script.output.destinationFolder = results.Path("");
+    program.script = &script;
+    MediaFileRecord done, next;
+    done.path = results.Path("done.mpg");
+    next.path = films.Path("next.mpg");
+    next.order = 1;
+    for (MediaFileRecord* record : {&done, &next}) {
+        MediaPool_Items().push_back(std::make_unique<ConversionItem>());
+        MediaPool_Items().back()->record = record;
+    }
+    for (const bool usesSourceFolder : {false, true}) {
+        script.output.usesSourceFolder = usesSourceFolder;
+        StatusBar_UpdateDiskFree();
+        AwaitDisk();
+        EXPECT_THAT(askedPlace, testing::StartsWith((usesSourceFolder ? films : results).Native("")));
+    }
+    MediaPool_Items().clear();
     program.script = nullptr;
 }
 
