@@ -375,6 +375,11 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
     Add({"c.in"});
     Convert();
     EXPECT_THAT(Batch_Progress().text, StartsWith("1 file converted and 2 failed on")) << "before it went on";
+
+    AddFilesInBackground({folder.Path("a.in")});
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    EXPECT_EQ(Item("a.in")->record->order, 1) << "who adds it again wants it tried again";
+    EXPECT_EQ(Item("b.in")->status, ItemStatus::Error);
 }
 
 TEST_P(Conversion, APreviewLeavesTheFileWaiting) {
