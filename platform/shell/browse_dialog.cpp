@@ -57,6 +57,7 @@ INT_PTR BrowseDialog::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return TRUE;
         }
         case SelectionChanged:
+            view_.KeepOneFolder();
             isSelectionDue_ = false;
             ShowSelection();
             return TRUE;

@@ -229,13 +229,11 @@ LRESULT FileDialog::AnswerPanel(UINT message, LPSTR out, int size) const {
 
 // ---- The choice
 
-/// A folder is gone into, not chosen: then no older name stands there that the button would open, and no folder looks
-/// as if it were opened with the files.
+/// A folder is gone into, not chosen: then no older name stands there that the button would open.
 void FileDialog::ShowSelection() {
     const std::vector<std::string> names = view_.SelectedFiles();
     isFolderMeant_ = saves_ && view_.SelectedFolder();
     if (names.empty() && (saves_ || !view_.SelectedFolder())) return;
-    if (!names.empty()) view_.UnselectFolders();
     SetWindowText(Item(NameField), JoinNames(Translated(names, ReadablePath)).c_str());
     TellPanel(CDN_SELCHANGE);
 }

@@ -274,9 +274,12 @@ std::vector<std::string> FolderView::SelectedFiles() const {
     return names;
 }
 
-void FolderView::UnselectFolders() const {
-    for (std::size_t item = 0; item < entries_.size(); ++item)
-        if (entries_[item].isFolder) ListView_SetItemState(Item(List), static_cast<int>(item), 0, LVIS_SELECTED);
+void FolderView::KeepOneFolder() const {
+    const HWND list = Item(List);
+    const int kept = SelectedFiles().empty() ? ListView_GetNextItem(list, -1, LVNI_FOCUSED) : -1;
+    for (int item = 0; item < static_cast<int>(entries_.size()); ++item)
+        if (entries_[static_cast<std::size_t>(item)].isFolder && item != kept)
+            ListView_SetItemState(list, item, 0, LVIS_SELECTED);
 }
 
 std::optional<std::string> FolderView::SelectedFolder() const {

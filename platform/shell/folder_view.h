@@ -49,7 +49,8 @@ public:
     /// A typed name or path, seen from here.
     std::string FullPath(const std::string& typed) const;
     std::vector<std::string> SelectedFiles() const;
-    void UnselectFolders() const;
+    /// Folders are gone into one at a time, and never opened with files: no other may look chosen.
+    void KeepOneFolder() const;
     std::optional<std::string> SelectedFolder() const;  ///< its path
 
 private:

@@ -104,6 +104,23 @@ TEST_F(FileDialogTest, FilesThatAreTakenOutOfTheSelectionAreNotOpened) {
     EXPECT_EQ(file, folder + "\\b.wav");
 }
 
+TEST_F(FileDialogTest, OfSeveralFoldersTheOneThatOpensLooksChosen) {
+    std::filesystem::create_directories(disk.Native("Spring"));
+    OPENFILENAME request = Request(OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST);
+    user::Then([] { SetFocus(GetDlgItem(Dialog(), FileList)); });
+    user::Type("s");
+    user::Key(VK_DOWN, {VK_SHIFT});
+    user::Then([] { EXPECT_EQ(ListView_GetSelectedCount(GetDlgItem(Dialog(), FileList)), 1u); });
+    user::Key(VK_RETURN);
+    user::Then([&] {
+        char path[260];
+        SendMessage(Dialog(), CDM_GETFOLDERPATH, sizeof path, path);
+        EXPECT_EQ(path, folder + "\\Winter");
+    });
+    user::Key(VK_ESCAPE);
+    GetOpenFileName(&request);
+}
+
 TEST_F(FileDialogTest, AFolderWhoseDiskDoesNotAnswerHoldsUpNoDialog) {
     OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
     isWinterAsked = false;
