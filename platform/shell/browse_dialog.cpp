@@ -20,11 +20,11 @@ void BrowseDialog::GoToFirst(const std::string& folder) {
 }
 
 void BrowseDialog::HearList(const NMHDR& header) {
-    if (header.code == LVN_ITEMCHANGED) {
-        const auto& change = reinterpret_cast<const NMLISTVIEW&>(header);
-        if ((change.uNewState ^ change.uOldState) & LVIS_SELECTED && !std::exchange(isSelectionDue_, true))
-            PostMessage(window_, SelectionChanged, 0, 0);
-    }
+    const auto& change = reinterpret_cast<const NMLISTVIEW&>(header);
+    const bool isNew = header.code == LVN_ITEMCHANGED && (change.uNewState ^ change.uOldState) & LVIS_SELECTED;
+    // Whoever clicks what is selected means it again, and no longer what was typed since.
+    const bool isMeantAgain = header.code == NM_SETFOCUS && GetKeyState(VK_LBUTTON) < 0;
+    if ((isNew || isMeantAgain) && !std::exchange(isSelectionDue_, true)) PostMessage(window_, SelectionChanged, 0, 0);
     if ((header.code == NM_DBLCLK || header.code == NM_RETURN) && !view_.Enter()) OpenSelection();
     if (header.code == LVN_KEYDOWN) {
         const WORD key = reinterpret_cast<const NMLVKEYDOWN&>(header).wVKey;

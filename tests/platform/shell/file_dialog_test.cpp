@@ -104,6 +104,28 @@ TEST_F(FileDialogTest, FilesThatAreTakenOutOfTheSelectionAreNotOpened) {
     EXPECT_EQ(file, folder + "\\b.wav");
 }
 
+TEST_F(FileDialogTest, AFileThatIsClickedAgainTakesThePlaceOfWhatWasTyped) {
+    OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
+    const auto clickFile = [] {
+        RECT place;
+        ListView_GetItemRect(GetDlgItem(Dialog(), FileList), 1, &place, LVIR_LABEL);
+        user::Click(GetDlgItem(Dialog(), FileList), place.left + 5, place.top + 5);
+    };
+    user::Then([&] {
+        clickFile();
+        user::Then([] { SetFocus(GetDlgItem(Dialog(), FILEDIALOG_NAMEFIELD)); });
+        user::Type("missing");
+        clickFile();
+        user::Then([] {
+            char name[64];
+            GetDlgItemText(Dialog(), FILEDIALOG_NAMEFIELD, name, sizeof name);
+            EXPECT_STREQ(name, "a.wav");
+        });
+        user::Key(VK_ESCAPE);
+    });
+    GetOpenFileName(&request);
+}
+
 TEST_F(FileDialogTest, OfSeveralFoldersTheOneThatOpensLooksChosen) {
     std::filesystem::create_directories(disk.Native("Spring"));
     OPENFILENAME request = Request(OFN_ALLOWMULTISELECT | OFN_FILEMUSTEXIST);
