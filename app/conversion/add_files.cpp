@@ -82,7 +82,7 @@ HRESULT ScanFile(const std::string& path, Record* record) {
     if (const HRESULT hr = CheckLength(spelled); FAILED(hr)) return hr;
     const HRESULT hr = MediaFile_Create(spelled, 0, 0, record);
     if (SUCCEEDED(hr)) (*record)->details = Item_Describe(**record);
-    if (FAILED(hr) && IsNamedLikeMedia(spelled) && IsReadForwardOnly(spelled)) return CONVERT_E_READFORWARD;
+    if (FAILED(hr) && IsReadForwardOnly(spelled) && IsNamedLikeMedia(spelled)) return CONVERT_E_READFORWARD;
     // The format is one that is read: more often a copy or a recording has broken off.
     return hr == QV_E_UNSUPPORTED && IsNamedLikeMedia(spelled) ? QV_E_FORMAT : hr;
 }
