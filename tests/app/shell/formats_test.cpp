@@ -76,9 +76,10 @@ protected:
 /// The disk has no room for the end of the next film, and tells only who wrote that.
 std::atomic<bool> isFullAtTheEnd = false;
 
+/// More than the few bytes that the folder is tried with.
 bool IsWrittenFilm(int file) {
     struct stat facts;
-    if ((fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY || fstat(file, &facts) != 0 || facts.st_size == 0) return false;
+    if ((fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY || fstat(file, &facts) != 0 || facts.st_size < 100) return false;
     return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)).stem() == "result";
 }
 
