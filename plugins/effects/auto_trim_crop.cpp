@@ -65,9 +65,10 @@ void AutoTrimCropCore::MeasureFrame(double peak) {
     if (measured_ - windowStart_ >= format_.nSamplesPerSec / 10) EndWindow();
 }
 
-/// Phrases begin and end with a tenth of a second.
+/// Phrases begin and end with a tenth of a second. None ends where the next one would begin at once: with the release
+/// above the attack every second piece of quiet speech would be cut.
 void AutoTrimCropCore::EndWindow() {
-    if (isInPhrase_ && windowPeak_ < release_) {
+    if (isInPhrase_ && windowPeak_ < std::min(attack_, release_)) {
         phrases_.back().last = windowStart_;
         isInPhrase_ = false;
     } else if (!isInPhrase_ && windowPeak_ >= attack_) {

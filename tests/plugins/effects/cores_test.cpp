@@ -295,6 +295,10 @@ TEST(AutoTrimCrop, KeepsExactlyWhatItsRulesSay) {
              return sound;
          }(),
          {{44100, 88200}, {132300, 229320}}},
+        {"a phrase between the thresholds",
+         {TRIM_PAUSES, 20, 20, -3000, -300, 1, 0},
+         Between(44100, 44100, 44100),
+         {{44100, 88200}}},
     };
     for (const Case& item : cases) {
         const Sound result = ThroughTwice<AutoTrimCropCore>(item.params, Mono, item.source);
