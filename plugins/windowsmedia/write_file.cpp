@@ -168,6 +168,8 @@ HRESULT CWMRenderFile::MakeProfile(IWMProfile** profile) {
         bands.push_back(params->video);
         bands.back().bitrate = params->bandTotal[i] - sound;
     }
+    // Of several, players show the first one, whatever it is like.
+    std::ranges::stable_sort(bands, std::greater(), &QVWMF_VIDEO_PART::bitrate);
     return WmProfile_FromParams(params->useAudio ? &params->audio : nullptr, bands, BufferWindowOf(Settings().get()),
                                 profile);
 }

@@ -241,7 +241,9 @@ TEST_F(WMWriting, EachBandIsFoundThroughItsOwnIndex) {
             EXPECT_LE(std::stod(first), second + 0.001) << stream;
             EXPECT_GT(std::stod(first), second - 4.1) << stream;
         }
-    // Whoever reads it gets the richest one.
+    // Whoever reads it gets the richest one, which is also the first one, for players that know no bands.
+    EXPECT_GT(std::stoi(ProbeStream(film, "v:0", "bit_rate")), std::stoi(ProbeStream(film, "v:1", "bit_rate")));
+    EXPECT_GT(std::stoi(ProbeStream(film, "v:1", "bit_rate")), std::stoi(ProbeStream(film, "v:2", "bit_rate")));
     LONG count = 0;
     OpenFile("film.wmv")->GetStreamCount(&count);
     EXPECT_EQ(count, 2);
