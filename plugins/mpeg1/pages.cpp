@@ -363,7 +363,6 @@ void AudioPage::FillRates() {
         FormatText(text, sizeof text, PlugInText(RateText).c_str(), AudioBitrate(rates, ChosenData(ModeBox) == 0));
         AddItem(AudioRateBox, text, static_cast<DWORD>(index));
     }
-    ChooseData(AudioRateBox, 0);
 }
 
 HRESULT AudioPage::Read() {
@@ -383,7 +382,11 @@ HRESULT AudioPage::Read() {
 }
 
 void AudioPage::OnCommand(WORD id, WORD notice) {
-    if (id == ModeBox && notice == CBN_SELCHANGE) FillRates();
+    if (id != ModeBox || notice != CBN_SELCHANGE) return;
+    // In the same place mono has half of the rate, and sounds as good.
+    const DWORD index = ChosenData(AudioRateBox);
+    FillRates();
+    ChooseData(AudioRateBox, index);
 }
 
 // ---- Bitrate Control

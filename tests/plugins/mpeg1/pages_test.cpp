@@ -162,11 +162,12 @@ TEST_F(MpegPages, EveryChangeCounts) {
 
     Open(AudioTab);
     Choose(ModeBox, "Mono");
-    Choose(ModeBox, "Stereo");
-    EXPECT_EQ(Shown(AudioRateBox), "64");
+    EXPECT_EQ(Shown(AudioRateBox), "112");
+    Choose(ModeBox, "Joint stereo");
+    EXPECT_EQ(Shown(AudioRateBox), "224");
     Choose(FrequencyBox, "48000");
     EXPECT_EQ(Stored().video.nAudioRate, 48000);
-    EXPECT_EQ(Stored().video.nAudioBitrateIndex, 0);
+    EXPECT_EQ(Stored().video.nAudioBitrateIndex, 6);
 }
 
 TEST_F(MpegPages, WhatIsntChosenFollowsEachFilm) {
