@@ -68,11 +68,11 @@ strings {
     502, "256 Kbps Video"
     503, "Audio: 32 Kbps, 32 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for video and audio over DSL or cable modem"
     504, "512 Kbps Video"
-    505, "Audio: 48 Kbps, 44 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for good video and audio over DSL or cable modem"
+    505, "Audio: 96 Kbps, 44 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for good video and audio over DSL or cable modem"
     506, "1 Mbps Video"
-    507, "Audio: 56 Kbps, 48 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for high quality video and audio over fast connections"
+    507, "Audio: 128 Kbps, 48 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for high quality video and audio over fast connections"
     511, "3 Mbps Video"
-    512, "Audio: 56 Kbps, 48 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 640x480.\r\nUse this setting for large pictures that play from disk"
+    512, "Audio: 128 Kbps, 48 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 640x480.\r\nUse this setting for large pictures that play from disk"
 }
 
 bitmap 1001, "pictures/movie.svg#movie", 8
