@@ -437,6 +437,8 @@ void BitratePage::EnableControls() {
     enable(AverageModeButton, {AverageBox, AverageVbvCheck});
     enable(ScaleModeButton, {ScaleBar, ScaleVbvCheck});
     enable(OptimizedModeButton, {LargestAverageBox, SmallestAverageBox});
+    // A scale alone takes whatever rate the pictures need.
+    Enable(MaximumBox, !isVariable || !IsChecked(ScaleModeButton) || IsChecked(ScaleVbvCheck));
 }
 
 /// Each rate is a whole number of steps and, but for the first, lies below the one before it.

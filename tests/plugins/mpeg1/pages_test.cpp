@@ -159,6 +159,9 @@ TEST_F(MpegPages, EveryChangeCounts) {
     Press(ScaleBar, VK_END);
     EXPECT_EQ(Shown(ScaleText), "1");
     EXPECT_EQ(Stored().video.nQuantScale, 1);
+    EXPECT_FALSE(IsWindowEnabled(GetDlgItem(dialog, MaximumBox))) << "nothing keeps to it";
+    Press(ScaleVbvCheck);
+    EXPECT_TRUE(IsWindowEnabled(GetDlgItem(dialog, MaximumBox)));
 
     Open(AudioTab);
     Choose(ModeBox, "Mono");
