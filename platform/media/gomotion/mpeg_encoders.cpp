@@ -84,9 +84,8 @@ void SetRate(AVCodecContext& codec, const GOMOTION_VIDEO_BLOCK& settings) {
             setBuffer(settings.nMaxBitrate);
             return;
         case Optimized:
-            codec.bit_rate = settings.nMinAvgBitrate < settings.nMaxAvgBitrate
-                                 ? std::clamp(settings.nAvgBitrate, settings.nMinAvgBitrate, settings.nMaxAvgBitrate)
-                                 : settings.nAvgBitrate;
+            // Pictures that need less take less, down to the finest scale.
+            codec.bit_rate = settings.nMaxAvgBitrate > 0 ? settings.nMaxAvgBitrate : settings.nAvgBitrate;
             setBuffer(settings.nMaxBitrate);
             return;
         case Average:

@@ -188,7 +188,7 @@ TEST(GoMotion, RateControls) {
     };
     for (const auto& [type, mode, scale, least, most] :
          {Case{1, 0, 4, 1700, 2100}, Case{2, 1, 4, 1600, 2500}, Case{2, 2, 4, 1600, 2500}, Case{2, 3, 2, 3000, 20000},
-          Case{2, 4, 2, 2000, 2700}, Case{2, 5, 4, 1600, 2500}}) {
+          Case{2, 4, 2, 2000, 2700}, Case{2, 5, 4, 3400, 5000}}) {
         SCOPED_TRACE(mode);
         Film film;
         film.frames = 50;
@@ -197,6 +197,7 @@ TEST(GoMotion, RateControls) {
         film.settings.nBitrateType = type;
         film.settings.nVbrMode = mode;
         film.settings.nQuantScale = scale;
+        film.settings.nMaxAvgBitrate = 4000000;
         ASSERT_EQ(film.Write(), 0);
         const auto rate = static_cast<int>(film.folder.Read("film.m2v").size() * 8 / 2000);
         EXPECT_GE(rate, least);
