@@ -355,7 +355,10 @@ struct WorkingFolder::Job {
     /// The film's stem, or the first numbered one that is free for each of the names.
     std::string ChooseStem(const std::vector<std::string>& endings) const {
         const auto fits = [&](const std::string& ending) { return MayTake(stem + ending); };
-        if (std::all_of(endings.begin(), endings.end(), fits)) return stem;
+        return std::all_of(endings.begin(), endings.end(), fits) ? stem : FreeStem(endings);
+    }
+
+    std::string FreeStem(const std::vector<std::string>& endings) const {
         for (int number = 2;; ++number) {
             const std::string numbered = NumberedStem(wantedStem, number);
             const auto isTaken = [&](const std::string& ending) { return Exists(destination + numbered + ending); };
@@ -422,6 +425,12 @@ struct WorkingFolder::Job {
         return false;
     }
 
+    bool TakePlace(const std::string& ending) const {
+        const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
+        return MoveFile(from.c_str(), to.c_str()) ||
+               (Exists(to) && MayTake(stem + ending) && ReplaceFileWith(to.c_str(), from.c_str()));
+    }
+
     /// The film goes first, then what lies beside it.
     HRESULT MoveOut(std::string* output) {
         if (!Exists(folder)) return QV_E_WRITE;  // the next start looks for it
@@ -439,10 +448,16 @@ struct WorkingFolder::Job {
         }
         bool hasFilm = false, hasSideFile = false, isSettled = true;
         for (const std::string& ending : endings) {
-            const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
-            const bool replaces = !MoveFile(from.c_str(), to.c_str());
-            if (replaces && !(Exists(to) && MayTake(stem + ending) && ReplaceFileWith(to.c_str(), from.c_str())))
-                return ResultOfFailure(QV_E_WRITE);
+            if (!TakePlace(ending)) {
+                const HRESULT failure = ResultOfFailure(QV_E_WRITE);
+                if (ending != extension || !Exists(destination + stem + ending)) return failure;
+                // On a shared folder nobody can replace the old film while another computer plays it.
+                stem = FreeStem(endings);
+                Write('t', stem);
+                FlushNote();
+                if (!TakePlace(ending)) return failure;
+            }
+            const std::string to = destination + stem + ending;
             hasFilm |= ending == extension;
             hasSideFile |= ending == extension + SideFileExtension;
             // The note's disk may be quicker than this one, and without a note nobody finds a film that went back. On

@@ -53,6 +53,7 @@ std::string Convert(const std::string& source, const std::string& destination, c
 /// What the disk is like, on this thread.
 thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false, isFullForNotes = false;
 thread_local bool losesFolders = false;  ///< what is made or removed in them
+thread_local bool replacesNothing = false;
 thread_local std::size_t longestName = 255;
 thread_local std::string writtenOnce;     ///< a folder whose files can't be opened again to write to them
 thread_local std::string writtenForward;  ///< one whose files are written from start to end only
@@ -91,6 +92,11 @@ extern "C" int open(const char* path, int flags, ...) {
 }
 
 extern "C" int unlink(const char* path) { return static_cast<int>(syscall(SYS_unlink, NameOnDisk(path).c_str())); }
+
+extern "C" int rename(const char* from, const char* to) {
+    if (replacesNothing && std::filesystem::exists(to)) return errno = EPERM, -1;
+    return static_cast<int>(syscall(SYS_rename, from, to));
+}
 
 extern "C" ssize_t write(int file, const void* bytes, size_t size) {
     if (isFullForNotes && std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file)).extension() == ".job")
@@ -255,6 +261,17 @@ TEST(WorkingFolder, AFilmForANetworkPlaceThatTakesOnlyWholeFilesIsMadeElsewhere)
         EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
         EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
     }
+}
+
+TEST(WorkingFolder, AnOldFilmThatAnotherComputerPlaysStaysBesideTheNewOne) {
+    const TestFolder folder;
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "old"), folder.Path("a.mpg"));
+    replacesNothing = true;
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "new"), folder.Path("a (2).mpg"));
+    replacesNothing = false;
+    EXPECT_EQ(folder.Read("a.mpg"), "old");
+    EXPECT_EQ(folder.Read("a (2).mpg"), "new");
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", "a (2).mpg"));
 }
 
 TEST(WorkingFolder, AFilmThatMayNotBeOnTheDiskIsNoFilm) {
