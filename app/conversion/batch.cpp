@@ -299,8 +299,9 @@ bool Batch_End() {
 
 const BatchProgress& Batch_Progress() { return progress; }
 
+/// Nobody may take a file for converted that was added just as the batch ended, and delete its source.
 void Batch_OnFileWaits() {
-    if (progress.text != NothingWaits) return;
+    if (run || progress.text.empty()) return;
     progress.text.clear();
     NoteChange(CHANGE_BATCH);
 }

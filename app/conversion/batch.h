@@ -33,7 +33,7 @@ bool Batch_End();
 
 /// What the status bar says of it.
 struct BatchProgress {
-    std::string text;  ///< the closing text stays when nothing runs
+    std::string text;  ///< the closing text stays until another file waits
     LONG percentage = 0;
     LONG item = 0;
     LONG count = 0;

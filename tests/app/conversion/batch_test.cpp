@@ -208,6 +208,8 @@ TEST_P(Conversion, AFileThatJoinsWhenTheLastJobHasEndedIsConvertedToo) {
     Convert();
     EXPECT_THAT(Rows(), ElementsAre("a.in   Complete", "b.in   Complete"));
     EXPECT_THAT(Batch_Progress().text, StartsWith("All files processed on"));
+    Add({"c.in"});
+    EXPECT_THAT(Batch_Progress().text, IsEmpty()) << "it came too late, and waits";
 }
 
 TEST_P(Conversion, WaitsForFilesThatAreStillBeingOpenedUnlessItIsStopped) {
