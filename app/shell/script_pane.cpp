@@ -170,6 +170,19 @@ void GiveFocus() {
     if (next) SetFocus(next);
 }
 
+/// Who presses a grey field types its text next. The list of effects would take it: a blank ticks "Bypass". The choice
+/// that makes the field grey takes no harm.
+void LeaveForGreyControl(POINT point) {
+    const HWND pressed = ChildWindowFromPoint(pane->content, point);
+    if (pane->isLocked || !pressed || IsWindowEnabled(pressed)) return;
+    HWND choice = nullptr;
+    for (const ControlKind& kind : OutputControls) {
+        const HWND window = pane->windows[kind.control];
+        if (window == pressed) SetFocus(choice);
+        if (kind.style == FirstChoice) choice = window;
+    }
+}
+
 void FollowBatch() {
     if (std::exchange(pane->isLocked, Batch_IsRunning()) == Batch_IsRunning()) return;
     UpdateControls();
@@ -332,6 +345,7 @@ LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_LBUTTONDOWN:
         case WM_LBUTTONDBLCLK:
             PressSplitter(PointFromLParam(lParam));
+            LeaveForGreyControl(PointFromLParam(lParam));
             return 0;
         case WM_MOUSEMOVE:
             DragSplitter(PointFromLParam(lParam));

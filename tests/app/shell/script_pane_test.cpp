@@ -318,6 +318,8 @@ TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
         {"another row", [] { ClickCell(Chain(), 1, 1); }, false},
         {"an effect that is only looked at", [] { ClickCell(Chain(), 0, 1, user::DoubleClick), user::Key(VK_RETURN); },
          false},
+        {"a text that is typed after a click on a grey field", [] { Click(OfClass("ComboBox")), user::Type(" copy"); },
+         false},
         {"bypass", [] { ClickCell(Chain(), 0, 0); }},
         {"bypass by key", [] { user::Key(VK_SPACE); }},
         {"another field", [] { ClickCell(Metadata(), 1, 1); }, false},
