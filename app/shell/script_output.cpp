@@ -40,9 +40,11 @@ std::string TextOf(HWND window) {
     return text;
 }
 
-/// Without a notice about a text that stays the same.
+/// Without a notice about a text that stays the same. Who is typing there goes on behind it.
 void ShowText(HWND window, const std::string& text) {
-    if (TextOf(window) != text) SetWindowText(window, text.c_str());
+    if (TextOf(window) == text) return;
+    SetWindowText(window, text.c_str());
+    if (GetFocus() == window) SendMessage(window, EM_SETSEL, text.size(), static_cast<LPARAM>(text.size()));
 }
 
 bool IsChecked(HWND button) { return SendMessage(button, BM_GETCHECK, 0, 0) == BST_CHECKED; }

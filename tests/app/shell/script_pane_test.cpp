@@ -278,7 +278,7 @@ TEST_F(ScriptPanes, WhoeverTypesGoesOnBehindADialog) {
     EXPECT_EQ(ToNativePath(program.script->output.destinationFolder), "/films/late");
 }
 
-TEST_F(ScriptPanes, WhoeverStaysAfterAQuestionGoesOnInTheTitle) {
+TEST_F(ScriptPanes, WhoeverStaysAfterAQuestionGoesOnTyping) {
     AddEffects({AddOneClass});
     ClickCell(Metadata(), 0, 1);
     user::Type("Winter");
@@ -291,6 +291,17 @@ TEST_F(ScriptPanes, WhoeverStaysAfterAQuestionGoesOnInTheTitle) {
     Serve();
     EXPECT_THAT(Effects(), ElementsAre(AddOneClass));
     EXPECT_EQ(CellText(Metadata(), 0, 1), "Summer");
+
+    const HWND folder = OfClass("Edit");
+    SetFocus(folder);
+    user::Key('A', {VK_CONTROL});
+    user::Type("/films/../clips");
+    user::Key('N', {VK_CONTROL});
+    user::Then([] { EXPECT_FALSE(IsWindowEnabled(program.frame)); });
+    user::Key(VK_ESCAPE);
+    user::Type("/new");
+    Serve();
+    EXPECT_EQ(TextOf(folder), "/clips/new");
 }
 
 TEST_F(ScriptPanes, EveryRealChangeMarksTheScriptAndNothingElseDoes) {
