@@ -142,10 +142,12 @@ QVSPREADCELL* ScriptGrids::MetadataCell(QVSPREADSOURCE* source, DWORD row, DWORD
     return TextCell(source, column == Field ? field.name : field.value, isLocked_);
 }
 
-DWORD ScriptGrids::SetMetadataText(DWORD row, DWORD column, LPCSTR text) const {
+DWORD ScriptGrids::SetMetadataText(DWORD row, DWORD column, LPCSTR text) {
     ScriptDocument& script = *program.script;
     if (row >= script.metadata.size() || script.metadata[row].value == text) return 0;
+    const bool wasForced = script.metadata[row].isEnabled;
     if (!MetaField_SetCellText(script.metadata, static_cast<int>(row), static_cast<int>(column), text)) return 0;
+    if (script.metadata[row].isEnabled != wasForced) forcedByText_ = {row, GetMessageTime()};
     Script_SetModified(&script);
     return QVSPREDRAW_ROW;
 }
@@ -296,6 +298,7 @@ void ScriptGrids::OnCheckBox(HWND grid, DWORD row) {
         rows_[row].isBypassed = !rows_[row].isBypassed;
         FxChain_SetPluginBypass(&script->effects, static_cast<int>(row), rows_[row].isBypassed);
     } else if (grid == metadata_ && row < script->metadata.size()) {
+        if (std::exchange(isForcePressed_, false)) return;
         script->metadata[row].isEnabled = !script->metadata[row].isEnabled;
     } else {
         return;
@@ -307,6 +310,9 @@ void ScriptGrids::OnCheckBox(HWND grid, DWORD row) {
 LRESULT ScriptGrids::OnNotify(const NMHDR* header) {
     if (header->hwndFrom != chain_ && header->hwndFrom != metadata_) return 0;
     const auto& hit = *reinterpret_cast<const QVSPREADNMHDR*>(header);
+    // A press on "Force" also ends the typing beside it. Where that has changed the box already, the click is done.
+    if (header->hwndFrom == metadata_ && (header->code == QVSPN_BUTTONDOWN || header->code == QVSPN_BUTTONLEAVE))
+        isForcePressed_ = std::exchange(forcedByText_, {QVSPREAD_ALL, 0}) == std::pair{hit.row, GetMessageTime()};
     if (header->code == QVSPN_BUTTONCLICK) OnCheckBox(header->hwndFrom, hit.row);
     if (header->code == QVSPN_BEGINEDIT) NoteChange(CHANGE_COMMANDS);  // there will be something to save
     if (header->hwndFrom == metadata_ && header->code == QVSPN_DBLCLK) SendMessage(metadata_, QVSPM_BEGINEDIT, 0, 0);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "app/conversion/script_document.h"
@@ -45,7 +46,7 @@ private:
     static ScriptGrids& Of(const QVSPREADSOURCE* source) { return *static_cast<ScriptGrids*>(source->client[0]); }
     QVSPREADCELL* ChainCell(QVSPREADSOURCE* source, DWORD row, DWORD column) const;
     QVSPREADCELL* MetadataCell(QVSPREADSOURCE* source, DWORD row, DWORD column) const;
-    DWORD SetMetadataText(DWORD row, DWORD column, LPCSTR text) const;
+    DWORD SetMetadataText(DWORD row, DWORD column, LPCSTR text);
 
     int CurrentRow() const;
     bool IsPossible(UINT command) const;
@@ -68,4 +69,6 @@ private:
     const ScriptDocument* document_ = nullptr;  ///< whose effects these are
     std::vector<DWORD> fields_;                 ///< the ids of the metadata that are shown
     bool isLocked_ = false;
+    std::pair<DWORD, LONG> forcedByText_{QVSPREAD_ALL, 0};  ///< the row whose "Force" a text changed last, and when
+    bool isForcePressed_ = false;                           ///< by the press that is still held
 };

@@ -752,6 +752,24 @@ TEST_F(ScriptPanes, ATitleThatIsTakenBackLeavesFilesTheirOwn) {
     EXPECT_FALSE(program.script->metadata[0].isEnabled);
 }
 
+TEST_F(ScriptPanes, AClickOnForceThatEndsTheTypingChangesItOnce) {
+    ClickCell(Metadata(), 0, 1);
+    user::Type("Garden");
+    ClickCell(Metadata(), 0, 2);
+    Serve();
+    EXPECT_EQ(program.script->metadata[0].value, "Garden");
+    EXPECT_TRUE(program.script->metadata[0].isEnabled);
+    ClickCell(Metadata(), 0, 1, user::DoubleClick);
+    user::Key('A', {VK_CONTROL}), user::Key(VK_DELETE);
+    ClickCell(Metadata(), 0, 2);
+    Serve();
+    EXPECT_EQ(program.script->metadata[0].value, "");
+    EXPECT_FALSE(program.script->metadata[0].isEnabled) << "it would take the titles out of all films";
+    ClickCell(Metadata(), 0, 2);
+    Serve();
+    EXPECT_TRUE(program.script->metadata[0].isEnabled);
+}
+
 TEST_F(ScriptPanes, SplittersStayWhereTheyAreLeft) {
     const HWND parent = GetTopWindow(ScriptPane()->window);
     const auto placeOf = [&](HWND window) {
