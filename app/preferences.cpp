@@ -9,6 +9,7 @@
 #include "platform/base/registry.h"
 #include "platform/base/replacement_file.h"
 #include "platform/base/slow_work.h"
+#include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/window/window.h"
 
@@ -20,6 +21,7 @@ constexpr DWORD RecordVersion = 100;
 constexpr LONG LargestBand = 16384;
 constexpr DWORD LongestRecentList = 9;
 constexpr LONG RunningMarkerId = 10017;
+constexpr char OpenMarkName[] = "Tarvex.Open";
 constexpr DWORD LongestTry = 3000;
 
 /// Of a field that holds a path, for a grid.
@@ -183,6 +185,13 @@ void Reset(Preferences& record) {
         for (LONG id = range.first; id <= range.last; ++id) QvDeleteMetric(program.settings, id, range.type);
 }
 
+/// The mark of a window that is killed goes with it.
+bool IsAnotherWindowOpen() {
+    program.openMark.reset();
+    program.openMark.reset(CreateEvent(nullptr, TRUE, FALSE, OpenMarkName));
+    return program.openMark && GetLastError() == ERROR_ALREADY_EXISTS;
+}
+
 /// Empty or unusable folders become one that can hold files.
 void MakeWritable(char (&folder)[MAX_PATH]) {
     if (!*folder) QvGetModulePath(nullptr, folder, sizeof folder);
@@ -221,6 +230,8 @@ void Prefs_Load(Preferences* record) {
     record->version = 0;
     for (const Field& field : Fields) LoadField(field, *record);
     known = *record;
+    // A second window opens the last script, too: the first one still runs, and hasn't failed.
+    if (!program.IsWithoutWindow() && IsAnotherWindowOpen()) record->isRunning = FALSE;
     if (record->resetAll || Prefs_IsResetWanted() || record->version != RecordVersion) Reset(*record);
     Prefs_Validate(record);
     if (!program.IsWithoutWindow()) QvSetMetric(program.settings, RunningMarkerId, TRUE);

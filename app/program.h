@@ -7,6 +7,7 @@
 #include "kernel/runtime/lang.h"
 #include "kernel/runtime/metric.h"
 #include "kernel/runtime/strings.h"
+#include "platform/base/sync.h"
 
 // What the whole program shares. The main thread sets it up and takes it down; the other threads only read it.
 
@@ -44,6 +45,7 @@ struct Program {
     ConversionEngine* engine = nullptr;
     ScriptDocument* script = nullptr;  ///< the current one
     std::string previewPath;
+    UniqueHandle openMark;  ///< tells windows that start later of this one
     bool restarts = false;
 
     bool IsWithoutWindow() const { return (flags & APP_NOWINDOW) != 0; }

@@ -66,6 +66,14 @@ const ChildRole saver("preferences-saver", [](const std::vector<std::string>&) {
     return 0;
 });
 
+const ChildRole openWindow("open-window", [](const std::vector<std::string>&) {
+    QvMetric_Open(&program.settings, PROGRAM_SHORTNAME, PROGRAM_VERSION, nullptr);
+    Preferences record;
+    Prefs_Load(&record);
+    Sleep(INFINITE);
+    return 0;
+});
+
 }  // namespace
 
 TEST_F(Start, CommandLinesFallIntoWords) {
@@ -184,6 +192,20 @@ TEST_F(Start, WhatAnotherWindowHasStoredMeanwhileStays) {
     EXPECT_TRUE(loaded.removesConverted);
     for (const char* const path : {"C:\\ours.tvs", "C:\\theirs.tvs", "C:\\old.tvs"})
         EXPECT_EQ(ScriptMru_Remove(path), S_OK) << path;
+}
+
+TEST_F(Start, ASecondWindowKnowsTheLastScriptAndTheStartAfterAKillDoesNot) {
+    constexpr LONG RunningMarker = 10017;
+    Preferences record, second, next;
+    lstrcpyn(record.lastScript, "C:\\web.tvs", sizeof record.lastScript);
+    Prefs_Save(&record);
+    RunAndKill("open-window", "", [&] {
+        Await([] { return QvGetMetric(program.settings, RunningMarker) != FALSE; });
+        Prefs_Load(&second);
+    });
+    EXPECT_STREQ(second.lastScript, "C:\\web.tvs");
+    Prefs_Load(&next);
+    EXPECT_STREQ(next.lastScript, "") << "it may be what ended the window";
 }
 
 TEST_F(Start, PreferencesAreWholeAfterAKillAndOnAFullDisk) {
