@@ -238,9 +238,11 @@ void Prefs_Load(Preferences* record) {
 }
 
 void Prefs_Validate(Preferences* record) {
-    // Where results go at first, too: some players may read neither the program's folder nor /tmp.
-    if (!*record->temporaryFolder) Prefs_SetText(record->temporaryFolder, DocumentsFolder());
-    MakeWritable(record->temporaryFolder);
+    // Some players may read neither the program's folder nor /tmp, and the last results may have been moved away.
+    if (!TempDir_IsWritable(record->temporaryFolder)) {
+        Prefs_SetText(record->temporaryFolder, DocumentsFolder());
+        MakeWritable(record->temporaryFolder);
+    }
     MakeWritable(record->mediaFolder);
     record->version = RecordVersion;
     record->showsRecentScripts = record->showsRecentScripts != FALSE;

@@ -152,8 +152,10 @@ TEST_F(Start, PreferencesComeBackAndDamagedOnesAreMended) {
     record.leftDockWidth = 512;
     record.interleave = 0.5;
     lstrcpyn(record.appendedText, "\xC3\xA4%s", sizeof record.appendedText);
+    Prefs_SetText(record.temporaryFolder, DocumentsFolder() + "\\moved away");
     Prefs_Save(&record);
     Prefs_Load(&loaded);
+    EXPECT_EQ(loaded.temporaryFolder, DocumentsFolder());
     EXPECT_EQ(loaded.leftDockWidth, 512);
     EXPECT_EQ(loaded.interleave, 0.5);
     EXPECT_STREQ(loaded.appendedText, "\xC3\xA4%s");
