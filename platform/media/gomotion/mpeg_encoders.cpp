@@ -60,6 +60,15 @@ StreamLimits LimitsOf(const GOMOTION_VIDEO_BLOCK& settings) {
     return rate <= Mpeg1HighestRate ? StreamLimits{Mpeg1BufferBits, Mpeg1HighestRate} : LevelLimits(8);
 }
 
+/// The snow between two recordings of a tape needs several times the rate even at the coarsest scale. These discs can't
+/// turn faster to catch up: all that follows would come too late. So pictures that don't fit into the buffer lose their
+/// faintest details, too.
+void KeepToBuffer(AVCodecContext& codec) {
+    constexpr int beyondCoarsestScale = 20000;
+    codec.trellis = 1;
+    CheckMedia(av_opt_set_int(codec.priv_data, "lmax", beyondCoarsestScale, 0));
+}
+
 void SetRate(AVCodecContext& codec, const GOMOTION_VIDEO_BLOCK& settings) {
     const StreamLimits limits = LimitsOf(settings);
     const auto setBuffer = [&](LONG highestRate) {
@@ -165,6 +174,13 @@ void SetMotionSearch(AVCodecContext& codec, LONG quality) {
 
 bool IsMpeg2(const GOMOTION_VIDEO_BLOCK& settings) { return settings.nStreamType == 0; }
 
+Cd CdOf(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& codec) {
+    constexpr LONG videoCd = 2;
+    if (settings.nStreamType == videoCd) return Cd::Video;
+    const bool isSuper = IsMpeg2(settings) && codec.width == 480 && (codec.height == 480 || codec.height == 576);
+    return isSuper ? Cd::SuperVideo : Cd::None;
+}
+
 std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrder, int width,
                                              int height) {
     CodecPtr codec = NewEncoder(IsMpeg2(settings) ? "mpeg2video" : "mpeg1video");
@@ -195,6 +211,8 @@ std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& setting
         CheckMedia(av_opt_set_int(codec->priv_data, "video_format", settings.nVideoFormat, 0));
     }
     SetRate(*codec, settings);
+    // The finer pictures of DVDs would take twice the time with it, and DVDs catch up.
+    if (codec->rc_buffer_size > 0 && CdOf(settings, *codec) != Cd::None) KeepToBuffer(*codec);
     OpenEncoder(*codec);
     return std::make_unique<PictureCoder>(std::move(codec), settings);
 }

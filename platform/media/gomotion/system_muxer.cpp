@@ -8,17 +8,15 @@
 
 namespace {
 
-constexpr int VideoCd = 2;
 constexpr std::int64_t VideoCdRate = 2352 * 75 * 8;  ///< at which the disc turns
 constexpr unsigned VideoCdSector = 2324;             ///< bytes of film in each; other packs can't be burned
 constexpr std::int64_t DvdRate = 10080000;
 constexpr std::int64_t LongestDelay = 700000;  ///< between the arrival and the showing of a picture, microseconds
 
 const char* WriterFor(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& first) {
-    if (settings.nStreamType == VideoCd) return "vcd";
+    if (const Cd cd = CdOf(settings, first); cd != Cd::None) return cd == Cd::Video ? "vcd" : "svcd";
     if (!IsMpeg2(settings)) return "mpeg";
     if (first.height != 480 && first.height != 576) return "vob";
-    if (first.width == 480) return "svcd";
     // Programs that make DVDs take only films whose groups begin with a pack for navigation.
     return first.width == 720 || first.width == 704 || first.width == 352 ? "dvd" : "vob";
 }

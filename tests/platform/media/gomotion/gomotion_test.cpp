@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <random>
 
 #include "platform/base/file.h"
 #include "tests/support/full_disk.h"
@@ -48,7 +49,7 @@ struct Film {
     GOMOTION_VIDEO_BLOCK settings = Settings();
     int width = 352, height = 288, frames = 30;
     DWORD fieldOrder = 0;
-    bool hasPictures = true, hasSound = true, isSeparate = false, isNoisy = false;
+    bool hasPictures = true, hasSound = true, isSeparate = false, isNoisy = false, isSnow = false;
     WORD bits = 24;
 
     TestFolder folder;
@@ -58,6 +59,7 @@ struct Film {
     std::vector<BYTE> Picture(int frame) const {
         const int pixelBytes = bits / 8, stride = (width * pixelBytes + 3) / 4 * 4;
         std::vector<BYTE> picture(static_cast<std::size_t>(stride) * height);
+        std::minstd_rand snow(static_cast<unsigned>(frame + 1));
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) {
                 // Rows lie from the bottom up: the square is near the picture's top.
@@ -67,6 +69,7 @@ struct Film {
                 pixel[1] = isSquare ? 255 : 60;
                 pixel[2] = isSquare ? 255 : static_cast<BYTE>(20 + x % 64);
                 if (isNoisy) pixel[1] = static_cast<BYTE>(pixel[1] + (x * 7919 + y * 104729 + frame * 1299709) % 61);
+                if (isSnow) std::fill_n(pixel, 3, static_cast<BYTE>(snow() >> 16));
             }
         return picture;
     }
@@ -202,6 +205,19 @@ TEST(GoMotion, RateControls) {
         const auto rate = static_cast<int>(film.folder.Read("film.m2v").size() * 8 / 2000);
         EXPECT_GE(rate, least);
         EXPECT_LE(rate, most);
+    }
+}
+
+TEST(GoMotion, PicturesOfVideoCdsKeepToTheirRateWhateverTheyShow) {
+    for (const LONG type : {2, 0}) {
+        Film film;
+        film.settings.nStreamType = type;
+        if (type == 0) film.width = 480, film.height = 576;
+        film.frames = 50;
+        film.isSnow = film.isSeparate = true;
+        ASSERT_EQ(film.Write(), 0);
+        constexpr double secondsInBuffer = 0.7;
+        EXPECT_LE(film.folder.Read("film.m2v").size() * 8, film.settings.nVideoBitrate * (2 + secondsInBuffer)) << type;
     }
 }
 
