@@ -441,7 +441,8 @@ void BitratePage::EnableControls() {
     Enable(MaximumBox, !isVariable || !IsChecked(ScaleModeButton) || IsChecked(ScaleVbvCheck));
 }
 
-/// Each rate is a whole number of steps and, but for the first, lies below the one before it.
+/// Each rate is a whole number of steps and, but for the first, lies below the one before it. An average that was just
+/// chosen takes the highest rate along.
 void BitratePage::LimitRates() {
     const GOMOTION_VIDEO_BLOCK& video = Params().video;
     const auto whole = [&](int box) {
@@ -452,7 +453,9 @@ void BitratePage::LimitRates() {
         ShowNumber(box, rate);
         return rate;
     };
-    const LONG highest = QvMpeg_ClampBitrate(video.nProfile, video.nLevel, video.nStreamType, whole(MaximumBox));
+    const bool isAverage = lastChosen_ == AverageBox || lastChosen_ == LargestAverageBox;
+    const LONG wanted = std::max(whole(MaximumBox), isAverage ? whole(lastChosen_) + static_cast<LONG>(RateStep) : 0);
+    const LONG highest = QvMpeg_ClampBitrate(video.nProfile, video.nLevel, video.nStreamType, wanted);
     ShowNumber(MaximumBox, highest);
     below(AverageBox, highest);
     below(SmallestAverageBox, below(LargestAverageBox, highest));
@@ -484,6 +487,8 @@ void BitratePage::OnCommand(WORD id, WORD notice) {
         if (id == AverageModeButton || id == ScaleModeButton || id == OptimizedModeButton)
             Check({AverageModeButton, ScaleModeButton, OptimizedModeButton}, id);
         EnableControls();
+    } else if (notice == CBN_SELCHANGE || notice == CBN_EDITCHANGE) {
+        lastChosen_ = id;
     } else if (notice == CBN_KILLFOCUS) {
         LimitRates();
     }

@@ -77,4 +77,6 @@ private:
     BOOL OnMessage(UINT message, WPARAM wParam, LPARAM lParam) override;
     void EnableControls();
     void LimitRates();
+
+    int lastChosen_ = MaximumBox;  ///< of the rates
 };

@@ -139,6 +139,18 @@ TEST_F(MpegPages, RatesStayBelowEachOtherAndTheHighest) {
     }
 }
 
+TEST_F(MpegPages, TheAverageThatIsChosenCounts) {
+    Open(BitrateTab);
+    Press(VariableButton);
+    Choose(AverageBox, "4700000");
+    EXPECT_EQ(Stored().video.nAvgBitrate, 4700000) << "also above the last highest rate";
+    Press(OptimizedModeButton);
+    Choose(LargestAverageBox, "9800000");
+    EXPECT_EQ(Stored().video.nMaxAvgBitrate, 9800000);
+    Choose(MaximumBox, "3500000");
+    EXPECT_EQ(Stored().video.nMaxBitrate, 3500000);
+}
+
 TEST_F(MpegPages, EveryChangeCounts) {
     Open(SequenceTab);
     Press(SomeClosedButton);
