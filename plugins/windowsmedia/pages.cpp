@@ -115,35 +115,40 @@ HRESULT CWMSettingsPage::OnApply() {
 void AudioPage::Fill() {
     WmCodec_FillCodecCombo(GetDlgItem(Window(), FormatBox), WMCodecKind::Sound);
     ChooseData(FormatBox, Params().audio.tag);
+    wanted_ = Params().audio;
     FillAttributes();
 }
 
 void AudioPage::FillAttributes() {
-    QVWMF_AUDIO_PART& audio = Params().audio;
-    audio.tag = ChosenData(FormatBox);
-    formats_ = WmCodec_FillAudioFormatCombo(GetDlgItem(Window(), AttributesBox), static_cast<WORD>(audio.tag));
+    Params().audio.tag = ChosenData(FormatBox);
+    formats_ = WmCodec_FillAudioFormatCombo(GetDlgItem(Window(), AttributesBox), static_cast<WORD>(Params().audio.tag));
     const auto chosen = std::ranges::find_if(formats_, [&](const WAVEFORMATEX& format) {
-        const auto distance = static_cast<LONG>(format.nAvgBytesPerSec * 8 - audio.bitrate);
-        return format.nSamplesPerSec == audio.sampleRate && format.nChannels == audio.channels &&
-               std::abs(distance) < RateTolerance && (!audio.block || format.nBlockAlign == audio.block);
+        const auto distance = static_cast<LONG>(format.nAvgBytesPerSec * 8 - wanted_.bitrate);
+        return format.nSamplesPerSec == wanted_.sampleRate && format.nChannels == wanted_.channels &&
+               std::abs(distance) < RateTolerance && (!wanted_.block || format.nBlockAlign == wanted_.block);
     });
     const auto item = chosen == formats_.end() ? 0 : chosen - formats_.begin();
     SendDlgItemMessage(Window(), AttributesBox, CB_SETCURSEL, static_cast<WPARAM>(item), 0);
 }
 
-HRESULT AudioPage::Read() {
+QVWMF_AUDIO_PART AudioPage::Chosen() const {
     const auto item = static_cast<std::size_t>(SendDlgItemMessage(Window(), AttributesBox, CB_GETCURSEL, 0, 0));
-    if (item >= formats_.size()) return S_OK;
+    if (item >= formats_.size()) return wanted_;
     const WAVEFORMATEX& format = formats_[item];
+    return {format.nAvgBytesPerSec * 8, format.wFormatTag, format.nSamplesPerSec, format.nChannels, format.nBlockAlign};
+}
+
+HRESULT AudioPage::Read() {
     const DWORD last = Params().audio.bitrate;
-    Params().audio = {format.nAvgBytesPerSec * 8, format.wFormatTag, format.nSamplesPerSec, format.nChannels,
-                      format.nBlockAlign};
+    Params().audio = Chosen();
     KeepRoomForPictures(Params(), last);
     return S_OK;
 }
 
 void AudioPage::OnCommand(WORD id, WORD notice) {
-    if (id == FormatBox && notice == CBN_SELCHANGE) FillAttributes();
+    if (notice != CBN_SELCHANGE) return;
+    if (id == AttributesBox) wanted_ = Chosen();
+    if (id == FormatBox) FillAttributes();
 }
 
 // ---- Video

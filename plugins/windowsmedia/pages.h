@@ -23,8 +23,10 @@ private:
     HRESULT Read() override;
     void OnCommand(WORD id, WORD notice) override;
     void FillAttributes();
+    QVWMF_AUDIO_PART Chosen() const;
 
     std::vector<WAVEFORMATEX> formats_;  ///< of the chosen codec
+    QVWMF_AUDIO_PART wanted_{};          ///< also while the codec has no such attributes
 };
 
 class VideoPage final : public CWMSettingsPage {

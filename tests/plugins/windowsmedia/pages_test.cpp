@@ -113,6 +113,14 @@ TEST_F(WMPages, AudioAndSummaryComeBack) {
     EXPECT_STREQ(text, "Möwen");
 }
 
+TEST_F(WMPages, AnotherFormatKeepsTheChosenAttributes) {
+    const HWND dialog = Open(0);
+    Press(dialog, AttributesBox, VK_END);
+    for (const int key : {VK_END, VK_HOME}) Press(dialog, FormatBox, key);
+    EXPECT_EQ(SendDlgItemMessage(dialog, AttributesBox, CB_GETCURSEL, 0, 0),
+              SendDlgItemMessage(dialog, AttributesBox, CB_GETCOUNT, 0, 0) - 1);
+}
+
 TEST_F(WMPages, TheAboutBoxNamesThePlugIn) {
     user::Then([] {
         const HWND box = GetActiveWindow();
