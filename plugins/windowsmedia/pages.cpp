@@ -71,14 +71,24 @@ DWORD RateOf(std::string text) {
     return static_cast<DWORD>(std::min(std::ceil(rate), 2147483647.0));
 }
 
-/// Each band's total holds the sound, too. Where that leaves next to nothing, the pictures get the rate that they had
-/// beside the last sound, or else all of the total: no film can be written without.
-void KeepRoomForPictures(QVWMF_PARAMS& params, DWORD lastSound) {
+/// Each band's total holds the sound, too. Where that leaves next to nothing, the pictures get all of the total: no
+/// film can be written without.
+void KeepRoomForPictures(QVWMF_PARAMS& params) {
+    const DWORD sound = params.audio.bitrate;
     for (std::size_t i = 0; i < WMBands; ++i) {
         DWORD& total = params.bandTotal[i];
-        const DWORD pictures = std::max<DWORD>(total > lastSound ? total - lastSound : total, LeastBits);
-        if (params.bandUsed[i] && total < params.audio.bitrate + LeastBits) total = params.audio.bitrate + pictures;
+        if (params.bandUsed[i] && total < sound + LeastBits) total = sound + std::max<DWORD>(total, LeastBits);
     }
+}
+
+/// The pictures keep their rate beside another sound: what a better one leaves of the total can be a slide show.
+void ChangeSound(QVWMF_PARAMS& params, const QVWMF_AUDIO_PART& sound) {
+    for (std::size_t i = 0; i < WMBands; ++i) {
+        DWORD& total = params.bandTotal[i];
+        if (params.bandUsed[i] && total > params.audio.bitrate) total += sound.bitrate - params.audio.bitrate;
+    }
+    params.audio = sound;
+    KeepRoomForPictures(params);
 }
 
 constexpr DWORD AudioHelp[] = {FormatBox, 30, AttributesBox, 35, 0};
@@ -139,9 +149,7 @@ QVWMF_AUDIO_PART AudioPage::Chosen() const {
 }
 
 HRESULT AudioPage::Read() {
-    const DWORD last = Params().audio.bitrate;
-    Params().audio = Chosen();
-    KeepRoomForPictures(Params(), last);
+    ChangeSound(Params(), Chosen());
     return S_OK;
 }
 
@@ -278,7 +286,7 @@ HRESULT BitratePage::Read() {
         const std::string text = TextOf(Bands[i].edit);
         if (!text.empty()) params.bandTotal[i] = RateOf(text);
     }
-    KeepRoomForPictures(params, 0);
+    KeepRoomForPictures(params);
     return S_OK;
 }
 

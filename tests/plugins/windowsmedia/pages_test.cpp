@@ -81,11 +81,13 @@ TEST_F(WMPages, TheBitratePageReadsRatesAsPeopleWriteThem) {
 TEST_F(WMPages, BetterSoundLeavesThePicturesTheirRate) {
     Type(Open(2), LanEdit, "150 K");
     const DWORD pictures = Stored().bandTotal[4] - Stored().audio.bitrate;
-    Press(Open(0), AttributesBox, VK_END);
-    const QVWMF_PARAMS params = Stored();
-    EXPECT_GT(params.audio.bitrate, 150u * 1024);
-    EXPECT_EQ(params.bandTotal[4], params.audio.bitrate + pictures) << "no film could be written";
-    EXPECT_EQ(params.bandTotal[0], 22528u) << "not in use";
+    for (const int key : {VK_DOWN, VK_END}) {
+        Press(Open(0), AttributesBox, key);
+        const QVWMF_PARAMS params = Stored();
+        EXPECT_GT(params.audio.bitrate, key == VK_DOWN ? 96'000u : 150u * 1024);
+        EXPECT_EQ(params.bandTotal[4], params.audio.bitrate + pictures) << "a slide show, or no film at all";
+        EXPECT_EQ(params.bandTotal[0], 22528u) << "not in use";
+    }
 }
 
 TEST_F(WMPages, SlowConnectionsHaveRoomForTheSoundToo) {
