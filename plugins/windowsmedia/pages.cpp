@@ -134,8 +134,10 @@ void AudioPage::FillAttributes() {
     formats_ = WmCodec_FillAudioFormatCombo(GetDlgItem(Window(), AttributesBox), static_cast<WORD>(Params().audio.tag));
     const auto chosen = std::ranges::find_if(formats_, [&](const WAVEFORMATEX& format) {
         const auto distance = static_cast<LONG>(format.nAvgBytesPerSec * 8 - wanted_.bitrate);
+        // Each codec has blocks of its own.
+        const bool hasBlock = !wanted_.block || wanted_.tag != format.wFormatTag || format.nBlockAlign == wanted_.block;
         return format.nSamplesPerSec == wanted_.sampleRate && format.nChannels == wanted_.channels &&
-               std::abs(distance) < RateTolerance && (!wanted_.block || format.nBlockAlign == wanted_.block);
+               std::abs(distance) < RateTolerance && hasBlock;
     });
     const auto item = chosen == formats_.end() ? 0 : chosen - formats_.begin();
     SendDlgItemMessage(Window(), AttributesBox, CB_SETCURSEL, static_cast<WPARAM>(item), 0);

@@ -117,10 +117,19 @@ TEST_F(WMPages, AudioAndSummaryComeBack) {
 
 TEST_F(WMPages, AnotherFormatKeepsTheChosenAttributes) {
     const HWND dialog = Open(0);
-    Press(dialog, AttributesBox, VK_END);
-    for (const int key : {VK_END, VK_HOME}) Press(dialog, FormatBox, key);
-    EXPECT_EQ(SendDlgItemMessage(dialog, AttributesBox, CB_GETCURSEL, 0, 0),
-              SendDlgItemMessage(dialog, AttributesBox, CB_GETCOUNT, 0, 0) - 1);
+    const auto attributes = [&] {
+        char text[60];
+        GetDlgItemText(dialog, AttributesBox, text, sizeof text);
+        return std::string(text);
+    };
+    for (const int key : {VK_DOWN, VK_DOWN}) Press(dialog, AttributesBox, key);
+    const std::string chosen = attributes();
+    Press(dialog, FormatBox, VK_DOWN);
+    EXPECT_EQ(attributes(), chosen);
+    Press(dialog, FormatBox, VK_END);
+    EXPECT_NE(attributes(), chosen) << "speech has none like them";
+    Press(dialog, FormatBox, VK_HOME);
+    EXPECT_EQ(attributes(), chosen);
 }
 
 TEST_F(WMPages, TheAboutBoxNamesThePlugIn) {
