@@ -115,7 +115,7 @@ HRESULT AudioSourceStream::SeekInterpolated(LONGLONG position) {
     if (!resampler_) {
         // Tones above half the new rate would come back lower. From 48,000 to 44,100 Hz hardly anything lies there,
         // and the filter would change more than it saves.
-        const DWORD filter = lower_ * 10 < upper_ * 9 ? QVRESAMPLE_FILTER4 : 0;
+        const DWORD filter = lower_ * 10 < upper_ * 9 ? QVRESAMPLE_FILTER6 : 0;
         tQVRESAMPLEINSTANCE* stream = nullptr;
         const HRESULT hr = QvAudio_ResampleOpen(&stream, QVSAMPLE_FLOAT64, static_cast<LONG>(upper_),
                                                 static_cast<LONG>(lower_), channels, QVRESAMPLE_SINC | filter);

@@ -107,15 +107,21 @@ TEST(AudioSourceStream, NoRatioAddsFalseTones) {
 
 TEST(AudioSourceStream, TonesThatTheNewRateCantHoldDontComeBackLower) {
     constexpr double Level = 20000;
-    const auto tone = [](LONGLONG frame, int) {
-        return Level * std::sin(2 * std::numbers::pi * 20000 * static_cast<double>(frame) / 48000);
+    struct Case {
+        double hertz;
+        DWORD to;
     };
-    const auto stream = Input(new FakeAudio(1, 48000, 48000, tone), Pcm16(1, 32000));
-    const std::vector<std::int16_t> samples = ReadAll(*stream.Get(), 1, 4000);
-    double power = 0;
-    for (std::size_t i = 1000; i < samples.size(); ++i) power += samples[i] * samples[i];
-    const double decibels = 10 * std::log10(power / static_cast<double>(samples.size() - 1000) * 2 / Level / Level);
-    EXPECT_LT(decibels, -30);
+    for (const auto& [hertz, to] : {Case{20000, 32000}, {7000, 8000}}) {
+        const auto tone = [step = 2 * std::numbers::pi * hertz / 48000](LONGLONG frame, int) {
+            return Level * std::sin(step * static_cast<double>(frame));
+        };
+        const auto stream = Input(new FakeAudio(1, 48000, 48000, tone), Pcm16(1, to));
+        const std::vector<std::int16_t> samples = ReadAll(*stream.Get(), 1, 4000);
+        double power = 0;
+        for (std::size_t i = 1000; i < samples.size(); ++i) power += samples[i] * samples[i];
+        const double decibels = 10 * std::log10(power / static_cast<double>(samples.size() - 1000) * 2 / Level / Level);
+        EXPECT_LT(decibels, -45) << to;
+    }
 }
 
 TEST(AudioSourceStream, ChannelsAndSampleFormats) {
