@@ -106,6 +106,7 @@ struct DesktopBackend {
     virtual void AllowScreenSaver(bool allow) = 0;
     virtual std::vector<MonitorRecord> Monitors() = 0;
     virtual int Scale() = 0;
+    virtual UINT DoubleClickTime() { return 500; }  ///< in milliseconds
     /// Fills a picture of the area's size with what the screen shows there, other programs too. False where the
     /// desktop forbids it.
     virtual bool ReadScreen(const RECT& area, Surface& picture) = 0;

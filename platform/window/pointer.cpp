@@ -13,7 +13,6 @@ namespace {
 
 using Kind = DesktopEvent::Kind;
 
-constexpr UINT DoubleClickMilliseconds = 500;
 constexpr int FingerReach = 12;  ///< a finger hardly meets the same point twice
 
 /// A press that a second one may turn into a double click.
@@ -83,7 +82,7 @@ bool IsSecondPress(const DesktopEvent& event, const MouseTarget& target) {
         return false;
     if (target.hit == HTCLIENT && !(target.window->type->description.style & CS_DBLCLKS)) return false;
     const int reach = event.isByFinger ? FingerReach : GetSystemMetrics(SM_CXDOUBLECLK);
-    return event.time - last->time <= DoubleClickMilliseconds && std::abs(event.point.x - last->point.x) < reach &&
+    return event.time - last->time <= GetDoubleClickTime() && std::abs(event.point.x - last->point.x) < reach &&
            std::abs(event.point.y - last->point.y) < reach;
 }
 
@@ -314,7 +313,7 @@ BOOL ClipCursor(const RECT* rectangle) {
     });
 }
 
-UINT GetDoubleClickTime() { return DoubleClickMilliseconds; }
+UINT GetDoubleClickTime() { return Backend().DoubleClickTime(); }
 
 HWND WindowFromPoint(POINT point) {
     return OnWindowThread([&]() -> HWND {

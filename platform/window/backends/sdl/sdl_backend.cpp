@@ -122,6 +122,7 @@ public:
     void AllowScreenSaver(bool allow) override { allow ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver(); }
     std::vector<MonitorRecord> Monitors() override;
     int Scale() override { return scale_; }
+    UINT DoubleClickTime() override { return doubleClickTime_; }
     bool ReadScreen(const RECT& area, Surface& picture) override;
 
     std::string AnnounceProgram() override { return display_ ? x11::AnnounceProgram() : ""; }
@@ -173,6 +174,9 @@ private:
     RECT ToUnits(const SDL_Rect& r) const { return ToUnits(RECT{r.x, r.y, r.x + r.w, r.y + r.h}); }
 
     int scale_ = 1;
+    /// People with slow hands choose more than usual. What desktops begin with is a little less, and nobody's choice.
+    const UINT doubleClickTime_ =
+        std::max(DesktopBackend::DoubleClickTime(), static_cast<UINT>(std::max(0, x11::DoubleClickTime().value_or(0))));
     std::unique_ptr<InputMethod> inputMethod_;
     bool isKeyTaken_ = false;  ///< the one whose events come next, by the input method
     SDL_Rect textPlace_{};     ///< in the window with the keyboard, in pixels

@@ -103,18 +103,27 @@ Property ReadProperty(::Display* display, ::Window window, Atom name, Bool isTak
     return property;
 }
 
-/// Xfce tells the size of everything only here, among the settings for its own programs. 1 where nothing is told.
-int WindowScaling(::Display* display) {
-    constexpr std::string_view Name("Gdk/WindowScalingFactor\0", 24);  // padded, then a serial number and the value
-    constexpr std::size_t SerialSize = 4, Largest = 4;
+/// A number among what the desktop tells its own programs; nothing where it doesn't.
+std::optional<int> DesktopSetting(::Display* display, std::string name) {
+    constexpr std::size_t SerialSize = 4, ValueSize = 4;
     const ::Window manager = XGetSelectionOwner(display, XInternAtom(display, "_XSETTINGS_S0", False));
-    if (!manager) return 1;
+    if (!manager) return std::nullopt;
     const std::string settings =
         ReadProperty(display, manager, XInternAtom(display, "_XSETTINGS_SETTINGS", False), False).bytes;
-    const std::size_t name = settings.find(Name), value = name + Name.size() + SerialSize;
-    if (name == std::string::npos || value + 4 > settings.size()) return 1;
+    name.resize((name.size() + 3) / 4 * 4);
+    const std::size_t found = settings.find(name), value = found + name.size() + SerialSize;
+    if (found == std::string::npos || value + ValueSize > settings.size()) return std::nullopt;
     const bool isBigEndian = settings[0] != 0;
-    const auto scaling = static_cast<unsigned char>(settings[isBigEndian ? value + 3 : value]);
+    std::uint32_t number = 0;
+    for (std::size_t i = 0; i < ValueSize; ++i)
+        number = number << 8 | static_cast<unsigned char>(settings[value + (isBigEndian ? i : ValueSize - 1 - i)]);
+    return static_cast<int>(number);
+}
+
+/// Xfce tells the size of everything only here. 1 where nothing is told.
+int WindowScaling(::Display* display) {
+    constexpr int Largest = 4;
+    const int scaling = DesktopSetting(display, "Gdk/WindowScalingFactor").value_or(1);
     return scaling >= 1 && scaling <= Largest ? scaling : 1;
 }
 
@@ -580,6 +589,11 @@ int TextResolution() {
     const int told = chosen ? std::atoi(chosen) : 0, resolution = told > 0 ? told : Usual;
     const int scaling = WindowScaling(display.get());
     return scaling > 1 ? std::max(resolution, scaling * Usual) : resolution;
+}
+
+std::optional<int> DoubleClickTime() {
+    const OwnConnection display(XOpenDisplay(nullptr));
+    return display ? DesktopSetting(display.get(), "Net/DoubleClickTime") : std::nullopt;
 }
 
 }  // namespace x11

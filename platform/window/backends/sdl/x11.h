@@ -110,5 +110,7 @@ void FollowMonitors(Display display);
 bool IsMonitorChange(const _XEvent& event);
 /// The dots per inch that the user has chosen for texts, 96 when there is no choice.
 int TextResolution();
+/// The milliseconds that the user has chosen for a double click; nothing where the desktop doesn't tell.
+std::optional<int> DoubleClickTime();
 
 }  // namespace x11
