@@ -1,6 +1,7 @@
 #include "platform/controls/drop_list.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/controls/control_classes.h"
 #include "platform/window/input.h"
@@ -68,7 +69,8 @@ DropList::DropList(HWND window)
     : ListPane(window, {.rowPadding = RowPadding, .margin = Margin, .textLeft = TextLeft, .isFloating = true},
                opened->items),
       comboBox_(opened->comboBox),
-      end_(opened->end) {
+      end_(opened->end),
+      opened_(GetMessageTime()) {
     font_ = opened->font;
     selected_ = opened->selected;
 }
@@ -87,6 +89,7 @@ void DropList::Press(POINT client, bool isLeft) {
     RECT own{};
     GetWindowRect(window_, &own);
     if (PtInRect(&own, screen)) {
+        opened_.reset();
         if (isLeft) ScrollByHand(screen);
         return;
     }
@@ -97,8 +100,10 @@ void DropList::Press(POINT client, bool isLeft) {
     if (!isMeantToClose) RepeatPress();
 }
 
-/// The press that opened the list may end on an item, too.
+/// The press that opened the list may end on an item, too. A short one was a click from which the hand has slipped.
 void DropList::Release(POINT client) {
+    const std::optional<LONG> opened = std::exchange(opened_, std::nullopt);
+    if (opened && GetMessageTime() - *opened < static_cast<LONG>(GetDoubleClickTime())) return;
     if (const int item = ItemAt(client); item >= 0) end_(item);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "platform/controls/list_pane.h"
 
@@ -36,4 +37,5 @@ private:
     HWND comboBox_;
     std::function<void(int)> end_;
     bool isScrolling_ = false;
+    std::optional<LONG> opened_;  ///< when, until the press that did it ends
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "platform/base/text.h"
@@ -93,6 +94,7 @@ private:
     bool hasMoved_ = false;       ///< a popup that opens under the pointer selects nothing yet
     bool showsMnemonics_ = false;
     bool isDone_ = false;
+    std::optional<LONG> opened_;  ///< when a press has opened a popup, until it ends
     UINT chosen_ = 0;
 };
 
@@ -351,9 +353,11 @@ bool MenuLoop::ScrollBy(Level& level, int rows) const {
 }
 
 void MenuLoop::OnPress(POINT screen) {
+    opened_.reset();
     const Hit hit = HitTest(screen);
     if (hit.item < 0) return;
     Level& level = *levels_[hit.level];
+    if (!level.popup) opened_ = GetMessageTime();
     if (!level.popup && levels_.size() > 1 && hit.item == level.selected) {
         // A press on the open title closes it. That of a finger has only just moved the pointer there.
         isDone_ = !std::exchange(hasJustOpened_, false);
@@ -363,7 +367,10 @@ void MenuLoop::OnPress(POINT screen) {
     if (levels_.size() == hit.level + 1) OpenSelected(false);
 }
 
+/// The press that opened a popup may end on an item. A short one was a click from which the hand has slipped.
 void MenuLoop::OnRelease(POINT screen) {
+    const std::optional<LONG> opened = std::exchange(opened_, std::nullopt);
+    if (opened && GetMessageTime() - *opened < static_cast<LONG>(GetDoubleClickTime())) return;
     const Hit hit = HitTest(screen);
     if (!hit.isInside || hit.item < 0 || !levels_[hit.level]->popup || !hasMoved_) return;
     Select(hit.level, hit.item);
@@ -469,6 +476,7 @@ void MenuLoop::Begin() {
     Send(owner_, WM_ENTERMENULOOP, request_.popup != nullptr);
     SetCapture(TopLevelOf(owner_).handle);
     GetCursorPos(&lastPointer_);
+    opened_ = GetMessageTime();
     showsMnemonics_ = request_.isByKey;
     SetCursor(LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)));
     if (request_.popup) {

@@ -80,6 +80,20 @@ TEST_F(ComboBoxTest, OpensAndPicksByMouse) {
     EXPECT_EQ(Selected(box), 1);
 }
 
+TEST_F(ComboBoxTest, APressPicksWhereItEndsUnlessItWasAClickThatSlipped) {
+    const HWND box = Box(CBS_DROPDOWNLIST);
+    for (const unsigned held : {100, 1000}) {
+        user::MoveTo(box, 50, 18);
+        user::Press();
+        user::MoveTo(box, 51, 35);
+        user::Wait(held);
+        user::Release();
+        user::Key(VK_ESCAPE);
+        user::ServeMessages();
+        EXPECT_EQ(Selected(box), held > 500 ? 0 : -1);
+    }
+}
+
 TEST_F(ComboBoxTest, TheFieldOfADropDownBoxIsAnEdit) {
     const HWND box = Box(CBS_DROPDOWN);
     const HWND edit = GetWindow(box, GW_CHILD);

@@ -88,6 +88,20 @@ TEST_F(MenuTest, ClicksInTheBarAndAPopupChooseACommand) {
     EXPECT_EQ(FindWindow("#32768", nullptr), nullptr);
 }
 
+TEST_F(MenuTest, APressOnATitleChoosesWhereItEndsUnlessItWasAClickThatSlipped) {
+    for (const unsigned held : {100, 1000}) {
+        user::MoveTo(OnScreen(top, 15, -10));
+        user::Press();
+        user::MoveTo(OnScreen(top, 16, 12));
+        user::Wait(held);
+        user::Release();
+        user::Key(VK_ESCAPE);
+        user::Key(VK_ESCAPE);
+        user::ServeMessages();
+        EXPECT_EQ(Commands().size(), held > 500 ? 1u : 0u);
+    }
+}
+
 TEST_F(MenuTest, ATapOnTheNextTitleOpensItsPopupAndASecondOneClosesIt) {
     user::Tap(top, 15, -10);
     user::Tap(top, 50, -10);
