@@ -104,7 +104,10 @@ void DropList::Press(POINT client, bool isLeft) {
 void DropList::Release(POINT client) {
     const std::optional<LONG> opened = std::exchange(opened_, std::nullopt);
     if (opened && GetMessageTime() - *opened < static_cast<LONG>(GetDoubleClickTime())) return;
-    if (const int item = ItemAt(client); item >= 0) end_(item);
+    const int item = ItemAt(client);
+    if (item < 0) return;
+    SpendPress();
+    end_(item);
 }
 
 void DropList::ScrollByHand(POINT screen) {

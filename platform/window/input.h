@@ -23,6 +23,8 @@ POINT LastPointerPlace();
 void AddPointerMove(POINT screen);
 /// The press that is handled now comes once more, for what lies there when the mouse is no longer held.
 void RepeatPress();
+/// The last press has chosen an entry of a popup. A second one, of a double click, isn't meant for what lay below.
+void SpendPress();
 void DropInput();
 /// What is no input: places, activation, closing, drops.
 void FollowDesktopEvent(const DesktopEvent& event);

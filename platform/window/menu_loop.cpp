@@ -375,6 +375,7 @@ void MenuLoop::OnRelease(POINT screen) {
     if (!hit.isInside || hit.item < 0 || !levels_[hit.level]->popup || !hasMoved_) return;
     Select(hit.level, hit.item);
     Choose(hit.level);
+    if (isDone_) SpendPress();
 }
 
 void MenuLoop::Choose(std::size_t index) {

@@ -38,6 +38,7 @@ struct PointerState {
     std::optional<RECT> clip;
     POINT drift{};  ///< from the desktop's pointer to ours, where the desktop doesn't let us move its own
     std::optional<Press> lastPress;
+    std::optional<Press> spentPress;    ///< has chosen an entry of a popup that is gone
     int hit = HTNOWHERE;                ///< of the last message
     std::vector<PointerWatch> watches;  ///< a control and its tip, for example
 };
@@ -76,14 +77,18 @@ UINT FirstMessageOf(int button) {
     }
 }
 
-bool IsSecondPress(const DesktopEvent& event, const MouseTarget& target) {
-    const std::optional<Press>& last = pointer.lastPress;
-    if (!last || last->window != target.window->handle || last->button != event.button || last->hit != target.hit)
-        return false;
-    if (target.hit == HTCLIENT && !(target.window->type->description.style & CS_DBLCLKS)) return false;
+bool IsCloseTo(const std::optional<Press>& last, const DesktopEvent& event) {
+    if (!last || last->button != event.button) return false;
     const int reach = event.isByFinger ? FingerReach : GetSystemMetrics(SM_CXDOUBLECLK);
     return event.time - last->time <= GetDoubleClickTime() && std::abs(event.point.x - last->point.x) < reach &&
            std::abs(event.point.y - last->point.y) < reach;
+}
+
+bool IsSecondPress(const DesktopEvent& event, const MouseTarget& target) {
+    const std::optional<Press>& last = pointer.lastPress;
+    if (!last || last->window != target.window->handle || last->hit != target.hit) return false;
+    if (target.hit == HTCLIENT && !(target.window->type->description.style & CS_DBLCLKS)) return false;
+    return IsCloseTo(last, event);
 }
 
 UINT ClientMessageFor(const DesktopEvent& event, const MouseTarget& target) {
@@ -216,6 +221,8 @@ std::optional<InputMessage> MouseMessageFor(const DesktopEvent& event) {
 
 bool PrepareMouseMessage(const DesktopEvent& event, const InputMessage& input) {
     if (event.kind == Kind::Wheel) return true;
+    if (event.kind == Kind::ButtonDown && IsCloseTo(std::exchange(pointer.spentPress, std::nullopt), event))
+        return false;
     NotePlaceOfPointer(input.message.hwnd, input.hit);
     NotePress(event, input);
     if (event.kind == Kind::ButtonUp) pointer.drift = {};
@@ -241,6 +248,8 @@ POINT PointerForProgram(POINT desktop) {
     }
     return point;
 }
+
+void SpendPress() { pointer.spentPress = pointer.lastPress; }
 
 void ForgetPointer() { pointer = {}; }
 

@@ -80,6 +80,17 @@ TEST_F(ComboBoxTest, OpensAndPicksByMouse) {
     EXPECT_EQ(Selected(box), 1);
 }
 
+TEST_F(ComboBoxTest, ADoubleClickInTheListReachesNothingBelowIt) {
+    const HWND button = Make("Button", "OK", 0, {10, 33, 170, 100});
+    const HWND box = Box(CBS_DROPDOWNLIST);
+    user::Click(box, 50, 10);
+    user::ServeMessages();
+    user::DoubleClick(OpenList(), 30, 35);
+    user::ServeMessages();
+    EXPECT_EQ(Selected(box), 1);
+    EXPECT_THAT(CodesFrom(button), IsEmpty());
+}
+
 TEST_F(ComboBoxTest, APressPicksWhereItEndsUnlessItWasAClickThatSlipped) {
     const HWND box = Box(CBS_DROPDOWNLIST);
     for (const unsigned held : {100, 1000}) {

@@ -88,6 +88,14 @@ TEST_F(MenuTest, ClicksInTheBarAndAPopupChooseACommand) {
     EXPECT_EQ(FindWindow("#32768", nullptr), nullptr);
 }
 
+TEST_F(MenuTest, ADoubleClickOnAnItemReachesNothingBelowIt) {
+    user::Click(top, 15, -10);
+    user::DoubleClick(top, 40, 12);
+    user::ServeMessages();
+    EXPECT_THAT(Commands(), ElementsAre(New));
+    EXPECT_THAT(HeardBy(top, {WM_LBUTTONDOWN, WM_LBUTTONDBLCLK}), ElementsAre());
+}
+
 TEST_F(MenuTest, APressOnATitleChoosesWhereItEndsUnlessItWasAClickThatSlipped) {
     for (const unsigned held : {100, 1000}) {
         user::MoveTo(OnScreen(top, 15, -10));
