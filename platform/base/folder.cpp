@@ -121,6 +121,11 @@ bool MoveAcrossVolumes(const std::string& from, const std::string& to, bool repl
         errno = EXDEV;
         return false;
     }
+    // A film takes long to a network place: nobody shall wait for a copy that can't get its name.
+    if (!replace && lstat(to.c_str(), &entry) == 0) {
+        errno = EEXIST;
+        return false;
+    }
     if (!NewCopy(from, to).MoveTo(to, replace)) return false;
     FlushName(to);
     return unlink(from.c_str()) == 0;

@@ -158,6 +158,20 @@ TEST(Folder, MovingRefusesAnExistingTargetAndReplacingDoesnt) {
     EXPECT_FALSE(folder.Has("new"));
 }
 
+TEST(Folder, NothingIsCopiedToAnotherDiskWhereItsNameIsTaken) {
+    const TestFolder folder;
+    folder.Write("new", "new");
+    std::string disk = "/dev/shm/tarvex-test-XXXXXX";
+    ASSERT_TRUE(mkdtemp(disk.data()));
+    std::ofstream(disk + "/old") << "old";
+    const std::filesystem::file_time_type before{};
+    std::filesystem::last_write_time(disk, before);
+    EXPECT_FALSE(MoveFile(folder.Path("new").c_str(), FromNativePath(disk + "/old").c_str()));
+    EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
+    EXPECT_EQ(std::filesystem::last_write_time(disk), before) << "a copy was made there";
+    std::filesystem::remove_all(disk);
+}
+
 TEST(Folder, CopyingAFileOntoItselfLeavesItWhole) {
     const TestFolder folder;
     folder.Write("Song", "only copy");
