@@ -425,10 +425,14 @@ struct WorkingFolder::Job {
         return false;
     }
 
+    /// False, with the last error set to the true reason.
     bool TakePlace(const std::string& ending) const {
         const std::string from = folder + writtenStem + ending, to = destination + stem + ending;
-        return MoveFile(from.c_str(), to.c_str()) ||
-               (Exists(to) && MayTake(stem + ending) && ReplaceFileWith(to.c_str(), from.c_str()));
+        if (MoveFile(from.c_str(), to.c_str())) return true;
+        const DWORD error = GetLastError();
+        if (Exists(to) && MayTake(stem + ending)) return ReplaceFileWith(to.c_str(), from.c_str()) != FALSE;
+        SetLastError(error);
+        return false;
     }
 
     /// The film goes first, then what lies beside it.
@@ -450,7 +454,8 @@ struct WorkingFolder::Job {
         for (const std::string& ending : endings) {
             if (!TakePlace(ending)) {
                 const HRESULT failure = ResultOfFailure(QV_E_WRITE);
-                if (ending != extension || !Exists(destination + stem + ending)) return failure;
+                const bool isTaken = failure != QV_E_DISKFULL && Exists(destination + stem + ending);
+                if (ending != extension || !isTaken) return failure;
                 // On a shared folder nobody can replace the old film while another computer plays it.
                 stem = FreeStem(endings);
                 Write('t', stem);

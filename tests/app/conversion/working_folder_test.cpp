@@ -54,6 +54,7 @@ std::string Convert(const std::string& source, const std::string& destination, c
 thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false, isFullForNotes = false;
 thread_local bool losesFolders = false;  ///< what is made or removed in them
 thread_local bool replacesNothing = false;
+thread_local bool isFullForCopies = false;  ///< those of films that were made elsewhere
 thread_local std::size_t longestName = 255;
 thread_local std::string writtenOnce;     ///< a folder whose files can't be opened again to write to them
 thread_local std::string writtenForward;  ///< one whose files are written from start to end only
@@ -93,7 +94,13 @@ extern "C" int open(const char* path, int flags, ...) {
 
 extern "C" int unlink(const char* path) { return static_cast<int>(syscall(SYS_unlink, NameOnDisk(path).c_str())); }
 
+extern "C" int renameat2(int, const char* from, int, const char* to, unsigned flags) noexcept {
+    if (isFullForCopies && !std::filesystem::exists(to)) return errno = ENOSPC, -1;
+    return static_cast<int>(syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, flags));
+}
+
 extern "C" int rename(const char* from, const char* to) {
+    if (isFullForCopies) return errno = ENOSPC, -1;
     if (replacesNothing && std::filesystem::exists(to)) return errno = EPERM, -1;
     return static_cast<int>(syscall(SYS_rename, from, to));
 }
@@ -272,6 +279,24 @@ TEST(WorkingFolder, AnOldFilmThatAnotherComputerPlaysStaysBesideTheNewOne) {
     EXPECT_EQ(folder.Read("a.mpg"), "old");
     EXPECT_EQ(folder.Read("a (2).mpg"), "new");
     EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", "a (2).mpg"));
+}
+
+TEST(WorkingFolder, ANetworkPlaceThatIsFullForTheFinishedFilmSaysSo) {
+    const TestFolder folder;
+    writtenOnce = std::filesystem::canonical(folder.Native());
+    for (const bool hasOldFilm : {false, true}) {
+        if (hasOldFilm) Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "old");
+        std::string output;
+        WorkingFolder job;
+        ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+        WriteText(job.WritePath(), "new");
+        isFullForCopies = true;
+        EXPECT_EQ(job.Deliver(&output), QV_E_DISKFULL) << hasOldFilm;
+        isFullForCopies = false;
+    }
+    writtenOnce.clear();
+    EXPECT_EQ(folder.Read("a.mpg"), "old");
+    EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
 }
 
 TEST(WorkingFolder, AFilmThatMayNotBeOnTheDiskIsNoFilm) {
