@@ -1,5 +1,6 @@
 #include "app/conversion/add_files.h"
 
+#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <optional>
@@ -62,6 +63,13 @@ bool IsKnownAsMedia(const std::string& path) {
         ".opus;.ra;.rm;.rmvb;.ts;.wav;.webm;.wv;";
     const std::string extension = path.substr(ExtensionStart(path));
     return !extension.empty() && Extensions.find(';' + FoldCase(extension) + ';') != std::string_view::npos;
+}
+
+/// What disks of Windows, network storage and Linux have at their top for files that are deleted or were lost. Nobody
+/// means these who adds a whole disk.
+bool IsForLostFiles(const std::string& name) {
+    constexpr std::string_view Names[] = {"$RECYCLE.BIN", "#recycle", "@Recycle", "lost+found"};
+    return std::any_of(std::begin(Names), std::end(Names), [&](auto known) { return EqualNoCase(name, known); });
 }
 
 /// Longer paths have no room in the records of the plug-ins. Those of other files don't matter.
@@ -157,7 +165,7 @@ private:
         const std::string prefix = folder.path + (folder.path.ends_with('\\') ? "" : "\\");
         std::vector<PendingPath> found;
         for (const std::string& name : *names)
-            if (!name.starts_with('.')) found.push_back({prefix + name, trail});
+            if (!name.starts_with('.') && !IsForLostFiles(name)) found.push_back({prefix + name, trail});
         pending_.insert(pending_.begin(), found.begin(), found.end());
     }
 
