@@ -41,6 +41,7 @@ struct Trail {
 struct PendingPath {
     std::string path;
     std::shared_ptr<const Trail> trail;  ///< NULL for what the user named himself
+    bool isBehindLink = false;
 };
 
 using Record = std::unique_ptr<MediaFileRecord>;
@@ -153,9 +154,18 @@ private:
             failed_.push_back({file.path, hr});
     }
 
+    /// Disks of Windows have links such as "My Music" to folders beside them, whose films would all be added twice.
+    /// Links are followed last, and only to what hasn't been read.
     void ScanFolder(const PendingPath& folder) {
+        if (folder.trail && !folder.isBehindLink &&
+            GetFileAttributes(folder.path.c_str()) & FILE_ATTRIBUTE_REPARSE_POINT) {
+            pending_.push_back({folder.path, folder.trail, true});
+            return;
+        }
         FileIdentity identity;
         if (!GetFileIdentity(folder.path.c_str(), &identity) || Trail::Holds(folder.trail.get(), identity)) return;
+        if (folder.isBehindLink && std::find(read_.begin(), read_.end(), identity) != read_.end()) return;
+        read_.push_back(identity);
         const auto trail = std::make_shared<const Trail>(Trail{identity, folder.trail});
         const auto names = NamesInFolder(folder.path);
         if (!names) {
@@ -165,7 +175,8 @@ private:
         const std::string prefix = folder.path + (folder.path.ends_with('\\') ? "" : "\\");
         std::vector<PendingPath> found;
         for (const std::string& name : *names)
-            if (!name.starts_with('.') && !IsForLostFiles(name)) found.push_back({prefix + name, trail});
+            if (!name.starts_with('.') && !IsForLostFiles(name))
+                found.push_back({prefix + name, trail, folder.isBehindLink});
         pending_.insert(pending_.begin(), found.begin(), found.end());
     }
 
@@ -219,6 +230,7 @@ private:
 
     const std::int64_t start_ = MonotonicNanoseconds();
     std::deque<PendingPath> pending_;
+    std::vector<FileIdentity> read_;  ///< folders
     std::vector<Record> ready_;
     std::vector<std::string> scripts_;
     std::vector<Failure> failed_;

@@ -543,6 +543,18 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(boxes[0], Not(AnyOf(HasSubstr(".txt"), HasSubstr("notes"))));
 }
 
+TEST_P(Conversion, FoldersBehindLinksAreAddedOnce) {
+    for (const char* name : {"disk", "disk/Music", "other"}) std::filesystem::create_directory(folder.Native(name));
+    folder.Write("disk/Music/song.in", "source");
+    folder.Write("other/film.in", "source");
+    std::filesystem::create_symlink(folder.Native("disk/Music"), folder.Native("disk/Links to music"));
+    std::filesystem::create_symlink(folder.Native("disk"), folder.Native("disk/Music/back"));
+    std::filesystem::create_symlink(folder.Native("other"), folder.Native("disk/Films"));
+    AddFilesInBackground({folder.Path("disk")});
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    EXPECT_THAT(Rows(), UnorderedElementsAre("song.in 1 ", "film.in 2 "));
+}
+
 TEST_P(Conversion, TheListSaysWhenAFileIsGoneAndWhenItIsBack) {
     const auto tells = [this] {
         ServeUntil([] { return !BgOp_IsBusy(); });
