@@ -126,7 +126,9 @@ public:
         BYTE* const data = SideDataOf(stream, AV_PKT_DATA_CPB_PROPERTIES).data();
         auto& buffer = *reinterpret_cast<AVCPBProperties*>(CheckMedia(data));
         if (buffer.buffer_size == 0) buffer.buffer_size = limits_.bufferBits;
-        if (buffer.max_bitrate == 0) buffer.max_bitrate = limits_.highestRate;
+        // Without a bound, fine pictures need more than their level has. The film's clock would fall behind them, and
+        // players would leave out the sound.
+        if (buffer.max_bitrate == 0) buffer.max_bitrate = LevelLimits(4).highestRate;
     }
     void Encode(FramePtr frame, const TakePacket& take) override {
         CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {

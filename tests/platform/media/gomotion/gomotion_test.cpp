@@ -222,13 +222,20 @@ TEST(GoMotion, PicturesOfVideoCdsKeepToTheirRateWhateverTheyShow) {
 }
 
 TEST(GoMotion, SoundStaysBesidePicturesThatNeedMoreThanTheirRate) {
-    for (const LONG type : {0, 1}) {
+    for (const auto& [type, isFinest] : {std::pair{0, false}, {1, false}, {0, true}}) {
         Film film;
         film.frames = 100;
         film.isNoisy = true;
         film.settings.nStreamType = type;
         film.settings.nGopSize = film.settings.nAnchorDistance = 1;
         film.settings.nVideoBitrate = 100000;
+        if (isFinest) {  // and no rate counts
+            film.width = 720, film.height = 576, film.frames = 25;
+            film.isSnow = true;
+            film.settings.nBitrateType = 2;
+            film.settings.nVbrMode = 3;
+            film.settings.nQuantScale = 1;
+        }
         ASSERT_EQ(film.Write(), 0);
         const std::string bytes = film.folder.Read("film.mpg"), packet("\0\0\1\xC0", 4);
         std::vector<std::size_t> places;
