@@ -33,6 +33,7 @@ HRESULT AudioSourceStream::Init(ComPtr<AudioRenderSource> source, const WAVEFORM
     length_ = std::max<LONGLONG>(length, 0);
     source_ = std::move(source);
     SetStart(start);
+    isPartOfRecording_ = start_ > 0 && length_ > 0 && FramesInRange() > 0;
     return S_OK;
 }
 
@@ -183,7 +184,7 @@ HRESULT AudioSourceStream::ReadSamples(LONGLONG position, void* buffer, DWORD fr
     if (position < 0) return E_INVALIDARG;
     if (length_ > 0) frames = static_cast<DWORD>(std::clamp<LONGLONG>(length_ - position, 0, frames));
     if (frames == 0) return S_FALSE;
-    const bool mayBeBehind = position == 0 && start_ > 0 && length_ > 0 && FramesInRange() > 0;
+    const bool mayBeBehind = position == 0 && isPartOfRecording_;
     const HRESULT hr = ReadFrom(start_ + position, buffer, frames, framesRead);
     if (hr != S_FALSE || !mayBeBehind) return hr;
     // Whoever listens to a part sees how long the recording is, not how much of it effects cut: what would begin behind

@@ -57,6 +57,7 @@ private:
     LONGLONG lower_ = 1;
     LONGLONG start_ = 0;
     LONGLONG length_ = 0;
+    bool isPartOfRecording_ = false;  ///< before effects have cut anything
 
     std::vector<BYTE> sourceBytes_;
     Frames frames_;

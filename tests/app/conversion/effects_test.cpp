@@ -127,21 +127,24 @@ TEST_F(OwnEffects, GiveSoundOfAnotherFormat) {
 
 TEST_F(OwnEffects, GiveAPreviewBehindWhatTheyLeaveTheEndOfIt) {
     const Sound source = Wave(1);
-    const auto stream = ComPtr<FakeAudio>::Adopt(new FakeAudio(source.format, source.bytes));
-    const auto render = ComPtr<AudioRenderSource>::Adopt(new AudioRenderSource);
-    ASSERT_EQ(render->Init(stream.Get()), S_OK);
     const FxCopy secondSecond = OwnEffect(CLSID_QvAutoTrimCrop, {2, 0, 0, -8000, -8000, 10, 1});
-    ASSERT_EQ(render->SetEffects({secondSecond}, folder.Path() + '\\'), S_OK);
-    const auto preview = ComPtr<AudioSourceStream>::Adopt(new AudioSourceStream);
-    ASSERT_EQ(preview->Init(render, source.format, 2 * 44100, 4410), S_OK);
-    ASSERT_EQ(render->RunPrescans(*ComPtr<EffectSink>::Adopt(new EffectSink).Get()), S_OK);
-    ASSERT_EQ(render->Rewind(), S_OK);
+    const FxCopy removeOffset = OwnEffect(CLSID_QvDCOffset, {1, 0, 0, 0});  // measures what the first one has left
+    for (const std::vector<FxCopy>& effects : {std::vector{secondSecond}, {secondSecond, removeOffset}}) {
+        const auto stream = ComPtr<FakeAudio>::Adopt(new FakeAudio(source.format, source.bytes));
+        const auto render = ComPtr<AudioRenderSource>::Adopt(new AudioRenderSource);
+        ASSERT_EQ(render->Init(stream.Get()), S_OK);
+        ASSERT_EQ(render->SetEffects(effects, folder.Path() + '\\'), S_OK);
+        const auto preview = ComPtr<AudioSourceStream>::Adopt(new AudioSourceStream);
+        ASSERT_EQ(preview->Init(render, source.format, 2 * 44100, 4410), S_OK);
+        ASSERT_EQ(render->RunPrescans(*ComPtr<EffectSink>::Adopt(new EffectSink).Get()), S_OK);
+        ASSERT_EQ(render->Rewind(), S_OK);
 
-    std::vector<short> samples(44100);
-    DWORD read = 0;
-    EXPECT_EQ(preview->ReadSamples(0, samples.data(), 44100, &read), S_OK);
-    ASSERT_EQ(read, 4410u);
-    EXPECT_NEAR(samples[0], source.As<short>()[2 * 44100 - 4410], 500);
+        std::vector<short> samples(44100);
+        DWORD read = 0;
+        EXPECT_EQ(preview->ReadSamples(0, samples.data(), 44100, &read), S_OK);
+        ASSERT_EQ(read, 4410u);
+        EXPECT_NEAR(samples[0], source.As<short>()[2 * 44100 - 4410], 500);
+    }
 }
 
 TEST_F(OwnEffects, MayBeSetWhileTheyWork) {
