@@ -240,7 +240,7 @@ HRESULT Begin(const ScriptDocument* script) {
 HRESULT Batch_Start(ScriptDocument* script) {
     if (run || !program.engine) return E_FAIL;
     if (MediaPool_Items().empty()) return S_FALSE;
-    if (!FirstWaiting()) {
+    if (!FirstWaiting() && !AreFilesOpening()) {
         progress.text = NothingWaits;
         NoteChange(CHANGE_BATCH);
         return S_FALSE;
@@ -253,8 +253,9 @@ HRESULT Batch_Start(ScriptDocument* script) {
     run = std::make_unique<Run>();
     SYSTEMTIME now;
     GetLocalTime(&now);
-    progress = {FormatProgramText("Started: %s", DateTimeText(now).c_str()), 0, Queue_DoneCount() + 1,
-                static_cast<LONG>(MediaPool_Items().size())};
+    const auto count = static_cast<LONG>(MediaPool_Items().size());
+    progress = {FormatProgramText("Started: %s", DateTimeText(now).c_str()), 0, std::min(Queue_DoneCount() + 1, count),
+                count};
     return Begin(script);
 }
 

@@ -231,15 +231,11 @@ TEST_P(Conversion, WaitsForFilesThatAreStillBeingOpenedUnlessItIsStopped) {
     isHeld = true;
     BgOp_Enqueue(new SlowDisk);
     AddFilesInBackground({folder.Path("films")});
-    const auto convertFirst = [&] {
-        ASSERT_EQ(Batch_Start(program.script), S_OK);
-        ServeUntil([&] { return Item("a.in")->status == ItemStatus::Complete; });
-    };
-    convertFirst();
+    ASSERT_EQ(Batch_Start(program.script), S_OK);
+    ServeUntil([&] { return Item("a.in")->status == ItemStatus::Complete; });
     Batch_Stop();
     ServeToTheEnd();
-    Queue_ResetAll();
-    convertFirst();
+    ASSERT_EQ(Batch_Start(program.script), S_OK) << "though none of those in the list waits";
     isHeld = false;
     ServeToTheEnd();
     EXPECT_THAT(Rows(), ElementsAre("a.in   Complete", "b.in   Complete"));
