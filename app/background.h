@@ -59,6 +59,7 @@ constexpr UINT FRM_BGOPDONE = 1544;
 constexpr UINT FRM_BGOPSTEP = 1545;     ///< it wants to run on: BGOP_AGAIN
 constexpr UINT FRM_BGOPCOUNTED = 1546;  ///< the worker waits for the answer
 constexpr UINT FRM_BGQUEUEIDLE = 1547;  ///< there is nothing left to do
+constexpr UINT FRM_BGOPWARNING = 1548;  ///< from the main thread itself: an operation has left something to tell
 
 // What the frame does with it on the main thread: phase 1, and then these.
 void BgOp_Requeue(BgOp* operation);      ///< phase 0 once more

@@ -1,6 +1,8 @@
 #include "app/shell/background_view.h"
 
 #include <algorithm>
+#include <deque>
+#include <string>
 #include <utility>
 
 #include "app/conversion/batch.h"
@@ -19,6 +21,12 @@ namespace {
 constexpr UINT RefreshInterval = 250;
 
 bool showsProgress = false;
+
+struct Warning {
+    std::string text;
+    std::string details;
+};
+std::deque<Warning> warnings;
 
 void ApplyOverlay() {
     if (BgOp_Progress().needsOverlay)
@@ -44,9 +52,10 @@ void TellError(const BgOp& operation, const Outcome& outcome) {
         return;
     }
     QvErrorHandler_DetailsInit();
-    QvMsgBox_Custom(nullptr, MB_ICONEXCLAMATION | QVMSGBOX_DETAILS, operation.details.c_str(), "%s%s",
-                    outcome.isPending ? "Warning: " : "",
-                    QvErrorHandler_GetErrorMessage(context, outcome.result, argument));
+    warnings.push_back({std::string(outcome.isPending ? "Warning: " : "") +
+                            QvErrorHandler_GetErrorMessage(context, outcome.result, argument),
+                        operation.details});
+    PostMessage(program.frame, FRM_BGOPWARNING, 0, 0);
 }
 
 /// What is to be seen of the end, and the error once.
@@ -126,6 +135,18 @@ bool BgOp_FinishForLogOut() {
     if (GivesUpWork()) BgOp_CancelAll();
     BgOp_WaitAll();
     return true;
+}
+
+void BgOp_TellWarnings() {
+    static bool isTelling = false;
+    if (std::exchange(isTelling, true)) return;  // the next one comes behind the box that is open
+    while (!warnings.empty()) {
+        const Warning warning = std::move(warnings.front());
+        warnings.pop_front();
+        QvMsgBox_Custom(nullptr, MB_ICONEXCLAMATION | QVMSGBOX_DETAILS, warning.details.c_str(), "%s",
+                        warning.text.c_str());
+    }
+    isTelling = false;
 }
 
 void BgOp_OnDone(BgOp* operation) {

@@ -18,3 +18,5 @@ bool BgOp_FinishForLogOut();
 void BgOp_OnDone(BgOp* operation);
 void BgOp_OnStep(BgOp* operation);
 void BgOp_OnCounted(BgOp* operation);
+/// What couldn't be opened. Other files go on being added behind the box: whoever has left wants them converted.
+void BgOp_TellWarnings();

@@ -213,6 +213,9 @@ LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lP
         case FRM_BGQUEUEIDLE:
             BgOp_RefreshProgress();
             return 0;
+        case FRM_BGOPWARNING:
+            BgOp_TellWarnings();
+            return 0;
         case ENGINE_MESSAGE:
             // A batch ends only when no file waits: those that have just come must be in the list.
             if (LOWORD(wParam) == ENGINE_BATCHDONE) Frame_FlushChanges(true);

@@ -527,7 +527,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     folder.Write(deep + "/long.in", "source");
     folder.Write(deep + "/long.txt", "text");
     AddFilesInBackground({folder.Path("folder")});
-    ServeUntil([] { return !BgOp_IsBusy(); });
+    ServeUntil([&] { return !boxes.empty(); });
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
@@ -608,7 +608,7 @@ TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     EXPECT_THAT(boxes, IsEmpty());
     OpenList_OpenPath(folder.Path("a.qvl"));
-    ServeUntil([] { return !BgOp_IsBusy(); });
+    ServeUntil([&] { return !boxes.empty(); });
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], HasSubstr("a.qvl could not be opened. The file is an unsupported format"));
     std::filesystem::create_directory(folder.Native("b.crd"));
@@ -622,7 +622,7 @@ TEST_P(Conversion, APathIsTooLongAsAWholeNotAsItIsTyped) {
     const std::filesystem::path before = std::filesystem::current_path();
     std::filesystem::current_path(folder.Native(""));
     AddFilesInBackground({name + ".in"});
-    ServeUntil([] { return !BgOp_IsBusy(); });
+    ServeUntil([&] { return !boxes.empty(); });
     std::filesystem::current_path(before);
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], HasSubstr("The path of the file is too long"));

@@ -24,6 +24,7 @@ struct Background : WindowTest {
             if (message == FRM_BGOPDONE) BgOp_OnDone(operation);
             if (message == FRM_BGOPSTEP) BgOp_OnStep(operation);
             if (message == FRM_BGOPCOUNTED) BgOp_OnCounted(operation);
+            if (message == FRM_BGOPWARNING) BgOp_TellWarnings();
             return std::nullopt;
         };
         program = {};
@@ -107,13 +108,29 @@ TEST_F(Background, MistypedPathsAreReportedByNameOrNumber) {
     for (const auto& [line, path] : cases) {
         said.clear();
         EXPECT_EQ(App_RunCommandString(line, false), S_OK) << line;
-        BgOp_WaitAll();
+        Await([&] { return user::ServeMessages(), !said.empty(); });
         EXPECT_THAT(said, testing::HasSubstr("File " + path + " could not be opened")) << line;
     }
     said.clear();
     App_RunCommandString("/videos/typo.mpg /videos/typo.mov /videos/typo.wma", false);
-    BgOp_WaitAll();
+    Await([&] { return user::ServeMessages(), !said.empty(); });
     EXPECT_THAT(said, testing::HasSubstr("Warning: 3 files could not be opened."));
+    QvMsgBoxSetHook(nullptr, nullptr);
+}
+
+TEST_F(Background, WorkGoesOnBehindTheBoxAboutAMissingFile) {
+    static std::atomic<bool> goesOn;
+    bool wasSeen = false;
+    QvMsgBoxSetAppData(nullptr, program.frame, "");
+    QvMsgBoxSetHook(
+        [](void* seen, HWND, LPCSTR, LPCSTR, UINT) -> LONG {
+            *static_cast<bool*>(seen) = Await([] { return user::ServeMessages(), goesOn.load(); });
+            return IDOK;
+        },
+        &wasSeen);
+    AddFilesInBackground({"C:\\none.mpg"});
+    BgOp_Enqueue(new Operation([](int) { goesOn = true; }));
+    EXPECT_TRUE(Await([&] { return user::ServeMessages(), wasSeen; }));
     QvMsgBoxSetHook(nullptr, nullptr);
 }
 
