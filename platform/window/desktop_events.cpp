@@ -29,11 +29,13 @@ void DropFiles(const DesktopEvent& event) {
     Window* window = FindMouseTarget(event.point, event.window).window;
     while (window && window != &Desktop() && !window->dropReceiver && !(window->exStyle & WS_EX_ACCEPTFILES))
         window = window->parent;
-    if (!window || window == &Desktop() || !IsUsable(*window)) return;
+    if (!window || window == &Desktop()) return;
+    // Also behind a box, which may just have come up: the other program takes the files for delivered.
     if (window->dropReceiver) {
         window->dropReceiver(event.point, event.files);
         return;
     }
+    if (!IsUsable(*window)) return;
     const POINT origin = ClientOrigin(*window);
     const POINT client{event.point.x - origin.x, event.point.y - origin.y};
     const RECT area = ClientOnScreen(*window);

@@ -90,9 +90,11 @@ TEST(Drop, ARegisteredTargetHearsOfTheWholeDrag) {
     const auto target = ComPtr<Target>::Adopt(new Target);
     ASSERT_EQ(RegisterDragDrop(window, target.Get()), S_OK);
     EXPECT_EQ(RegisterDragDrop(window, target.Get()), DRAGDROP_E_ALREADYREGISTERED);
+    EnableWindow(window, FALSE);  // as a box does
     user::DropFiles(window, 30, 20, {"/tmp/a.wav"});
     user::ServeMessages();
     EXPECT_THAT(target->calls, ElementsAre("enter", "over", "drop"));
+    EnableWindow(window, TRUE);
     EXPECT_THAT(target->paths, ElementsAre(testing::EndsWith("a.wav")));
     EXPECT_EQ(target->at.x, 130);
 
