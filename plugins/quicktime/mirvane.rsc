@@ -66,7 +66,7 @@ strings {
     500, "100 Kbps Video"
     501, "Audio: 16 bit 16 KHz Mono. IMA 4:1 compression.\r\nVideo: 15 fps, 320x240.\r\nUse this setting for video and audio over dual-channel ISDN"
     502, "256 Kbps Video"
-    503, "Audio: 32 Kbps, 32 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for video and audio over DSL or cable modem"
+    503, "Audio: 64 Kbps, 32 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for video and audio over DSL or cable modem"
     504, "512 Kbps Video"
     505, "Audio: 96 Kbps, 44 KHz Stereo. MPEG Layer-3.\r\nVideo: 30 fps, 320x240.\r\nUse this setting for good video and audio over DSL or cable modem"
     506, "1 Mbps Video"

@@ -37,7 +37,7 @@ constexpr TemplateRow Rows[QTTemplates] = {
     {false, Sorenson, 24, 512, 176, 144, 12, 0, 24, 128, MovieCode("ima4"), 11025, 16, 1, 0, 0, true, 24},
     {true, Sorenson, 24, 512, 160, 120, 15, 15, 15, 5, MovieCode("ima4"), 11025, 16, 1, 0, 0, true, 44},
     {true, Sorenson, 24, 512, 320, 240, 15, 15, 15, 10, MovieCode("ima4"), 16000, 16, 1, 0, 0, true, 68},
-    {true, Sorenson, 24, 512, 320, 240, Ntsc, Ntsc, 15, 28, MovieCode("QDM2"), 32000, 16, 2, 32000, 28, true, 104},
+    {true, Sorenson, 24, 512, 320, 240, Ntsc, Ntsc, 15, 28, MovieCode("QDM2"), 32000, 16, 2, 64000, 28, true, 104},
     {true, Sorenson, 24, 512, 320, 240, Ntsc, Ntsc, 15, 56, MovieCode("QDM2"), 44100, 16, 2, 96000, 28, true, 40},
     {true, Sorenson, 24, 512, 320, 240, Ntsc, Ntsc, 15, 115, MovieCode("QDM2"), 48000, 16, 2, 128000, 28, true, 84},
     {true, Sorenson, 24, 1023, 640, 480, Ntsc, Ntsc, 30, 360, MovieCode("QDM2"), 48000, 16, 2, 128000, 56, false, 112},
