@@ -458,7 +458,7 @@ TEST_P(Conversion, AFileThatMayNotBeReadIsToldAsOne) {
     Convert();
     EXPECT_THAT(Rows(), ElementsAre(HasSubstr("Make sure the file exists and that you have access")));
     AddFilesInBackground({folder.Path("a.in")});
-    ServeUntil([] { return !BgOp_IsBusy(); });
+    ServeUntil([] { return !boxes.empty(); });
     EXPECT_THAT(boxes, ElementsAre(HasSubstr("Make sure the file exists and that you have access")));
 }
 
