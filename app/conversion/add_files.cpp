@@ -96,6 +96,13 @@ HRESULT ScanFile(const std::string& path, Record* record) {
     return hr == QV_E_UNSUPPORTED && IsNamedLikeMedia(spelled) ? QV_E_FORMAT : hr;
 }
 
+/// Saved web pages, programs and albums are full of pictures that open as films. Only who names one himself means it.
+bool IsPicture(MediaFileRecord& record) {
+    const ItemDetails& details = *record.details;
+    return details.hasVideo && !details.hasAudio && details.frameRate == 0 &&
+           MediaFile_FindStream(record, MEDIASTREAM_VIDEO)->frameCount <= 1;
+}
+
 struct Failure {
     std::string path;
     HRESULT result;
@@ -144,7 +151,7 @@ private:
         Record record;
         const HRESULT hr = ScanFile(file.path, &record);
         // The folder for results may lie in the one that is still being read while its first films are converted.
-        if (SUCCEEDED(hr) && file.trail && IsFilmSince(start_, record->path)) return;
+        if (SUCCEEDED(hr) && file.trail && (IsPicture(*record) || IsFilmSince(start_, record->path))) return;
         if (SUCCEEDED(hr))
             ready_.push_back(std::move(record));
         else if (!file.trail && Script_IsScriptFile(file.path.c_str()))

@@ -205,6 +205,17 @@ TEST_F(ScriptPanes, FilmsComeOutAsThePaneSays) {
     EXPECT_GT(*std::max_element(samples, samples + sound.size() / 2), 25000) << "at full scale, from a fifth";
 }
 
+TEST_F(ScriptPanes, OfAFolderPicturesAreAddedThatMove) {
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("moves.gif"), "5", 1, "-an");
+    MakeGrayFilm(folder.Native("picture.gif"), "5", 1, "-an -frames:v 1");
+    AddFiles(folder.Path());
+    ASSERT_EQ(MediaPool_Items().size(), 1u);
+    EXPECT_EQ(Item_GetColumnText(*MediaPool_Items().front(), COLUMN_NAME), "moves.gif");
+    AddFiles(folder.Path("picture.gif"));
+    EXPECT_EQ(MediaPool_Items().size(), 2u) << "whoever names it means it";
+}
+
 TEST_F(ScriptPanes, ResultsGoToTheFolderThatIsTyped) {
     const TestFolder folder;
     const HWND field = OfClass("Edit");
