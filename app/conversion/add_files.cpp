@@ -172,6 +172,7 @@ private:
         FileIdentity identity;
         if (!GetFileIdentity(folder.path.c_str(), &identity) || Trail::Holds(folder.trail.get(), identity)) return;
         if (folder.isBehindLink && std::find(read_.begin(), read_.end(), identity) != read_.end()) return;
+        if (!folder.trail) CloseWaysUp(folder.path);
         read_.push_back(identity);
         const auto trail = std::make_shared<const Trail>(Trail{identity, folder.trail});
         const auto names = NamesInFolder(folder.path);
@@ -185,6 +186,13 @@ private:
             if (!name.starts_with('.') && !IsForLostFiles(name))
                 found.push_back({prefix + name, trail, folder.isBehindLink});
         pending_.insert(pending_.begin(), found.begin(), found.end());
+    }
+
+    /// Windows games and programs keep a link "z:" to the whole system in the home folder.
+    void CloseWaysUp(const std::string& path) {
+        FileIdentity above;
+        for (std::size_t end = path.rfind('\\'); end != std::string::npos && end > 0; end = path.rfind('\\', end - 1))
+            if (GetFileIdentity(path.substr(0, end + 1).c_str(), &above)) read_.push_back(above);
     }
 
     /// On the window's thread, which alone changes the list.
@@ -237,7 +245,7 @@ private:
 
     const std::int64_t start_ = MonotonicNanoseconds();
     std::deque<PendingPath> pending_;
-    std::vector<FileIdentity> read_;  ///< folders
+    std::vector<FileIdentity> read_;  ///< folders, and those above
     std::vector<Record> ready_;
     std::vector<std::string> scripts_;
     std::vector<Failure> failed_;

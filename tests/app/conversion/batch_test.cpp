@@ -546,6 +546,8 @@ TEST_P(Conversion, FoldersBehindLinksAreAddedOnce) {
     std::filesystem::create_symlink(folder.Native("disk/Music"), folder.Native("disk/Links to music"));
     std::filesystem::create_symlink(folder.Native("disk"), folder.Native("disk/Music/back"));
     std::filesystem::create_symlink(folder.Native("other"), folder.Native("disk/Films"));
+    folder.Write("beside.in", "source");
+    std::filesystem::create_symlink(folder.Native(), folder.Native("disk/z:"));
     AddFilesInBackground({folder.Path("disk")});
     ServeUntil([] { return !BgOp_IsBusy(); });
     EXPECT_THAT(Rows(), UnorderedElementsAre("song.in 1 ", "film.in 2 "));
