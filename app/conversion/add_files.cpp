@@ -67,10 +67,10 @@ bool IsKnownAsMedia(const std::string& path) {
     return !extension.empty() && Extensions.find(';' + FoldCase(extension) + ';') != std::string_view::npos;
 }
 
-/// What disks of Windows, network storage and Linux have at their top for files that are deleted or were lost. Nobody
-/// means these who adds a whole disk.
-bool IsForLostFiles(const std::string& name) {
-    constexpr std::string_view Names[] = {"$RECYCLE.BIN", "#recycle", "@Recycle", "lost+found"};
+/// Where disks of Windows, network storage and Linux keep files that are deleted or were lost, and small copies of
+/// films (@eaDir). Nobody means these who adds a whole disk.
+bool IsKeptByDisk(const std::string& name) {
+    constexpr std::string_view Names[] = {"$RECYCLE.BIN", "#recycle", "@Recycle", "@eaDir", "lost+found"};
     return std::any_of(std::begin(Names), std::end(Names), [&](auto known) { return EqualNoCase(name, known); });
 }
 
@@ -184,7 +184,7 @@ private:
         const std::string prefix = folder.path + (folder.path.ends_with('\\') ? "" : "\\");
         std::vector<PendingPath> found;
         for (const std::string& name : *names)
-            if (!name.starts_with('.') && !IsForLostFiles(name))
+            if (!name.starts_with('.') && !IsKeptByDisk(name))
                 found.push_back({prefix + name, trail, folder.isBehindLink});
         pending_.insert(pending_.begin(), found.begin(), found.end());
     }

@@ -516,9 +516,9 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     folder.Write(deep + "/notes.txt", "text");
     folder.Write(deep + "/notes.i", "text");
     folder.Write(deep + "/.hidden.in", "source");
-    for (const char* lost : {"/$RECYCLE.BIN", "/lost+found"}) {
-        std::filesystem::create_directory(folder.Native(deep + lost));
-        folder.Write(deep + lost + "/deleted.in", "source");
+    for (const char* kept : {"/$RECYCLE.BIN", "/lost+found", "/@eaDir"}) {
+        std::filesystem::create_directory(folder.Native(deep + kept));
+        folder.Write(deep + kept + "/nobody's.in", "source");
     }
     for (int i = 0; i < 3; ++i) {
         for (int letter = 0; letter < 80; ++letter) deep += letter ? "\u3042" : "/";
