@@ -15,6 +15,7 @@ constexpr BYTE PackHeader[] = {0x00, 0x00, 0x01, 0xBA};
 constexpr std::size_t FirstLookBytes = 1 << 13;
 constexpr std::size_t SecondLookBytes = 1 << 16;
 constexpr int SureScore = 25;
+constexpr int LowestScore = 1;
 
 // Where films end: so much is read first, and so much at most when no whole picture lies in it.
 constexpr std::int64_t EndingBytes = 1 << 18;
@@ -61,7 +62,7 @@ bool HasDiscSectors(std::span<const BYTE> start) {
 }
 
 /// The libraries know all formats of the world, and so which of them aren't MPEG however much they look like it.
-std::optional<MpegIndex::Kind> KindOf(FileWindow& file, std::int64_t begin) {
+std::optional<MpegIndex::Kind> KindOf(FileWindow& file, std::int64_t begin, const std::string& path) {
     for (const std::size_t wanted : {FirstLookBytes, SecondLookBytes}) {
         std::span<const BYTE> start = file.At(begin, wanted);
         if (start.size() >= 4 && std::equal(std::begin(PackHeader), std::end(PackHeader), start.begin()))
@@ -76,7 +77,9 @@ std::optional<MpegIndex::Kind> KindOf(FileWindow& file, std::int64_t begin) {
         if (!format || (score <= SureScore && wanted == FirstLookBytes)) continue;
         if (std::strcmp(format->name, "mpeg") == 0) return MpegIndex::Kind::Program;
         if (std::strcmp(format->name, "mpegvideo") == 0) return MpegIndex::Kind::Pictures;
-        if (std::strcmp(format->name, "mp3") == 0) return MpegIndex::Kind::Sound;
+        // A few bytes of any program or table can look like a frame of sound: only the name tells a damaged song.
+        const bool isSound = score > LowestScore || av_match_ext(path.c_str(), format->extensions);
+        if (std::strcmp(format->name, "mp3") == 0 && isSound) return MpegIndex::Kind::Sound;
         return std::nullopt;
     }
     return std::nullopt;
@@ -161,7 +164,7 @@ UniqueFile MpegFilm::OpenFile() const {
 bool MpegFilm::ReadStreams(FileWindow& file) {
     if (const std::int64_t texts = BytesOfTexts(file); texts < key_.size) begin_ = texts;
     begin_ += BytesOfZeros(file, begin_);
-    const std::optional<MpegIndex::Kind> kind = KindOf(file, begin_);
+    const std::optional<MpegIndex::Kind> kind = KindOf(file, begin_, key_.path);
     if (!kind) return false;
     index_ = std::make_unique<MpegIndex>(*kind, begin_);
     for (const MpegIndex::Stream& found : index_->ReadStreams(file)) {

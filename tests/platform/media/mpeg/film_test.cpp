@@ -210,6 +210,16 @@ TEST(MpegFilm, DamagedFilmsKeepTheirTime) {
     EXPECT_EQ(lastOf("noisy.mpg", noisy).size(), 100u);
 }
 
+TEST(MpegFilm, WhatLooksLikeAFewFramesOfSoundIsASongOnlyByName) {
+    TestFolder folder;
+    const std::string frame = "\xFF\xFB\x90\x04" + std::string(413, 'x');
+    std::shared_ptr<MpegFilm> film;
+    for (const char* name : {"program", "table.dat", "damaged song.mp3"}) {
+        folder.Write(name, "begin" + frame + frame);
+        EXPECT_EQ(MpegFilm::Open(folder.Native(name).c_str(), film) == S_OK, std::strstr(name, "song") != nullptr);
+    }
+}
+
 struct Stamps {
     std::int64_t clock = 0;  ///< of the pack
     std::optional<std::int64_t> shown, decoded;
