@@ -97,6 +97,12 @@ HRESULT ScanFile(const std::string& path, Record* record) {
     return hr == QV_E_UNSUPPORTED && IsNamedLikeMedia(spelled) ? QV_E_FORMAT : hr;
 }
 
+/// Whether only a film or song fails so. Disks of Windows and home folders have many other files that can't be opened.
+bool IsOfFilm(HRESULT failure) {
+    constexpr HRESULT OfAny[] = {QV_E_UNSUPPORTED, QV_E_FILETYPE, QV_E_OPEN, QV_E_NOTFOUND};
+    return std::ranges::find(OfAny, failure) == std::end(OfAny);
+}
+
 /// Saved web pages, programs and albums are full of pictures that open as films. Only who names one himself means it.
 bool IsPicture(MediaFileRecord& record) {
     const ItemDetails& details = *record.details;
@@ -157,8 +163,7 @@ private:
             ready_.push_back(std::move(record));
         else if (!file.trail && Script_IsScriptFile(file.path.c_str()))
             scripts_.push_back(file.path);
-        else if (!file.trail || (hr != QV_E_UNSUPPORTED && hr != QV_E_FILETYPE) || IsNamedLikeMedia(file.path) ||
-                 IsKnownAsMedia(file.path))
+        else if (!file.trail || IsOfFilm(hr) || IsNamedLikeMedia(file.path) || IsKnownAsMedia(file.path))
             failed_.push_back({file.path, hr});
     }
 

@@ -515,6 +515,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     for (int i = 1; i <= 200; ++i) folder.Write(deep + "/Camera " + std::to_string(i) + ".MTS", "another one");
     folder.Write(deep + "/notes.txt", "text");
     folder.Write(deep + "/notes.i", "text");
+    std::filesystem::create_symlink("nowhere", folder.Native(deep + "/notes.exe"));
     folder.Write(deep + "/.hidden.in", "source");
     for (const char* kept : {"/$RECYCLE.BIN", "/lost+found", "/@eaDir"}) {
         std::filesystem::create_directory(folder.Native(deep + kept));
