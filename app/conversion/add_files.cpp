@@ -38,6 +38,16 @@ struct Trail {
     }
 };
 
+/// Windows games and programs keep a link "z:" in the home folder that leads up to the whole system.
+std::shared_ptr<const Trail> TrailAbove(const std::string& path) {
+    std::shared_ptr<const Trail> trail;
+    FileIdentity folder;
+    for (std::size_t end = path.find('\\'); end != std::string::npos; end = path.find('\\', end + 1))
+        if (GetFileIdentity(path.substr(0, end + 1).c_str(), &folder))
+            trail = std::make_shared<const Trail>(Trail{folder, trail});
+    return trail;
+}
+
 struct PendingPath {
     std::string path;
     std::shared_ptr<const Trail> trail;  ///< NULL for what the user named himself
@@ -178,9 +188,9 @@ private:
         FileIdentity identity;
         if (!GetFileIdentity(folder.path.c_str(), &identity) || Trail::Holds(folder.trail.get(), identity)) return;
         if (folder.isBehindLink && std::find(read_.begin(), read_.end(), identity) != read_.end()) return;
-        if (!folder.trail) CloseWaysUp(folder.path);
         read_.push_back(identity);
-        const auto trail = std::make_shared<const Trail>(Trail{identity, folder.trail});
+        const auto trail =
+            std::make_shared<const Trail>(Trail{identity, folder.trail ? folder.trail : TrailAbove(folder.path)});
         const auto names = NamesInFolder(folder.path);
         if (!names) {
             failed_.push_back({folder.path, QvErrorHandler_TranslateWin32Error(GetLastError())});
@@ -192,13 +202,6 @@ private:
             if (!name.starts_with('.') && !IsKeptByDisk(name))
                 found.push_back({prefix + name, trail, folder.isBehindLink});
         pending_.insert(pending_.begin(), found.begin(), found.end());
-    }
-
-    /// Windows games and programs keep a link "z:" to the whole system in the home folder.
-    void CloseWaysUp(const std::string& path) {
-        FileIdentity above;
-        for (std::size_t end = path.rfind('\\'); end != std::string::npos && end > 0; end = path.rfind('\\', end - 1))
-            if (GetFileIdentity(path.substr(0, end + 1).c_str(), &above)) read_.push_back(above);
     }
 
     /// On the window's thread, which alone changes the list.
@@ -251,7 +254,7 @@ private:
 
     const std::int64_t start_ = MonotonicNanoseconds();
     std::deque<PendingPath> pending_;
-    std::vector<FileIdentity> read_;  ///< folders, and those above
+    std::vector<FileIdentity> read_;  ///< folders
     std::vector<Record> ready_;
     std::vector<std::string> scripts_;
     std::vector<Failure> failed_;
