@@ -15,6 +15,8 @@ namespace {
 
 constexpr std::size_t HeaderBytes = 8;
 constexpr std::size_t LongHeaderBytes = 16;
+constexpr DWORD FileTypeBytes = 20;
+constexpr DWORD FormatVersion = 0x20050300;  ///< a year and a month
 constexpr int PiecesPerSecond = 2;
 constexpr std::size_t MostPieces = 1 << 22;  ///< three weeks
 constexpr std::size_t CopyBytes = 1 << 20;
@@ -333,6 +335,7 @@ public:
 
     /// False when it was given up.
     bool Write(const std::function<bool(double)>& goesOn) {
+        WriteFileType();
         if (style_ == MovieStyle::Plain) {
             WriteDataHeader();
             if (!CopyData(goesOn)) return false;
@@ -346,8 +349,9 @@ public:
     }
 
 private:
+    /// For data that begins so far behind the file's type.
     Bytes HeaderFor(ULONGLONG begin) {
-        SetPlaces(tracks_, begin, hasLongPlaces_);
+        SetPlaces(tracks_, FileTypeBytes + begin, hasLongPlaces_);
         Bytes header;
         movie_.Write(header);
         return header;
@@ -367,6 +371,17 @@ private:
             header.resize(room);
             return header;
         }
+    }
+
+    /// Sites that films are uploaded to, and phones, know them by it. Without it some take them for unknown data.
+    void WriteFileType() const {
+        Bytes type;
+        Put(type, FileTypeBytes);
+        Put(type, MovieCode("ftyp"));
+        Put(type, MovieCode("qt  "));
+        Put(type, FormatVersion);
+        Put(type, MovieCode("qt  "));
+        Write(type);
     }
 
     void WriteDataHeader() {

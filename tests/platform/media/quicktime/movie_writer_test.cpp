@@ -218,7 +218,9 @@ TEST_F(Movies, EachStyleOpens) {
         ASSERT_EQ(Write({64, 48}, {.code = MovieCode("mp4v")}, {MovieCode("mp4a"), SoundRate, 2, 16, 0},
                         styles[i].first, false, 100),
                   S_OK);
-        EXPECT_EQ(folder.Read("film.mov").substr(4, 4), styles[i].second);
+        const std::string film = folder.Read("film.mov");
+        EXPECT_EQ(film.substr(4, 8), "ftypqt  ") << "sites refuse it as unknown data";
+        EXPECT_EQ(film.substr(24, 4), styles[i].second);
         EXPECT_EQ(DecodingErrors(Film()), "");
         sounds[i] = DecodedBytes(Film(), "-vn -f s16le");
         pictures[i] = DecodedBytes(Film(), "-an -f rawvideo");
