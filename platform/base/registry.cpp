@@ -212,10 +212,13 @@ std::unique_ptr<Database> OpenDatabaseAlone() {
         if (errno == ENOLCK) throw DatabaseFailure{ErrorFromErrno(errno)};
         if (errno != EINTR) break;
     }
-    try {
-        return OpenDatabase(path + ".db");
-    } catch (const DatabaseFailure& failure) {
-        if (!failure.isDamaged) throw;
+    // A disk that gives no answer for a moment looks like damage, too, and is fine at the second look.
+    for (int look = 0; look < 2; ++look) {
+        try {
+            return OpenDatabase(path + ".db");
+        } catch (const DatabaseFailure& failure) {
+            if (!failure.isDamaged) throw;
+        }
     }
     // Put aside, not deleted: its settings may be worth a rescue, and more so those of the first damage.
     std::string aside = path + ".damaged";

@@ -27,6 +27,7 @@
 namespace {
 
 bool isHomeOnNetwork = false;
+int readsUntilFailure = 0;  ///< 0 for none
 
 }  // namespace
 
@@ -34,6 +35,14 @@ extern "C" int statfs(const char* path, struct statfs* volume) noexcept {
     const long result = syscall(SYS_statfs, path, volume);
     if (isHomeOnNetwork) volume->f_type = NFS_SUPER_MAGIC;
     return static_cast<int>(result);
+}
+
+extern "C" ssize_t pread64(int file, void* buffer, std::size_t bytes, off64_t position) {
+    if (readsUntilFailure > 0 && --readsUntilFailure == 0) {
+        errno = EIO;
+        return -1;
+    }
+    return syscall(SYS_pread64, file, buffer, bytes, position);
 }
 
 namespace {
@@ -391,6 +400,22 @@ TEST(RegistryProcesses, PutADamagedDatabaseAside) {
     }
     EXPECT_THAT(home.Read("config/registry.damaged"), testing::StartsWith("no database"));
     EXPECT_THAT(home.Read("config/registry.damaged2"), testing::StartsWith("once more"));
+}
+
+const ChildRole interruptedRole("registry-interrupted", [](const std::vector<std::string>& arguments) {
+    readsUntilFailure = std::stoi(arguments[1]);
+    setenv("TARVEX_HOME", arguments[0].c_str(), 1);
+    HKEY key;
+    RegOpenKey(HKEY_CURRENT_USER, "Software\\Folders", &key);
+    if (readsUntilFailure > 0) return 2;
+    return RegOpenKey(HKEY_CURRENT_USER, "Software\\Folders", &key) == 0 ? 0 : 1;
+});
+
+TEST(RegistryProcesses, KeepTheirSettingsWhenTheDiskDoesNotAnswerOnce) {
+    const TestFolder folder;
+    EXPECT_EQ(Child("registry-resident", folder.Native() + " /home/anna").ExitCode(), 0u);
+    for (int read = 5; read <= 8; ++read)
+        EXPECT_EQ(Child("registry-interrupted", folder.Native() + ' ' + std::to_string(read)).ExitCode(), 0u) << read;
 }
 
 }  // namespace
