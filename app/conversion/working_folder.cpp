@@ -476,7 +476,7 @@ struct WorkingFolder::Job {
             DeleteFile((destination + oldSideFile).c_str());
         // A stick that is pulled now would keep the empty folder for good.
         if (EndFolder() && isSettled && place.Flush()) DropNote();
-        return S_OK;
+        return endings.empty() ? QV_E_WRITE : S_OK;  // a disk that has just gone seems to hold no film
     }
 
     /// Whether it has gone, by whomever. A disk that gives no answer may still have it, and come back.

@@ -1,5 +1,7 @@
 #include "app/conversion/working_folder.h"
 
+#include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <linux/capability.h>
@@ -54,6 +56,7 @@ std::string Convert(const std::string& source, const std::string& destination, c
 thread_local bool refusesNames = false, lowersNames = false, losesFilms = false, isFast = false, isFullForNotes = false;
 thread_local bool losesFolders = false;  ///< what is made or removed in them
 thread_local bool replacesNothing = false;
+thread_local bool listsNothing = false;
 thread_local bool isFullForCopies = false;  ///< those of films that were made elsewhere
 thread_local std::size_t longestName = 255;
 thread_local std::string writtenOnce;     ///< a folder whose files can't be opened again to write to them
@@ -90,6 +93,11 @@ extern "C" int open(const char* path, int flags, ...) {
     va_end(more);
     const std::string name = flags & O_CREAT ? NameOnDisk(path) : path;
     return static_cast<int>(syscall(SYS_openat, AT_FDCWD, name.c_str(), flags, mode));
+}
+
+extern "C" DIR* opendir(const char* path) {
+    static const auto system = reinterpret_cast<DIR* (*)(const char*)>(dlsym(RTLD_NEXT, "opendir"));
+    return listsNothing ? (errno = EIO, nullptr) : system(path);
 }
 
 extern "C" int unlink(const char* path) { return static_cast<int>(syscall(SYS_unlink, NameOnDisk(path).c_str())); }
@@ -309,6 +317,19 @@ TEST(WorkingFolder, AFilmThatMayNotBeOnTheDiskIsNoFilm) {
     EXPECT_EQ(job.Deliver(&output), QV_E_WRITE);
     losesFilms = false;
     EXPECT_THAT(Names(folder), ElementsAre());
+}
+
+TEST(WorkingFolder, AFilmWhoseDiskGoesAsItComesOutIsNotComplete) {
+    const TestFolder folder;
+    std::string output;
+    WorkingFolder job;
+    ASSERT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+    WriteText(job.WritePath(), "film");
+    whileFilmIsFlushed = [] { listsNothing = true; };
+    EXPECT_EQ(job.Deliver(&output), QV_E_WRITE);
+    listsNothing = false;
+    RecoverWorkingFolders();
+    EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
 }
 
 TEST(WorkingFolder, APowerFailureTakesNoFilmBackToItsWorkingFolder) {
