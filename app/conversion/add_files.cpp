@@ -174,8 +174,11 @@ private:
         else if (!file.trail && Script_IsScriptFile(file.path.c_str()))
             scripts_.push_back(file.path);
         else if (!file.trail || IsOfFilm(hr) || IsNamedLikeMedia(file.path) || IsKnownAsMedia(file.path))
-            failed_.push_back({file.path, hr});
+            Fail(file.path, hr);
     }
+
+    /// Neither missing rights nor a disk that fails have a code of their own.
+    void Fail(const std::string& path, HRESULT hr) { failed_.push_back({path, hr == E_FAIL ? QV_E_READ : hr}); }
 
     /// Disks of Windows have links such as "My Music" to folders beside them, whose films would all be added twice.
     /// Links are followed last, and only to what hasn't been read.
@@ -193,7 +196,7 @@ private:
             std::make_shared<const Trail>(Trail{identity, folder.trail ? folder.trail : TrailAbove(folder.path)});
         const auto names = NamesInFolder(folder.path);
         if (!names) {
-            failed_.push_back({folder.path, QvErrorHandler_TranslateWin32Error(GetLastError())});
+            Fail(folder.path, QvErrorHandler_TranslateWin32Error(GetLastError()));
             return;
         }
         const std::string prefix = folder.path + (folder.path.ends_with('\\') ? "" : "\\");

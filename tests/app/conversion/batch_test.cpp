@@ -511,6 +511,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     folder.Write(deep + "/damaged.in", "source");
     folder.Write(deep + "/damaged by ftp.in", "source");
     folder.Write(deep + "/foreign.in", "");
+    folder.Write(deep + "/scratched.in", "source");
     folder.Write(deep + "/Camera.MTS", "of a kind that no plug-in reads");
     for (int i = 1; i <= 200; ++i) folder.Write(deep + "/Camera " + std::to_string(i) + ".MTS", "another one");
     folder.Write(deep + "/notes.txt", "text");
@@ -534,6 +535,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("ftp.in could not be opened. Files can't be converted straight from an FTP"),
                                 HasSubstr("foreign.in could not be opened. The file is most likely corrupted"),
+                                HasSubstr("scratched.in could not be opened. An error occurred reading the file"),
                                 HasSubstr("Camera.MTS could not be opened. The file is an unsupported format"),
                                 HasSubstr("Camera 200.MTS could not be opened"),
                                 HasSubstr("long.in could not be opened. The path of the file is too long")));

@@ -181,8 +181,8 @@ private:
     ComPtr<IQvReadFileClass> owner_;
 };
 
-/// Opens ".in" files; of them, those called "damaged..." can't be read, "foreign..." are of another format, and
-/// "protected..." need a licence.
+/// Opens ".in" files; of them, those called "damaged..." can't be read, "scratched..." neither, as their disk fails,
+/// "foreign..." are of another format, and "protected..." need a licence.
 class FakeManager final : public ComObject<IQvFileIOManager, IQvDrmInfo> {
 public:
     FakeManager()
@@ -201,6 +201,7 @@ public:
         const bool isForeign = format.source.find("\\foreign") != std::string::npos;
         if (!format.source.ends_with(".in") || isForeign) return QV_E_UNSUPPORTED;
         if (format.source.find("\\damaged") != std::string::npos) return QV_E_FORMAT;
+        if (format.source.find("\\scratched") != std::string::npos) return E_FAIL;
         FakeFormat::Know(*file = new FakeReader(format, reader_));
         return S_OK;
     }
