@@ -24,6 +24,12 @@ constexpr int OpenListHeight = 260;
 constexpr UINT_PTR LookTimer = 1;
 constexpr UINT LookInterval = 1000;
 
+/// Whoever clicks again while a slow disk is read means what showed then, not what has come to lie there.
+void DropClicks(HWND list) {
+    MSG click;
+    while (IsWindowVisible(list) && PeekMessage(&click, list, WM_LBUTTONDOWN, WM_RBUTTONDBLCLK, PM_REMOVE)) continue;
+}
+
 }  // namespace
 
 bool IsInFolder(const std::string& path, const std::string& folder) {
@@ -238,6 +244,7 @@ void FolderView::GoTo(const std::string& folder) {
     folder_ = WithBackslash(IsInFolder(folder, root_) ? folder : root_);
     Read();
     Show();
+    DropClicks(Item(List));
     ShowPlaces();
     onChange_();
 }

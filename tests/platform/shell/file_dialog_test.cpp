@@ -152,6 +152,20 @@ TEST_F(FileDialogTest, AFolderWhoseDiskDoesNotAnswerHoldsUpNoDialog) {
     EXPECT_FALSE(isWinterAsked);
 }
 
+TEST_F(FileDialogTest, ASecondDoubleClickWhileAFolderIsReadOpensNothingInIt) {
+    OPENFILENAME request = Request(OFN_FILEMUSTEXIST);
+    user::Then([&] {
+        for (int time = 0; time < 2; ++time) user::DoubleClick(GetDlgItem(Dialog(), FileList), 30, 5);
+        user::Then([&] {
+            char path[260];
+            SendMessage(Dialog(), CDM_GETFOLDERPATH, sizeof path, path);
+            EXPECT_EQ(path, folder + "\\Winter");
+        });
+        user::Key(VK_ESCAPE);
+    });
+    GetOpenFileName(&request);
+}
+
 TEST_F(FileDialogTest, LeadsToNetworkFoldersOfTheFileManager) {
     const std::string share = "gvfs/smb-share:server=nas,share=films";
     std::filesystem::create_directories(disk.Native(share));
