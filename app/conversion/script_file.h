@@ -8,8 +8,8 @@
 /// template that is gone gives way to the first one.
 HRESULT Script_Write(ScriptDocument* script, IStream* stream, BOOL writePlugins);
 /// Into a new document. Effects that aren't installed are skipped, and named in the error handler's details. The
-/// script's template is kept among the user's own where there is none of that name. Nothing outside the document
-/// changes unless all has been read. S_FALSE for a file without settings.
+/// script's template is kept among the user's own where there is none of that name, or only that of an earlier script.
+/// Nothing outside the document changes unless all has been read. S_FALSE for a file without settings.
 HRESULT Script_Read(ScriptDocument* script, IStream* stream, BOOL readPlugins);
 /// By its content.
 BOOL Script_IsScriptFile(LPCSTR path);

@@ -208,6 +208,24 @@ TEST_F(ScriptFile, HoldsAllAndDoesTheSameElsewhere) {
     EXPECT_EQ(WidthOf("Müllers 映画"), 480);
 }
 
+TEST_F(ScriptFile, BringsItsTemplateAnewWhenThatWasCorrected) {
+    std::string files[2];
+    for (const LONG width : {400, 480}) {
+        KeepTemplate(u"lesson", width);
+        const auto script = New();
+        script->output.templateName = "lesson";
+        files[width == 480] = Save(script);
+    }
+    ASSERT_EQ(manager->DeleteTemplate(renderer.Get(), "lesson"), S_OK);
+    for (const int file : {0, 0, 1, 0}) {
+        ASSERT_EQ(Open(files[file]), S_OK);
+        EXPECT_EQ(WidthOf("lesson"), file ? 480 : 400);
+    }
+    KeepTemplate(u"lesson", 320);
+    ASSERT_EQ(Open(files[1]), S_OK);
+    EXPECT_EQ(WidthOf("lesson"), 320) << "the user has saved it since";
+}
+
 TEST_F(ScriptFile, OpensAsOtherWritersMakeIt) {
     Chunks chunks = Split(Save(New()));
     std::string settings = Number(32) + Number(1) + std::string{1, 0, 0, 0} + Number(10) + Number(4);
