@@ -15,8 +15,10 @@
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/riff.h"
 #include "platform/base/fault.h"
+#include "platform/base/file.h"
 #include "platform/base/memory.h"
 #include "platform/base/replacement_file.h"
+#include "platform/base/slow_work.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -212,6 +214,19 @@ bool HasRoot(const std::string& folder) {
     return length > 1 && (root[0] == '\\' || root[1] == ':');
 }
 
+/// Scripts come from people whose home has another name, and from homes that had one: what they name in a home that
+/// isn't there lies in the user's own.
+std::string InOwnHome(const std::string& folder) {
+    std::string home = HomeFolder();
+    if (home.ends_with('\\')) home.pop_back();
+    const std::size_t start = home.rfind('\\') + 1, end = std::min(folder.find('\\', start), folder.size());
+    const std::string other = folder.substr(0, end), own = home + folder.substr(end);
+    const bool isHome =
+        start > std::string_view("C:\\").size() && end > start && other.starts_with(home.substr(0, start));
+    if (!isHome || own.size() >= MAX_PATH) return folder;
+    return AskSlowDisk(LongestDiskAnswer, [other] { return IsFolder(other); }) == false ? own : folder;
+}
+
 HRESULT ReadSettings(OutputSettings& output, const Bytes& data) {
     RecordReader reader(data.data(), data.size());
     SettingsHeader header;
@@ -225,7 +240,7 @@ HRESULT ReadSettings(OutputSettings& output, const Bytes& data) {
     output.usesSourceFolder = header.usesSourceFolder != 0;
     output.keepsName = header.keepsName != 0;
     output.keepsSubFolders = header.keepsSubFolders != 0;
-    output.destinationFolder = HasRoot(folder) ? folder : "";
+    output.destinationFolder = HasRoot(folder) ? InOwnHome(folder) : "";
     output.appendedText = text;
     return S_OK;
 }

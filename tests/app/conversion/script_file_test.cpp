@@ -226,6 +226,25 @@ TEST_F(ScriptFile, BringsItsTemplateAnewWhenThatWasCorrected) {
     EXPECT_EQ(WidthOf("lesson"), 320) << "the user has saved it since";
 }
 
+TEST_F(ScriptFile, SavesInTheHomeOfWhoeverHasIt) {
+    const std::string before = getenv("HOME");
+    setenv("HOME", folder.Native("homes/ben/").c_str(), 1);
+    const auto folderOf = [&](const std::string& path) {
+        const auto script = New();
+        script->output.destinationFolder = path;
+        ComPtr<ScriptDocument> opened;
+        EXPECT_EQ(Open(Save(script), &opened), S_OK);
+        return opened->output.destinationFolder;
+    };
+    std::filesystem::create_directories(folder.Native("homes/carl"));
+    EXPECT_EQ(folderOf(folder.Path("homes\\anna\\Films")), folder.Path("homes\\ben\\Films\\"));
+    for (const char* other : {"homes\\carl\\Films\\", "homes\\ben\\Films\\", "homes\\", "stick\\anna\\Films\\"})
+        EXPECT_EQ(folderOf(folder.Path(other)), folder.Path(other));
+    setenv("HOME", "/root", 1);
+    EXPECT_EQ(folderOf("C:\\disk that is away\\Films"), "C:\\disk that is away\\Films\\");
+    setenv("HOME", before.c_str(), 1);
+}
+
 TEST_F(ScriptFile, OpensAsOtherWritersMakeIt) {
     Chunks chunks = Split(Save(New()));
     std::string settings = Number(32) + Number(1) + std::string{1, 0, 0, 0} + Number(10) + Number(4);
