@@ -202,6 +202,8 @@ void PoolGridView::Refresh() {
     // Who looks at the beginning of the list goes on looking there.
     SelectRows(rows, current, moved.FindNearest(before.anchorRow),
                before.topRow ? moved.FindNearest(before.topRow) : 0);
+    // A button that is held goes on with its file, and not with the neighbour of one that is gone.
+    if (before.currentRow < shown.size() && moved.Find(before.currentRow) == QVSPREAD_ALL) Send(QVSPM_REQUERYROWS);
 }
 
 // ---- Columns

@@ -35,8 +35,9 @@ struct SpreadPress {
     bool isGridsDrag = false;  ///< nobody else took it over
     bool onButton = false;     ///< of a cell
     bool isOverButton = false;
-    RECT still{};     ///< leaving it is a move
-    RECT boundary{};  ///< leaving it scrolls; empty for never
+    bool isRowOpen = false;  ///< the rows are others, and the client hasn't told yet which one the current one is
+    RECT still{};            ///< leaving it is a move
+    RECT boundary{};         ///< leaving it scrolls; empty for never
     SpreadSelection selectionBefore;
 };
 

@@ -176,6 +176,7 @@ void SetSelectionState(Spread& spread, const QVSPREADSELECTION* state) {
         selection.ranges.push_back(
             {row(range.firstRow), column(range.firstColumn), row(range.secondRow), column(range.secondColumn)});
     SetSelection(spread, selection);
+    if (std::exchange(spread.press.isRowOpen, false)) spread.press.row = spread.currentRow;
     spread.press.selectionBefore = spread;  // Esc during a drag must not bring back an older one
     ScrollTo(spread, row(state->topRow), column(state->firstScrolledColumn));
 }

@@ -85,7 +85,10 @@ void Select(Spread& spread) {
         ExtendTo(spread, press.row, press.column);
         return;
     }
-    if (press.withControl && spread.options & QVSPO_MULTIRANGE) return;  // the release decides
+    if (press.withControl && spread.options & QVSPO_MULTIRANGE) {  // the release decides
+        if (IsList(spread)) SetCurrentCell(spread, press.row, press.column, false);
+        return;
+    }
     const bool keepsSelection = press.inSelection && spread.options & QVSPO_DRAGSELECTION;
     if (!keepsSelection || (IsList(spread) && press.withControl))
         SetCurrentCell(spread, press.row, press.column, true);
@@ -172,16 +175,15 @@ void MoveOverCells(Spread& spread, POINT point) {
     }
 }
 
-void ClickCell(Spread& spread, const SpreadPress& press, POINT point) {
-    const DWORD row = RowAt(spread.geometry, point.y), column = ColumnAt(spread.geometry, point.x);
+void ClickCell(Spread& spread, const SpreadPress& press) {
     if (press.row != QVSPREAD_ALL && press.row > LastRow(spread.geometry)) return;
     if (press.withControl && spread.options & QVSPO_MULTIRANGE) {
         if (press.withShift) return;
         ToggleCell(spread, press.row, press.column);
-        SetCurrentCell(spread, row, column, false);
+        SetCurrentCell(spread, press.row, press.column, false);
         Notify(spread, QVSPN_SELCHANGE);
     } else if (press.inSelection && spread.options & QVSPO_DRAGSELECTION && !press.withShift) {
-        SetCurrentCell(spread, row, column, true);
+        SetCurrentCell(spread, press.row, press.column, true);
     }
 }
 
@@ -192,7 +194,7 @@ void ReleaseCells(Spread& spread, POINT point, bool isLeft) {
     const bool isClick = !press.hasMoved || (IsList(spread) && !press.isDrag && row == press.row);
     if (isClick) {
         // The right button leaves the selection to the menu that it opens.
-        if (isLeft) ClickCell(spread, press, point);
+        if (isLeft) ClickCell(spread, press);
     } else if (press.isDrag) {
         const RECT area = ClientArea(spread);
         if (press.isGridsDrag && spread.style & QVSPS_DRAGROWS && PtInRect(&area, point) && row != press.row)
@@ -420,6 +422,7 @@ void FitColumn(Spread& spread, DWORD column) {
 
 void OnMouse(Spread& spread, UINT message, WPARAM keys, POINT point) {
     if (PassToHeldSlider(spread, message, keys, MAKELPARAM(point.x, point.y))) return;
+    if (spread.press.isRowOpen) CancelMouse(spread);
     const bool isPress = message == WM_LBUTTONDOWN || message == WM_LBUTTONDBLCLK;
     if (isPress && PressSliderCell(spread, message, keys, point)) return;
     switch (message) {

@@ -221,6 +221,33 @@ TEST_F(PoolPane, ABatchThatRemovesFilesLeavesTheChoiceAlone) {
     EXPECT_THAT(Names(), ElementsAre("e.mpg", "f.mpg"));
 }
 
+TEST_F(PoolPane, AClickCountsForItsFileAlsoWhenOthersComeMeanwhile) {
+    Add({"b.mpg", "c.mpg", "d.mpg", "e.mpg"});
+    // The file comes while the button is down.
+    const auto click = [](const std::string& name, const std::string& coming, int button = VK_LBUTTON) {
+        const POINT place = At(RowOf(name), COLUMN_STATUS);
+        user::MoveTo(Grid(), place.x, place.y);
+        user::Press(button);
+        user::Then([=] { Add({coming}); });
+        user::Release(button);
+        if (button == VK_RBUTTON) user::Key('R');  // Remove Media
+        Serve();
+    };
+    Click("b.mpg");
+    user::KeyDown(VK_CONTROL);
+    click("d.mpg", "a1.mpg");
+    click("e.mpg", "z.mpg");
+    EXPECT_THAT(Selected(), ElementsAre("b.mpg", "d.mpg", "e.mpg"));
+    click("b.mpg", "a2.mpg");
+    user::KeyUp(VK_CONTROL);
+    EXPECT_THAT(Selected(), ElementsAre("d.mpg", "e.mpg"));
+    click("d.mpg", "a3.mpg");
+    EXPECT_THAT(Selected(), ElementsAre("d.mpg")) << "alone";
+
+    click("c.mpg", "a4.mpg", VK_RBUTTON);
+    EXPECT_THAT(Names(), ElementsAre("a1.mpg", "a2.mpg", "a3.mpg", "a4.mpg", "b.mpg", "d.mpg", "e.mpg", "z.mpg"));
+}
+
 TEST_F(PoolPane, ALongListIsFullToItsLastRowAfterItWasSorted) {
     std::vector<std::string> names;
     for (int i = 100; i < 160; ++i) names.push_back(std::to_string(i) + ".mpg");
