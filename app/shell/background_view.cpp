@@ -15,10 +15,12 @@
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/window/dialog.h"
+#include "platform/window/last_press.h"
 
 namespace {
 
 constexpr UINT RefreshInterval = 250;
+constexpr DWORD LongestPause = 3000;  ///< between two keys of somebody who is still typing
 
 bool showsProgress = false;
 
@@ -139,8 +141,15 @@ bool BgOp_FinishForLogOut() {
 
 void BgOp_TellWarnings() {
     static bool isTelling = false;
-    if (std::exchange(isTelling, true)) return;  // the next one comes behind the box that is open
+    KillTimer(program.frame, BGOP_WARNINGTIMER);
+    if (isTelling) return;  // the next one comes behind the box that is open
+    isTelling = true;
     while (!warnings.empty()) {
+        // The next blank of a title that is being typed, or the next click, would close the box unread.
+        if (const DWORD pause = TimeSincePress(); pause < LongestPause) {
+            SetTimer(program.frame, BGOP_WARNINGTIMER, LongestPause - pause, nullptr);
+            break;
+        }
         const Warning warning = std::move(warnings.front());
         warnings.pop_front();
         QvMsgBox_Custom(nullptr, MB_ICONEXCLAMATION | QVMSGBOX_DETAILS, warning.details.c_str(), "%s",

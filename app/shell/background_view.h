@@ -5,6 +5,7 @@
 // What the window shows of the background queue: progress, the busy overlay, and the boxes.
 
 constexpr UINT_PTR BGOP_TIMER = 1;  ///< of the frame
+constexpr UINT_PTR BGOP_WARNINGTIMER = 2;
 
 /// When work has been queued: the overlay, and from now on the progress.
 void BgOp_ShowWork();

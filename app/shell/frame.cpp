@@ -301,6 +301,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_TIMER:
             if (wParam == BGOP_TIMER) BgOp_RefreshProgress();
+            if (wParam == BGOP_WARNINGTIMER) BgOp_TellWarnings();
             return 0;
         case WM_INITMENUPOPUP:
             if (!HIWORD(lParam)) Frame_OnInitMenuPopup(reinterpret_cast<HMENU>(wParam));

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <deque>
+#include <optional>
 #include <utility>
 
+#include "platform/base/clock.h"
 #include "platform/window/end_of_session.h"
+#include "platform/window/last_press.h"
 
 // The queue of what has happened on the desktop. Events become messages only when somebody asks for one: until then
 // the program may have moved, disabled or captured something.
@@ -21,6 +24,7 @@ struct InputQueue {
     std::uint64_t lastNumber = 0;
     POINT lastPoint{-1, -1};
     PendingEvent lastPress;
+    std::optional<DWORD> lastPressTime;  ///< of a key or button, when it came
 
     void Add(DesktopEvent event) { events.push_back({++lastNumber, std::move(event)}); }
 
@@ -124,11 +128,20 @@ bool TakeDesktopEvents() {
             const bool isNews = event.point.x != last.x || event.point.y != last.y;
             if (event.kind == Kind::PointerMove && !isNews) continue;
         }
+        if (event.kind == Kind::KeyDown || event.kind == Kind::ButtonDown) queue.lastPressTime = GetTickCount();
         const bool followsMove = !queue.events.empty() && queue.events.back().event.kind == Kind::PointerMove;
         if (event.kind == Kind::PointerMove && followsMove) queue.events.pop_back();
         queue.Add(std::move(event));
     }
     return !events.empty();
+}
+
+DWORD TimeSincePress() {
+    return OnWindowThread([] {
+        TakeDesktopEvents();
+        const std::optional<DWORD> last = Input().lastPressTime;
+        return last ? GetTickCount() - *last : INFINITE;
+    });
 }
 
 POINT LastPointerPlace() { return Input().lastPoint; }

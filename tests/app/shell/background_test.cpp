@@ -24,7 +24,7 @@ struct Background : WindowTest {
             if (message == FRM_BGOPDONE) BgOp_OnDone(operation);
             if (message == FRM_BGOPSTEP) BgOp_OnStep(operation);
             if (message == FRM_BGOPCOUNTED) BgOp_OnCounted(operation);
-            if (message == FRM_BGOPWARNING) BgOp_TellWarnings();
+            if (message == FRM_BGOPWARNING || message == WM_TIMER) BgOp_TellWarnings();
             return std::nullopt;
         };
         program = {};
@@ -131,6 +131,22 @@ TEST_F(Background, WorkGoesOnBehindTheBoxAboutAMissingFile) {
     AddFilesInBackground({"C:\\none.mpg"});
     BgOp_Enqueue(new Operation([](int) { goesOn = true; }));
     EXPECT_TRUE(Await([&] { return user::ServeMessages(), wasSeen; }));
+    QvMsgBoxSetHook(nullptr, nullptr);
+}
+
+TEST_F(Background, ABoxAboutFilesWaitsUntilNobodyTypes) {
+    bool isSaid = false;
+    QvMsgBoxSetAppData(nullptr, program.frame, "");
+    QvMsgBoxSetHook(
+        [](void* said, HWND, LPCSTR, LPCSTR, UINT) -> LONG { return *static_cast<bool*>(said) = true, IDOK; }, &isSaid);
+    user::Type("a title");
+    user::ServeMessages();
+    AddFilesInBackground({"C:\\none.mpg"});
+    BgOp_WaitAll();
+    user::PassTime(1000);
+    EXPECT_FALSE(isSaid);
+    user::PassTime(3000);
+    EXPECT_TRUE(isSaid);
     QvMsgBoxSetHook(nullptr, nullptr);
 }
 
