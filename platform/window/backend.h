@@ -58,7 +58,7 @@ struct DesktopEvent {
     };
     Kind kind{};
     HWND window = nullptr;  ///< where it happened, as far as the desktop tells
-    DWORD time = 0;         ///< of a press of a mouse button, in milliseconds on a clock of the desktop's own
+    DWORD time = 0;         ///< when a mouse button went down or up, in milliseconds on a clock of the desktop's own
     POINT point{};
     RECT client{};
     int button = 0;           ///< VK_LBUTTON, VK_RBUTTON or VK_MBUTTON

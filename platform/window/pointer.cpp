@@ -38,6 +38,7 @@ struct PointerState {
     std::optional<RECT> clip;
     POINT drift{};  ///< from the desktop's pointer to ours, where the desktop doesn't let us move its own
     std::optional<Press> lastPress;
+    std::optional<DWORD> clockGap;      ///< from the desktop's clock to ours, and the shortest delay so far
     std::optional<Press> spentPress;    ///< has chosen an entry of a popup that is gone
     int hit = HTNOWHERE;                ///< of the last message
     std::vector<PointerWatch> watches;  ///< a control and its tip, for example
@@ -114,8 +115,17 @@ WPARAM MouseFlags(const DesktopEvent& event) {
            (isDown(VK_CONTROL) ? MK_CONTROL : 0);
 }
 
-MSG NewMouseMessage(const Window& window, UINT message, WPARAM wParam, LPARAM lParam, POINT screen) {
-    return {window.handle, message, wParam, lParam, GetTickCount(), screen};
+/// When the user did it, by our clock. The program may have been busy since, so that the shortest delay of all counts.
+DWORD TickOf(const DesktopEvent& event) {
+    const DWORD now = GetTickCount();
+    if (event.kind != Kind::ButtonDown && event.kind != Kind::ButtonUp) return now;
+    const DWORD gap = now - event.time;
+    if (!pointer.clockGap || static_cast<LONG>(gap - *pointer.clockGap) < 0) pointer.clockGap = gap;
+    return event.time + *pointer.clockGap;
+}
+
+MSG NewMouseMessage(const Window& window, UINT message, WPARAM wParam, LPARAM lParam, const DesktopEvent& event) {
+    return {window.handle, message, wParam, lParam, TickOf(event), event.point};
 }
 
 /// There is no message for a wheel that turns sideways: what lies under the pointer is scrolled as by its bar.
@@ -123,7 +133,7 @@ std::optional<InputMessage> SidewaysMessageFor(const DesktopEvent& event) {
     const MouseTarget target = FindMouseTarget(event.point, event.window);
     if (!target.window || !IsUsable(*target.window) || !(target.window->style & WS_HSCROLL)) return std::nullopt;
     const WPARAM code = event.wheel > 0 ? SB_LINERIGHT : SB_LINELEFT;
-    return InputMessage{NewMouseMessage(*target.window, WM_HSCROLL, code, 0, event.point)};
+    return InputMessage{NewMouseMessage(*target.window, WM_HSCROLL, code, 0, event)};
 }
 
 std::optional<InputMessage> WheelMessageFor(const DesktopEvent& event) {
@@ -131,13 +141,13 @@ std::optional<InputMessage> WheelMessageFor(const DesktopEvent& event) {
     const Window* target = FocusWindow() ? FocusWindow() : ActiveWindow();
     if (!target || !IsUsable(*target)) return std::nullopt;
     const WPARAM wParam = MAKEWPARAM(static_cast<DWORD>(MouseFlags(event)), static_cast<DWORD>(event.wheel));
-    return InputMessage{NewMouseMessage(*target, WM_MOUSEWHEEL, wParam, MAKELPARAM(event.point), event.point)};
+    return InputMessage{NewMouseMessage(*target, WM_MOUSEWHEEL, wParam, MAKELPARAM(event.point), event)};
 }
 
 InputMessage ClientMessage(const Window& window, UINT message, const DesktopEvent& event) {
     const POINT origin = ClientOrigin(window);
     const POINT client{event.point.x - origin.x, event.point.y - origin.y};
-    return {NewMouseMessage(window, message, MouseFlags(event), MAKELPARAM(client), event.point), HTCLIENT};
+    return {NewMouseMessage(window, message, MouseFlags(event), MAKELPARAM(client), event), HTCLIENT};
 }
 
 void NotePress(const DesktopEvent& event, const InputMessage& input) {
@@ -215,7 +225,7 @@ std::optional<InputMessage> MouseMessageFor(const DesktopEvent& event) {
     const UINT message = ClientMessageFor(event, target);
     if (target.hit == HTCLIENT) return ClientMessage(*target.window, message, event);
     return InputMessage{NewMouseMessage(*target.window, message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE),
-                                        static_cast<WPARAM>(target.hit), MAKELPARAM(event.point), event.point),
+                                        static_cast<WPARAM>(target.hit), MAKELPARAM(event.point), event),
                         target.hit};
 }
 

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "platform/base/clock.h"
 #include "platform/window/dialog.h"
 #include "tests/platform/window/window_test.h"
 
@@ -97,10 +98,12 @@ TEST_F(MenuTest, ADoubleClickOnAnItemReachesNothingBelowIt) {
 }
 
 TEST_F(MenuTest, APressOnATitleChoosesWhereItEndsUnlessItWasAClickThatSlipped) {
-    for (const unsigned held : {100, 1000}) {
+    // The program may need a second for the menu, while the button is long up.
+    for (const auto& [held, busy] : {std::pair{100u, 0u}, {100u, 900u}, {1000u, 0u}}) {
         user::MoveTo(OnScreen(top, 15, -10));
         user::Press();
         user::MoveTo(OnScreen(top, 16, 12));
+        user::Then([busy] { AdvanceClock(busy); });
         user::Wait(held);
         user::Release();
         user::Key(VK_ESCAPE);

@@ -95,7 +95,10 @@ void MoveTo(HWND window, int x, int y) {
 void Press(int button) { PressAfter(PauseBetweenClicks, button); }
 
 void Release(int button) {
-    Do([=] { return DesktopEvent{.kind = Kind::ButtonUp, .point = desktop->PointerPosition(), .button = button}; });
+    Do([=] {
+        return DesktopEvent{
+            .kind = Kind::ButtonUp, .time = userTime, .point = desktop->PointerPosition(), .button = button};
+    });
 }
 
 void Click(HWND window, int x, int y) {
@@ -188,7 +191,10 @@ void ReturnTo(HWND window) { Do({.kind = Kind::Activated, .window = window}); }
 void Wait(unsigned milliseconds) {
     constexpr unsigned Step = 10;  // so that each timer gets all its ticks
     for (unsigned passed = 0; passed < milliseconds; passed += Step)
-        Then([step = std::min(milliseconds - passed, Step)] { AdvanceClock(step); });
+        Then([step = std::min(milliseconds - passed, Step)] {
+            userTime += step;
+            AdvanceClock(step);
+        });
 }
 
 void Then(std::function<void()> look) { desktop->Add({.look = std::move(look)}); }

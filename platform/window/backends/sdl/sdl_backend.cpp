@@ -521,9 +521,10 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     if (inputMethod_) FollowKeyboard(event, events);
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == MotionNotify) lastMoveTime_ = static_cast<DWORD>(event.xmotion.time);
-    if (event.type == ButtonPress || event.type == ButtonRelease)
+    if (event.type == ButtonPress || event.type == ButtonRelease) {
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
-    if (event.type == ButtonPress) serverTime_ = static_cast<DWORD>(event.xbutton.time);
+        serverTime_ = static_cast<DWORD>(event.xbutton.time);
+    }
     const bool isPress = event.type == KeyPress || event.type == ButtonPress;
     if (const std::optional<x11::Modifiers> now = x11::ModifiersAt(event)) FollowModifiers(*now, isPress, events);
     if (event.type == ButtonPress) AddMissedPress(event.xbutton.button, events);
