@@ -24,18 +24,21 @@ using Kind = DesktopEvent::Kind;
 
 constexpr unsigned LongestFarewell = 5;  // in seconds
 
-/// The window under the drop gets it, or the next one around it that takes files.
+bool TakesFiles(const Window& window) {
+    return window.dropReceiver || (window.exStyle & WS_EX_ACCEPTFILES && IsUsable(window));
+}
+
+/// The window under the drop gets it, or the next one around it or behind it that takes files: a box may just have come
+/// up there, and the other program takes the files for delivered.
 void DropFiles(const DesktopEvent& event) {
     Window* window = FindMouseTarget(event.point, event.window).window;
-    while (window && window != &Desktop() && !window->dropReceiver && !(window->exStyle & WS_EX_ACCEPTFILES))
-        window = window->parent;
+    while (window && window != &Desktop() && !TakesFiles(*window))
+        window = window->owner ? window->owner : window->parent;
     if (!window || window == &Desktop()) return;
-    // Also behind a box, which may just have come up: the other program takes the files for delivered.
     if (window->dropReceiver) {
         window->dropReceiver(event.point, event.files);
         return;
     }
-    if (!IsUsable(*window)) return;
     const POINT origin = ClientOrigin(*window);
     const POINT client{event.point.x - origin.x, event.point.y - origin.y};
     const RECT area = ClientOnScreen(*window);

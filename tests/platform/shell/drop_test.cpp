@@ -91,9 +91,12 @@ TEST(Drop, ARegisteredTargetHearsOfTheWholeDrag) {
     ASSERT_EQ(RegisterDragDrop(window, target.Get()), S_OK);
     EXPECT_EQ(RegisterDragDrop(window, target.Get()), DRAGDROP_E_ALREADYREGISTERED);
     EnableWindow(window, FALSE);  // as a box does
-    user::DropFiles(window, 30, 20, {"/tmp/a.wav"});
+    const HWND box =
+        CreateWindowEx(0, "DropTest", "", WS_POPUP | WS_VISIBLE, 100, 50, 200, 100, window, nullptr, nullptr, nullptr);
+    user::DropFiles(box, 30, 20, {"/tmp/a.wav"});
     user::ServeMessages();
     EXPECT_THAT(target->calls, ElementsAre("enter", "over", "drop"));
+    DestroyWindow(box);
     EnableWindow(window, TRUE);
     EXPECT_THAT(target->paths, ElementsAre(testing::EndsWith("a.wav")));
     EXPECT_EQ(target->at.x, 130);
