@@ -110,7 +110,8 @@ bool DragDrop_Begin(FrameState*, OpenList& files, int source) {
 
 int DragDrop_Over(FrameState* frame, OpenList& files, POINT screen) {
     if (!WindowFromPoint(screen)) return IDC_NO;
-    Pane* const pane = Frame_PaneFromWindow(frame, WindowFromPoint(screen));
+    Pane* pane = Frame_PaneFromWindow(frame, WindowFromPoint(screen));
+    if (pane && !IsWindowEnabled(pane->window)) pane = nullptr;  // it floats behind a box, and would refuse the files
     HoverOver(frame, pane, screen);
     return pane && pane->descriptor.drop ? static_cast<int>(Hand(pane, &files, screen, DROP_HOVER)) : OutsideCursor;
 }

@@ -7,6 +7,7 @@
 #include "app/files/pool_columns.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
+#include "app/shell/drop_target.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "kernel/controls/spread/spread.h"
@@ -459,6 +460,19 @@ TEST_F(PoolPane, ColumnsAndOrderThatAnotherWindowHasStoredMeanwhileStay) {
     stored.Load();
     EXPECT_EQ(stored.Visible().size(), theirs.Visible().size());
     EXPECT_EQ(QvGetMetric(program.settings, SortColumn), DWORD{COLUMN_SIZE});
+}
+
+TEST_F(PoolPane, AFloatingListTakesFilesBehindABox) {
+    Pane* const pane = Frame_FindPaneById(program.frameState, PANE_FILES);
+    Pane_ChangeMode(*pane, PANE_FLOATING);
+    Serve();
+    const HWND list = pane->window;
+    EnableWindow(list, FALSE);
+    RECT place;
+    GetWindowRect(list, &place);
+    OpenList files{{.path = "C:\\a.mpg"}};
+    EXPECT_NE(DragDrop_Over(program.frameState, files, {place.left + 50, place.top + 100}), IDC_NO);
+    EnableWindow(list, TRUE);
 }
 
 TEST_F(PoolPane, AFilmThatIsGoneLacksNoPlayer) {
