@@ -39,12 +39,14 @@ struct Trail {
 };
 
 /// Windows games and programs keep a link "z:" in the home folder that leads up to the whole system.
-std::shared_ptr<const Trail> TrailAbove(const std::string& path) {
+std::shared_ptr<const Trail> TrailAbove(const std::string& path, const FileIdentity& named) {
     std::shared_ptr<const Trail> trail;
     FileIdentity folder;
-    for (std::size_t end = path.find('\\'); end != std::string::npos; end = path.find('\\', end + 1))
-        if (GetFileIdentity(path.substr(0, end + 1).c_str(), &folder))
-            trail = std::make_shared<const Trail>(Trail{folder, trail});
+    for (std::size_t end = path.find('\\'); end != std::string::npos; end = path.find('\\', end + 1)) {
+        if (!GetFileIdentity(path.substr(0, end + 1).c_str(), &folder)) continue;
+        if (folder == named) break;  // a link up is named itself: the folders around it are meant, too
+        trail = std::make_shared<const Trail>(Trail{folder, trail});
+    }
     return trail;
 }
 
@@ -192,8 +194,8 @@ private:
         if (!GetFileIdentity(folder.path.c_str(), &identity) || Trail::Holds(folder.trail.get(), identity)) return;
         if (folder.isBehindLink && std::find(read_.begin(), read_.end(), identity) != read_.end()) return;
         read_.push_back(identity);
-        const auto trail =
-            std::make_shared<const Trail>(Trail{identity, folder.trail ? folder.trail : TrailAbove(folder.path)});
+        const auto trail = std::make_shared<const Trail>(
+            Trail{identity, folder.trail ? folder.trail : TrailAbove(folder.path, identity)});
         const auto names = NamesInFolder(folder.path);
         if (!names) {
             Fail(folder.path, QvErrorHandler_TranslateWin32Error(GetLastError()));

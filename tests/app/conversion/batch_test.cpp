@@ -554,6 +554,9 @@ TEST_P(Conversion, FoldersBehindLinksAreAddedOnce) {
     AddFilesInBackground({folder.Path("disk")});
     ServeUntil([] { return !BgOp_IsBusy(); });
     EXPECT_THAT(Rows(), UnorderedElementsAre("song.in 1 ", "film.in 2 "));
+    AddFilesInBackground({folder.Path(R"(disk\Music\back)")});
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    EXPECT_THAT(Rows(), UnorderedElementsAre("song.in 1 ", "film.in 2 ", "song.in 3 ", "film.in 4 "));
 }
 
 TEST_P(Conversion, TheListSaysWhenAFileIsGoneAndWhenItIsBack) {
