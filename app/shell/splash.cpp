@@ -1,6 +1,7 @@
 #include "app/shell/splash.h"
 
 #include "app/preferences.h"
+#include "app/shell/drop_target.h"
 #include "kernel/image/picture_png.h"
 #include "kernel/kernel.h"
 #include "kernel/runtime/lang_windows.h"
@@ -16,7 +17,7 @@ constexpr char SplashClass[] = "GENERIC.Splash";
 constexpr UINT SplashPicture = 388;
 constexpr UINT_PTR SplashTimer = 100;
 constexpr DWORD Style = WS_POPUP | WS_VISIBLE | WS_BORDER | WS_SYSMENU;
-constexpr DWORD ExStyle = WS_EX_TOOLWINDOW | WS_EX_TOPMOST | WS_EX_WINDOWEDGE;
+constexpr DWORD ExStyle = WS_EX_TOOLWINDOW | WS_EX_TOPMOST | WS_EX_WINDOWEDGE | WS_EX_ACCEPTFILES;
 
 BITMAPINFOHEADER* picture = nullptr;
 
@@ -83,6 +84,9 @@ LRESULT SplashWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_LBUTTONDOWN:
         case WM_RBUTTONDOWN:
             DestroyWindow(window);
+            return 0;
+        case WM_DROPFILES:  // meant for the program behind the picture
+            if (program.frameState) Frame_OnDropFiles(program.frameState, window, reinterpret_cast<HANDLE>(wParam));
             return 0;
         case WM_DESTROY:
             KillTimer(window, SplashTimer);

@@ -10,6 +10,7 @@
 #include "app/shell/plugin_setup.h"
 #include "app/shell/recent_scripts.h"
 #include "app/shell/script_commands.h"
+#include "app/shell/splash.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/window/dialog.h"
@@ -151,6 +152,11 @@ TEST_F(ScriptCommands, OpeningOneLeavesTheFilesHidden) {
     App_RunCommandString(folder.Native("b.tvs"), false);
     Serve();
     EXPECT_EQ(program.script->path, folder.Path("b.tvs"));
+    program.flags |= APP_SHOWSPLASH;
+    Splash_Show(nullptr);
+    user::DropFiles(program.splash, 50, 50, {folder.Native("a.tvs")});
+    Serve();
+    EXPECT_EQ(program.script->path, folder.Path("a.tvs")) << "behind the start picture";
     EXPECT_FALSE(IsWindowVisible(Frame_FindPaneById(program.frameState, PANE_FILES)->window));
 }
 
