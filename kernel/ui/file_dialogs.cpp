@@ -182,7 +182,7 @@ BOOL QvCalcPathEllipsis(HDC dc, LPSTR path, int width) {
 }
 
 void QvFormatDiskFreeSpace(LPCSTR path, LPSTR out) {
-    constexpr DWORD Thousand = 1000;
+    constexpr ULONGLONG Thousand = 1000;  // mounted cloud folders have all the space that a DWORD can tell
     if (!path || !QvGetDiskTotalSpace(path, TenthOfMegabyte)) {
         lstrcpyn(out, QvGetString2(KernelLanguage(), UnknownSpaceText), TextRoom);
         return;
@@ -190,7 +190,7 @@ void QvFormatDiskFreeSpace(LPCSTR path, LPSTR out) {
     const DWORD space = QvGetDiskFreeSpace(path, TenthOfMegabyte);
     const bool isLarge = space >= Thousand * 10;
     FormatText(out, TextRoom, QvGetString2(KernelLanguage(), SpaceText),
-               isLarge ? (space + Thousand / 2) / Thousand : space, isLarge ? "GB" : "MB");
+               isLarge ? static_cast<DWORD>((space + Thousand / 2) / Thousand) : space, isLarge ? "GB" : "MB");
 }
 
 BOOL QvSetPosHookControl(HWND hookDlg, HWND dlg, UINT refId, UINT ctrlId, int extra) {

@@ -1,5 +1,7 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/statvfs.h>
 
 #include <filesystem>
 
@@ -27,6 +29,8 @@ using testing::HasSubstr;
 
 constexpr int FolderField = 101;
 
+bool isCloudFolder = false;  ///< whose service tells no limit
+
 struct Dialogs : testing::Test {
     void SetUp() override { user::StartHeadless(); }
     void TearDown() override { user::StartHeadless(); }
@@ -42,6 +46,14 @@ struct Dialogs : testing::Test {
 };
 
 }  // namespace
+
+// In place of the system's.
+extern "C" int statvfs(const char* path, struct statvfs* volume) noexcept {
+    static const auto system = reinterpret_cast<int (*)(const char*, struct statvfs*)>(dlsym(RTLD_NEXT, "statvfs"));
+    const int result = system(path, volume);
+    if (isCloudFolder) volume->f_blocks = volume->f_bavail = (1ULL << 50) / volume->f_frsize;
+    return result;
+}
 
 TEST_F(Dialogs, AFolderIsChosenFromWhereItWas) {
     std::filesystem::create_directories(disk.Native("Winter/Old"));
@@ -138,6 +150,10 @@ TEST_F(Dialogs, FreeSpaceIsThatOfThePath) {
     char text[64];
     QvFormatDiskFreeSpace((disk.Path() + '\\').c_str(), text);
     EXPECT_THAT(text, testing::MatchesRegex("[0-9.]+ [GM]B free"));
+    isCloudFolder = true;
+    QvFormatDiskFreeSpace((disk.Path() + '\\').c_str(), text);
+    isCloudFolder = false;
+    EXPECT_STREQ(text, "429,496.7 GB free") << "the most that is told";
     for (const char* nowhere : {"", "C:\\no such folder\\"}) {
         QvFormatDiskFreeSpace(nowhere, text);
         EXPECT_STREQ(text, "Free space unknown");
