@@ -113,7 +113,8 @@ private:
     bool isComplete_ = false;
 };
 
-/// Drive C: spans several volumes, so a move may have to carry the file over.
+/// Drive C: spans several volumes, so a move may have to carry the file over. Mounted phones only rename files in their
+/// folder, and know no way to another one.
 bool MoveAcrossVolumes(const std::string& from, const std::string& to, bool replace) {
     struct stat entry;
     if (lstat(from.c_str(), &entry) != 0) return false;
@@ -202,7 +203,7 @@ BOOL MoveFile(LPCSTR from, LPCSTR to) {
     if (source.empty() || target.empty()) return FALSE;
     if (const DWORD error = WhyItCantMove(source)) return Fail(error);
     if (RenameToFreeName(source, target)) return TRUE;
-    if (errno == EXDEV && MoveAcrossVolumes(source, target, false)) return TRUE;
+    if ((errno == EXDEV || errno == ENOSYS) && MoveAcrossVolumes(source, target, false)) return TRUE;
     if (errno == EEXIST) return Fail(ERROR_ALREADY_EXISTS);
     return IsMissingFolder(target) ? Fail(ERROR_PATH_NOT_FOUND) : FailForPath(source);
 }

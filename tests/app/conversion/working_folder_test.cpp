@@ -58,6 +58,7 @@ thread_local bool losesFolders = false;  ///< what is made or removed in them
 thread_local bool replacesNothing = false;
 thread_local bool listsNothing = false;
 thread_local bool isFullForCopies = false;  ///< those of films that were made elsewhere
+thread_local bool movesNothing = false;     ///< from one folder to another
 thread_local std::size_t longestName = 255;
 thread_local std::string writtenOnce;     ///< a folder whose files can't be opened again to write to them
 thread_local std::string writtenForward;  ///< one whose files are written from start to end only
@@ -104,10 +105,13 @@ extern "C" int unlink(const char* path) { return static_cast<int>(syscall(SYS_un
 
 extern "C" int renameat2(int, const char* from, int, const char* to, unsigned flags) noexcept {
     if (isFullForCopies && !std::filesystem::exists(to)) return errno = ENOSPC, -1;
+    if (movesNothing) return errno = EINVAL, -1;
     return static_cast<int>(syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, flags));
 }
 
 extern "C" int rename(const char* from, const char* to) {
+    if (movesNothing && std::filesystem::path(from).parent_path() != std::filesystem::path(to).parent_path())
+        return errno = ENOSYS, -1;
     if (isFullForCopies) return errno = ENOSPC, -1;
     if (replacesNothing && std::filesystem::exists(to)) return errno = EPERM, -1;
     return static_cast<int>(syscall(SYS_rename, from, to));
@@ -287,6 +291,15 @@ TEST(WorkingFolder, AnOldFilmThatAnotherComputerPlaysStaysBesideTheNewOne) {
     EXPECT_EQ(folder.Read("a.mpg"), "old");
     EXPECT_EQ(folder.Read("a (2).mpg"), "new");
     EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", "a (2).mpg"));
+}
+
+TEST(WorkingFolder, AFilmReachesAPhoneThatMovesNothingToAnotherFolder) {
+    const TestFolder folder;
+    movesNothing = true;
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a.mpg"));
+    movesNothing = false;
+    EXPECT_EQ(folder.Read("a.mpg"), "film");
+    EXPECT_THAT(Names(folder), ElementsAre("a.mpg"));
 }
 
 TEST(WorkingFolder, ANetworkPlaceThatIsFullForTheFinishedFilmSaysSo) {
