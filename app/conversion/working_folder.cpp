@@ -485,6 +485,10 @@ struct WorkingFolder::Job {
     /// What can't be removed now is for the next start.
     void RemoveFolder() {
         FollowDestination();
+        if (isMade && IsBesideNotes()) {
+            const std::string film = writtenStem + extension;
+            DiscardHalfMoved((folder + film).c_str(), (destination + film).c_str());
+        }
         if (isMade)
             for (const Stamp& file : FilesLike(folder, "*.*")) DiscardFile((folder + file.name).c_str());
         // Once it is gone, another job may make one of that name at once. A disk that was pulled may seem to remove it.

@@ -100,6 +100,8 @@ BOOL DeleteFile(LPCSTR path);
 /// Empties and deletes a file whoever holds it open, as a writer that has crashed may do for good.
 BOOL DiscardFile(LPCSTR path);
 BOOL MoveFile(LPCSTR from, LPCSTR to);  ///< refuses an existing target
+/// What a lost connection left of a copy when the file was to be moved to another disk.
+void DiscardHalfMoved(LPCSTR from, LPCSTR to);
 /// One atomic step: the target is either the old file or the new one.
 BOOL ReplaceFileWith(LPCSTR target, LPCSTR replacement);
 BOOL CopyFile(LPCSTR from, LPCSTR to, BOOL failIfExists);

@@ -5,6 +5,8 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
+#include <functional>
 #include <vector>
 
 #include "platform/base/open_file.h"
@@ -70,10 +72,22 @@ bool CopyContents(int from, int to) {
     return count == 0;
 }
 
+enum class CopyUse { Move, Keep };
+
+constexpr char CopyName[] = ".tarvex-copy-";
+
+/// The same at each try, so that what a lost connection left of the last one is found. Other machines may move a file
+/// of this path, too.
+std::string MovedCopyPath(const std::string& from, const std::string& target) {
+    std::string machine;
+    std::ifstream("/etc/machine-id") >> machine;
+    return FolderOf(target) + CopyName + std::to_string(std::hash<std::string>()(machine + from));
+}
+
 /// A complete copy beside the place where it is wanted, so that nobody ever sees half of it there.
 class NewCopy {
 public:
-    NewCopy(const std::string& from, const std::string& target) : path_(FolderOf(target) + ".tarvex-copy-XXXXXX") {
+    NewCopy(const std::string& from, const std::string& target, CopyUse use) {
         const Descriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC | O_NOCTTY | O_NONBLOCK));
         struct stat entry;
         if (!source || fstat(source.Get(), &entry) != 0) return;
@@ -81,8 +95,12 @@ public:
             errno = EACCES;
             return;
         }
-        if (flock(source.Get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK) return;
-        const Descriptor copy(mkostemp(path_.data(), O_CLOEXEC));
+        const bool isAlone = use == CopyUse::Move && flock(source.Get(), LOCK_EX | LOCK_NB) == 0;
+        if (!isAlone && flock(source.Get(), LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK) return;
+        path_ = isAlone ? MovedCopyPath(from, target) : FolderOf(target) + CopyName + "XXXXXX";
+        if (isAlone) unlink(path_.c_str());
+        const Descriptor copy(isAlone ? open(path_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600)
+                                      : mkostemp(path_.data(), O_CLOEXEC));
         if (!copy) return;
         isMade_ = true;
         const timespec times[] = {entry.st_atim, entry.st_mtim};
@@ -127,7 +145,7 @@ bool MoveAcrossVolumes(const std::string& from, const std::string& to, bool repl
         errno = EEXIST;
         return false;
     }
-    if (!NewCopy(from, to).MoveTo(to, replace)) return false;
+    if (!NewCopy(from, to, CopyUse::Move).MoveTo(to, replace)) return false;
     FlushName(to);
     return unlink(from.c_str()) == 0;
 }
@@ -208,6 +226,12 @@ BOOL MoveFile(LPCSTR from, LPCSTR to) {
     return IsMissingFolder(target) ? Fail(ERROR_PATH_NOT_FOUND) : FailForPath(source);
 }
 
+void DiscardHalfMoved(LPCSTR from, LPCSTR to) {
+    const std::string source = ToNativePath(from, PathUse::ExactName);
+    const std::string target = ToNativePath(to, PathUse::ExactName);
+    if (!source.empty() && !target.empty()) unlink(MovedCopyPath(source, target).c_str());
+}
+
 BOOL ReplaceFileWith(LPCSTR target, LPCSTR replacement) {
     const std::string source = ToNativePath(replacement, PathUse::ExactName);
     const std::string native = ToNativePath(target, PathUse::ExactName);
@@ -230,7 +254,7 @@ BOOL CopyFile(LPCSTR from, LPCSTR to, BOOL failIfExists) {
         if (existing->identity == original->identity) return Fail(ERROR_SHARING_VIOLATION);
     }
     if (const DWORD error = WhyItCantGo(target)) return Fail(error);
-    return NewCopy(source, target).MoveTo(target, !failIfExists) ? TRUE : FailForPath(target);
+    return NewCopy(source, target, CopyUse::Keep).MoveTo(target, !failIfExists) ? TRUE : FailForPath(target);
 }
 
 BOOL CreateDirectory(LPCSTR path, SECURITY_ATTRIBUTES*) {

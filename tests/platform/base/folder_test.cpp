@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -169,6 +170,35 @@ TEST(Folder, NothingIsCopiedToAnotherDiskWhereItsNameIsTaken) {
     EXPECT_FALSE(MoveFile(folder.Path("new").c_str(), FromNativePath(disk + "/old").c_str()));
     EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
     EXPECT_EQ(std::filesystem::last_write_time(disk), before) << "a copy was made there";
+    std::filesystem::remove_all(disk);
+}
+
+TEST(Folder, HalfACopyOnAnotherDiskIsFoundAgain) {
+    const TestFolder folder;
+    folder.Write("film", std::string(10000, 'f'));
+    std::string disk = "/dev/shm/tarvex-test-XXXXXX";
+    ASSERT_TRUE(mkdtemp(disk.data()));
+    const std::string from = folder.Path("film"), to = FromNativePath(disk + "/film");
+    const auto countFiles = [&] { return std::distance(std::filesystem::directory_iterator(disk), {}); };
+    const auto leaveHalf = [&] {
+        const pid_t child = fork();
+        if (child == 0) {  // the system ends it when it writes more
+            const rlimit half{5000, 5000}, none{};
+            setrlimit(RLIMIT_CORE, &none);
+            setrlimit(RLIMIT_FSIZE, &half);
+            MoveFile(from.c_str(), to.c_str());
+            _exit(0);
+        }
+        waitpid(child, nullptr, 0);
+        EXPECT_EQ(countFiles(), 1);
+    };
+    leaveHalf();
+    DiscardHalfMoved(from.c_str(), to.c_str());
+    EXPECT_EQ(countFiles(), 0);
+    leaveHalf();
+    EXPECT_TRUE(MoveFile(from.c_str(), to.c_str()));
+    EXPECT_EQ(countFiles(), 1);
+    EXPECT_EQ(std::filesystem::file_size(disk + "/film"), 10000);
     std::filesystem::remove_all(disk);
 }
 
