@@ -170,9 +170,13 @@ void Script_RestoreTemplate(const ScriptDocument& script) {
     if (!settings || !program.fileIO) return;
     if (FAILED(program.fileIO->GetRendererClassByID(renderer.Out(), output.format))) return;
     const ManagerLock lock(program.fileIO);
-    if (Render_HasTemplate(program.fileIO, renderer.Get(), output.templateName)) return;
+    const std::string& name = output.templateName;
+    const bool isOfOther = Render_IsOfOtherScript(program.fileIO, *renderer.Get(), name, settings);
+    if (!isOfOther && Render_HasTemplate(program.fileIO, renderer.Get(), name)) return;
     settings->Seek(0, STREAM_SEEK_SET, nullptr);
-    if (SUCCEEDED(renderer->LoadSettings(settings))) program.fileIO->SaveTemplate(renderer.Get(), nullptr, 0);
+    if (FAILED(renderer->LoadSettings(settings)) || FAILED(program.fileIO->SaveTemplate(renderer.Get(), nullptr, 0)))
+        return;
+    if (isOfOther) Render_NoteOfScript(program.fileIO, *renderer.Get(), name);
 }
 
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script) {

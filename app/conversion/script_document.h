@@ -102,7 +102,8 @@ DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread);
 BOOL Script_IsOwnerThread(const ScriptDocument* script);
 /// New scripts begin with this one's folder and names, and the next start with this one itself.
 void Script_KeepDefaults(const ScriptDocument& script);
-/// Another window may have deleted the template: it comes back, as it does when the script is opened.
+/// Another window may have deleted the template, or opened a script that brought another one of that name: it comes
+/// back, as it does when the script is opened.
 void Script_RestoreTemplate(const ScriptDocument& script);
 std::shared_ptr<const ScriptCopy> Script_Copy(const ScriptDocument* script);
 

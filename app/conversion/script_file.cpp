@@ -303,41 +303,12 @@ struct SettingsReturner {
     void operator()(QVRENDER_SETTINGS* settings) const { renderer->FreeSettings(settings); }
 };
 
-CLSID ClassOf(IQvRenderFileClass& renderer) {
-    CLSID format{};
-    renderer.GetClassID(&format);
-    return format;
-}
-
-std::string HashOf(IStream* settings) {
-    HGLOBAL block = nullptr;
-    if (!settings || FAILED(GetHGlobalFromStream(settings, &block))) return "";
-    const std::string_view bytes(static_cast<const char*>(GlobalLock(block)), GlobalSize(block));
-    return std::to_string(std::hash<std::string_view>()(bytes));
-}
-
-std::string HashOfTemplate(IQvRenderFileClass& renderer, const std::string& name) {
-    return HashOf(Render_CopyTemplate(program.fileIO, ClassOf(renderer), name).Get());
-}
-
-/// The names of templates that came with scripts, and the hashes that they had then.
-UniqueKey TemplatesOfScripts(IQvRenderFileClass& renderer) {
-    const CLSID id = ClassOf(renderer);
-    char format[MAX_PATH]{};
-    QvGuidToString(&id, format, sizeof format);
-    return CreateKey(HKEY_CURRENT_USER, std::string(ProductsKey) + "\\Tarvex\\Script Templates\\" + format);
-}
-
-/// A template that came with a script, and that nobody has saved here since, isn't the user's own: a corrected script
-/// brings it anew. The renderer has the settings of that script, and loses them.
+/// The renderer has the settings of the script that is read, and loses them.
 bool IsOutdated(IQvRenderFileClass& renderer, const std::string& name) {
     ComPtr<IStream> settings;
-    HRESULT hr = CreateStreamOnHGlobal(nullptr, TRUE, settings.Out());
-    if (SUCCEEDED(hr)) hr = renderer.SaveSettings(settings.Get(), FALSE);
-    const UniqueKey key = TemplatesOfScripts(renderer);
-    const std::string stored = HashOfTemplate(renderer, name);
-    return SUCCEEDED(hr) && key && !stored.empty() && stored == LoadText(key.get(), name.c_str()) &&
-           stored != HashOf(settings.Get());
+    return SUCCEEDED(CreateStreamOnHGlobal(nullptr, TRUE, settings.Out())) &&
+           SUCCEEDED(renderer.SaveSettings(settings.Get(), FALSE)) &&
+           Render_IsOfOtherScript(program.fileIO, renderer, name, settings.Get());
 }
 
 /// Jobs go by the name alone. Where it says nothing here, the settings that came with the script get it.
@@ -358,8 +329,7 @@ HRESULT KeepTemplate(IQvRenderFileClass& renderer, std::string* name) {
         return FAILED(hr) ? hr : program.fileIO->SaveTemplate(&renderer, nullptr, 0);
     };
     if (*name != untitled && SUCCEEDED(keep())) {
-        if (const UniqueKey key = TemplatesOfScripts(renderer))
-            StoreText(key.get(), name->c_str(), HashOfTemplate(renderer, *name));
+        Render_NoteOfScript(program.fileIO, renderer, *name);
         return S_OK;
     }
     *name = untitled;  // a full home disk has no room for others

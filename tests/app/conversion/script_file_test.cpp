@@ -10,6 +10,7 @@
 
 #include "app/conversion/errors.h"
 #include "app/conversion/render_setup.h"
+#include "app/conversion/render_templates.h"
 #include "app/conversion/riff_stream.h"
 #include "app/conversion/script_file.h"
 #include "app/preferences.h"
@@ -221,8 +222,16 @@ TEST_F(ScriptFile, BringsItsTemplateAnewWhenThatWasCorrected) {
         ASSERT_EQ(Open(files[file]), S_OK);
         EXPECT_EQ(WidthOf("lesson"), file ? 480 : 400);
     }
+    const auto first = New();
+    first->output.templateName = "lesson";
+    first->templateSettings = Render_CopyTemplate(manager.Get(), Mpeg, "lesson");
+    ASSERT_EQ(Open(files[1]), S_OK);
+    EXPECT_TRUE(Save(first) == files[0]) << "a window goes on with its own while another one opens scripts";
+    ASSERT_EQ(Open(files[1]), S_OK);
+    EXPECT_EQ(WidthOf("lesson"), 480);
     KeepTemplate(u"lesson", 320);
     ASSERT_EQ(Open(files[1]), S_OK);
+    Script_Copy(first.Get());
     EXPECT_EQ(WidthOf("lesson"), 320) << "the user has saved it since";
 }
 
