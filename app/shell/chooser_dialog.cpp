@@ -103,10 +103,7 @@ LRESULT OnMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
     }
 }
 
-/// Files have no place here, and none in the list behind the dialog either.
-LRESULT OnDrop(Pane&, OpenList*, POINT, int mode) { return mode == DROP_HOVER ? IDC_NO : TRUE; }
-
-const PaneDescriptor Kind{.message = OnMessage, .drop = OnDrop};
+const PaneDescriptor Kind{.message = OnMessage};
 
 }  // namespace
 

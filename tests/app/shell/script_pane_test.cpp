@@ -531,18 +531,23 @@ TEST_F(ScriptPanes, ItMayCloseUnderItsMenu) {
 
 TEST_F(ScriptPanes, AScriptOpensWhenTheEffectsOfTheLastOneAreDone) {
     const TestFolder folder;
-    ASSERT_EQ(Script_WriteFile(program.script, folder.Path("next.tvs")), S_OK);
     AddEffects({CLSID_QvNormalize});
-    ClickCell(Chain(), 0, 1, user::DoubleClick);
-    user::Then([&] {
-        user::DropFiles(GetLastActivePopup(program.frame), 100, 12, {folder.Native("next.tvs")});
-        user::Wait(100);
-        user::Then([] { EXPECT_EQ(program.script->path, ""); });
-        user::Key(VK_ESCAPE);
-        user::Then([] { PostQuitMessage(0); });
-    });
-    App_MessageLoop();
-    EXPECT_EQ(program.script->path, folder.Path("next.tvs"));
+    const std::pair<const char*, std::function<void()>> dialogs[] = {
+        {"first.tvs", [] { ClickCell(Chain(), 0, 1, user::DoubleClick); }},
+        {"second.tvs", [] { Click(OfClass("ToolbarWindow32")); }}};  // the plug-in chooser
+    for (const auto& [name, open] : dialogs) {
+        ASSERT_EQ(Script_WriteFile(program.script, folder.Path(name)), S_OK);
+        open();
+        user::Then([&, before = program.script->path] {
+            user::DropFiles(GetLastActivePopup(program.frame), 100, 12, {folder.Native(name)});
+            user::Wait(100);
+            user::Then([=] { EXPECT_EQ(program.script->path, before); });
+            user::Key(VK_ESCAPE);
+            user::Then([] { PostQuitMessage(0); });
+        });
+        App_MessageLoop();
+        EXPECT_EQ(program.script->path, folder.Path(name));
+    }
 }
 
 TEST_F(ScriptPanes, AnErrorComesOverTheDialogThatIsOpen) {
