@@ -92,6 +92,7 @@ private:
     POINT lastPointer_{};
     bool hasJustOpened_ = false;  ///< a title's popup, by the last move
     bool hasMoved_ = false;       ///< a popup that opens under the pointer selects nothing yet
+    POINT openedAt_{};            ///< where the pointer was then; the program may have been busy since
     bool showsMnemonics_ = false;
     bool isDone_ = false;
     std::optional<LONG> opened_;  ///< when a press has opened a popup, until it ends
@@ -372,7 +373,8 @@ void MenuLoop::OnRelease(POINT screen) {
     const std::optional<LONG> opened = std::exchange(opened_, std::nullopt);
     if (opened && GetMessageTime() - *opened < static_cast<LONG>(GetDoubleClickTime())) return;
     const Hit hit = HitTest(screen);
-    if (!hit.isInside || hit.item < 0 || !levels_[hit.level]->popup || !hasMoved_) return;
+    const bool hasMoved = hasMoved_ || screen.x != openedAt_.x || screen.y != openedAt_.y;
+    if (!hit.isInside || hit.item < 0 || !levels_[hit.level]->popup || !hasMoved) return;
     Select(hit.level, hit.item);
     Choose(hit.level);
     if (isDone_) SpendPress();
@@ -478,6 +480,7 @@ void MenuLoop::Begin() {
     SetCapture(TopLevelOf(owner_).handle);
     GetCursorPos(&lastPointer_);
     opened_ = GetMessageTime();
+    openedAt_ = PointFromLParam(GetMessagePos());
     showsMnemonics_ = request_.isByKey;
     SetCursor(LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)));
     if (request_.popup) {

@@ -113,6 +113,22 @@ TEST_F(MenuTest, APressOnATitleChoosesWhereItEndsUnlessItWasAClickThatSlipped) {
     }
 }
 
+TEST_F(MenuTest, AClickOnAnItemCountsAlsoWhenThePointerWasThereBeforeTheMenu) {
+    answer = [&](HWND, UINT message, WPARAM, LPARAM) -> std::optional<LRESULT> {
+        if (message != WM_ENTERMENULOOP) return std::nullopt;
+        const POINT item = OnScreen(top, 40, 12);
+        SetCursorPos(item.x, item.y);  // while the program was held up
+        return 0;
+    };
+    user::Click(top, 15, -10);
+    user::Press();
+    user::Release();
+    user::Key(VK_ESCAPE);
+    user::Key(VK_ESCAPE);
+    user::ServeMessages();
+    EXPECT_THAT(Commands(), ElementsAre(New));
+}
+
 TEST_F(MenuTest, ATapOnTheNextTitleOpensItsPopupAndASecondOneClosesIt) {
     user::Tap(top, 15, -10);
     user::Tap(top, 50, -10);
