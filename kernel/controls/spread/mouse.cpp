@@ -190,8 +190,9 @@ void ClickCell(Spread& spread, const SpreadPress& press) {
 void ReleaseCells(Spread& spread, POINT point, bool isLeft) {
     const SpreadPress press = EndPress(spread);
     const DWORD row = RowAt(spread.geometry, point.y);
-    // Nothing but a drag can follow a press in a list, so a shaking hand still clicks.
-    const bool isClick = !press.hasMoved || (IsList(spread) && !press.isDrag && row == press.row);
+    // Nothing but a drag can follow a press in a list, so a shaking hand still clicks, also while rows come and go.
+    const bool staysInRow = row == RowAt(spread.geometry, press.point.y);
+    const bool isClick = !press.hasMoved || (IsList(spread) && !press.isDrag && staysInRow);
     if (isClick) {
         // The right button leaves the selection to the menu that it opens.
         if (isLeft) ClickCell(spread, press);

@@ -225,18 +225,20 @@ TEST_F(PoolPane, ABatchThatRemovesFilesLeavesTheChoiceAlone) {
 TEST_F(PoolPane, AClickCountsForItsFileAlsoWhenOthersComeMeanwhile) {
     Add({"b.mpg", "c.mpg", "d.mpg", "e.mpg"});
     // The file comes while the button is down.
-    const auto click = [](const std::string& name, const std::string& coming, int button = VK_LBUTTON) {
+    const auto click = [](const std::string& name, const std::string& coming, int button = VK_LBUTTON,
+                          int shaking = 0) {
         const POINT place = At(RowOf(name), COLUMN_STATUS);
         user::MoveTo(Grid(), place.x, place.y);
         user::Press(button);
         user::Then([=] { Add({coming}); });
+        user::MoveTo(Grid(), place.x + shaking, place.y);
         user::Release(button);
         if (button == VK_RBUTTON) user::Key('R');  // Remove Media
         Serve();
     };
     Click("b.mpg");
     user::KeyDown(VK_CONTROL);
-    click("d.mpg", "a1.mpg");
+    click("d.mpg", "a1.mpg", VK_LBUTTON, 5);
     click("e.mpg", "z.mpg");
     EXPECT_THAT(Selected(), ElementsAre("b.mpg", "d.mpg", "e.mpg"));
     click("b.mpg", "a2.mpg");
