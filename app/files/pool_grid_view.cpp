@@ -199,11 +199,11 @@ void PoolGridView::Refresh() {
         if (const DWORD place = moved.Find(row); place != QVSPREAD_ALL) rows.push_back(place);
     const DWORD current = moved.FindNearest(before.currentRow);
     Send(QVSPM_REQUERYROWS);
+    // A button that is held goes on with its file, and not with the neighbour of one that is gone.
+    if (before.currentRow < shown.size() && moved.Find(before.currentRow) == QVSPREAD_ALL) Send(QVSPM_REQUERYROWS);
     // Who looks at the beginning of the list goes on looking there.
     SelectRows(rows, current, moved.FindNearest(before.anchorRow),
                before.topRow ? moved.FindNearest(before.topRow) : 0);
-    // A button that is held goes on with its file, and not with the neighbour of one that is gone.
-    if (before.currentRow < shown.size() && moved.Find(before.currentRow) == QVSPREAD_ALL) Send(QVSPM_REQUERYROWS);
 }
 
 // ---- Columns

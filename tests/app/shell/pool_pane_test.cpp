@@ -249,6 +249,19 @@ TEST_F(PoolPane, AClickCountsForItsFileAlsoWhenOthersComeMeanwhile) {
 
     click("c.mpg", "a4.mpg", VK_RBUTTON);
     EXPECT_THAT(Names(), ElementsAre("a1.mpg", "a2.mpg", "a3.mpg", "a4.mpg", "b.mpg", "d.mpg", "e.mpg", "z.mpg"));
+
+    // Its file leaves, and only then another one comes.
+    preferences.removesConverted = TRUE;
+    const POINT place = At(RowOf("d.mpg"), COLUMN_STATUS);
+    user::MoveTo(Grid(), place.x, place.y);
+    user::Press();
+    Serve();
+    Convert("d.mpg");
+    Serve();
+    Add({"a5.mpg"});
+    user::Release();
+    Serve();
+    EXPECT_THAT(Selected(), ElementsAre()) << "nobody has chosen the neighbour";
 }
 
 TEST_F(PoolPane, ALongListIsFullToItsLastRowAfterItWasSorted) {
