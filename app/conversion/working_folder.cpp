@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <optional>
+#include <random>
 #include <vector>
 
 #include "app/conversion/errors.h"
@@ -547,8 +548,10 @@ HRESULT WorkingFolder::CreateAt(const std::string& destination, const std::strin
     job->WriteAll();
     HRESULT hr = job->MakeFolder(job->destination);
     if (SUCCEEDED(hr)) hr = job->TryName();
-    // Writers need that, so the film is made elsewhere and copied when it is finished.
-    if (hr == S_FALSE && job->EndFolder()) hr = job->MakeFolder(NotesFolder());
+    // Writers need that, so the film is made elsewhere and copied when it is finished. Computers that were set up alike
+    // would copy films of one path there at once, and one of them would get the other's.
+    if (hr == S_FALSE && job->EndFolder())
+        hr = job->MakeFolder(NotesFolder() + '.' + std::to_string(std::random_device()()));
     if (FAILED(hr)) {
         job->RemoveFolder();
         return hr;

@@ -99,7 +99,8 @@ BOOL SetFileAttributes(LPCSTR path, DWORD attributes);
 BOOL DeleteFile(LPCSTR path);
 /// Empties and deletes a file whoever holds it open, as a writer that has crashed may do for good.
 BOOL DiscardFile(LPCSTR path);
-BOOL MoveFile(LPCSTR from, LPCSTR to);  ///< refuses an existing target
+/// Refuses an existing target. Two machines that move files of one path to one folder of a third would mix them up.
+BOOL MoveFile(LPCSTR from, LPCSTR to);
 /// What a lost connection left of a copy when the file was to be moved to another disk.
 void DiscardHalfMoved(LPCSTR from, LPCSTR to);
 /// One atomic step: the target is either the old file or the new one.

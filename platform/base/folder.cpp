@@ -5,7 +5,6 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <functional>
 #include <vector>
 
@@ -76,12 +75,9 @@ enum class CopyUse { Move, Keep };
 
 constexpr char CopyName[] = ".tarvex-copy-";
 
-/// The same at each try, so that what a lost connection left of the last one is found. Other machines may move a file
-/// of this path, too.
+/// The same at each try, so that what a lost connection left of the last one is found.
 std::string MovedCopyPath(const std::string& from, const std::string& target) {
-    std::string machine;
-    std::ifstream("/etc/machine-id") >> machine;
-    return FolderOf(target) + CopyName + std::to_string(std::hash<std::string>()(machine + from));
+    return FolderOf(target) + CopyName + std::to_string(std::hash<std::string>()(from));
 }
 
 /// A complete copy beside the place where it is wanted, so that nobody ever sees half of it there.

@@ -282,6 +282,20 @@ TEST(WorkingFolder, AFilmForANetworkPlaceThatTakesOnlyWholeFilesIsMadeElsewhere)
     }
 }
 
+/// The copy at the network place is named after the path that a film has here.
+TEST(WorkingFolder, ComputersThatWereSetUpAlikeCopyNoFilmOverTheOthers) {
+    const TestFolder folder;
+    writtenOnce = folder.Native();
+    std::string paths[2];
+    for (std::string& path : paths) {
+        WorkingFolder job;
+        EXPECT_EQ(job.Create(folder.Path("a.mpg"), folder.Path("a.avi")), S_OK);
+        path = std::filesystem::canonical(ToNativePath(job.Path()));
+    }
+    writtenOnce.clear();
+    EXPECT_NE(paths[0], paths[1]);
+}
+
 TEST(WorkingFolder, AnOldFilmThatAnotherComputerPlaysStaysBesideTheNewOne) {
     const TestFolder folder;
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "old"), folder.Path("a.mpg"));
