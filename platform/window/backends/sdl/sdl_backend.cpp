@@ -195,7 +195,7 @@ private:
     bool hadKeyboardTaken_ = false;     ///< since the last key was pressed, as Alt+Tab does
     Uint32 heldButtons_ = 0;            ///< as SDL tells them
     std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
-    std::optional<DWORD> serverTime_;   ///< of the press that comes next: SDL only tells when it came to the event
+    std::optional<DWORD> serverTime_;   ///< of the press or release to come: SDL only tells when it read them
     DWORD lastMoveTime_ = 0;            ///< as the server tells it
     std::optional<char> serverLetter_;  ///< of the key event that comes next
     std::vector<SDL_Window*> movedWindows_;
