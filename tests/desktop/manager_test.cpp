@@ -10,6 +10,7 @@
 #include "platform/window/window.h"
 #include "tests/desktop/desktop.h"
 #include "tests/support/child.h"
+#include "tests/support/clips.h"
 #include "tests/support/test_folder.h"
 
 namespace {
@@ -258,5 +259,47 @@ TEST(Desktop, WhatWasCopiedOutlivesTheProgram) {
     ASSERT_TRUE(Await([&] { return XCheckTypedEvent(display, SelectionNotify, &event) != 0; }));
     EXPECT_EQ(event.xselection.property, atom("WANTED"));
     EXPECT_EQ(Output("xprop -id " + std::to_string(keeper) + " KEPT"), "KEPT(UTF8_STRING) = \"film\"\n");
+    XCloseDisplay(display);
+}
+
+/// KDE's file manager gives no text beside the files on Wayland.
+TEST(Desktop, FilesThatWereCopiedCanBePastedAsNames) {
+    const TestFolder folder;
+    MakeClip(folder.Native("a film.mpg"), "-f lavfi -i sine=duration=1 -c:a mp2 -f mpeg");
+    const std::string list = "file://" + folder.Native("a%20film.mpg") + "\r\n";
+    const Desktop desktop;
+    const Running program("./tarvex");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    Display* const display = XOpenDisplay(nullptr);
+    ASSERT_TRUE(display);
+    const Window manager = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(display, XInternAtom(display, "CLIPBOARD", False), manager, CurrentTime);
+    XSync(display, False);
+
+    Desktop::Keys("ctrl+m");
+    ASSERT_TRUE(Desktop::AwaitWindow("^Add Media$"));
+    Desktop::Keys("ctrl+v Return");
+    ASSERT_TRUE(Await([&] {
+        XEvent event;
+        if (!XCheckTypedEvent(display, SelectionRequest, &event)) return false;
+        const XSelectionRequestEvent asked = event.xselectionrequest;
+        const bool isList = asked.target == XInternAtom(display, "text/uri-list", False);
+        if (isList)
+            XChangeProperty(display, asked.requestor, asked.property, asked.target, 8, PropModeReplace,
+                            reinterpret_cast<const unsigned char*>(list.data()), static_cast<int>(list.size()));
+        event.xselection = {SelectionNotify,
+                            0,
+                            True,
+                            display,
+                            asked.requestor,
+                            asked.selection,
+                            asked.target,
+                            isList ? asked.property : 0,
+                            asked.time};
+        XSendEvent(display, asked.requestor, False, NoEventMask, &event);
+        XFlush(display);
+        return isList;
+    }));
+    EXPECT_TRUE(Desktop::AwaitFilms(1));
     XCloseDisplay(display);
 }

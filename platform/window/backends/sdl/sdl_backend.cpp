@@ -488,7 +488,8 @@ std::string SdlBackend::ClipboardText() {
     char* text = SDL_GetClipboardText();
     std::string result = text ? text : "";
     SDL_free(text);
-    return result;
+    // KDE's file manager gives no text beside the files on Wayland.
+    return result.empty() && display_ && !IsClipboardOurs() ? x11::CopiedFiles() : result;
 }
 
 // ---- Events

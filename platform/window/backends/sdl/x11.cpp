@@ -68,6 +68,15 @@ RECT WorkArea(::Display* display) {
             static_cast<LONG>(place[1] + place[3])};
 }
 
+/// False when the other program takes too long.
+bool NextAnswer(::Display* display, XEvent& event) {
+    constexpr int LongestAnswer = 1000;
+    pollfd answers{.fd = ConnectionNumber(display), .events = POLLIN, .revents = 0};
+    if (XPending(display) == 0 && poll(&answers, 1, LongestAnswer) <= 0) return false;
+    XNextEvent(display, &event);
+    return true;
+}
+
 struct PointerState {
     POINT place{};
     unsigned mask = 0;  ///< buttons and modifiers
@@ -498,6 +507,31 @@ WindowId ClipboardOwner(Display display) {
     return XGetSelectionOwner(Real(display), XInternAtom(Real(display), "CLIPBOARD", False));
 }
 
+std::string CopiedFiles() {
+    const OwnConnection connection(XOpenDisplay(nullptr));
+    ::Display* const display = connection.get();
+    if (!display) return {};
+    const Atom list = XInternAtom(display, "text/uri-list", False);
+    const ::Window asker = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XConvertSelection(display, XInternAtom(display, "CLIPBOARD", False), list, list, asker, CurrentTime);
+    XEvent event;
+    do
+        if (!NextAnswer(display, event)) return {};
+    while (event.type != SelectionNotify);
+    if (event.xselection.property == None) return {};
+
+    constexpr long LongestList = 0x10000;
+    Atom type = None;
+    int bits = 0;
+    unsigned long count = 0, rest = 0;
+    unsigned char* data = nullptr;
+    XGetWindowProperty(display, asker, list, 0, LongestList, False, list, &type, &bits, &count, &rest, &data);
+    const std::unique_ptr<unsigned char, FreeData> owned(data);
+    std::string files(reinterpret_cast<const char*>(data), data && bits == 8 ? count : 0);
+    files.erase(files.find_last_not_of("\r\n") + 1);
+    return files;
+}
+
 void LeaveClipboardText(const std::string& text) {
     const OwnConnection connection(XOpenDisplay(nullptr));
     ::Display* const display = connection.get();
@@ -514,11 +548,8 @@ void LeaveClipboardText(const std::string& text) {
                     1);
     XConvertSelection(display, manager, save, save, owner, CurrentTime);
 
-    constexpr int LongestAnswer = 1000;
-    pollfd answers{.fd = ConnectionNumber(display), .events = POLLIN, .revents = 0};
-    while (XPending(display) > 0 || poll(&answers, 1, LongestAnswer) > 0) {
-        XEvent event;
-        XNextEvent(display, &event);
+    XEvent event;
+    while (NextAnswer(display, event)) {
         if (event.type == SelectionNotify) return;
         if (event.type != SelectionRequest) continue;
         const XSelectionRequestEvent request = event.xselectionrequest;

@@ -96,6 +96,8 @@ void HandKeyboardBack(Display display, WindowId from, WindowId to);
 std::string AnnounceProgram();
 /// The window whose program has copied last; 0 when there is none.
 WindowId ClipboardOwner(Display display);
+/// The addresses of files that were copied in a file manager; empty when there are none.
+std::string CopiedFiles();
 /// To the desktop's clipboard manager, which keeps it when this program has ended.
 void LeaveClipboardText(const std::string& text);
 struct Monitor {
