@@ -99,7 +99,14 @@ bool IsReadForwardOnly(const std::string& path) {
     return file && SeekFile(file.get(), 0, FILE_BEGIN) < 0;
 }
 
+/// An address such as "mtp:/Phone/film.mp4", which KDE's file manager gives and only KDE's programs read.
+bool IsElsewhere(const std::string& path) {
+    const std::string address = ReadablePath(path);
+    return address.find(":/") < address.find('/');
+}
+
 HRESULT ScanFile(const std::string& path, Record* record) {
+    if (IsElsewhere(path)) return CONVERT_E_READFORWARD;
     const std::string spelled = MediaCache_Spelling(path);
     if (const HRESULT hr = CheckLength(spelled); FAILED(hr)) return hr;
     const HRESULT hr = MediaFile_Create(spelled, 0, 0, record);

@@ -91,3 +91,15 @@ TEST(Desktop, ALongListOfDroppedFilesArrivesWhereItWasDropped) {
     EXPECT_TRUE(source.HandOut());
     EXPECT_TRUE(Desktop::AwaitFilms(2));
 }
+
+/// KDE's file manager gives such addresses for the films of phones.
+TEST(Desktop, AFilmThatOnlyAFileManagerReadsIsNotForgotten) {
+    const Desktop desktop;
+    const Running program("./tarvex");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    FileSource source("mtp:/Phone/DCIM/film.mp4\r\n");
+    source.Drop(std::stoul(Output("xdotool getactivewindow")), 600, 500);
+    ASSERT_TRUE(source.AwaitRequest());
+    EXPECT_TRUE(source.HandOut());
+    EXPECT_TRUE(Desktop::AwaitWindow(BoxTitle));
+}

@@ -533,7 +533,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
-                                HasSubstr("ftp.in could not be opened. Files can't be converted straight from an FTP"),
+                                HasSubstr("ftp.in could not be opened. Files can't be converted straight from places"),
                                 HasSubstr("foreign.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("scratched.in could not be opened. An error occurred reading the file"),
                                 HasSubstr("Camera.MTS could not be opened. The file is an unsupported format"),

@@ -531,6 +531,7 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     if (event.type == ButtonPress) AddMissedPress(event.xbutton.button, events);
     if (x11::IsMonitorChange(event)) events.push_back({.kind = Kind::MonitorsChanged});
     dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
+    std::ranges::move(x11::DroppedElsewhere(event), std::back_inserter(droppedFiles_));
     x11::GatherDrop(event);
 }
 

@@ -15,6 +15,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <sstream>
 #include <string_view>
 
 namespace x11 {
@@ -455,6 +456,20 @@ void GatherDrop(const _XEvent& event) {
         files += piece.bytes;
         waits = 0;
     }
+}
+
+std::vector<std::string> DroppedElsewhere(const _XEvent& event) {
+    if (event.type != SelectionNotify) return {};
+    const XSelectionEvent& answer = event.xselection;
+    const auto atom = [&](const char* name) { return XInternAtom(answer.display, name, False); };
+    if (answer.selection != atom("XdndSelection") || answer.target != atom("text/uri-list")) return {};
+    std::istringstream list(ReadProperty(answer.display, answer.requestor, answer.property, False).bytes);
+    std::vector<std::string> addresses;
+    for (std::string address; std::getline(list, address);) {
+        if (address.ends_with('\r')) address.pop_back();
+        if (address.find(":/") != std::string::npos && !address.starts_with("file:")) addresses.push_back(address);
+    }
+    return addresses;
 }
 
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {

@@ -84,6 +84,8 @@ std::optional<POINT> DragPosition(const _XEvent& event);
 /// A long list of dropped files comes in pieces, which SDL doesn't fetch: then it is told of the drop once more, with
 /// the whole list.
 void GatherDrop(const _XEvent& event);
+/// What KDE's file manager shows of phones, cameras and servers has addresses that only KDE's programs read.
+std::vector<std::string> DroppedElsewhere(const _XEvent& event);
 /// Pixels of an area as 0x00RRGGBB, row by row; none where the screen has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area);
 /// What has the keyboard: a window, whatever is under the pointer, or nothing.
