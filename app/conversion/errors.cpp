@@ -20,9 +20,8 @@ void Convert_AddErrorTexts() {
          "\n\nThe disk is full, or the film is too large for it: disks formatted with FAT hold no files above 4 GB."},
         {CONVERT_E_NOFORMAT, "\n\nThe format that the script converts to isn't installed."},
         {CONVERT_E_READFORWARD,
-         "\n\nFiles can't be converted straight from places that only the file manager reads, such as a server, a "
-         "phone "
-         "or an archive. Copy them to a disk first."},
+         "\n\nFiles can't be converted straight from places that only the file manager reads, such as a phone, a "
+         "server or an archive. Copy them to a disk first."},
         {CONVERT_E_SEVERALFILES, "\n\nThe details name each of them and its reason."},
     };
     static const HRESULT added = QvErrorHandler_AddErrorTable(Rows, std::size(Rows));
