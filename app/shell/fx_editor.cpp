@@ -292,10 +292,9 @@ void FxViewPane::Command(UINT id, UINT notice) {
         case OkButton:
         case CancelButton:
             pages.TakeTyped();
-            name = ResultingName();
-            EndDialog(window, static_cast<INT_PTR>(id));
-            break;
+            [[fallthrough]];
         case IDCANCEL:
+            name = ResultingName();
             EndDialog(window, static_cast<INT_PTR>(id));
             break;
         default:
@@ -336,8 +335,8 @@ bool FxView_EditChainEntry(FxChain& chain, int index, std::string name) {
     const RECT place = PlaceFor(*editor);
     const INT_PTR result =
         Pane_RunModal(program.frameState, program.frame, std::move(editor), ProgramText(TEXT_PROPERTIES), place);
-    if (result == IDCANCEL) return false;
-    // An entry without a name is shown with one, and looking at it is no change.
+    // An entry without a name is shown with one, and looking at it is no change. What was changed stays after Esc, too:
+    // the list must not go on naming the preset from before.
     if (name != shown) chain.entries[static_cast<std::size_t>(index)].name = name;
-    return true;
+    return result != IDCANCEL;
 }

@@ -122,7 +122,7 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
         const char* name;
     };
     for (const Case& item :
-         {Case{"Esc", IDCANCEL, "Whisper"}, Case{"Enter", IDOK, "(Untitled)"}, Case{"OK", OkButton, "(Untitled)"}}) {
+         {Case{"Esc", IDCANCEL, "(Untitled)"}, Case{"Enter", IDOK, "(Untitled)"}, Case{"OK", OkButton, "(Untitled)"}}) {
         changeOnPage();
         if (item.end == OkButton)
             Click(OkButton);
@@ -280,6 +280,8 @@ TEST_F(EffectWindows, AnEffectThatCannotTellItsSettingsCostsAMessage) {
     closeMessage();
     user::Then([] { EXPECT_EQ(TextOf(Dialog()), "Properties"); });
     user::Key(VK_ESCAPE);
+    closeMessage();
+    closeMessage();
     EXPECT_FALSE(FxView_EditChainEntry(Chain(), 0, ""));
     closeMessage();
     EXPECT_EQ(FxChain_EditAll(program.frame, Chain()), GuardedFault);
