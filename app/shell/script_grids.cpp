@@ -313,7 +313,9 @@ LRESULT ScriptGrids::OnNotify(const NMHDR* header) {
     // A press on "Force" also ends the typing beside it. Where that has changed the box already, the click is done.
     if (header->hwndFrom == metadata_ && (header->code == QVSPN_BUTTONDOWN || header->code == QVSPN_BUTTONLEAVE))
         isForcePressed_ = std::exchange(forcedByText_, {QVSPREAD_ALL, 0}) == std::pair{hit.row, GetMessageTime()};
-    if (header->code == QVSPN_BUTTONCLICK) OnCheckBox(header->hwndFrom, hit.row);
+    // A hand that slips within the box still clicks it.
+    if (header->code == QVSPN_BUTTONCLICK || header->code == QVSPN_BUTTONCLICKMOVED)
+        OnCheckBox(header->hwndFrom, hit.row);
     if (header->code == QVSPN_BEGINEDIT) NoteChange(CHANGE_COMMANDS);  // there will be something to save
     if (header->hwndFrom == metadata_ && header->code == QVSPN_DBLCLK) SendMessage(metadata_, QVSPM_BEGINEDIT, 0, 0);
     if (header->hwndFrom != chain_) return 0;

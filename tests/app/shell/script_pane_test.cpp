@@ -786,6 +786,19 @@ TEST_F(ScriptPanes, AClickOnForceThatEndsTheTypingChangesItOnce) {
     EXPECT_TRUE(program.script->metadata[0].isEnabled);
 }
 
+TEST_F(ScriptPanes, AClickThatSlipsWithinACheckBoxCounts) {
+    AddEffects({CLSID_QvNormalize});
+    constexpr auto Slip = [](HWND grid, int x, int y) {
+        user::MoveTo(grid, x, y), user::Press();
+        user::MoveTo(grid, x + 3, y), user::Release();
+    };
+    ClickCell(Chain(), 0, 0, Slip);
+    ClickCell(Metadata(), 0, 2, Slip);
+    Serve();
+    EXPECT_TRUE(FxChain_IsPluginBypassed(&program.script->effects, 0));
+    EXPECT_TRUE(program.script->metadata[0].isEnabled);
+}
+
 TEST_F(ScriptPanes, SplittersStayWhereTheyAreLeft) {
     const HWND parent = GetTopWindow(ScriptPane()->window);
     const auto placeOf = [&](HWND window) {
