@@ -1,6 +1,7 @@
 #include "kernel/controls/spread/mouse.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "kernel/controls/spread/cell_controls.h"
@@ -148,10 +149,20 @@ void TrackCellButton(Spread& spread, POINT point) {
     Notify(spread, isOver ? QVSPN_BUTTONDOWN : QVSPN_BUTTONLEAVE, point);
 }
 
+/// Only another row is a goal for a drag in a list, so a shaking hand still clicks, also at the edge of its row.
+bool IsAtRowOfPress(const Spread& spread, POINT point) {
+    const SpreadGeometry& geometry = spread.geometry;
+    const LONG from = spread.press.point.y;
+    const RECT area = ClientArea(spread);
+    return PtInRect(&area, point) &&
+           (std::abs(point.y - from) < geometry.rowHeight / 2 || RowAt(geometry, point.y) == RowAt(geometry, from));
+}
+
 void MoveOverCells(Spread& spread, POINT point) {
     SpreadPress& press = spread.press;
     if (!press.hasMoved) {
         if (PtInRect(&press.still, point)) return;
+        if (IsList(spread) && !press.onButton && IsAtRowOfPress(spread, point)) return;
         press.hasMoved = true;
         if (press.canDrag && !press.onButton) {
             press.isDrag = true;

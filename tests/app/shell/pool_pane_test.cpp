@@ -222,6 +222,24 @@ TEST_F(PoolPane, ABatchThatRemovesFilesLeavesTheChoiceAlone) {
     EXPECT_THAT(Names(), ElementsAre("e.mpg", "f.mpg"));
 }
 
+TEST_F(PoolPane, AClickThatSlipsOnASelectedFileCounts) {
+    Add({"a.mpg", "b.mpg", "c.mpg"});
+    const auto slip = [] {
+        const POINT place = At(RowOf("b.mpg"), COLUMN_STATUS);
+        user::MoveTo(Grid(), place.x, place.y + 7), user::Press();
+        user::MoveTo(Grid(), place.x + 5, place.y + 10), user::Release();  // over the next one
+        Serve();
+    };
+    Press('A', {VK_CONTROL});
+    user::KeyDown(VK_CONTROL);
+    slip();
+    user::KeyUp(VK_CONTROL);
+    EXPECT_THAT(Selected(), ElementsAre("a.mpg", "c.mpg"));
+    Press('A', {VK_CONTROL});
+    slip();
+    EXPECT_THAT(Selected(), ElementsAre("b.mpg"));
+}
+
 TEST_F(PoolPane, AClickCountsForItsFileAlsoWhenOthersComeMeanwhile) {
     Add({"b.mpg", "c.mpg", "d.mpg", "e.mpg"});
     // The file comes while the button is down.
