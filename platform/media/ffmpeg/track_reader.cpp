@@ -234,6 +234,7 @@ ComPtr<DecodedPicture> SteadyPictures::Show(Picture& picture) const {
 void SteadyPictures::SeekTo(std::int64_t limit) {
     const std::int64_t second = av_rescale_q(1, {1, 1}, track_.Stream().time_base);
     now_ = {};
+    number_ = -1;
     isOpen_ = true;
     // An index can name a key frame behind the wanted time.
     for (std::int64_t back = 0;; back = std::max(back * 4, second)) {
@@ -253,9 +254,12 @@ ComPtr<DecodedPicture> SteadyPictures::Read(std::int64_t number) {
     const bool isFar = IsLonger(distance, unit, FarPictures) ||
                        (IsLonger(distance, unit, NearPictures) && track_.MayHaveKey(next_.time, limit - 1));
     if (!isOpen_ || (exists(now_) && now_.time >= limit) || isFar) SeekTo(limit);
-    while (exists(next_) && next_.time < limit) {
+    const std::int64_t latest = limit - av_rescale_q(5, {rate_.den, rate_.num * 4}, unit);
+    const std::int64_t before = std::exchange(number_, number);
+    while (number != before && exists(next_) && next_.time < limit) {
         now_ = std::move(next_);
         next_ = Next();
+        if (number == before + 1 && now_.time >= latest) break;
     }
     return Show(exists(now_) ? now_ : next_);
 }

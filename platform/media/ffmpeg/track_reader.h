@@ -76,7 +76,9 @@ private:
     ResamplerPtr converter_;  ///< while sound comes at another rate
 };
 
-/// The pictures of a track at a steady rate: frame n is the last picture that begins before (n + 1/2) / rate.
+/// The pictures of a track at a steady rate: frame n is the last picture that begins before (n + 1/2) / rate. Read one
+/// after the other, a picture that the next one has just overtaken still comes first: the times of browsers and screen
+/// recorders wander, and many would be lost while others came twice.
 class SteadyPictures {
 public:
     SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate);
@@ -105,6 +107,7 @@ private:
     std::optional<SteadyShape> tape_;  ///< elsewhere, the container's shape counts
     Picture now_;
     Picture next_;
+    std::int64_t number_ = -1;  ///< that was read last
     bool isOpen_ = false;
 };
 

@@ -143,6 +143,7 @@ TEST_F(QTReading, PhoneFilmsKeepAllPictures) {
     const std::pair<std::string, std::string> films[] = {
         {"fewer a second when the light fades", "N*20+max(N-120\\,0)*5"},
         {"half a frame behind the sound, and not quite steady", "N*20+10+(gt(N\\,0)*(mod(N\\,3)-1))"},
+        {"half a frame behind the first picture, and not quite steady", "N*20+gt(N\\,0)*(29+mod(N\\,3))"},
     };
     for (const auto& [what, times] : films) {
         MakeGrayFilm(folder.Native("film.mov"), "30", 10,
