@@ -165,7 +165,10 @@ private:
             const PendingPath next = std::move(pending_.front());
             pending_.pop_front();
             ComeTo(next.path);
-            if (OpenList_ClassifyPath(next.path) == PathKind::Folder)
+            const DWORD attributes = GetFileAttributes(next.path.c_str());
+            if (attributes == INVALID_FILE_ATTRIBUTES && next.trail && GetLastError() != ERROR_FILE_NOT_FOUND)
+                FailToAsk(next.path);
+            else if (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DIRECTORY)
                 ScanFolder(next);
             else
                 Open(next);
@@ -189,6 +192,18 @@ private:
     /// Neither missing rights nor a disk that fails have a code of their own.
     void Fail(const std::string& path, HRESULT hr) { failed_.push_back({path, hr == E_FAIL ? QV_E_READ : hr}); }
 
+    /// A disk that is gone for a moment gives no answer about what it has just listed. Anything but a film may be a
+    /// folder full of them: the one around is named in place of all that was in it.
+    void FailToAsk(const std::string& path) {
+        const DWORD error = GetLastError();
+        const std::string around = path.substr(0, path.rfind('\\'));
+        const bool isFilm = IsNamedLikeMedia(path) || IsKnownAsMedia(path);
+        const bool isNamed = isFilm || GetFileAttributes(around.c_str()) != INVALID_FILE_ATTRIBUTES;
+        const std::string& failed = isNamed ? path : around;
+        if (std::ranges::find(failed_, failed, &Failure::path) == failed_.end())
+            Fail(failed, QvErrorHandler_TranslateWin32Error(error));
+    }
+
     /// Disks of Windows have links such as "My Music" to folders beside them, whose films would all be added twice.
     /// Links are followed last, and only to what hasn't been read.
     void ScanFolder(const PendingPath& folder) {
@@ -198,7 +213,8 @@ private:
             return;
         }
         FileIdentity identity;
-        if (!GetFileIdentity(folder.path.c_str(), &identity) || Trail::Holds(folder.trail.get(), identity)) return;
+        if (!GetFileIdentity(folder.path.c_str(), &identity)) return FailToAsk(folder.path);
+        if (Trail::Holds(folder.trail.get(), identity)) return;
         if (folder.isBehindLink && std::find(read_.begin(), read_.end(), identity) != read_.end()) return;
         read_.push_back(identity);
         const auto trail = std::make_shared<const Trail>(

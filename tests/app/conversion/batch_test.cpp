@@ -542,6 +542,20 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     EXPECT_THAT(boxes[0], Not(AnyOf(HasSubstr(".txt"), HasSubstr("notes"))));
 }
 
+TEST_P(Conversion, AFolderWhoseDiskGoesWhileItIsReadIsNamed) {
+    std::filesystem::create_directories(folder.Native("disk/later"));
+    folder.Write("disk/a.in", "source");
+    folder.Write("disk/b.in", "source");
+    folder.Write("disk/later/film.in", "source");
+    manager->format.afterOpening = [this] {
+        if (folder.Has("disk")) std::filesystem::rename(folder.Native("disk"), folder.Native("away"));
+    };
+    AddFilesInBackground({folder.Path("disk")});
+    ServeUntil([] { return !boxes.empty(); });
+    EXPECT_THAT(
+        boxes, ElementsAre(AllOf(HasSubstr("/disk/b.in could not be opened"), HasSubstr("/disk could not be opened"))));
+}
+
 TEST_P(Conversion, FoldersBehindLinksAreAddedOnce) {
     for (const char* name : {"disk", "disk/Music", "other"}) std::filesystem::create_directory(folder.Native(name));
     folder.Write("disk/Music/song.in", "source");

@@ -19,7 +19,8 @@
 struct FakeFormat {
     /// Writes the film; the writer's answer. `source` and `target` are paths.
     std::function<HRESULT(const std::string& source, const std::string& target, IQvRenderSink* sink)> render = Write;
-    HRESULT audio = E_INVALIDARG;  ///< what a source answers who asks for its sound: it has none
+    std::function<void()> afterOpening;  ///< of any source
+    HRESULT audio = E_INVALIDARG;        ///< what a source answers who asks for its sound: it has none
     bool wantsAudio = false;
     CLSID writer{};                                 ///< the only one that is installed; without it, any is
     std::vector<std::string> steps;                 ///< of the set-up; in capitals while the manager was locked
@@ -203,6 +204,7 @@ public:
         if (format.source.find("\\damaged") != std::string::npos) return QV_E_FORMAT;
         if (format.source.find("\\scratched") != std::string::npos) return E_FAIL;
         FakeFormat::Know(*file = new FakeReader(format, reader_));
+        if (format.afterOpening) format.afterOpening();
         return S_OK;
     }
     HRESULT GetRendererClassByID(IQvRenderFileClass** writer, REFCLSID clsid) override {
