@@ -107,9 +107,10 @@ void BgOp_RefreshProgress() {
         return;
     }
     if (std::exchange(showsProgress, false) && !Batch_IsRunning()) {
-        const std::string text =
-            progress.lastDone ? FormatProgramText(ProgramText(ClosingText(progress.lastResult)), progress.lastRunTime)
-                              : std::string();
+        // Failed films are looked at again behind the batch: whoever comes back reads what that has come to.
+        std::string text = Batch_Progress().text;
+        if (text.empty() && progress.lastDone)
+            text = FormatProgramText(ProgramText(ClosingText(progress.lastResult)), progress.lastRunTime);
         StatusBar_ShowProgress(FALSE, text.c_str());
     }
     KillTimer(program.frame, BGOP_TIMER);

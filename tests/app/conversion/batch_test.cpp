@@ -598,6 +598,36 @@ TEST_P(Conversion, TheListSaysWhenAFileIsGoneAndWhenItIsBack) {
     EXPECT_THAT(boxes, IsEmpty());
 }
 
+TEST_P(Conversion, WhatABatchHasComeToStaysWhileFailedFilmsAreLookedAt) {
+    const auto status = [] {
+        std::vector<std::uint32_t> pixels;
+        for (int y = 4; y < 18; ++y)
+            for (int x = 0; x < 200; ++x) pixels.push_back(user::PixelAt(program.frameState->statusBar, x, y));
+        return pixels;
+    };
+    ShowWindow(program.frame, SW_SHOW);
+    Add({"a.in"});
+    manager->format.render = [](const auto&...) { return QV_E_READ; };
+    Convert();
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    user::PassTime(1000);
+    const auto before = status();
+
+    folder.Write("a.in", "changed");
+    std::atomic<bool> hasAnswered = false;
+    manager->format.afterOpening = [&] {
+        while (!hasAnswered) Sleep(1);
+    };
+    MediaPool_RefreshFile(folder.Path("a.in"));
+    Frame_FlushChanges(false);
+    user::PassTime(1000);
+    EXPECT_NE(status(), before) << "the slow disk is awaited";
+    hasAnswered = true;
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    user::PassTime(1000);
+    EXPECT_EQ(status(), before);
+}
+
 TEST_P(Conversion, AFileWhoseTimeLosesItsFractionIsTheSame) {
     const auto cutTime = [this](const std::string& name) {
         const std::string path = folder.Native(name);
