@@ -27,6 +27,7 @@ EncoderThread::~EncoderThread() {
         std::lock_guard guard(lock_);
         isStopping_ = true;
     }
+    coder_->GiveUp();
     SetEvent(work_.get());
     WaitForSingleObject(thread_.get(), INFINITE);
 }

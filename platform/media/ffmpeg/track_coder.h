@@ -14,6 +14,8 @@ public:
     virtual void Describe(AVStream& stream) const = 0;
     /// Hands out what is finished, in the order of decoding. NULL ends the stream.
     virtual void Encode(FramePtr frame, const TakePacket& take) = 0;
+    /// Nobody wants the rest: an Encode that would take long ends. Comes from any thread.
+    virtual void GiveUp() {}
 };
 
 /// An encoder of FFmpeg that needs no help.

@@ -2,8 +2,13 @@
 
 #include <gtest/gtest.h>
 
+extern "C" {
+#include <libavutil/cpu.h>
+}
+
 #include <cmath>
 #include <fstream>
+#include <random>
 
 #include "platform/base/file.h"
 #include "platform/media/quicktime/codes.h"
@@ -142,6 +147,42 @@ TEST_F(Movies, EveryCompressorTakesTheOddRatesOfPhones) {
     for (const PictureCompressor& compressor : PictureCompressors())
         EXPECT_NO_THROW(OpenPictureEncoder({.code = compressor.code, .width = 320, .height = 240, .rate = 29.8742}))
             << LettersOf(compressor.code);
+}
+
+/// What is coded side by side can't see what its neighbours took. Behind busy scenes pictures would fall into blocks.
+TEST_F(Movies, SorensonPicturesAreTheSameOnOneProcessorAndOnMany) {
+    const CalmFilm film{160, 120};
+    const int group = 15, count = 20 * group, busyFrom = 5 * group + 7, busyTo = 8 * group;
+    const auto sizesOn = [&](int processors) {
+        av_cpu_force_count(processors);
+        const PictureEncoder encoder = OpenPictureEncoder({.code = MovieCode("SVQ1"),
+                                                           .width = film.width,
+                                                           .height = film.height,
+                                                           .rate = Rate,
+                                                           .keyFrameRate = group,
+                                                           .dataRate = 30000});
+        av_cpu_force_count(0);
+        PictureFeed feed(film.Header(), encoder.form);
+        std::vector<double> sizes(count / group);
+        int taken = 0;
+        const auto take = [&](const PacketPtr& packet) {
+            EXPECT_EQ(packet->pts, taken);
+            EXPECT_EQ((packet->flags & AV_PKT_FLAG_KEY) != 0, taken % group == 0);
+            sizes[taken++ / group] += packet->size;
+        };
+        std::minstd_rand random;
+        for (int i = 0; i < count; ++i) {
+            std::vector<BYTE> bits = film.Bits(i);
+            if (i >= busyFrom && i < busyTo)
+                for (BYTE& value : bits) value ^= random() >> 8 & 63;
+            encoder.coder->Encode(feed.NextFrame(bits.data(), i), take);
+        }
+        encoder.coder->Encode(nullptr, take);
+        EXPECT_EQ(taken, count);
+        return sizes;
+    };
+    const std::vector<double> one = sizesOn(1), many = sizesOn(8);
+    for (std::size_t i = 0; i < one.size(); ++i) EXPECT_NEAR(many[i] / one[i], 1, 0.15) << "group " << i;
 }
 
 TEST_F(Movies, QualityTellsTheSize) {
