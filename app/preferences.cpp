@@ -20,6 +20,7 @@ namespace {
 constexpr DWORD RecordVersion = 100;
 constexpr LONG LargestBand = 16384;
 constexpr DWORD LongestRecentList = 9;
+constexpr LONG VersionId = 10000;
 constexpr LONG RunningMarkerId = 10017;
 constexpr char OpenMarkName[] = "Tarvex.Open";
 constexpr DWORD LongestTry = 3000;
@@ -49,7 +50,7 @@ struct Field {
 };
 
 const Field Fields[] = {
-    {10000, &Preferences::version, nullptr, 0, true},
+    {VersionId, &Preferences::version, nullptr, 0, true},
     {10002, &Preferences::resetAll, "Reset all settings on startup", QVVF_BOOLEAN},
     {10001, &Preferences::reserved, nullptr, 0, true},
     {RunningMarkerId, &Preferences::isRunning, nullptr, 0, true},
@@ -156,9 +157,11 @@ void LoadField(const Field& field, Preferences& record) {
 /// As the store held them when they were read or written last.
 Preferences known;
 
+bool IsOfScript(const Field& field) { return std::ranges::find(FieldsOfScript, field.id) != std::end(FieldsOfScript); }
+
 /// Other programs that have ended since may have stored choices of their own, which stay.
 bool IsToBeStored(const Field& field, const Preferences& record) {
-    if (field.isHidden || std::ranges::find(FieldsOfScript, field.id) != std::end(FieldsOfScript)) return true;
+    if (field.isHidden || IsOfScript(field)) return true;
     return !std::visit([&](auto member) { return IsSame(record.*member, known.*member); }, field.member);
 }
 
@@ -267,6 +270,13 @@ bool Prefs_Save(Preferences* record) {
     if (FAILED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())))) return false;
     known = *record;
     return true;
+}
+
+bool Prefs_SaveScriptFields(Preferences* record) {
+    std::vector<QVMETRICVALUE> values;
+    for (const Field& field : Fields)  // nothing is read without its version
+        if (field.id == VersionId || IsOfScript(field)) values.push_back(StoredField(field, *record));
+    return SUCCEEDED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())));
 }
 
 /// The file that is tried has no name yet: a kill leaves nothing of it. The program's start waits for the answer.

@@ -67,6 +67,8 @@ extern Preferences preferences;
 bool Prefs_IsResetWanted();
 void Prefs_Load(Preferences* record);
 bool Prefs_Save(Preferences* record);  ///< false when nothing could be stored
+/// Only what the next script begins with.
+bool Prefs_SaveScriptFields(Preferences* record);
 void Prefs_Validate(Preferences* record);
 /// Those with a name, for a grid; an empty line stands between groups.
 std::vector<_qvviewfield> Prefs_ViewFields();

@@ -108,6 +108,17 @@ void ChooseInstalledFormat(ScriptDocument* script) {
     script->output.templateName = FromWide(name);
 }
 
+void KeepDefaults(const ScriptDocument& script, Preferences& record) {
+    const OutputSettings& output = script.output;
+    record.keepsFormat = output.keepsFormat;
+    record.usesSourceFolder = output.usesSourceFolder;
+    record.keepsNames = output.keepsName;
+    record.keepsSubFolders = output.keepsSubFolders;
+    Prefs_SetText(record.destinationFolder, output.destinationFolder);
+    Prefs_SetText(record.appendedText, output.appendedText);
+    Prefs_SetText(record.lastScript, script.isUntitled ? "" : script.path);
+}
+
 }  // namespace
 
 ScriptDocument* Script_CreateUsual() {
@@ -152,15 +163,14 @@ void Script_Unlock(ScriptDocument* script, BOOL write) {
 DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread) { return script->lock.SetOwner(thread); }
 BOOL Script_IsOwnerThread(const ScriptDocument* script) { return script->lock.IsOwner() ? TRUE : FALSE; }
 
-void Script_KeepDefaults(const ScriptDocument& script) {
-    const OutputSettings& output = script.output;
-    preferences.keepsFormat = output.keepsFormat;
-    preferences.usesSourceFolder = output.usesSourceFolder;
-    preferences.keepsNames = output.keepsName;
-    preferences.keepsSubFolders = output.keepsSubFolders;
-    Prefs_SetText(preferences.destinationFolder, output.destinationFolder);
-    Prefs_SetText(preferences.appendedText, output.appendedText);
-    Prefs_SetText(preferences.lastScript, script.isUntitled ? "" : script.path);
+void Script_KeepDefaults(const ScriptDocument& script) { KeepDefaults(script, preferences); }
+
+void Script_StoreDefaults(const ScriptDocument& script) {
+    Preferences record = preferences;
+    KeepDefaults(script, record);
+    QvGuidToString(&script.output.format, record.outputFormat, sizeof record.outputFormat);
+    Prefs_SetText(record.outputTemplate, script.output.templateName);
+    Prefs_SaveScriptFields(&record);
 }
 
 void Script_RestoreTemplate(const ScriptDocument& script) {

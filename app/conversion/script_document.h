@@ -102,6 +102,9 @@ DWORD Script_SetOwnerThread(ScriptDocument* script, DWORD thread);
 BOOL Script_IsOwnerThread(const ScriptDocument* script);
 /// New scripts begin with this one's folder and names, and the next start with this one itself.
 void Script_KeepDefaults(const ScriptDocument& script);
+/// A window that is opened beside this one begins with the same format and folder, and so does the next start when the
+/// power fails. New scripts in this window begin as before.
+void Script_StoreDefaults(const ScriptDocument& script);
 /// Another window may have deleted the template, or opened a script that brought another one of that name: it comes
 /// back, as it does when the script is opened.
 void Script_RestoreTemplate(const ScriptDocument& script);

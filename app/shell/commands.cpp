@@ -40,7 +40,9 @@ HRESULT Cmd_Exit(const CommandCall& call) {
 }
 
 HRESULT Cmd_Convert(const CommandCall&) {
-    return ScriptWnd_StoreOutputSettings() ? Batch_Start(program.script) : S_FALSE;
+    if (!ScriptWnd_StoreOutputSettings()) return S_FALSE;
+    if (program.script) Script_StoreDefaults(*program.script);
+    return Batch_Start(program.script);
 }
 
 HRESULT Cmd_StopAfterFile(const CommandCall&) {

@@ -192,6 +192,10 @@ TEST_F(ScriptPanes, FilmsComeOutAsThePaneSays) {
     user::Key(VK_SPACE, {VK_CONTROL});
     Serve();
     const std::string preset = TextOf(OfClass("ComboBox", 1));
+    Preferences ofNextWindow;
+    Prefs_Load(&ofNextWindow);
+    EXPECT_EQ(ofNextWindow.outputTemplate, preset);
+    EXPECT_EQ(ofNextWindow.destinationFolder, program.script->output.destinationFolder);
     while (Batch_IsRunning()) Serve();
 
     const std::string film = folder.Native("out") + folder.Native("in/deep/film new: 5%?_.wmv");
