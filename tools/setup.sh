@@ -10,7 +10,7 @@ build_packages=(
     dpkg-dev file
 )
 test_packages=(
-    libgtest-dev libgmock-dev libbenchmark-dev
+    libgtest-dev libgmock-dev libbenchmark-dev libxdamage-dev
     ffmpeg xvfb xauth xdotool openbox xclip x11-utils imagemagick desktop-file-utils appstream
 )
 

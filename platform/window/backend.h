@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -125,6 +127,8 @@ struct DesktopBackend {
     virtual std::vector<DesktopEvent> TakeEvents() = 0;
     /// The program has nothing left to do and would sleep now. True when that brought up something new.
     virtual bool ActWhenIdle() { return false; }
+    /// Until events have to be taken even if none come; nothing when that can wait.
+    virtual std::optional<std::chrono::milliseconds> LongestSleep() { return std::nullopt; }
     /// Becomes readable when there may be events; -1 for none.
     virtual int EventDescriptor() = 0;
 };

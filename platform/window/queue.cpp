@@ -193,7 +193,7 @@ void SleepUntilMessage(const HandleWatches& handles, const Deadline& deadline) {
     if (TakeDesktopEvents() || Backend().ActWhenIdle()) return;
     std::vector<pollfd> descriptors = DescriptorsOf(handles);
     if (const int desktop = Backend().EventDescriptor(); desktop >= 0) descriptors.push_back({desktop, POLLIN, 0});
-    Sleep(std::move(descriptors), Sooner(deadline.Remaining(), TimeToNextTimer()),
+    Sleep(std::move(descriptors), Sooner(Sooner(deadline.Remaining(), TimeToNextTimer()), Backend().LongestSleep()),
           [] { return HasPosted() || HasCarriedCalls() || IsSessionEnding(); });
 }
 

@@ -1,5 +1,6 @@
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/extensions/Xdamage.h>
 #include <X11/extensions/Xrandr.h>
 #undef Bool
 #undef None
@@ -201,6 +202,26 @@ TEST(Desktop, MenusAndDialogsLeaveTheKeyboardToTheirWindowAlsoWithoutAManager) {
         return Desktop::CountWindows("^Add Media$") == 0;
     }));
     EXPECT_TRUE(Await(hasKeyboard));
+}
+
+/// Older versions of GNOME overlook the first report of a picture that comes while they show the one before.
+TEST(Desktop, EachPictureIsReportedOnceMore) {
+    const Desktop desktop;
+    const Running program(ChildCommandLine("watcher"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^watcher$"));
+    Sleep(500);  // the first pictures are over
+    Display* const display = XOpenDisplay(nullptr);
+    int firstEvent = 0, firstError = 0, reports = 0;
+    ASSERT_TRUE(XDamageQueryExtension(display, &firstEvent, &firstError));
+    const Window window = std::stoul(Output("xdotool getactivewindow"));
+    XDamageCreate(display, window, XDamageReportRawRectangles);
+    XClearArea(display, window, 0, 0, 0, 0, True);
+    EXPECT_TRUE(Await([&] {
+        XEvent event;
+        while (XCheckTypedEvent(display, firstEvent + XDamageNotify, &event)) ++reports;
+        return reports >= 3;  // that it's cleared, drawn, and drawn once more
+    }));
+    XCloseDisplay(display);
 }
 
 TEST(Desktop, AMonitorThatGetsAnotherSizeIsNoticed) {

@@ -4,7 +4,9 @@
 #include <wayland-client-core.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
+#include <deque>
 #include <optional>
 #include <utility>
 
@@ -41,6 +43,15 @@ constexpr int FocusChangeMilliseconds = 40;
 constexpr Uint32 FocusAnswerMilliseconds = 500;
 /// Some desktops don't give a window the size that it asks for.
 constexpr Uint32 SizeAnswerMilliseconds = 200;
+
+/// What is drawn while older versions of GNOME still put the picture before it on the screen stays unseen, until the
+/// same part is reported once more.
+constexpr Uint32 SecondReportMilliseconds = 150;
+struct DrawnPart {
+    Uint32 window = 0;  ///< SDL's number, which no later window gets
+    RECT area{};        ///< in pixels
+    Uint32 reportAt = 0;
+};
 
 /// For characters that no key of the basic ones types.
 constexpr int KeyOfText = 0xE7;
@@ -141,6 +152,7 @@ public:
     }
 
     std::vector<DesktopEvent> TakeEvents() override;
+    std::optional<std::chrono::milliseconds> LongestSleep() override;
     int EventDescriptor() override { return descriptor_; }
 
 private:
@@ -162,6 +174,7 @@ private:
 
     bool IsOldNews(HWND focused);
     bool AwaitsSize(SdlWindow& window, const Surface& surface, const SDL_Surface& target);
+    void ReportDrawnParts();
     void LearnConnection(SdlWindow& window);
     void ShowRestored(SdlWindow& window);
     SdlWindow* Find(Uint32 id) const;
@@ -199,8 +212,9 @@ private:
     DWORD lastMoveTime_ = 0;            ///< as the server tells it
     std::optional<char> serverLetter_;  ///< of the key event that comes next
     std::vector<SDL_Window*> movedWindows_;
-    std::vector<HWND> heldPictures_;  ///< of windows that don't have their size yet
-    POINT dragPosition_{};            ///< of files over a window of ours, in pixels
+    std::vector<HWND> heldPictures_;    ///< of windows that don't have their size yet
+    std::deque<DrawnPart> drawnParts_;  ///< to be reported again, the oldest first
+    POINT dragPosition_{};              ///< of files over a window of ours, in pixels
     std::vector<std::string> droppedFiles_;
 };
 
@@ -400,7 +414,27 @@ void SdlBackend::Present(NativeWindow& window, const Surface& surface, const Reg
         SDL_BlitSurface(source.get(), &part, target, &placed);
         if (placed.w > 0 && placed.h > 0) drawn.push_back(placed);
     }
-    if (!drawn.empty()) SDL_UpdateWindowSurfaceRects(Of(window).window, drawn.data(), static_cast<int>(drawn.size()));
+    if (drawn.empty()) return;
+    SDL_UpdateWindowSurfaceRects(Of(window).window, drawn.data(), static_cast<int>(drawn.size()));
+    if (!Of(window).id) return;
+    const RECT area = damage.Bounds();
+    drawnParts_.push_back({SDL_GetWindowID(Of(window).window),
+                           {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_},
+                           SDL_GetTicks() + SecondReportMilliseconds});
+}
+
+void SdlBackend::ReportDrawnParts() {
+    while (!drawnParts_.empty() && SDL_TICKS_PASSED(SDL_GetTicks(), drawnParts_.front().reportAt)) {
+        const DrawnPart& part = drawnParts_.front();
+        if (const SdlWindow* window = Find(part.window)) x11::ReportDrawn(display_, window->id, part.area);
+        drawnParts_.pop_front();
+    }
+}
+
+std::optional<std::chrono::milliseconds> SdlBackend::LongestSleep() {
+    if (drawnParts_.empty()) return std::nullopt;
+    const auto left = static_cast<Sint32>(drawnParts_.front().reportAt - SDL_GetTicks());
+    return std::chrono::milliseconds(std::max(left, 0));
 }
 
 // ---- Pointer, keyboard, screens
@@ -589,6 +623,7 @@ POINT SdlBackend::OnScreen(Uint32 windowId, int x, int y) {
 }
 
 std::vector<DesktopEvent> SdlBackend::TakeEvents() {
+    ReportDrawnParts();
     std::vector<DesktopEvent> events;
     SDL_Event event;
     while (SDL_PollEvent(&event)) Take(event, events);

@@ -242,6 +242,18 @@ void SetBackground(Display display, WindowId window, const std::uint32_t* pixels
     image->data = nullptr;  // the caller's
 }
 
+void ReportDrawn(Display display, WindowId window, const RECT& area) {
+    XGCValues values{};
+    values.function = GXnoop;
+    const GC context = XCreateGC(Real(display), window, GCFunction, &values);
+    // The server reports the rectangle around all points of a request.
+    XPoint corners[] = {{static_cast<short>(area.left), static_cast<short>(area.top)},
+                        {static_cast<short>(area.right - 1), static_cast<short>(area.bottom - 1)}};
+    XDrawPoints(Real(display), window, context, corners, 2, CoordModeOrigin);
+    XFreeGC(Real(display), context);
+    XFlush(Real(display));
+}
+
 void SetLimits(Display display, WindowId window, SIZE minimum, SIZE maximum) {
     const std::unique_ptr<XSizeHints, FreeHints> hints(XAllocSizeHints());
     long supplied = 0;

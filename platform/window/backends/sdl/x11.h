@@ -36,6 +36,8 @@ void Place(Display display, WindowId window, const RECT& area);
 void TakeFingersForMouse(Display display, WindowId window);
 /// What the server itself shows in the window as soon as that gets another size: rows of `width` pixels. Null ends it.
 void SetBackground(Display display, WindowId window, const std::uint32_t* pixels, int width, int height);
+/// The desktop takes this part for drawn anew, though nothing in it changes.
+void ReportDrawn(Display display, WindowId window, const RECT& area);
 /// The window manager holds the program to these limits as well, so those of windows that the user can't size have to
 /// follow each size that it gives. SDL would also move the window, by the frame that it had when it was last shown.
 void SetLimits(Display display, WindowId window, SIZE minimum, SIZE maximum);
