@@ -291,9 +291,8 @@ void FxViewPane::Command(UINT id, UINT notice) {
         case IDOK:
         case OkButton:
         case CancelButton:
-            pages.TakeTyped();
-            [[fallthrough]];
         case IDCANCEL:
+            pages.TakeTyped();
             name = ResultingName();
             EndDialog(window, static_cast<INT_PTR>(id));
             break;

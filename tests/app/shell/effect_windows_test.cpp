@@ -221,10 +221,16 @@ TEST_F(EffectWindows, ANumberThatIsBeingTypedCountsForPresets) {
     user::Key(VK_RETURN);
     FxView_EditChainEntry(Chain(), 0, name);
     EXPECT_EQ(name, "Studio") << "it was saved with the number";
-    typeRate("8000");
-    user::Key(VK_RETURN);
-    FxView_EditChainEntry(Chain(), 0, name);
-    EXPECT_EQ(name, "(Untitled)");
+    for (const int end : {VK_RETURN, VK_ESCAPE}) {
+        typeRate("8000");
+        user::Key(end);
+        FxView_EditChainEntry(Chain(), 0, name);
+        EXPECT_EQ(name, "(Untitled)") << end;
+        typeRate("48000");
+        user::Key(VK_RETURN);
+        FxView_EditChainEntry(Chain(), 0, "Studio");
+        Chain().entries.front().name = "Studio";
+    }
 }
 
 TEST_F(EffectWindows, AnEffectWhosePageCrashesCostsAMessage) {
