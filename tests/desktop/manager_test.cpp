@@ -297,30 +297,35 @@ TEST(Desktop, FilesThatWereCopiedCanBePastedAsNames) {
     XSetSelectionOwner(display, XInternAtom(display, "CLIPBOARD", False), manager, CurrentTime);
     XSync(display, False);
 
+    const auto give = [&](const char* form, const std::string& text) {
+        return Await([&] {
+            XEvent event;
+            if (!XCheckTypedEvent(display, SelectionRequest, &event)) return false;
+            const XSelectionRequestEvent asked = event.xselectionrequest;
+            const bool isGiven = asked.target == XInternAtom(display, form, False);
+            if (isGiven)
+                XChangeProperty(display, asked.requestor, asked.property, asked.target, 8, PropModeReplace,
+                                reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+            event.xselection = {SelectionNotify,
+                                0,
+                                True,
+                                display,
+                                asked.requestor,
+                                asked.selection,
+                                asked.target,
+                                isGiven ? asked.property : 0,
+                                asked.time};
+            XSendEvent(display, asked.requestor, False, NoEventMask, &event);
+            XFlush(display);
+            return isGiven;
+        });
+    };
     Desktop::Keys("ctrl+m");
     ASSERT_TRUE(Desktop::AwaitWindow("^Add Media$"));
-    Desktop::Keys("ctrl+v Return");
-    ASSERT_TRUE(Await([&] {
-        XEvent event;
-        if (!XCheckTypedEvent(display, SelectionRequest, &event)) return false;
-        const XSelectionRequestEvent asked = event.xselectionrequest;
-        const bool isList = asked.target == XInternAtom(display, "text/uri-list", False);
-        if (isList)
-            XChangeProperty(display, asked.requestor, asked.property, asked.target, 8, PropModeReplace,
-                            reinterpret_cast<const unsigned char*>(list.data()), static_cast<int>(list.size()));
-        event.xselection = {SelectionNotify,
-                            0,
-                            True,
-                            display,
-                            asked.requestor,
-                            asked.selection,
-                            asked.target,
-                            isList ? asked.property : 0,
-                            asked.time};
-        XSendEvent(display, asked.requestor, False, NoEventMask, &event);
-        XFlush(display);
-        return isList;
-    }));
+    Desktop::Keys("ctrl+v");
+    ASSERT_TRUE(give("UTF8_STRING", "a text"));  // which mustn't come again
+    Desktop::Keys("ctrl+a ctrl+v Return");
+    ASSERT_TRUE(give("text/uri-list", list));
     EXPECT_TRUE(Desktop::AwaitFilms(1));
     XCloseDisplay(display);
 }

@@ -567,6 +567,7 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
     std::ranges::move(x11::DroppedElsewhere(event), std::back_inserter(droppedFiles_));
     x11::GatherDrop(event);
+    x11::ForgetPasted(event);
 }
 
 bool SdlBackend::IsForInputMethod(const XEvent& event, std::vector<DesktopEvent>& events) {

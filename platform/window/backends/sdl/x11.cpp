@@ -470,6 +470,13 @@ void GatherDrop(const _XEvent& event) {
     }
 }
 
+void ForgetPasted(const _XEvent& event) {
+    if (event.type != SelectionNotify || event.xselection.property == None) return;
+    const XSelectionEvent& answer = event.xselection;
+    if (answer.selection == XInternAtom(answer.display, "CLIPBOARD", False))
+        XDeleteProperty(answer.display, answer.requestor, answer.property);
+}
+
 std::vector<std::string> DroppedElsewhere(const _XEvent& event) {
     if (event.type != SelectionNotify) return {};
     const XSelectionEvent& answer = event.xselection;

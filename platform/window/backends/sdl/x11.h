@@ -86,6 +86,9 @@ std::optional<POINT> DragPosition(const _XEvent& event);
 /// A long list of dropped files comes in pieces, which SDL doesn't fetch: then it is told of the drop once more, with
 /// the whole list.
 void GatherDrop(const _XEvent& event);
+/// SDL leaves the text that was pasted where it looks for the next one, and finds it again when that clipboard has
+/// none.
+void ForgetPasted(const _XEvent& event);
 /// What KDE's file manager shows of phones, cameras and servers has addresses that only KDE's programs read.
 std::vector<std::string> DroppedElsewhere(const _XEvent& event);
 /// Pixels of an area as 0x00RRGGBB, row by row; none where the screen has no such pixels.
