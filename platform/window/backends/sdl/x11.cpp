@@ -7,6 +7,7 @@
 #include <X11/extensions/Xrandr.h>
 #include <X11/extensions/shape.h>
 #include <X11/keysym.h>
+#include <gio/gio.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -147,6 +148,16 @@ int TakeRefusal(::Display* display, XErrorEvent* error) {
     XErrorEvent refusal = *error;
     refusal.error_code = BadAccess;
     return current(display, &refusal);
+}
+
+/// Where the file manager has mounted "smb://nas/films", for example.
+std::optional<std::string> MountedPath(const std::string& address) {
+    GFile* const place = g_file_new_for_uri(address.c_str());
+    char* const path = g_file_get_path(place);
+    const std::optional<std::string> mounted = path ? std::optional<std::string>(path) : std::nullopt;
+    g_free(path);
+    g_object_unref(place);
+    return mounted;
 }
 
 }  // namespace
@@ -486,7 +497,8 @@ std::vector<std::string> DroppedElsewhere(const _XEvent& event) {
     std::vector<std::string> addresses;
     for (std::string address; std::getline(list, address);) {
         if (address.ends_with('\r')) address.pop_back();
-        if (address.find(":/") != std::string::npos && !address.starts_with("file:")) addresses.push_back(address);
+        if (address.find(":/") != std::string::npos && !address.starts_with("file:"))
+            addresses.push_back(MountedPath(address).value_or(address));
     }
     return addresses;
 }

@@ -89,7 +89,8 @@ void GatherDrop(const _XEvent& event);
 /// SDL leaves the text that was pasted where it looks for the next one, and finds it again when that clipboard has
 /// none.
 void ForgetPasted(const _XEvent& event);
-/// What KDE's file manager shows of phones, cameras and servers has addresses that only KDE's programs read.
+/// File managers give the addresses of what they show of phones, cameras and servers. These are the paths where it is
+/// mounted, or else the addresses: KDE's are read by KDE's programs only.
 std::vector<std::string> DroppedElsewhere(const _XEvent& event);
 /// Pixels of an area as 0x00RRGGBB, row by row; none where the screen has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area);
