@@ -132,9 +132,18 @@ void OnActivateApplication(FrameState* frame, bool isActive) {
     if (!(program.flags & APP_STARTED)) return;
     program.flags = isActive ? program.flags | APP_ACTIVE : program.flags & ~APP_ACTIVE;
     SendMessage(frame->tips, TTM_ACTIVATE, isActive, 0);
-    if (isActive) PostMessage(frame->window, FRM_ACTIVATED, TRUE, 0);
+    PostMessage(frame->window, FRM_ACTIVATED, isActive, 0);
     if (preferences.followsActivation && program.engine)
         Engine_SetPriority(program.engine, isActive ? preferences.normalPriority : preferences.lowPriority);
+}
+
+/// Comes when the field that was left has stored its text.
+void OnActivated() {
+    if (program.flags & APP_ACTIVE) return StatusBar_UpdateDiskFree();
+    // The next film may be opened from the file manager, in a window of its own. A window where nothing was chosen
+    // leaves the choices of others alone.
+    const ScriptDocument* const script = program.script;
+    if (script && (script->isModified || !script->isUntitled)) Script_StoreDefaults(*script);
 }
 
 void OnSetFocus(FrameState* frame) {
@@ -193,7 +202,7 @@ LRESULT OnFrameMessage(FrameState* frame, UINT message, WPARAM wParam, LPARAM lP
             OnStartupDone(frame);
             return 0;
         case FRM_ACTIVATED:
-            if (program.flags & APP_ACTIVE) StatusBar_UpdateDiskFree();
+            OnActivated();
             return 0;
         case FRM_SCRIPTFOUND:
             OnScriptFound(*frame);

@@ -209,6 +209,31 @@ TEST_F(ScriptPanes, FilmsComeOutAsThePaneSays) {
     EXPECT_GT(*std::max_element(samples, samples + sound.size() / 2), 25000) << "at full scale, from a fifth";
 }
 
+TEST_F(ScriptPanes, AWindowOpenedFromTheFileManagerBeginsWithWhatIsChosenHere) {
+    program.flags |= APP_STARTED;
+    const auto templateOfNextWindow = [] {
+        Preferences record;
+        Prefs_Load(&record);
+        return std::string(record.outputTemplate);
+    };
+    const auto goToFileManager = [] {
+        SendMessage(program.frame, WM_ACTIVATEAPP, FALSE, 0);
+        Serve();
+        SendMessage(program.frame, WM_ACTIVATEAPP, TRUE, 0);
+    };
+    const std::string before = templateOfNextWindow();
+    goToFileManager();
+    EXPECT_EQ(templateOfNextWindow(), before) << "nothing was chosen";
+
+    Click(OfClass("ComboBox", 1));
+    user::Key(VK_DOWN);
+    user::Key(VK_RETURN);
+    Serve();
+    goToFileManager();
+    EXPECT_NE(templateOfNextWindow(), before);
+    EXPECT_EQ(templateOfNextWindow(), TextOf(OfClass("ComboBox", 1)));
+}
+
 TEST_F(ScriptPanes, OfAFolderPicturesAreAddedThatMove) {
     const TestFolder folder;
     MakeGrayFilm(folder.Native("moves.gif"), "5", 1, "-an");
