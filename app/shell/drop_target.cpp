@@ -67,7 +67,9 @@ public:
     HRESULT DragOver(DWORD, POINT point, DWORD* effect) override {
         *effect = DROPEFFECT_NONE;
         if (!data_) return E_INVALIDARG;
-        if (files_.empty() || DragDrop_Over(frame_, files_, point) == IDC_NO) return S_FALSE;
+        // The other program may still hold the pointer, which then counts as outside of all windows.
+        const bool isSeen = WindowFromPoint(point) != nullptr;
+        if (files_.empty() || (isSeen && DragDrop_Over(frame_, files_, point) == IDC_NO)) return S_FALSE;
         *effect = DROPEFFECT_COPY;
         return S_OK;
     }

@@ -33,6 +33,8 @@ void Key(int key, std::vector<int> held = {});
 /// Types a text as a keyboard would: key, character, key up.
 void Type(const std::string& text);
 void DropFiles(HWND window, int x, int y, const std::vector<std::string>& nativePaths);
+/// Another program holds it there until it moves again, as it may do while files are dropped.
+void HoldPointerElsewhere(HWND window, int x, int y);
 /// By the buttons of the desktop's title bar.
 void MinimiseWindow(HWND window);
 void CloseWindow(HWND window);

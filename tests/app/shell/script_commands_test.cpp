@@ -5,6 +5,7 @@
 #include "app/conversion/script_file.h"
 #include "app/preferences.h"
 #include "app/shell/command_line.h"
+#include "app/shell/drop_target.h"
 #include "app/shell/frame.h"
 #include "app/shell/main_loop.h"
 #include "app/shell/plugin_setup.h"
@@ -158,6 +159,17 @@ TEST_F(ScriptCommands, OpeningOneLeavesTheFilesHidden) {
     Serve();
     EXPECT_EQ(program.script->path, folder.Path("a.tvs")) << "behind the start picture";
     EXPECT_FALSE(IsWindowVisible(Frame_FindPaneById(program.frameState, PANE_FILES)->window));
+}
+
+TEST_F(ScriptCommands, OneIsTakenBesideABoxWhileTheOtherProgramStillHoldsThePointer) {
+    Frame_RegisterDropTarget(program.frameState);
+    EnableWindow(program.frame, FALSE);
+    user::HoldPointerElsewhere(program.frame, 400, 300);
+    user::DropFiles(program.frame, 400, 300, {folder.Native("a.tvs")});
+    Serve();
+    EnableWindow(program.frame, TRUE);
+    Frame_RevokeDropTarget(program.frameState);
+    EXPECT_EQ(OpenList_TakeScript(), folder.Path("a.tvs"));
 }
 
 TEST_F(ScriptCommands, SavingGivesNewScriptsTheirDefaultsAndTheMenuAnItem) {

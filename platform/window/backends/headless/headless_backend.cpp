@@ -31,6 +31,7 @@ void HeadlessBackend::FollowUser(const DesktopEvent& event) {
     switch (event.kind) {
         case DesktopEvent::Kind::PointerMove:
             pointer_ = event.point;
+            isPointerOutside_ = false;
             break;
         case DesktopEvent::Kind::ButtonDown:
             keysDown_.insert(event.button);

@@ -49,7 +49,11 @@ public:
         return true;
     }
     void GrabPointer(NativeWindow*) override {}
-    bool IsPointerOutside() override { return false; }
+    void HoldPointerElsewhere(POINT point) {
+        pointer_ = point;
+        isPointerOutside_ = true;
+    }
+    bool IsPointerOutside() override { return isPointerOutside_; }
     bool IsKeyDownNow(int key) override { return keysDown_.contains(key); }
 
     void AllowScreenSaver(bool) override {}
@@ -80,6 +84,7 @@ private:
     bool hasUser_;
     SIZE screen_;
     POINT pointer_{};
+    bool isPointerOutside_ = false;
     HWND front_ = nullptr;
     std::set<int> keysDown_;
     std::string clipboard_;

@@ -177,6 +177,13 @@ void DropFiles(HWND window, int x, int y, const std::vector<std::string>& native
     });
 }
 
+void HoldPointerElsewhere(HWND window, int x, int y) {
+    Then([=] {
+        POINT point{x, y};
+        if (ClientToScreen(window, &point)) desktop->HoldPointerElsewhere(point);
+    });
+}
+
 void MinimiseWindow(HWND window) { Do({.kind = Kind::Minimised, .window = window}); }
 void CloseWindow(HWND window) { Do({.kind = Kind::CloseRequested, .window = window}); }
 
