@@ -116,6 +116,14 @@ HRESULT Queue_RemoveRecords(const std::vector<MediaFileRecord*>& records) {
     return hr;
 }
 
+void Queue_Clear() {
+    std::lock_guard guard(ListLock());  // at the program's end, old working folders may still be looked through
+    MediaPool_Items().clear();
+    MediaCache_Destroy();
+    nextOrder = 1;
+    doneCount = 0;
+}
+
 void Queue_ReorderBySort() {
     std::lock_guard guard(ListLock());
     LONG order = 0;

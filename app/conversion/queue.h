@@ -18,6 +18,8 @@ void Queue_Requeue(DWORD cookie);
 void Queue_ResetItem(ConversionItem& item);
 void Queue_ResetAll();
 HRESULT Queue_RemoveRecords(const std::vector<MediaFileRecord*>& records);
+/// All files are gone, as before the first one.
+void Queue_Clear();
 void Queue_ReorderBySort();
 /// Puts waiting records behind a row of the list, or at its top for -1, while it is sorted by order. E_INVALIDARG, with
 /// nothing changed, where that makes no sense.

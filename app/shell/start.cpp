@@ -8,7 +8,7 @@
 #include "app/conversion/engine.h"
 #include "app/conversion/errors.h"
 #include "app/conversion/installed_effects.h"
-#include "app/conversion/pool_items.h"
+#include "app/conversion/queue.h"
 #include "app/conversion/script_document.h"
 #include "app/conversion/working_folder.h"
 #include "app/preferences.h"
@@ -209,11 +209,7 @@ int App_Shutdown(int exitCode) {
                      "Your settings can't be saved, and will be as before at the next start.\n\n"
                      "The disk with your home folder may be full.");
     }
-    {
-        std::lock_guard guard(ListLock());  // old working folders may still be looked through
-        MediaPool_Items().clear();
-        MediaCache_Destroy();
-    }
+    Queue_Clear();
     if (program.language) {
         QvLang_DestroyStringTables(program.language);
         QvLang_Close(program.language);
