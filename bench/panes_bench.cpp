@@ -1,7 +1,7 @@
 #include <benchmark/benchmark.h>
 
-#include "app/shell/dock_bar.h"
-#include "app/shell/frame.h"
+#include "app/shell/frame/frame.h"
+#include "app/shell/panes/dock_bar.h"
 #include "app/shell/start.h"
 #include "bench/temporary_home.h"
 #include "platform/base/module.h"

@@ -5,8 +5,8 @@
 
 #include "app/conversion/open_list.h"
 #include "app/preferences.h"
-#include "app/shell/frame.h"
-#include "app/shell/script_commands.h"
+#include "app/shell/frame/frame.h"
+#include "app/shell/script/commands.h"
 #include "kernel/runtime/path.h"
 #include "kernel/ui/error_box.h"
 #include "platform/base/file.h"

@@ -5,8 +5,8 @@
 #include <cstring>
 #include <utility>
 
-#include "app/shell/frame.h"
-#include "app/shell/keyboard_map.h"
+#include "app/shell/commands/keyboard_map.h"
+#include "app/shell/frame/frame.h"
 #include "platform/base/clock.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"

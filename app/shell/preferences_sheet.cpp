@@ -5,10 +5,10 @@
 #include <cstddef>
 #include <cstring>
 
-#include "app/shell/frame.h"
-#include "app/shell/keyboard_map.h"
+#include "app/shell/commands/keyboard_map.h"
+#include "app/shell/frame/frame.h"
 #include "app/shell/main_loop.h"
-#include "app/shell/skin.h"
+#include "app/shell/skin/skin.h"
 #include "kernel/controls/spinner.h"
 #include "kernel/runtime/path.h"
 #include "kernel/ui/help_files.h"

@@ -1,7 +1,7 @@
 #include "app/shell/splash.h"
 
 #include "app/preferences.h"
-#include "app/shell/drop_target.h"
+#include "app/shell/frame/drop_target.h"
 #include "kernel/image/picture_png.h"
 #include "kernel/kernel.h"
 #include "kernel/runtime/lang_windows.h"

@@ -16,7 +16,7 @@
 #include "app/conversion/open_list.h"
 #include "app/conversion/queue.h"
 #include "app/preferences.h"
-#include "app/shell/frame.h"
+#include "app/shell/frame/frame.h"
 #include "app/shell/main_loop.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/module.h"

@@ -1,6 +1,6 @@
 #include "app/conversion/engine.h"
 #include "app/program_texts.h"
-#include "app/shell/pool_pane.h"
+#include "app/shell/files/pool_pane.h"
 #include "platform/base/module.h"
 #include "tests/platform/window/window_test.h"
 

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "app/conversion/script_document.h"
-#include "app/shell/frame.h"
+#include "app/shell/frame/frame.h"
 #include "app/shell/main_loop.h"
 #include "kernel/controls/spread/spread.h"
 #include "kernel/ui/msgbox.h"

@@ -1,0 +1,510 @@
+#include "app/shell/script/output.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <optional>
+
+#include "app/conversion/render_templates.h"
+#include "app/conversion/script_document.h"
+#include "app/preferences.h"
+#include "app/program_texts.h"
+#include "app/shell/frame/status_bar.h"
+#include "kernel/fileio/contract/host.h"
+#include "kernel/runtime/path.h"
+#include "kernel/runtime/registry.h"
+#include "kernel/ui/file_dialogs.h"
+#include "kernel/ui/msgbox.h"
+#include "platform/base/slow_work.h"
+#include "platform/base/text.h"
+#include "platform/controls/button.h"
+#include "platform/controls/combo_box.h"
+#include "platform/controls/edit.h"
+#include "platform/window/dialog.h"
+
+namespace {
+
+using enum ScriptControl;
+
+constexpr UINT TextPlugInNotLoaded = 1;
+constexpr int LongestName = 1024;
+
+/// Shows its settings, although it counts no pages.
+constexpr CLSID ClassWithPages{0x3C87C297, 0x9D2A, 0x11D3, {0xBB, 0x2E, 0x00, 0x50, 0xDA, 0x1A, 0x5B, 0x06}};
+/// Classes whose ids agree so far are the same one in different versions.
+constexpr std::size_t FamilyBytes = 10;
+
+std::string TextOf(HWND window) {
+    std::string text(static_cast<std::size_t>(GetWindowTextLength(window)) + 1, '\0');
+    text.resize(static_cast<std::size_t>(GetWindowText(window, text.data(), static_cast<int>(text.size()))));
+    return text;
+}
+
+/// Without a notice about a text that stays the same. Who is typing there goes on behind it.
+void ShowText(HWND window, const std::string& text) {
+    if (TextOf(window) == text) return;
+    SetWindowText(window, text.c_str());
+    if (GetFocus() == window) SendMessage(window, EM_SETSEL, text.size(), static_cast<LPARAM>(text.size()));
+}
+
+bool IsChecked(HWND button) { return SendMessage(button, BM_GETCHECK, 0, 0) == BST_CHECKED; }
+void Check(HWND button, bool isChecked) {
+    SendMessage(button, BM_SETCHECK, isChecked ? BST_CHECKED : BST_UNCHECKED, 0);
+}
+void CheckOne(HWND first, HWND second, bool isFirst) {
+    Check(first, isFirst);
+    Check(second, !isFirst);
+}
+
+int SelectionOf(HWND list) { return static_cast<int>(SendMessage(list, CB_GETCURSEL, 0, 0)); }
+void Select(HWND list, int place) { SendMessage(list, CB_SETCURSEL, static_cast<WPARAM>(place), 0); }
+int CountOf(HWND list) { return static_cast<int>(SendMessage(list, CB_GETCOUNT, 0, 0)); }
+
+/// NULL for no entry.
+template <typename Data>
+Data* DataOf(HWND list, int place) {
+    if (place < 0 || place >= CountOf(list)) return nullptr;
+    return reinterpret_cast<Data*>(SendMessage(list, CB_GETITEMDATA, static_cast<WPARAM>(place), 0));
+}
+
+/// The entry owns its data from then on.
+template <typename Data>
+int AddEntry(HWND list, const std::string& text, Data data) {
+    const auto place = static_cast<int>(SendMessage(list, CB_ADDSTRING, 0, text.c_str()));
+    if (place >= 0) SendMessage(list, CB_SETITEMDATA, static_cast<WPARAM>(place), new Data(std::move(data)));
+    return place;
+}
+
+template <typename Data>
+void FreeEntries(HWND list) {
+    for (int place = CountOf(list); place-- > 0;) delete DataOf<Data>(list, place);
+    SendMessage(list, CB_RESETCONTENT, 0, 0);
+}
+
+/// The class itself, or else the last one of its family. -1 for none.
+int FindFormat(HWND list, REFCLSID wanted) {
+    int found = -1;
+    for (int place = 0; place < CountOf(list); ++place) {
+        const CLSID& renderer = DataOf<FormatItem>(list, place)->renderer;
+        if (renderer == wanted) return place;
+        if (std::memcmp(&renderer, &wanted, FamilyBytes) == 0) found = place;
+    }
+    return found;
+}
+
+ComPtr<IQvRenderFileClass> RendererOf(REFCLSID clsid, HRESULT& hr) {
+    ComPtr<IQvRenderFileClass> renderer;
+    hr = program.fileIO ? program.fileIO->GetRendererClassByID(renderer.Out(), clsid) : E_UNEXPECTED;
+    return SUCCEEDED(hr) ? renderer : nullptr;
+}
+
+/// Scripts have one sound for each film.
+bool HasSeveralSounds(IQvRenderFileClass& renderer) {
+    QVRENDER_SETTINGS* settings = nullptr;
+    if (FAILED(renderer.GetSettings(&settings)) || !settings) return false;
+    const bool hasSeveral = settings->audio && settings->audio->value > 1;
+    renderer.FreeSettings(settings);
+    return hasSeveral;
+}
+
+std::string TemplateText(HRESULT (IQvFileIOManager::*ask)(LONG, LONG, LPWSTR, LONG), LONG renderer, LONG index) {
+    WCHAR text[LongestName]{};
+    (program.fileIO->*ask)(renderer, index, text, LongestName);
+    return FromWide(text);
+}
+
+}  // namespace
+
+// ---- Formats
+
+HRESULT ScriptWnd_FillFormatCombo(HWND list, CLSID& wanted, bool& isChanged) {
+    ScriptWnd_FreeFormatCombo(list);
+    isChanged = false;
+    ComPtr<IQvFileTypeList> types;
+    LONG count = 0;
+    HRESULT hr =
+        program.fileIO ? program.fileIO->QueryInterface(InterfaceId<IQvFileTypeList>, types.OutVoid()) : E_UNEXPECTED;
+    if (SUCCEEDED(hr)) hr = types->Build(nullptr, 0, QVACCESS_RENDERER, 0);
+    if (SUCCEEDED(hr)) hr = types->Sort(FALSE);
+    if (SUCCEEDED(hr)) hr = types->GetCount(&count);
+    CLSID first{};
+    for (LONG i = 0; i < count; ++i) {
+        QVFILETYPE_ENTRY entry{};
+        hr = types->GetEntry(&entry, i);
+        if (FAILED(hr)) break;
+        if (i == 0) first = entry.clsid;
+        AddEntry(list, entry.name, FormatItem{entry.clsid});
+    }
+    const int found = FindFormat(list, wanted);
+    const CLSID chosen = found < 0 ? first : DataOf<FormatItem>(list, found)->renderer;
+    isChanged = found < 0 || chosen != wanted;
+    wanted = chosen;
+    Select(list, found);
+    return hr;
+}
+
+void ScriptWnd_FreeFormatCombo(HWND list) { FreeEntries<FormatItem>(list); }
+
+HRESULT ScriptWnd_QueryFormatCaps(FormatItem& item) {
+    HRESULT hr = S_OK;
+    const auto renderer = RendererOf(item.renderer, hr);
+    if (!renderer) return hr;
+    item.hasAbout = renderer->HasAbout() == S_OK;
+    item.hasPages = item.renderer == ClassWithPages || renderer->PageCount() > 0;
+    item.isKnown = true;
+    return hr;
+}
+
+HRESULT ScriptWnd_ShowFormatAbout(HWND owner, REFCLSID clsid) {
+    HRESULT hr = S_OK;
+    const auto renderer = RendererOf(clsid, hr);
+    return renderer ? renderer->ShowAbout(owner) : hr;
+}
+
+// ---- Templates
+
+HRESULT ScriptWnd_LoadTemplates(HWND list, REFCLSID clsid, std::string& wanted, bool* isMissing) {
+    if (isMissing) *isMissing = false;
+    if (list) ScriptWnd_FreeTemplateCombo(list);
+    HRESULT hr = S_OK;
+    const auto renderer = RendererOf(clsid, hr);
+    if (!renderer) return hr;
+    const ManagerLock lock(program.fileIO);
+    hr = Render_DescribeUsualSource(program.fileIO, renderer.Get());
+    const LONG index = renderer->GetIndex();
+    if (!list) {
+        if (!wanted.empty() && SUCCEEDED(program.fileIO->ApplyTemplate(renderer.Get(), wanted.c_str(), nullptr)))
+            return hr;
+        hr = program.fileIO->SelectTemplate(index, 0);
+        wanted = TemplateText(&IQvFileIOManager::GetTemplateName, index, 0);
+        if (isMissing) *isMissing = true;
+        return hr;
+    }
+    LONG count = 0, wantedIndex = -1;
+    hr = program.fileIO->GetTemplateCount(index, &count);
+    // It may be spelled otherwise here: the capitals of names don't count.
+    ComPtr<IQvRenderTemplates> templates;
+    program.fileIO->QueryInterface(InterfaceId<IQvRenderTemplates>, templates.OutVoid());
+    if (templates) templates->FindTemplate(renderer.Get(), ToWide(wanted).c_str(), &wantedIndex);
+    int found = -1;
+    for (LONG i = 0; i < count; ++i) {
+        if (FAILED(program.fileIO->SelectTemplate(index, i)) || HasSeveralSounds(*renderer.Get())) continue;
+        const std::string name = TemplateText(&IQvFileIOManager::GetTemplateName, index, i);
+        const int place = AddEntry(list, name, TemplateText(&IQvFileIOManager::GetTemplateDescription, index, i));
+        if (i != wantedIndex) continue;
+        found = place;
+        wanted = name;
+    }
+    if (isMissing) *isMissing = found < 0;
+    Select(list, std::max(found, 0));
+    return hr;
+}
+
+void ScriptWnd_FreeTemplateCombo(HWND list) { FreeEntries<std::string>(list); }
+
+HRESULT ScriptWnd_EditTemplate(ScriptDocument* script) {
+    HRESULT hr = S_OK;
+    const auto renderer = RendererOf(script->output.format, hr);
+    if (!renderer) return hr;
+    const LONG index = renderer->GetIndex();
+    LONG selected = 0;
+    {
+        const ManagerLock lock(program.fileIO);
+        Render_DescribeUsualSource(program.fileIO, renderer.Get());
+        if (FAILED(program.fileIO->ApplyTemplate(renderer.Get(), script->output.templateName.c_str(), &selected))) {
+            selected = 0;
+            if (hr = program.fileIO->SelectTemplate(index, 0); FAILED(hr)) return hr;
+        }
+    }
+    // For the pages: what they are to fit, and the highest sampling rate, bits and sounds that a script can have.
+    const UsualSource source;
+    hr = program.fileIO->EditTemplates(index, program.frame, &selected, reinterpret_cast<DWORD_PTR>(&source.audio),
+                                       reinterpret_cast<DWORD_PTR>(&source.video), 96000, 24, 1, 1, 1, nullptr);
+    if (hr != S_OK) return hr;
+    script->output.templateName = TemplateText(&IQvFileIOManager::GetTemplateName, index, selected);
+    Script_SetModified(script);
+    return hr;
+}
+
+bool ScriptWnd_BrowseFolder(HWND owner, std::string& folder) {
+    // One that is yet to be made is sought from the nearest one above it, unless its disk doesn't answer.
+    std::string start = folder;
+    while (!start.empty()) {
+        const std::optional<bool> isThere = AskSlowDisk(LongestDiskAnswer, [start] { return IsFolder(start); });
+        if (isThere == true) break;
+        const std::size_t end = start.rfind('\\');
+        start.resize(isThere && end != std::string::npos ? end : 0);
+    }
+    char path[MAX_PATH];
+    lstrcpyn(path, start.c_str(), sizeof path);
+    if (QvSelectDirectoryDlgEx(owner, ProgramText(TEXT_CHOOSEDESTINATION), path, sizeof path, TRUE, TRUE) != S_OK)
+        return false;
+    folder = path;
+    return true;
+}
+
+// ---- What the section shows
+
+namespace {
+
+void ShowDescription(const ScriptWindows& windows) {
+    const HWND list = windows[Templates];
+    const auto* const description = DataOf<const std::string>(list, SelectionOf(list));
+    ShowText(windows[Description], description ? *description : std::string());
+}
+
+void LearnFormat(HWND list) {
+    FormatItem* const item = DataOf<FormatItem>(list, SelectionOf(list));
+    if (item && !item->isKnown) ScriptWnd_QueryFormatCaps(*item);
+}
+
+/// The list keeps only what can be had.
+void RemoveFormat(HWND list) {
+    QvMsgBoxId(program.language, program.frame, MB_ICONSTOP, TextPlugInNotLoaded);
+    const int place = SelectionOf(list);
+    const std::unique_ptr<FormatItem> item(DataOf<FormatItem>(list, place));
+    SendMessage(list, CB_DELETESTRING, static_cast<WPARAM>(place), 0);
+    Select(list, 0);
+}
+
+/// A template that the format doesn't have gives way to its first one: films get what the list shows.
+HRESULT LoadTemplates(const ScriptWindows& windows, REFCLSID format, ScriptDocument& script) {
+    bool isMissing = false;
+    const HRESULT hr = ScriptWnd_LoadTemplates(windows[Templates], format, script.output.templateName, &isMissing);
+    if (isMissing && CountOf(windows[Templates]) > 0) script.output.templateName = TextOf(windows[Templates]);
+    script.templateSettings = Render_CopyTemplate(program.fileIO, format, script.output.templateName);
+    ShowDescription(windows);
+    return hr;
+}
+
+void ChooseFormat(const ScriptWindows& windows, ScriptDocument& script) {
+    const HWND list = windows[Formats];
+    const FormatItem* item = ScriptOutput_Format(windows);
+    if (item && item->renderer == script.output.format) return;
+    auto& others = script.otherTemplates;
+    std::erase_if(others, [&](const auto& other) { return other.first == script.output.format; });
+    others.emplace_back(script.output.format, script.output.templateName);
+    for (; item; item = ScriptOutput_Format(windows)) {
+        for (const auto& [format, name] : others)
+            if (format == item->renderer) script.output.templateName = name;
+        if (FAILED(LoadTemplates(windows, item->renderer, script))) {
+            RemoveFormat(list);
+            continue;
+        }
+        script.output.format = item->renderer;
+        LearnFormat(list);
+        Script_RebuildMetadataFields(script.output.format, false);
+        Script_SetModified(&script);
+        return;
+    }
+}
+
+/// Templates may have been deleted, also when the user cancels in the end.
+void EditTemplates(const ScriptWindows& windows, ScriptDocument& script) {
+    const std::string before = script.output.templateName;
+    Script_RestoreTemplate(script);
+    ScriptWnd_EditTemplate(&script);
+    LoadTemplates(windows, script.output.format, script);
+    if (script.output.templateName != before) Script_SetModified(&script);
+}
+
+void ChooseTemplate(const ScriptWindows& windows, ScriptDocument& script) {
+    const std::string name = TextOf(windows[Templates]);
+    if (name == script.output.templateName) return;
+    ShowDescription(windows);
+    script.output.templateName = name;
+    script.templateSettings = Render_CopyTemplate(program.fileIO, script.output.format, name);
+    Script_SetModified(&script);
+}
+
+/// Stored folders may end with a backslash.
+std::string FolderText(const std::string& folder) {
+    std::string text = ReadablePath(folder);
+    if (text.size() > 1 && text.ends_with('/')) text.pop_back();
+    return text;
+}
+
+void SetFolder(const ScriptWindows& windows, ScriptDocument& script, const std::string& folder) {
+    Prefs_SetText(preferences.temporaryFolder, folder);
+    ShowText(windows[Folder], FolderText(folder));
+    NoteChange(CHANGE_DISK);
+    if (folder == script.output.destinationFolder) return;
+    script.output.destinationFolder = folder;
+    Script_SetModified(&script);
+}
+
+void ChooseFolder(const ScriptWindows& windows, ScriptDocument& script) {
+    std::string folder = script.output.destinationFolder;
+    if (ScriptWnd_BrowseFolder(GetParent(windows[Folder]), folder)) SetFolder(windows, script, folder);
+}
+
+bool IsFolderTyped(const ScriptWindows& windows, const ScriptDocument& script) {
+    return TextOf(windows[Folder]) != FolderText(script.output.destinationFolder);
+}
+
+/// The folder may still have to be made. False, with the old one shown again, when its path has no room anywhere.
+bool StoreFolder(const ScriptWindows& windows, ScriptDocument& script) {
+    if (!IsFolderTyped(windows, script)) return true;
+    std::string text = TextOf(windows[Folder]);
+    text.erase(0, text.find_first_not_of(' '));  // pasted with the path
+    char folder[MAX_PATH]{};
+    if (!text.empty() && (GetFullPathName(TypedPath(text).c_str(), sizeof folder, folder, nullptr) >= sizeof folder ||
+                          !QvAddSlashToPathName(folder, sizeof folder))) {
+        ShowText(windows[Folder], FolderText(script.output.destinationFolder));
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION, "The path of this folder is too long:\n\n%s", text.c_str());
+        return false;
+    }
+    SetFolder(windows, script, folder);
+    return true;
+}
+
+void StoreAppendedText(const ScriptWindows& windows, ScriptDocument& script) {
+    char text[MAX_PATH]{};
+    lstrcpyn(text, TextOf(windows[AppendedText]).c_str(), sizeof text);
+    if (script.output.appendedText == text) return;
+    std::ranges::replace(text, '/', '_');  // names can have every other character
+    ShowText(windows[AppendedText], text);
+    if (script.output.appendedText == text) return;
+    script.output.appendedText = text;
+    Script_SetModified(&script);
+}
+
+/// Marks a field over which a dialog has come up: the keyboard may not come back to it.
+constexpr char Interrupted[] = "Interrupted";
+
+bool IsInUse(HWND field) { return GetFocus() == field || GetProp(field, Interrupted); }
+
+/// False when the user will go on there.
+bool IsLeft(HWND field) {
+    const bool isHeldUp = IsHeldUp(field);
+    if (isHeldUp)
+        SetProp(field, Interrupted, field);
+    else
+        RemoveProp(field, Interrupted);
+    return !isHeldUp;
+}
+
+void SetFlag(ScriptDocument& script, bool& flag, bool value) {
+    if (flag == value) return;
+    flag = value;
+    Script_SetModified(&script);
+}
+
+}  // namespace
+
+void ScriptOutput_Fill(const ScriptWindows& windows) {
+    CLSID format{};
+    bool isChanged = false;
+    QvGuidFromString(preferences.outputFormat, &format);
+    ScriptWnd_FillFormatCombo(windows[Formats], format, isChanged);
+    // New scripts find a better stand-in for a missing format than the first one in the list.
+    if (isChanged && (SelectionOf(windows[Formats]) >= 0 || CountOf(windows[Formats]) == 0))
+        QvGuidToString(&format, preferences.outputFormat, sizeof preferences.outputFormat);
+}
+
+void ScriptOutput_KeepFormat(const ScriptWindows& windows) {
+    const FormatItem* const format = ScriptOutput_Format(windows);
+    if (!format) return;
+    QvGuidToString(&format->renderer, preferences.outputFormat, sizeof preferences.outputFormat);
+    Prefs_SetText(preferences.outputTemplate, TextOf(windows[Templates]));
+}
+
+void ScriptOutput_Empty(const ScriptWindows& windows) {
+    ScriptOutput_KeepFormat(windows);
+    ScriptWnd_FreeFormatCombo(windows[Formats]);
+    ScriptWnd_FreeTemplateCombo(windows[Templates]);
+}
+
+void ScriptOutput_Load(const ScriptWindows& windows, ScriptDocument& script) {
+    const OutputSettings& output = script.output;
+    for (const ScriptControl field : {Folder, AppendedText}) RemoveProp(windows[field], Interrupted);
+    CheckOne(windows[SourceFolder], windows[OneFolder], output.usesSourceFolder);
+    ShowText(windows[Folder], FolderText(output.destinationFolder));
+    Check(windows[SubFolders], output.keepsSubFolders);
+    CheckOne(windows[SourceName], windows[AppendedName], output.keepsName);
+    ShowText(windows[AppendedText], output.appendedText);
+    CheckOne(windows[SourceFormat], windows[OneFormat], output.keepsFormat);
+    Select(windows[Formats], FindFormat(windows[Formats], output.format));
+    LearnFormat(windows[Formats]);
+    LoadTemplates(windows, output.format, script);
+}
+
+bool ScriptOutput_IsTyping(const ScriptWindows& windows, const ScriptDocument& script) {
+    return (IsInUse(windows[Folder]) && IsFolderTyped(windows, script)) ||
+           (IsInUse(windows[AppendedText]) && TextOf(windows[AppendedText]) != script.output.appendedText);
+}
+
+bool ScriptOutput_Store(const ScriptWindows& windows, ScriptDocument& script) {
+    if (IsInUse(windows[AppendedText])) StoreAppendedText(windows, script);
+    return !IsInUse(windows[Folder]) || StoreFolder(windows, script);
+}
+
+void ScriptOutput_OnCommand(const ScriptWindows& windows, ScriptControl control, UINT code, ScriptDocument& script) {
+    OutputSettings& output = script.output;
+    switch (control) {
+        case SourceFolder:
+        case OneFolder:
+            SetFlag(script, output.usesSourceFolder, IsChecked(windows[SourceFolder]));
+            NoteChange(CHANGE_DISK);
+            break;
+        case Folder:
+            if (code == EN_KILLFOCUS && IsLeft(windows[Folder])) StoreFolder(windows, script);
+            if (code == EN_CHANGE) NoteChange(CHANGE_COMMANDS);
+            break;
+        case Browse:
+            if (code == BN_CLICKED) ChooseFolder(windows, script);
+            break;
+        case SubFolders:
+            SetFlag(script, output.keepsSubFolders, IsChecked(windows[SubFolders]));
+            break;
+        case SourceName:
+        case AppendedName:
+            SetFlag(script, output.keepsName, IsChecked(windows[SourceName]));
+            break;
+        case AppendedText:
+            if (code == EN_KILLFOCUS && IsLeft(windows[AppendedText])) StoreAppendedText(windows, script);
+            if (code == EN_CHANGE) NoteChange(CHANGE_COMMANDS);
+            break;
+        case SourceFormat:
+        case OneFormat:
+            SetFlag(script, output.keepsFormat, IsChecked(windows[SourceFormat]));
+            break;
+        case Formats:
+            if (code == CBN_SELCHANGE) ChooseFormat(windows, script);
+            break;
+        case Templates:
+            if (code == CBN_SELCHANGE) ChooseTemplate(windows, script);
+            break;
+        case About:
+            if (code == BN_CLICKED) ScriptWnd_ShowFormatAbout(GetParent(windows[About]), output.format);
+            break;
+        case Custom:
+            if (code == BN_CLICKED) EditTemplates(windows, script);
+            break;
+        default:
+            break;
+    }
+}
+
+bool ScriptOutput_IsUsed(const ScriptDocument& script, ScriptControl control) {
+    switch (control) {
+        case Folder:
+        case Browse:
+        case SubFolders:
+            return !script.output.usesSourceFolder;
+        case AppendedText:
+            return !script.output.keepsName;
+        case Formats:
+        case About:
+        case Templates:
+        case Custom:
+        case Description:
+            return !script.output.keepsFormat;
+        default:
+            return true;
+    }
+}
+
+const FormatItem* ScriptOutput_Format(const ScriptWindows& windows) {
+    return DataOf<const FormatItem>(windows[Formats], SelectionOf(windows[Formats]));
+}

@@ -1,0 +1,120 @@
+#include "app/shell/script/recent_scripts.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "app/command_ids.h"
+#include "app/preferences.h"
+#include "app/shell/script/commands.h"
+#include "kernel/runtime/path.h"
+#include "platform/base/registry.h"
+#include "platform/base/text.h"
+#include "platform/window/menu.h"
+
+namespace {
+
+constexpr LONG FirstPathId = 1000;  // each path is followed by its tag
+constexpr DWORD PathTag = 400;
+constexpr std::size_t LongestItem = 270;
+
+std::vector<std::string> scripts;
+std::vector<std::string> known;  ///< those that the store held when it was read or written last
+
+std::size_t Room() { return std::min<std::size_t>(preferences.recentScripts, MOST_RECENTSCRIPTS); }
+LONG PathId(std::size_t index) { return FirstPathId + 2 * static_cast<LONG>(index); }
+
+std::vector<std::string> ReadStored() {
+    std::vector<std::string> stored;
+    while (stored.size() < Room()) {
+        char path[MAX_PATH]{};
+        DWORD tag = 0;
+        QvGetMetricStringEx(program.settings, PathId(stored.size()), path, sizeof path, "", TRUE);
+        QvGetMetricBinary(program.settings, PathId(stored.size()) + 1, &tag, sizeof tag);
+        if (tag != PathTag || !*path) break;
+        stored.push_back(TypedPath(ReadablePath(path)));  // as scripts are spelled once they are open
+    }
+    return stored;
+}
+
+bool Has(const std::vector<std::string>& paths, const std::string& path) {
+    return std::ranges::find(paths, path) != paths.end();
+}
+
+/// Other programs that have ended since have stored scripts of their own, which follow the new ones of this one.
+void TakeNewStored() {
+    auto place = std::ranges::find_if(scripts, [](const std::string& path) { return Has(known, path); });
+    for (const std::string& path : ReadStored())
+        if (!Has(known, path) && !Has(scripts, path)) place = scripts.insert(place, path) + 1;
+    scripts.resize(std::min(scripts.size(), Room()));
+}
+
+/// They stand behind a separator of their own.
+void FillMenu() {
+    const HMENU menu = program.frame ? GetMenu(program.frame) : nullptr;
+    const HMENU popup = menu ? GetSubMenu(menu, 0) : nullptr;
+    if (!popup) return;
+    const auto last = [&] { return GetMenuItemCount(popup) - 1; };
+    const auto isRecent = [](UINT id) {
+        return id >= COMMAND_FIRSTRECENT && id < COMMAND_FIRSTRECENT + MOST_RECENTSCRIPTS;
+    };
+    const bool hadItems = isRecent(GetMenuItemID(popup, last()));
+    while (isRecent(GetMenuItemID(popup, last()))) DeleteMenu(popup, static_cast<UINT>(last()), MF_BYPOSITION);
+    if (hadItems) DeleteMenu(popup, static_cast<UINT>(last()), MF_BYPOSITION);
+    if (!scripts.empty()) AppendMenu(popup, MF_SEPARATOR, 0, nullptr);
+    for (std::size_t i = 0; i < scripts.size(); ++i)
+        AppendMenu(popup, MF_STRING, COMMAND_FIRSTRECENT + i, ScriptMru_FormatItem(i + 1, scripts[i]).c_str());
+}
+
+}  // namespace
+
+void ScriptMru_Load() {
+    scripts.clear();
+    if (!preferences.showsRecentScripts) return;
+    scripts = known = ReadStored();
+    FillMenu();
+}
+
+void ScriptMru_Save() {
+    if (!preferences.showsRecentScripts) return;
+    TakeNewStored();
+    FillMenu();  // the user may stay after all
+    std::vector<QVMETRICVALUE> values;
+    for (std::size_t i = 0; i < MOST_RECENTSCRIPTS; ++i) {  // also where an earlier, longer list stood
+        const char* const path = i < scripts.size() ? scripts[i].c_str() : "";
+        values.push_back({PathId(i), REG_SZ, path, lstrlen(path) + 1});
+        if (*path) values.push_back({PathId(i) + 1, REG_BINARY, &PathTag, sizeof PathTag});
+    }
+    if (SUCCEEDED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())))) known = scripts;
+}
+
+HRESULT ScriptMru_OpenItem(std::size_t index) {
+    if (!preferences.showsRecentScripts || index >= scripts.size()) {
+        QvBeep(0);
+        return E_FAIL;
+    }
+    const std::string path = scripts[index];
+    const HRESULT hr = Script_AskAndOpen(path);
+    if (FAILED(hr)) ScriptMru_Remove(path);
+    return hr;
+}
+
+HRESULT ScriptMru_Remove(const std::string& path) {
+    if (std::erase(scripts, path) == 0) return E_FAIL;
+    FillMenu();
+    return S_OK;
+}
+
+void ScriptMru_Add(const std::string& path) {
+    if (!preferences.showsRecentScripts || Has(scripts, path)) return;
+    scripts.insert(scripts.begin(), path);
+    scripts.resize(std::min(scripts.size(), Room()));
+    FillMenu();
+}
+
+std::string ScriptMru_FormatItem(std::size_t number, const std::string& path) {
+    std::string text = '&' + std::to_string(number) + ' ';
+    for (const char letter : ReadablePath(preferences.showsFullRecentPaths ? path : QvGetFileNamePtrA(path.c_str())))
+        text.append(letter == '&' ? 2 : 1, letter);
+    text.resize(CutAtCharacter(text, LongestItem));
+    return text;
+}
