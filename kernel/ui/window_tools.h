@@ -43,3 +43,7 @@ int QvLoadWindowPlacement(HQVMETRIC store, int id, int mode, WINDOWPLACEMENT* pl
 HRESULT QvWindowPlacement(HWND window, HQVMETRIC store, int id, int mode);
 BOOL QvWndCenter(HWND window, HWND reference, const POINT* point, UINT flags);
 }
+
+inline void PlaceWindow(HWND window, const RECT& place) {
+    MoveWindow(window, place.left, place.top, place.right - place.left, place.bottom - place.top, TRUE);
+}

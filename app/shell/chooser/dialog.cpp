@@ -194,16 +194,13 @@ void PlugInChooser::Place() {
     GetClientRect(window, &client);
     const SIZE character = *QvGetUIFontSize(QVFONT_UI);
     places = LayOut({client.right, client.bottom}, character, widest, character.cy + 8, Toolbar_GetSize(toolbar));
-    const auto move = [](HWND control, const RECT& place) {
-        MoveWindow(control, place.left, place.top, place.right - place.left, place.bottom - place.top, TRUE);
-    };
-    move(explorer, places.explorer);
-    move(strip, places.strip);
-    move(toolbar, places.toolbar);
+    PlaceWindow(explorer, places.explorer);
+    PlaceWindow(strip, places.strip);
+    PlaceWindow(toolbar, places.toolbar);
     std::size_t place = 0;
     for (const int id : {CHOOSER_OK, CHOOSER_CANCEL, CHOOSER_ADD, CHOOSER_REMOVE, CHOOSER_SAVEAS}) {
         const RECT& button = places.buttons[place++];
-        move(Item(id), button);
+        PlaceWindow(Item(id), button);
         ShowWindow(Item(id), IsRectEmpty(&button) ? SW_HIDE : SW_SHOWNA);  // else Tab would lead to where nothing is
     }
     InvalidateRect(window, nullptr, TRUE);

@@ -231,14 +231,11 @@ void FxViewPane::Place() {
     RECT client;
     GetClientRect(window, &client);
     places = LayOut(Sizes(), {client.right, client.bottom});
-    const auto move = [](HWND control, const RECT& place) {
-        MoveWindow(control, place.left, place.top, place.right - place.left, place.bottom - place.top, TRUE);
-    };
-    move(presets.Combo(), places.combo);
-    move(presets.Toolbar(), places.toolbar);
-    move(GetDlgItem(window, OkButton), places.ok);
-    move(GetDlgItem(window, CancelButton), places.cancel);
-    move(GetDlgItem(window, SizeGrip), places.grip);
+    PlaceWindow(presets.Combo(), places.combo);
+    PlaceWindow(presets.Toolbar(), places.toolbar);
+    PlaceWindow(GetDlgItem(window, OkButton), places.ok);
+    PlaceWindow(GetDlgItem(window, CancelButton), places.cancel);
+    PlaceWindow(GetDlgItem(window, SizeGrip), places.grip);
     pages.Place(places.page, places.tabs);
     InvalidateRect(window, nullptr, TRUE);
 }

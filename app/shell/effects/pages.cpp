@@ -155,11 +155,8 @@ HRESULT FxPages::ShowHelp(LPCWSTR folder) const {
 
 /// A page never gets larger than it wants to be.
 void FxPages::Place(const RECT& site, const RECT& tabs) const {
-    const auto move = [](HWND window, const RECT& to) {
-        MoveWindow(window, to.left, to.top, to.right - to.left, to.bottom - to.top, TRUE);
-    };
-    move(site_, site);
-    move(tabs_, tabs);
+    PlaceWindow(site_, site);
+    PlaceWindow(tabs_, tabs);
     if (!page_) return;
     const SIZE largest = Size();
     const RECT place{0, 0, std::min(site.right - site.left, largest.cx), std::min(site.bottom - site.top, largest.cy)};

@@ -45,8 +45,9 @@ HWND MakeWindow(const Pane& pane, LPCSTR title, Pane* record) {
 }
 
 /// Comes when the pane has its controls: it lays them out on what it hears.
-void Place(HWND window, const RECT& place) {
-    MoveWindow(window, place.left, place.top, place.right - place.left, place.bottom - place.top, TRUE);
+void ShowAt(const Pane& pane, const RECT& place) {
+    PlaceWindow(pane.window, place);
+    ShowWindow(pane.window, SW_SHOWNA);
 }
 
 Pane* PaneOfWindow(const FrameState* frame, HWND window) {
@@ -82,6 +83,16 @@ void Forget(FrameState& frame, const Pane* pane) {
     const std::unique_ptr<Pane> last = std::move(*found);
     frame.panes.erase(found);
     if (frame.activePane == pane) FindNextActive(frame);
+}
+
+/// Gives the record its first window. NULL without one: then the record is gone.
+Pane* Open(FrameState& frame, std::unique_ptr<Pane> record, DWORD mode, LPCSTR title) {
+    Pane* const pane = frame.panes.emplace_back(std::move(record)).get();
+    pane->frame = &frame;
+    pane->mode = mode;
+    if (MakeWindow(*pane, title, pane)) return pane;
+    Forget(frame, pane);
+    return nullptr;
 }
 
 /// In the dock bar or the strip above it.
@@ -244,7 +255,7 @@ INT_PTR ModalDialogProc(HWND dialog, UINT message, WPARAM, LPARAM lParam) {
     if (SendMessage(dialog, WM_CREATE, 0, 0) == -1)
         EndDialog(dialog, -1);
     else
-        Place(dialog, place);
+        PlaceWindow(dialog, place);
     return FALSE;
 }
 
@@ -272,52 +283,35 @@ BOOL Pane_RegisterClass(HINSTANCE instance) {
 BOOL Pane_UnregisterClass(HINSTANCE instance) { return QvUnregisterClass(PaneClass, instance); }
 
 Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title, bool isByKey) {
-    Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
-    const bool isUsual = pane->id >= PANE_SLOTS || (!isByKey && GetAsyncKeyState(VK_CONTROL) < 0);
-    PaneLayout layout = isUsual ? PaneLayout_Usual(pane->id) : frame->layouts[pane->id];
-    pane->frame = frame;
-    pane->mode = layout.isDocked ? PANE_DOCKED : PANE_FLOATING;
-    pane->floatingSize = layout.floating;
-    pane->dock = layout.dock;
-    if (!MakeWindow(*pane, title, pane)) {
-        Forget(*frame, pane);
-        return nullptr;
-    }
+    const bool isUsual = record->id >= PANE_SLOTS || (!isByKey && GetAsyncKeyState(VK_CONTROL) < 0);
+    PaneLayout layout = isUsual ? PaneLayout_Usual(record->id) : frame->layouts[record->id];
+    record->floatingSize = layout.floating;
+    record->dock = layout.dock;
+    Pane* const pane = Open(*frame, std::move(record), layout.isDocked ? PANE_DOCKED : PANE_FLOATING, title);
+    if (!pane) return nullptr;
     if (layout.isDocked) {
         Enter(*pane, layout.dock, DockBar_Insert);
     } else {
         Pane_RenewSystemMenu(*pane);
         QvFixWindowPlacement(&layout.placement);
-        Place(pane->window, layout.placement.rcNormalPosition);
-        ShowWindow(pane->window, SW_SHOWNA);
+        ShowAt(*pane, layout.placement.rcNormalPosition);
     }
     Pane_BringToFront(*pane);
     return pane;
 }
 
 Pane* Pane_CreatePopup(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title, const RECT& place) {
-    Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
-    pane->frame = frame;
-    pane->mode = PANE_FLOATING;
-    if (!MakeWindow(*pane, title, pane)) {
-        Forget(*frame, pane);
-        return nullptr;
-    }
+    Pane* const pane = Open(*frame, std::move(record), PANE_FLOATING, title);
+    if (!pane) return nullptr;
     Pane_RenewSystemMenu(*pane);
-    Place(pane->window, place);
-    ShowWindow(pane->window, SW_SHOWNA);
+    ShowAt(*pane, place);
     Pane_BringToFront(*pane);
     return pane;
 }
 
 Pane* Pane_CreateChild(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title) {
-    Pane* const pane = frame->panes.emplace_back(std::move(record)).get();
-    pane->frame = frame;
-    if (!MakeWindow(*pane, title, pane)) {
-        Forget(*frame, pane);
-        return nullptr;
-    }
-    ShowWindow(pane->window, SW_SHOWNA);
+    Pane* const pane = Open(*frame, std::move(record), PANE_CHILD, title);
+    if (pane) ShowWindow(pane->window, SW_SHOWNA);
     return pane;
 }
 
@@ -347,8 +341,7 @@ bool Pane_Float(Pane& pane, const RECT& place) {
     const HWND old = ReplaceWindow(pane, PANE_FLOATING);
     if (!old) return false;
     DestroyWindow(old);
-    Place(pane.window, place);
-    ShowWindow(pane.window, SW_SHOWNA);
+    ShowAt(pane, place);
     if (wasDocked) Leave(*pane.frame, pane);
     return true;
 }
@@ -412,8 +405,7 @@ void Pane_TearOff(Pane& pane, bool tearsOff) {
         GetWindowRect(pane.window, &place);
         if (const HWND old = ReplaceWindow(pane, PANE_FLOATING)) {
             DestroyWindow(old);
-            Place(pane.window, place);
-            ShowWindow(pane.window, SW_SHOWNA);
+            ShowAt(pane, place);
         } else {
             pane.border = border;
         }
