@@ -146,6 +146,23 @@ void OnActivated() {
     if (script && (script->isModified || !script->isUntitled)) Script_StoreDefaults(*script);
 }
 
+/// While a box or a dialog is open, the frame is disabled.
+void OnEnable(FrameState* frame, bool isEnabled) {
+    if (!isEnabled) {
+        Splash_Close();            // it would lie over the box
+        Frame_FollowFocus(frame);  // what was typed may just have been stored, and its field hidden
+    }
+    Frame_EnablePanes(frame, isEnabled);
+    if (isEnabled) PostMessage(frame->window, FRM_SCRIPTFOUND, 0, 0);  // one may have waited
+}
+
+/// Of the desktop.
+void OnColoursChanged(const FrameState& frame) {
+    Skin_Colorize();
+    if (frame.toolbar) Toolbar_TakePictures(frame.toolbar);
+    for (const auto& pane : frame.panes) SendMessage(pane->window, WM_SYSCOLORCHANGE, 0, 0);
+}
+
 void OnSetFocus(FrameState* frame) {
     if (frame->overlay)
         SetFocus(frame->overlay);
@@ -272,12 +289,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             OnSetFocus(frame);
             return 0;
         case WM_ENABLE:
-            if (!wParam) {
-                Splash_Close();            // a box comes up, and would lie behind it
-                Frame_FollowFocus(frame);  // what was typed may just have been stored, and its field hidden
-            }
-            Frame_EnablePanes(frame, wParam != 0);
-            if (wParam) PostMessage(window, FRM_SCRIPTFOUND, 0, 0);  // one may have waited
+            OnEnable(frame, wParam != 0);
             return 0;
         case WM_CLOSE:
             OnClose(frame);
@@ -295,9 +307,7 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_SYSCOLORCHANGE:
         case WM_SETTINGCHANGE:
             QvKernel_UserPrefChanges(window, message, wParam, lParam);
-            Skin_Colorize();
-            if (frame->toolbar) Toolbar_TakePictures(frame->toolbar);
-            for (const auto& pane : frame->panes) SendMessage(pane->window, WM_SYSCOLORCHANGE, 0, 0);
+            OnColoursChanged(*frame);
             return 0;
         case WM_CONTEXTMENU:
             OnContextMenu(*frame, reinterpret_cast<HWND>(wParam), lParam);
