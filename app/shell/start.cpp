@@ -131,6 +131,24 @@ void AnswerBoxesWithoutDesktop() {
     QvMsgBoxSetNoUIHook(PrintBox);
 }
 
+/// As it stood last. False without a window: then the user knows why.
+bool OpenFrame(HINSTANCE instance, WINDOWPLACEMENT placement, int showCommand) {
+    QvFixWindowPlacement(&placement);
+    FitOnScreen(placement.rcNormalPosition);
+    if (!Frame_Create(instance)) return false;
+    Frame_UpdateTitle();
+    AnswerBoxesWithoutDesktop();
+    if (program.IsWithoutWindow())
+        PlaceCompactFrame(placement);
+    else if (program.splash)
+        showCommand = static_cast<int>(std::exchange(placement.showCmd, SW_HIDE));
+    SetWindowPlacement(program.frame, &placement);
+    if (!IsWindowVisible(program.frame)) ShowWindow(program.frame, showCommand);
+    if (!program.IsWithoutWindow()) Frame_OpenFloatingPanes(program.frameState);
+    UpdateWindow(program.frame);  // the files and scripts of the command line take their time
+    return true;
+}
+
 }  // namespace
 
 HWND App_Init(HINSTANCE instance, int showCommand) {
@@ -166,19 +184,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
     }
     if (SUCCEEDED(hr)) {
         Script_MakeCurrent(Script_CreateUsual());
-        QvFixWindowPlacement(&placement);
-        FitOnScreen(placement.rcNormalPosition);
-        if (!Frame_Create(instance)) return nullptr;
-        Frame_UpdateTitle();
-        AnswerBoxesWithoutDesktop();
-        if (program.IsWithoutWindow())
-            PlaceCompactFrame(placement);
-        else if (program.splash)
-            showCommand = static_cast<int>(std::exchange(placement.showCmd, SW_HIDE));
-        SetWindowPlacement(program.frame, &placement);
-        if (!IsWindowVisible(program.frame)) ShowWindow(program.frame, showCommand);
-        if (!program.IsWithoutWindow()) Frame_OpenFloatingPanes(program.frameState);
-        UpdateWindow(program.frame);  // the files and scripts of the command line take their time
+        if (!OpenFrame(instance, placement, showCommand)) return nullptr;
         KeepDeliveredPlugIns();
         PostMessage(program.frame, FRM_STARTUPDONE, reinterpret_cast<WPARAM>(program.splash), 0);
         Engine_Create(&program.engine, program.fileIO, THREAD_PRIORITY_NORMAL, program.frame, ENGINE_MESSAGE);
