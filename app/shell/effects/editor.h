@@ -5,6 +5,6 @@
 
 // The chain editor: a window with the presets and the pages of one effect of a script.
 
-/// `name` is the preset that the effect's row shows. False when the user left with Esc: then the row keeps its name.
-/// What was set on the pages stays either way.
+/// `name` is the preset that the effect's row shows. However the user leaves, what was set on the pages stays, and the
+/// row is called after it. False for Esc.
 bool FxView_EditChainEntry(FxChain& chain, int index, std::string name);
