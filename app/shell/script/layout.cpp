@@ -120,25 +120,31 @@ void LayOutOutput(PerScriptControl<RECT>& places, const ScriptMeasures& measures
         return Divide(Indented(section.Take(ButtonHeight)), labelWidth, buttonWidth);
     };
     const auto label = [&](const RECT& row) { return Centred(row, measures.line); };
+    // It ends with its text: who just misses the button in the next row chooses nothing.
+    const auto choice = [&] {
+        RECT row = Indented(section.Take(LabelHeight));
+        row.right = std::min<LONG>(row.right, row.left + measures.aloneWidth);
+        return row;
+    };
     places[OutputCaption] = Centred(section.Take(CaptionHeight), measures.captionLine);
 
     places[FolderLabel] = label(section.Take(LabelHeight));
-    places[SourceFolder] = Indented(section.Take(LabelHeight));
+    places[SourceFolder] = choice();
     const FieldRow folder = field(measures.choiceWidth, button);
     places[OneFolder] = folder.label;
     places[Folder] = folder.field;
     places[Browse] = folder.button;
-    places[SubFolders] = Indented(section.Take(LabelHeight));
+    places[SubFolders] = choice();
 
     places[NamesLabel] = label(section.Take(LabelHeight));
-    places[SourceName] = Indented(section.Take(LabelHeight));
+    places[SourceName] = choice();
     const FieldRow name = field(measures.choiceWidth, 0);
     places[AppendedName] = name.label;
     places[AppendedText] = name.field;
 
     places[FormatLabel] = label(section.Take(LabelHeight));
-    places[SourceFormat] = Indented(section.Take(LabelHeight));
-    places[OneFormat] = Indented(section.Take(LabelHeight));
+    places[SourceFormat] = choice();
+    places[OneFormat] = choice();
     // Both lists end at the same place, whichever buttons there are.
     const FieldRow format = field(measures.labelWidth, button), preset = field(measures.labelWidth, button);
     places[FormatsLabel] = label(format.label);

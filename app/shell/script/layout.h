@@ -55,6 +55,7 @@ struct ScriptMeasures {
     int line = 0;       ///< the height of a text
     int captionLine = 0;
     int choiceWidth = 0;  ///< the widest radio button that has a field beside it
+    int aloneWidth = 0;   ///< the widest radio button or check box that has none
     int labelWidth = 0;   ///< the widest label that has a list beside it
     SIZE toolbar{};
     bool hasAbout = false;

@@ -116,6 +116,7 @@ ScriptMeasures Measure() {
             .line = static_cast<int>(character.cy),
             .captionLine = static_cast<int>(QvGetUIFontSize(QVFONT_HEADING)->cy),
             .choiceWidth = ChoiceBox + WidestText({1444, 1445}),
+            .aloneWidth = ChoiceBox + WidestText({1443, 1435, 1446}),
             .labelWidth = WidestText({1447, 1448}),
             .toolbar = Toolbar_GetSize(pane->windows[ChainToolbar]),
             .hasAbout = format && format->hasAbout,
