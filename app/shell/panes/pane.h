@@ -79,6 +79,10 @@ struct Pane {
     bool docksWhenDragged = true;
     bool isPreviewed = false;  ///< floats over the dock bar and shows how it would be docked
 
+    // Buttons on the grip. The program's own panes do without them.
+    bool hasCloseButton = false;
+    bool hasMaximizeButton = false;  ///< for its column
+
     bool isCaptionHot = false;  ///< a small one, under the pointer
 
     bool IsModal() const { return defaultProcedure != DefWindowProc; }

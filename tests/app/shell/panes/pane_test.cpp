@@ -461,6 +461,31 @@ TEST_F(Panes, PanesInTheStyleOfToolbarsLieInRowsAboveTheOthers) {
     EXPECT_EQ(first->asked, 1);
 }
 
+TEST_F(Panes, TheGripCanHaveButtons) {
+    auto record = std::make_unique<Notes>(3);
+    record->hasCloseButton = record->hasMaximizeButton = true;
+    Pane* const notes = Pane_Create(frame, std::move(record), "Notes");
+    Pane_Float(*notes, {600, 300, 800, 400});
+    Pane_Dock(*notes, {.column = 1, .left = 400});
+    Serve();
+    user::SavePicture(program.frame, "pane_grip");
+    const auto button = [&](int y) {
+        const RECT place = PlaceOf(notes->window);
+        return POINT{place.left + 6, place.top + y};
+    };
+    const int width = WidthOf(notes->window);
+    const auto click = [&](int y) { Drag(button(y), 0, 0); };
+    click(19);
+    EXPECT_GT(WidthOf(notes->window), width);
+    click(19);
+    EXPECT_EQ(WidthOf(notes->window), width);
+    Drag(button(6), 30, 30);
+    EXPECT_EQ(Frame_FindPaneById(frame, 3), notes) << "slid off the button";
+    click(6);
+    EXPECT_EQ(Frame_FindPaneById(frame, 3), nullptr);
+    EXPECT_FALSE(GetCapture());
+}
+
 TEST_F(Panes, APopupIsTornOffByItsSmallCaption) {
     auto record = std::make_unique<Notes>(300);
     record->border = PaneBorder::SmallCaption;
