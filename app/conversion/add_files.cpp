@@ -7,11 +7,11 @@
 
 #include "app/background.h"
 #include "app/conversion/errors.h"
+#include "app/conversion/finished_films.h"
 #include "app/conversion/open_list.h"
 #include "app/conversion/pool_items.h"
 #include "app/conversion/queue.h"
 #include "app/conversion/script_file.h"
-#include "app/conversion/working_folder.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/errors.h"
@@ -180,7 +180,7 @@ private:
         Record record;
         const HRESULT hr = ScanFile(file.path, &record);
         // The folder for results may lie in the one that is still being read while its first films are converted.
-        if (SUCCEEDED(hr) && file.trail && (IsPicture(*record) || IsFilmSince(start_, record->path))) return;
+        if (SUCCEEDED(hr) && file.trail && (IsPicture(*record) || IsFinishedSince(start_, record->path))) return;
         if (SUCCEEDED(hr))
             ready_.push_back(std::move(record));
         else if (!file.trail && Script_IsScriptFile(file.path.c_str()))

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "app/conversion/errors.h"
+#include "app/conversion/file_stamp.h"
 #include "app/conversion/render_setup.h"
 #include "app/conversion/render_sink.h"
 #include "kernel/runtime/results.h"
@@ -25,19 +26,6 @@ constexpr char WindowClass[] = "TRVXENGINE_CLASS";
 constexpr char FaultPlace[] = "Tarvex Engine Worker";
 constexpr DWORD LongestEnd = 10'000;
 constexpr int NotTold = -1;  // so that a job is heard of as soon as it begins
-
-/// What shows that somebody has written to a file.
-struct FileState {
-    LONGLONG size;
-    WriteTime written;
-    bool operator==(const FileState&) const = default;
-
-    static FileState Of(HANDLE file) {
-        FILETIME written{};
-        GetFileTime(file, nullptr, nullptr, &written);
-        return {GetFileSize64(file), {FileTimeValue(written)}};
-    }
-};
 
 UniqueFile OpenToWatch(const std::string& path) {
     return UniqueFile(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,

@@ -67,11 +67,10 @@ MediaFileRecord* MediaCache_Find(const std::string& path) {
     return entry ? entry->record.get() : nullptr;
 }
 
-bool MediaCache_HoldsFile(const std::string& path, ULONGLONG size) {
+bool MediaCache_HoldsFile(const std::string& path, LONGLONG size) {
     // On a network the disk takes seconds for a thousand songs, so it's asked only about those that can be the file.
     const auto canBe = [&](const std::string& name, const MediaFileRecord* record) {
-        return !record || !record->details || static_cast<ULONGLONG>(record->details->size) == size ||
-               EqualNoCase(name, path);
+        return !record || !record->details || record->details->size == size || EqualNoCase(name, path);
     };
     FileIdentity wanted;
     if (!GetFileIdentity(path.c_str(), &wanted)) return false;

@@ -33,7 +33,7 @@ HRESULT MediaCache_AddFile(std::unique_ptr<MediaFileRecord> record, MediaFileRec
 HRESULT MediaCache_RefreshFile(std::unique_ptr<MediaFileRecord> record);
 MediaFileRecord* MediaCache_Find(const std::string& path);
 /// Whether the path leads to one of the files, under whatever name. `size` is what the file there has. For any thread.
-bool MediaCache_HoldsFile(const std::string& path, ULONGLONG size);
+bool MediaCache_HoldsFile(const std::string& path, LONGLONG size);
 /// The new count, or -1 when the path isn't there.
 LONG MediaCache_AddRef(const std::string& path);
 /// At 0 the record goes with `remove`, else its file is closed.

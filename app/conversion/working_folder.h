@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <string>
 
@@ -8,10 +7,6 @@
 
 /// Where a job writes: an empty folder beside its destination, out of which the finished files are moved. A note in
 /// the program's data folder says what is there, so that even a killed program leaves nothing half done.
-///
-/// A job replaces nothing but a film that this run of the program made from the same source, neither of them changed
-/// since, and that isn't in the list. Where anything else has the name, the new film takes the next free number. The
-/// side file of a film that is gone keeps no name.
 class WorkingFolder {
 public:
     WorkingFolder();
@@ -33,7 +28,7 @@ public:
     void Discard();
 
 private:
-    HRESULT CreateAt(const std::string& destination, const std::string& source);
+    HRESULT CreateAt(const std::string& path, const std::string& source);
 
     struct Job;
     std::unique_ptr<Job> job_;
@@ -43,6 +38,3 @@ private:
 
 /// Finishes or removes what earlier runs of the program have left. It may wait for disks: not on the main thread.
 void RecoverWorkingFolders();
-
-/// Whether this run has finished a film there since a moment of MonotonicNanoseconds.
-bool IsFilmSince(std::int64_t moment, const std::string& path);
