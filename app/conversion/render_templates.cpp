@@ -1,38 +1,7 @@
 #include "app/conversion/render_templates.h"
 
 #include "kernel/image/pixeltype.h"
-#include "kernel/runtime/registry.h"
-#include "platform/base/memory.h"
 #include "platform/base/text.h"
-
-namespace {
-
-CLSID ClassOf(IQvRenderFileClass& renderer) {
-    CLSID format{};
-    renderer.GetClassID(&format);
-    return format;
-}
-
-std::string HashOf(IStream* settings) {
-    HGLOBAL block = nullptr;
-    if (!settings || FAILED(GetHGlobalFromStream(settings, &block))) return "";
-    const std::string_view bytes(static_cast<const char*>(GlobalLock(block)), GlobalSize(block));
-    return std::to_string(std::hash<std::string_view>()(bytes));
-}
-
-std::string HashOfTemplate(IQvFileIOManager* manager, IQvRenderFileClass& renderer, const std::string& name) {
-    return HashOf(Render_CopyTemplate(manager, ClassOf(renderer), name).Get());
-}
-
-/// The names of templates that came with scripts, and the hashes that they had then.
-UniqueKey TemplatesOfScripts(IQvRenderFileClass& renderer) {
-    const CLSID id = ClassOf(renderer);
-    char format[MAX_PATH]{};
-    QvGuidToString(&id, format, sizeof format);
-    return CreateKey(HKEY_CURRENT_USER, std::string(ProductsKey) + "\\Tarvex\\Script Templates\\" + format);
-}
-
-}  // namespace
 
 UsualSource::UsualSource()
     : audio{WAVE_FORMAT_PCM, 2, 44100, 176400, 4, 16, 0},
@@ -61,16 +30,4 @@ ComPtr<IStream> Render_CopyTemplate(IQvFileIOManager* manager, const GUID& forma
     const ManagerLock lock(manager);
     IStream* const target = ComPtr(settings).Detach();  // the manager releases it
     return SUCCEEDED(manager->LoadTemplate(renderer.Get(), target, name.c_str())) ? settings : nullptr;
-}
-
-bool Render_IsOfOtherScript(IQvFileIOManager* manager, IQvRenderFileClass& renderer, const std::string& name,
-                            IStream* settings) {
-    const UniqueKey key = TemplatesOfScripts(renderer);
-    const std::string stored = HashOfTemplate(manager, renderer, name);
-    return key && !stored.empty() && stored == LoadText(key.get(), name.c_str()) && stored != HashOf(settings);
-}
-
-void Render_NoteOfScript(IQvFileIOManager* manager, IQvRenderFileClass& renderer, const std::string& name) {
-    if (const UniqueKey key = TemplatesOfScripts(renderer))
-        StoreText(key.get(), name.c_str(), HashOfTemplate(manager, renderer, name));
 }

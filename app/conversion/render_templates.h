@@ -32,10 +32,3 @@ bool Render_HasTemplate(IQvFileIOManager* manager, IQvRenderFileClass* renderer,
 /// The settings of a user's own template as they are now: another window may change or delete it meanwhile. None for
 /// the templates that come with a format.
 ComPtr<IStream> Render_CopyTemplate(IQvFileIOManager* manager, const GUID& format, const std::string& name);
-
-/// A template that came with a script, and that nobody has saved here since, isn't the user's own: each script brings
-/// it anew. True when it has other settings than those. The renderer loses its own.
-bool Render_IsOfOtherScript(IQvFileIOManager* manager, IQvRenderFileClass& renderer, const std::string& name,
-                            IStream* settings);
-/// The template has just been saved from a script.
-void Render_NoteOfScript(IQvFileIOManager* manager, IQvRenderFileClass& renderer, const std::string& name);

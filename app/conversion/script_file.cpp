@@ -5,11 +5,12 @@
 #include <cstring>
 
 #include "app/conversion/errors.h"
+#include "app/conversion/file_stream.h"
 #include "app/conversion/record_reader.h"
 #include "app/conversion/render_templates.h"
 #include "app/conversion/riff_stream.h"
+#include "app/conversion/script_templates.h"
 #include "app/preferences.h"
-#include "app/program_texts.h"
 #include "kernel/runtime/errors.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
@@ -298,44 +299,6 @@ HRESULT ReadMetadata(MetadataFields& fields, const Bytes& data) {
     return S_OK;
 }
 
-struct SettingsReturner {
-    IQvRenderFileClass* renderer;
-    void operator()(QVRENDER_SETTINGS* settings) const { renderer->FreeSettings(settings); }
-};
-
-/// The renderer has the settings of the script that is read, and loses them.
-bool IsOutdated(IQvRenderFileClass& renderer, const std::string& name) {
-    ComPtr<IStream> settings;
-    return SUCCEEDED(CreateStreamOnHGlobal(nullptr, TRUE, settings.Out())) &&
-           SUCCEEDED(renderer.SaveSettings(settings.Get(), FALSE)) &&
-           Render_IsOfOtherScript(program.fileIO, renderer, name, settings.Get());
-}
-
-/// Jobs go by the name alone. Where it says nothing here, the settings that came with the script get it.
-HRESULT KeepTemplate(IQvRenderFileClass& renderer, std::string* name) {
-    QVRENDER_SETTINGS* record = nullptr;
-    if (const HRESULT hr = renderer.GetSettings(&record); FAILED(hr)) return hr;
-    const std::unique_ptr<QVRENDER_SETTINGS, SettingsReturner> settings(record, {&renderer});
-    *name = FromWide(settings->name);
-    const std::string untitled = ProgramText(TEXT_UNTITLED);
-    if (name->empty() || *name == "Project Default") *name = untitled;
-    if (*name != untitled && Render_HasTemplate(program.fileIO, &renderer, *name) && !IsOutdated(renderer, *name)) {
-        if (SUCCEEDED(program.fileIO->ApplyTemplate(&renderer, name->c_str(), nullptr))) return S_OK;
-        *name = untitled;
-    }
-    const auto keep = [&] {
-        lstrcpynW(settings->name, ToWide(*name).c_str(), MAX_PATH);
-        const HRESULT hr = renderer.SetSettings(settings.get());
-        return FAILED(hr) ? hr : program.fileIO->SaveTemplate(&renderer, nullptr, 0);
-    };
-    if (*name != untitled && SUCCEEDED(keep())) {
-        Render_NoteOfScript(program.fileIO, renderer, *name);
-        return S_OK;
-    }
-    *name = untitled;  // a full home disk has no room for others
-    return keep();
-}
-
 HRESULT ReadFormat(OutputSettings& output, const Bytes& data) {
     RecordReader reader(data.data(), data.size());
     FormatHeader header;
@@ -350,7 +313,7 @@ HRESULT ReadFormat(OutputSettings& output, const Bytes& data) {
     const ManagerLock lock(program.fileIO);
     hr = Render_DescribeUsualSource(program.fileIO, renderer.Get());
     if (SUCCEEDED(hr)) hr = renderer->LoadSettings(settings.Get());
-    if (SUCCEEDED(hr)) hr = KeepTemplate(*renderer.Get(), &output.templateName);
+    if (SUCCEEDED(hr)) hr = Script_KeepTemplate(*renderer.Get(), &output.templateName);
     if (FAILED(hr)) return hr;
     output.format = header.format;
     QvGuidToString(&output.format, preferences.outputFormat, sizeof preferences.outputFormat);

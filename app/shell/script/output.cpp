@@ -5,6 +5,7 @@
 
 #include "app/conversion/render_templates.h"
 #include "app/conversion/script_document.h"
+#include "app/conversion/script_templates.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/frame/status_bar.h"
