@@ -93,6 +93,11 @@ LONG MediaCache_AddRef(const std::string& path) {
     return ++entry->useCount;
 }
 
+LONG MediaCache_GetUseCount(const std::string& path) {
+    const MediaCacheEntry* entry = Find(path);
+    return entry ? entry->useCount : -1;
+}
+
 HRESULT MediaCache_Release(const std::string& path, bool remove, LONG* count) {
     MediaCacheEntry* entry = Find(path);
     if (!entry) return QV_E_NOTFOUND;
@@ -109,4 +114,11 @@ HRESULT MediaCache_Remove(const std::string& path) {
     // The path may be the record's own.
     const std::string key = path;
     return MediaCache_Get().erase(key) ? S_OK : QV_E_NOTFOUND;
+}
+
+HRESULT MediaCache_CloseFile(const std::string& path) {
+    MediaFileRecord* const record = MediaCache_Find(path);
+    if (!record) return QV_E_NOTFOUND;
+    MediaFile_Close(*record);
+    return S_OK;
 }

@@ -34,8 +34,11 @@ HRESULT MediaCache_RefreshFile(std::unique_ptr<MediaFileRecord> record);
 MediaFileRecord* MediaCache_Find(const std::string& path);
 /// Whether the path leads to one of the files, under whatever name. `size` is what the file there has. For any thread.
 bool MediaCache_HoldsFile(const std::string& path, LONGLONG size);
-/// The new count, or -1 when the path isn't there.
+// The count that there is then, or -1 when the path isn't there.
 LONG MediaCache_AddRef(const std::string& path);
+LONG MediaCache_GetUseCount(const std::string& path);
 /// At 0 the record goes with `remove`, else its file is closed.
 HRESULT MediaCache_Release(const std::string& path, bool remove, LONG* count = nullptr);
 HRESULT MediaCache_Remove(const std::string& path);
+/// For whoever deletes or replaces it: its record stays.
+HRESULT MediaCache_CloseFile(const std::string& path);
