@@ -7,7 +7,9 @@
 
 #include "app/background.h"
 #include "app/conversion/errors.h"
+#include "app/conversion/file_stamp.h"
 #include "app/conversion/finished_films.h"
+#include "app/conversion/media_names.h"
 #include "app/conversion/open_list.h"
 #include "app/conversion/pool_items.h"
 #include "app/conversion/queue.h"
@@ -58,38 +60,10 @@ struct PendingPath {
 
 using Record = std::unique_ptr<MediaFileRecord>;
 
-/// Readers are found by pieces of their extensions, too: ".a" is one of ".asf".
-bool IsNamedLikeMedia(const std::string& path) {
-    ComPtr<IQvReadFileClass> reader;
-    WCHAR extensions[MAX_PATH]{};
-    const std::string extension = path.substr(ExtensionStart(path));
-    return !extension.empty() &&
-           SUCCEEDED(program.fileIO->FindReaderClassByExt(reader.Out(), ToWide(extension).c_str())) &&
-           SUCCEEDED(reader->GetStrings(nullptr, 0, extensions, MAX_PATH, nullptr, 0)) &&
-           FoldCase(';' + FromWide(extensions) + ';').find(FoldCase(";*" + extension + ';')) != std::string::npos;
-}
-
-/// What people call films and songs, though no plug-in may read them. Playlists and the like beside them aren't meant.
-bool IsKnownAsMedia(const std::string& path) {
-    constexpr std::string_view Extensions =
-        ";.264;.265;.3gp;.aac;.ac3;.aif;.aiff;.amr;.ape;.avi;.caf;.dav;.divx;.ds2;.dss;.dvf;.flac;.flv;.h264;.h265;"
-        ".m2t;.m2ts;.m4v;.mka;.mkv;.msv;.mts;.mxf;.oga;.ogg;.ogv;.opus;.ra;.rm;.rmvb;.tod;.tp;.trp;.ts;.w64;.wav;"
-        ".webm;.wtv;.wv;";
-    const std::string extension = path.substr(ExtensionStart(path));
-    return !extension.empty() && Extensions.find(';' + FoldCase(extension) + ';') != std::string_view::npos;
-}
-
-/// Where disks of Windows, network storage and Linux keep files that are deleted or were lost, and small copies of
-/// films (@eaDir). Nobody means these who adds a whole disk.
-bool IsKeptByDisk(const std::string& name) {
-    constexpr std::string_view Names[] = {"$RECYCLE.BIN", "#recycle", "@Recycle", "@eaDir", "lost+found"};
-    return std::any_of(std::begin(Names), std::end(Names), [&](auto known) { return EqualNoCase(name, known); });
-}
-
 /// Longer paths have no room in the records of the plug-ins. Those of other files don't matter.
 HRESULT CheckLength(const std::string& path) {
     if (path.size() < MAX_PATH) return S_OK;
-    return IsNamedLikeMedia(path) ? CONVERT_E_PATHTOOLONG : QV_E_UNSUPPORTED;
+    return IsNamedForReader(path) ? CONVERT_E_PATHTOOLONG : QV_E_UNSUPPORTED;
 }
 
 /// Desktops give the files of FTP servers and archives from start to end only.
@@ -99,21 +73,15 @@ bool IsReadForwardOnly(const std::string& path) {
     return file && SeekFile(file.get(), 0, FILE_BEGIN) < 0;
 }
 
-/// An address such as "mtp:/Phone/film.mp4", which KDE's file manager gives and only KDE's programs read.
-bool IsElsewhere(const std::string& path) {
-    const std::string address = ReadablePath(path);
-    return address.find(":/") < address.find('/');
-}
-
 HRESULT ScanFile(const std::string& path, Record* record) {
-    if (IsElsewhere(path)) return CONVERT_E_READFORWARD;
+    if (IsAddress(path)) return CONVERT_E_READFORWARD;
     const std::string spelled = MediaCache_Spelling(path);
     if (const HRESULT hr = CheckLength(spelled); FAILED(hr)) return hr;
     const HRESULT hr = MediaFile_Create(spelled, 0, 0, record);
     if (SUCCEEDED(hr)) (*record)->details = Item_Describe(**record);
-    if (FAILED(hr) && IsReadForwardOnly(spelled) && IsNamedLikeMedia(spelled)) return CONVERT_E_READFORWARD;
+    if (FAILED(hr) && IsReadForwardOnly(spelled) && IsNamedForReader(spelled)) return CONVERT_E_READFORWARD;
     // The format is one that is read: more often a copy or a recording has broken off.
-    return hr == QV_E_UNSUPPORTED && IsNamedLikeMedia(spelled) ? QV_E_FORMAT : hr;
+    return hr == QV_E_UNSUPPORTED && IsNamedForReader(spelled) ? QV_E_FORMAT : hr;
 }
 
 /// Whether only a film or song fails so. Disks of Windows and home folders have many other files that can't be opened.
@@ -185,7 +153,7 @@ private:
             ready_.push_back(std::move(record));
         else if (!file.trail && Script_IsScriptFile(file.path.c_str()))
             scripts_.push_back(file.path);
-        else if (!file.trail || IsOfFilm(hr) || IsNamedLikeMedia(file.path) || IsKnownAsMedia(file.path))
+        else if (!file.trail || IsOfFilm(hr) || IsNamedLikeMedia(file.path))
             Fail(file.path, hr);
     }
 
@@ -197,8 +165,7 @@ private:
     void FailToAsk(const std::string& path) {
         const DWORD error = GetLastError();
         const std::string around = path.substr(0, path.rfind('\\'));
-        const bool isFilm = IsNamedLikeMedia(path) || IsKnownAsMedia(path);
-        const bool isNamed = isFilm || GetFileAttributes(around.c_str()) != INVALID_FILE_ATTRIBUTES;
+        const bool isNamed = IsNamedLikeMedia(path) || Exists(around);
         const std::string& failed = isNamed ? path : around;
         if (std::ranges::find(failed_, failed, &Failure::path) == failed_.end())
             Fail(failed, QvErrorHandler_TranslateWin32Error(error));
@@ -289,40 +256,8 @@ private:
     std::optional<Opening> opening_{std::in_place};
 };
 
-class RefreshOperation final : public BgOp {
-public:
-    explicit RefreshOperation(const MediaFileRecord& record) {
-        flags = BGOP_COUNTED;
-        path = known_.path = record.path;
-        known_.lastWrite = record.lastWrite;
-        known_.isOffline = record.isOffline;
-    }
-
-    HRESULT Run(int phase) override {
-        if (phase == 0) {
-            if (MediaFile_CheckFileTime(known_) == 1 && !known_.isOffline) return S_OK;
-            MediaFile_Create(path, 0, 0, &record_);
-            record_->details = Item_Describe(*record_);  // also of a file that is gone
-            return S_OK;
-        }
-        if (!record_) return S_OK;
-        std::lock_guard guard(ListLock());
-        if (SUCCEEDED(MediaCache_RefreshFile(std::move(record_)))) NoteChange(CHANGE_FILES);
-        return S_OK;
-    }
-
-private:
-    MediaFileRecord known_;
-    Record record_;
-};
-
 }  // namespace
 
 void AddFilesInBackground(std::vector<std::string> paths) { BgOp_Enqueue(new AddFilesOperation(std::move(paths))); }
 
 bool AreFilesOpening() { return openings != 0; }
-
-void MediaPool_RefreshFile(const std::string& path) {
-    if (const MediaFileRecord* const record = MediaCache_Find(MediaCache_Spelling(path)))
-        BgOp_Enqueue(new RefreshOperation(*record));
-}

@@ -1,11 +1,11 @@
+#include "app/conversion/notify.h"
+
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
-#include "app/conversion/open_list.h"
 #include "app/conversion/queue.h"
+#include "app/conversion/refresh_file.h"
 #include "app/preferences.h"
 #include "kernel/runtime/results.h"
-
-// What the conversion engine tells turns into changes of the rows. The engine waits meanwhile.
 
 namespace {
 

@@ -54,6 +54,3 @@ void OpenList_OfferScript(const std::string& path);
 std::string OpenList_TakeScript();
 /// Offers to register modules that can do that themselves, and takes them out of the list.
 void OpenList_RegisterPlugInDlls(OpenList& list, HWND owner);
-
-/// Looks in the background whether a file of the list has changed or is gone, and tells its row.
-void MediaPool_RefreshFile(const std::string& path);

@@ -7,6 +7,7 @@
 #include "app/conversion/batch.h"
 #include "app/conversion/engine.h"
 #include "app/conversion/installed_effects.h"
+#include "app/conversion/notify.h"
 #include "app/conversion/open_list.h"
 #include "app/desktop_opening.h"
 #include "app/preferences.h"

@@ -15,6 +15,7 @@
 #include "app/conversion/errors.h"
 #include "app/conversion/open_list.h"
 #include "app/conversion/queue.h"
+#include "app/conversion/refresh_file.h"
 #include "app/preferences.h"
 #include "app/shell/frame/frame.h"
 #include "app/shell/main_loop.h"

@@ -1,3 +1,5 @@
+#include "app/conversion/notify.h"
+
 #include "app/conversion/engine.h"
 #include "app/program_texts.h"
 #include "app/shell/files/pool_pane.h"

@@ -1,0 +1,6 @@
+#pragma once
+
+#include <string>
+
+/// Looks in the background whether a file of the list has changed or is gone, and tells its row.
+void MediaPool_RefreshFile(const std::string& path);
