@@ -27,16 +27,37 @@ constexpr char FaultPlace[] = "Tarvex Engine Worker";
 constexpr DWORD LongestEnd = 10'000;
 constexpr int NotTold = -1;  // so that a job is heard of as soon as it begins
 
-UniqueFile OpenToWatch(const std::string& path) {
-    return UniqueFile(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
-                                 nullptr, OPEN_EXISTING, 0, nullptr));
-}
+/// Somebody may write to a file while it is converted, or put another one in its place. The film of a recording that
+/// still goes on looks whole, and would take the place of a better one.
+class WatchedSource {
+public:
+    explicit WatchedSource(std::string path)
+        : path_(std::move(path)), file_(Open()), before_(FileState::Of(file_.get())) {}
 
-/// Many programs write a new version beside the old one and rename it. A file that was only moved is whole.
-bool IsReplaced(const std::string& path, const FileState& before) {
-    const UniqueFile file = OpenToWatch(path);
-    return file && FileState::Of(file.get()) != before;
-}
+    /// What a job that has ended so has really come to.
+    HRESULT Judge(HRESULT hr) const {
+        if (hr == QV_E_CANCELLED) return hr;
+        const FileState now = FileState::Of(file_.get());
+        if (now != before_) return now.size < 0 ? QV_E_READ : CONVERT_E_SOURCECHANGED;
+        return SUCCEEDED(hr) && IsReplaced() ? CONVERT_E_SOURCECHANGED : hr;
+    }
+
+private:
+    UniqueFile Open() const {
+        return UniqueFile(CreateFile(path_.c_str(), GENERIC_READ,
+                                     FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr, OPEN_EXISTING, 0,
+                                     nullptr));
+    }
+    /// Many programs write a new version beside the old one and rename it. A file that was only moved is whole.
+    bool IsReplaced() const {
+        const UniqueFile file = Open();
+        return file && FileState::Of(file.get()) != before_;
+    }
+
+    std::string path_;
+    UniqueFile file_;
+    FileState before_;
+};
 
 }  // namespace
 
@@ -114,8 +135,7 @@ bool ConversionEngine::IsProtected(const std::string& source) const {
 
 void ConversionEngine::Run(const ConvertJobRequest& job) {
     WorkingFolder folder;  // outside the guard: a fault jumps over destructors
-    const UniqueFile source = OpenToWatch(job.source);
-    const FileState before = FileState::Of(source.get());
+    const WatchedSource source(job.source);
     std::string output;
     ComPtr<AudioRenderSource> sound;
     HRESULT hr = guarded(FaultPlace, [&] { return Render(job, folder, sound); });
@@ -125,11 +145,7 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
         sound.Reset();
         return S_OK;
     });
-    // The film of a recording that still goes on looks whole, and would take the place of a better one.
-    if (const FileState now = FileState::Of(source.get()); hr != QV_E_CANCELLED && now != before)
-        hr = now.size < 0 ? QV_E_READ : CONVERT_E_SOURCECHANGED;
-    else if (SUCCEEDED(hr) && IsReplaced(job.source, before))
-        hr = CONVERT_E_SOURCECHANGED;
+    hr = source.Judge(hr);
     if (hr == QV_E_DISKFULL && folder.IsOnFatDisk()) hr = CONVERT_E_FATFULL;
     if (SUCCEEDED(hr)) hr = folder.Deliver(&output);
     folder.Discard();
