@@ -79,7 +79,7 @@ bool PrepareDestination(ScriptDocument* script) {
 ConversionItem* FirstWaiting() {
     ConversionItem* next = nullptr;
     for (const auto& item : MediaPool_Items()) {
-        if (!item->record || item->record->order == 0) continue;
+        if (!item->IsWaiting()) continue;
         if (!next || item->record->order < next->record->order) next = item.get();
     }
     return next;
@@ -197,8 +197,8 @@ std::string ClosingText(const Run& ended) {
     GetLocalTime(&end);
     const std::string time = DateTimeText(end), elapsed = ElapsedText(ended.start, Now());
     const PoolItems& items = MediaPool_Items();
-    const auto waiting = static_cast<LONG>(std::count_if(
-        items.begin(), items.end(), [](const auto& item) { return item->record && item->record->order != 0; }));
+    const auto waiting = static_cast<LONG>(
+        std::count_if(items.begin(), items.end(), [](const auto& item) { return item->IsWaiting(); }));
     if (waiting)
         return FormatProgramText("Processing stopped on %s. %s remaining. (Elapsed: %s)", time.c_str(),
                                  FilesText(waiting).c_str(), elapsed.c_str());
@@ -261,7 +261,7 @@ HRESULT Batch_Start(ScriptDocument* script) {
 
 HRESULT Batch_StartPreview(ScriptDocument* script, const PreviewRequest& request) {
     ConversionItem* const item = MediaPool_FindItemByCookie(request.cookie);
-    if (run || !program.engine || !item || !item->record || item->record->order == 0) return E_FAIL;
+    if (run || !program.engine || !item || !item->IsWaiting()) return E_FAIL;
     item->record->flags |= MEDIAFILE_PREVIEWED;
     item->outputPath.clear();
     progress = {"", 0, 1, 1};

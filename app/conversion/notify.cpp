@@ -18,7 +18,7 @@ void SetStatus(ConversionItem& item, ItemStatus status, int percentage = 0, HRES
 
 /// The first report of a waiting file: it is being converted. One that is only previewed goes on waiting.
 void LeaveQueue(ConversionItem& item) {
-    if (item.record && item.record->order != 0 && !(item.record->flags & MEDIAFILE_PREVIEWED)) Queue_TakeStarted(item);
+    if (item.IsWaiting() && !(item.record->flags & MEDIAFILE_PREVIEWED)) Queue_TakeStarted(item);
 }
 
 void OnProgress(ConversionItem& item, ItemStatus status, int percentage) {

@@ -23,6 +23,7 @@ struct ConversionItem {
     std::string outputPath;
     bool isSeen = false;
 
+    bool IsWaiting() const { return record && record->order != 0; }
     /// It neither waits nor has it ended.
     bool IsRunning() const { return status == ItemStatus::Scanning || status == ItemStatus::Converting; }
 };

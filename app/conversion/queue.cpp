@@ -12,8 +12,6 @@ namespace {
 LONG nextOrder = 1;
 LONG doneCount = 0;
 
-bool IsWaiting(const ConversionItem& item) { return item.record && item.record->order != 0; }
-
 void LeaveQueue(MediaFileRecord& record) {
     nextOrder = std::max(nextOrder - 1, 1);
     record.order = 0;
@@ -22,11 +20,11 @@ void LeaveQueue(MediaFileRecord& record) {
 /// Under the list lock: everything behind moves up.
 void CloseGap(LONG order) {
     for (const auto& item : MediaPool_Items())
-        if (IsWaiting(*item) && item->record->order > order) --item->record->order;
+        if (item->IsWaiting() && item->record->order > order) --item->record->order;
 }
 
 void Reset(ConversionItem& item) {
-    if (!item.record || IsWaiting(item) || item.IsRunning()) return;
+    if (!item.record || item.IsWaiting() || item.IsRunning()) return;
     doneCount = std::max(doneCount - 1, 0);
     item.outputPath.clear();
     item.status = ItemStatus::None;
@@ -49,7 +47,7 @@ LONG Queue_DoneCount() { return doneCount; }
 void Queue_CountDone() {
     const PoolItems& items = MediaPool_Items();
     doneCount = static_cast<LONG>(
-        std::count_if(items.begin(), items.end(), [](const auto& item) { return !IsWaiting(*item); }));
+        std::count_if(items.begin(), items.end(), [](const auto& item) { return !item->IsWaiting(); }));
 }
 
 void Queue_Join(MediaFileRecord& record) {
@@ -69,9 +67,9 @@ void Queue_TakeStarted(ConversionItem& item) {
 void Queue_Requeue(DWORD cookie) {
     std::lock_guard guard(ListLock());
     ConversionItem* item = MediaPool_FindItemByCookie(cookie);
-    if (!item || !item->record || IsWaiting(*item) || (item->record->flags & MEDIAFILE_PREVIEWED)) return;
+    if (!item || !item->record || item->IsWaiting() || (item->record->flags & MEDIAFILE_PREVIEWED)) return;
     for (const auto& other : MediaPool_Items())
-        if (IsWaiting(*other)) ++other->record->order;
+        if (other->IsWaiting()) ++other->record->order;
     item->record->order = 1;
     doneCount = std::max(doneCount - 1, 0);
     ++nextOrder;
@@ -128,7 +126,7 @@ void Queue_ReorderBySort() {
     std::lock_guard guard(ListLock());
     LONG order = 0;
     for (const auto& item : MediaPool_Items())
-        if (IsWaiting(*item)) SetOrder(*item, ++order);
+        if (item->IsWaiting()) SetOrder(*item, ++order);
     NoteChange(CHANGE_FILES);
 }
 
@@ -139,7 +137,7 @@ HRESULT Queue_MoveItems(int targetRow, const std::vector<MediaFileRecord*>& reco
     if (targetRow < -1 || targetRow >= count) return E_INVALIDARG;
     const bool isAscending = MediaPool_Sort().isAscending;
     const auto waitsAt = [&](int row) {
-        return row >= 0 && row < count && IsWaiting(*items[static_cast<std::size_t>(row)]);
+        return row >= 0 && row < count && items[static_cast<std::size_t>(row)]->IsWaiting();
     };
     const auto isMoved = [&](const ConversionItem* item) {
         return std::find(records.begin(), records.end(), item->record) != records.end();
@@ -151,14 +149,14 @@ HRESULT Queue_MoveItems(int targetRow, const std::vector<MediaFileRecord*>& reco
     std::vector<ConversionItem*> moved;
     for (MediaFileRecord* record : records) {
         ConversionItem* item = MediaPool_FindItem(record);
-        if (!item || !IsWaiting(*item)) return E_INVALIDARG;
+        if (!item || !item->IsWaiting()) return E_INVALIDARG;
         moved.push_back(item);
     }
     std::vector<ConversionItem*> rows;
     if (!waitsAt(targetRow)) rows = moved;
     for (int row = 0; row < count; ++row) {
         ConversionItem* item = items[static_cast<std::size_t>(row)].get();
-        if (!IsWaiting(*item) || isMoved(item)) continue;
+        if (!item->IsWaiting() || isMoved(item)) continue;
         rows.push_back(item);
         if (row == targetRow) rows.insert(rows.end(), moved.begin(), moved.end());
     }

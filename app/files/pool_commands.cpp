@@ -28,7 +28,7 @@ void Remove(const std::vector<MediaFileRecord*>& records) {
 }
 
 bool IsConverted(const ConversionItem& item) {
-    return item.record->order == 0 && item.status != ItemStatus::Error && !item.IsRunning();
+    return !item.IsWaiting() && item.status != ItemStatus::Error && !item.IsRunning();
 }
 
 template <typename Condition>
@@ -118,8 +118,7 @@ bool PoolCommand_Run(UINT command, const PoolChoice& choice) {
 
 void PoolCommand_PrepareMenu(HMENU menu, const ConversionItem* current) {
     const auto grey = [&](UINT command) { EnableMenuItem(menu, command, MF_BYCOMMAND | MF_GRAYED); };
-    const bool isWaiting = current && current->record && current->record->order != 0;
-    if (!current || isWaiting || current->status == ItemStatus::Error || current->outputPath.empty()) {
+    if (!current || current->IsWaiting() || current->status == ItemStatus::Error || current->outputPath.empty()) {
         grey(PlayDestination);
         grey(ExploreDestination);
     }

@@ -335,11 +335,11 @@ LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
             return TRUE;
         case PANE_CANRESET: {
             const ConversionItem* const item = CurrentItem();
-            return item && item->record && item->record->order == 0 && !item->IsRunning();
+            return item && item->record && !item->IsWaiting() && !item->IsRunning();
         }
         case PANE_CANPREVIEW: {
             const ConversionItem* const item = CurrentItem();
-            return item && item->record && item->record->order != 0 && !Batch_IsRunning();
+            return item && item->IsWaiting() && !Batch_IsRunning();
         }
         default:
             return Pane_Default(*pane, message, wParam, lParam);
