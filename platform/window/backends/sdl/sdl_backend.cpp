@@ -640,8 +640,8 @@ void SdlBackend::AddLeaving(std::vector<DesktopEvent>& events) {
     pollfd connection{descriptor_, POLLIN, 0};
     SDL_Event event;
     const Uint32 end = SDL_GetTicks() + FocusChangeMilliseconds;
-    while (hasLostFocus_ && !SDL_TICKS_PASSED(SDL_GetTicks(), end)) {
-        poll(&connection, 1, static_cast<int>(end - SDL_GetTicks()));
+    for (Uint32 now = SDL_GetTicks(); hasLostFocus_ && !SDL_TICKS_PASSED(now, end); now = SDL_GetTicks()) {
+        poll(&connection, 1, static_cast<int>(end - now));
         while (SDL_PollEvent(&event)) Take(event, events);
     }
     if (!std::exchange(hasLostFocus_, false)) return;
