@@ -168,7 +168,7 @@ private:
     void FollowKeyboard(const XEvent& event, std::vector<DesktopEvent>& events);
     void AddTexts(std::vector<DesktopEvent>& events);
     void CapturePointer();
-    void NotePlace(SDL_Window* window);
+    void NotePlace(const SdlWindow& window);
     void AddPlaces(std::vector<DesktopEvent>& events);
     void AddLeaving(std::vector<DesktopEvent>& events);
 
@@ -211,7 +211,7 @@ private:
     std::optional<DWORD> serverTime_;   ///< of the press or release to come: SDL only tells when it read them
     DWORD lastMoveTime_ = 0;            ///< as the server tells it
     std::optional<char> serverLetter_;  ///< of the key event that comes next
-    std::vector<SDL_Window*> movedWindows_;
+    std::vector<Uint32> movedWindows_;  ///< SDL's numbers: a window may end before its place is told
     std::vector<HWND> heldPictures_;    ///< of windows that don't have their size yet
     std::deque<DrawnPart> drawnParts_;  ///< to be reported again, the oldest first
     POINT dragPosition_{};              ///< of files over a window of ours, in pixels
@@ -333,7 +333,7 @@ void SdlBackend::ConfirmPlace(NativeWindow& window) {
     for (RECT now = PlaceOf(own.window); !EqualRect(&now, &wanted); now = PlaceOf(own.window)) {
         if (SDL_TICKS_PASSED(SDL_GetTicks(), end)) {
             own.requestedPlaces.clear();
-            NotePlace(own.window);
+            NotePlace(own);
             heldPictures_.push_back(own.handle);
             return;
         }
@@ -651,22 +651,23 @@ void SdlBackend::AddLeaving(std::vector<DesktopEvent>& events) {
 
 /// Only the last place of a window counts, and the events that follow happened there.
 void SdlBackend::AddPlaces(std::vector<DesktopEvent>& events) {
-    for (SDL_Window* window : std::exchange(movedWindows_, {})) {
-        auto* record = static_cast<SdlWindow*>(SDL_GetWindowData(window, "record"));
-        if (!record) continue;
-        const Uint32 flags = SDL_GetWindowFlags(window);
+    for (const Uint32 number : std::exchange(movedWindows_, {})) {
+        SdlWindow* const window = Find(number);
+        if (!window) continue;
+        const Uint32 flags = SDL_GetWindowFlags(window->window);
         if (flags & SDL_WINDOW_HIDDEN && !(flags & SDL_WINDOW_MINIMIZED)) continue;
         const Kind kind = flags & SDL_WINDOW_MINIMIZED   ? Kind::Minimised
                           : flags & SDL_WINDOW_MAXIMIZED ? Kind::Maximised
                                                          : Kind::Placed;
-        const RECT place = PlaceOf(window);
-        if (kind == Kind::Placed && IsOldPlace(*record, place)) continue;
-        events.insert(events.begin(), {.kind = kind, .window = record->handle, .client = place});
+        const RECT place = PlaceOf(window->window);
+        if (kind == Kind::Placed && IsOldPlace(*window, place)) continue;
+        events.insert(events.begin(), {.kind = kind, .window = window->handle, .client = place});
     }
 }
 
-void SdlBackend::NotePlace(SDL_Window* window) {
-    if (window && std::ranges::find(movedWindows_, window) == movedWindows_.end()) movedWindows_.push_back(window);
+void SdlBackend::NotePlace(const SdlWindow& window) {
+    const Uint32 number = SDL_GetWindowID(window.window);
+    if (std::ranges::find(movedWindows_, number) == movedWindows_.end()) movedWindows_.push_back(number);
 }
 
 void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events) {
@@ -737,7 +738,7 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
         case SDL_WINDOWEVENT_MINIMIZED:
         case SDL_WINDOWEVENT_MAXIMIZED:
         case SDL_WINDOWEVENT_RESTORED:
-            NotePlace(window->window);
+            NotePlace(*window);
             events.push_back({.kind = Kind::Exposed, .window = window->handle});
             break;
         case SDL_WINDOWEVENT_SHOWN:
