@@ -78,7 +78,7 @@ public:
     SdlBackend(int scale, std::unique_ptr<InputMethod> inputMethod)
         : scale_(scale), inputMethod_(std::move(inputMethod)) {}
     ~SdlBackend() override {
-        if (display_ && IsClipboardOurs()) x11::LeaveClipboardText(ClipboardText());
+        if (connection_.display && IsClipboardOurs()) x11::LeaveClipboardText(ClipboardText());
     }
     SdlBackend(const SdlBackend&) = delete;
     SdlBackend& operator=(const SdlBackend&) = delete;
@@ -93,7 +93,7 @@ public:
     void SetTitle(NativeWindow& window, const std::string& title) override {
         const std::string text = TextFromOutside(title);  // it may name any file
         if (Of(window).id)
-            x11::SetTitle(display_, Of(window).id, text);
+            x11::SetTitle(connection_.display, Of(window).id, text);
         else
             SDL_SetWindowTitle(Of(window).window, text.c_str());
     }
@@ -136,24 +136,24 @@ public:
     UINT DoubleClickTime() override { return doubleClickTime_; }
     bool ReadScreen(const RECT& area, Surface& picture) override;
 
-    std::string AnnounceProgram() override { return display_ ? x11::AnnounceProgram() : ""; }
+    std::string AnnounceProgram() override { return connection_.display ? x11::AnnounceProgram() : ""; }
 
     std::string ClipboardText() override;
     void SetClipboardText(const std::string& text) override {
         SDL_SetClipboardText(text.c_str());
         isClipboardOurs_ = true;
-        clipboardOwner_ = display_ ? x11::ClipboardOwner(display_) : 0;
+        clipboardOwner_ = connection_.display ? x11::ClipboardOwner(connection_.display) : 0;
     }
     bool IsClipboardOurs() override {
         SDL_PumpEvents();
         // Newer versions of SDL report our own copies, too.
-        if (clipboardOwner_) return x11::ClipboardOwner(display_) == clipboardOwner_;
+        if (clipboardOwner_) return x11::ClipboardOwner(connection_.display) == clipboardOwner_;
         return isClipboardOurs_ && !SDL_HasEvent(SDL_CLIPBOARDUPDATE);
     }
 
     std::vector<DesktopEvent> TakeEvents() override;
     std::optional<std::chrono::milliseconds> LongestSleep() override;
-    int EventDescriptor() override { return descriptor_; }
+    int EventDescriptor() override { return connection_.descriptor; }
 
 private:
     VideoSession session_;
@@ -193,8 +193,7 @@ private:
     std::unique_ptr<InputMethod> inputMethod_;
     bool isKeyTaken_ = false;  ///< the one whose events come next, by the input method
     SDL_Rect textPlace_{};     ///< in the window with the keyboard, in pixels
-    int descriptor_ = -1;
-    x11::Display display_ = nullptr;
+    x11::Connection connection_;
     CursorSet cursors_;
     bool isAltGraph_ = true;  ///< the right Alt key chooses characters; only X servers know when it doesn't
     x11::Modifiers toldModifiers_;
@@ -225,12 +224,11 @@ void SdlBackend::LearnConnection(SdlWindow& window) {
     SDL_VERSION(&information.version);
     if (!SDL_GetWindowWMInfo(window.window, &information)) return;
     if (information.subsystem == SDL_SYSWM_X11) {
-        if (!display_) x11::FollowMonitors(information.info.x11.display);
-        display_ = information.info.x11.display;
+        if (!connection_.display) x11::FollowMonitors(information.info.x11.display);
+        connection_ = {information.info.x11.display, ConnectionNumber(information.info.x11.display)};
         window.id = information.info.x11.window;
-        descriptor_ = x11::Descriptor(display_);
     } else if (information.subsystem == SDL_SYSWM_WAYLAND) {
-        descriptor_ = wl_display_get_fd(information.info.wl.display);
+        connection_.descriptor = wl_display_get_fd(information.info.wl.display);
     }
 }
 
@@ -241,7 +239,7 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     if (request.topmost) flags |= SDL_WINDOW_ALWAYS_ON_TOP;
     if (!request.inTaskList) flags |= SDL_WINDOW_SKIP_TASKBAR;
     // SDL 3, which stands in for SDL 2 on newer systems, would place them within another window.
-    if (request.isMenuOrTip && !display_) flags |= SDL_WINDOW_POPUP_MENU;
+    if (request.isMenuOrTip && !connection_.display) flags |= SDL_WINDOW_POPUP_MENU;
     // Menus and tips are none of the window manager's business: it would give them the keyboard.
     SDL_SetHint(SDL_HINT_X11_FORCE_OVERRIDE_REDIRECT, request.isMenuOrTip ? "1" : "0");
 
@@ -257,12 +255,12 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     window->isResizable = request.resizable;
     window->isMenuOrTip = request.isMenuOrTip;
     window->requestedPlaces.push_back(area);
-    if (window->id) x11::ShareColours(display_, window->id);
-    if (window->id) x11::TakeFingersForMouse(display_, window->id);
-    if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(display_, window->id);
-    if (window->id && request.isMenuOrTip) x11::AnnounceMenu(display_, window->id);
-    if (window->id && request.isDialog) x11::AnnounceDialog(display_, window->id, request.resizable);
-    if (window->id && request.owner) x11::SetOwner(display_, window->id, Of(*request.owner).id);
+    if (window->id) x11::ShareColours(connection_.display, window->id);
+    if (window->id) x11::TakeFingersForMouse(connection_.display, window->id);
+    if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(connection_.display, window->id);
+    if (window->id && request.isMenuOrTip) x11::AnnounceMenu(connection_.display, window->id);
+    if (window->id && request.isDialog) x11::AnnounceDialog(connection_.display, window->id, request.resizable);
+    if (window->id && request.owner) x11::SetOwner(connection_.display, window->id, Of(*request.owner).id);
     return window;
 }
 
@@ -279,7 +277,7 @@ void SdlBackend::Show(NativeWindow& window, int command) {
             SDL_MaximizeWindow(target);
             break;
         case SW_RESTORE:
-            if (Of(window).id) x11::Map(display_, Of(window).id);
+            if (Of(window).id) x11::Map(connection_.display, Of(window).id);
             SDL_RestoreWindow(target);
             break;
         default:
@@ -294,11 +292,11 @@ void SdlBackend::ShowRestored(SdlWindow& window) {
         SDL_ShowWindow(window.window);
         return;
     }
-    const x11::WindowId holder = x11::KeyboardHolder(display_);
-    if (isBehind_ && !window.isMenuOrTip) x11::LeaveKeyboard(display_, window.id);
-    x11::Map(display_, window.id);
+    const x11::WindowId holder = x11::KeyboardHolder(connection_.display);
+    if (isBehind_ && !window.isMenuOrTip) x11::LeaveKeyboard(connection_.display, window.id);
+    x11::Map(connection_.display, window.id);
     SDL_ShowWindow(window.window);
-    if (window.isMenuOrTip) x11::HandKeyboardBack(display_, window.id, holder);
+    if (window.isMenuOrTip) x11::HandKeyboardBack(connection_.display, window.id, holder);
 }
 
 /// The desktop tells late of every place that we ask for. Only the last one still holds then.
@@ -316,8 +314,8 @@ void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
                     std::max(client.bottom, client.top + 1) * scale_};
     if (Of(window).id) {
         const SIZE size{area.right - area.left, area.bottom - area.top};
-        if (!Of(window).isResizable) x11::SetLimits(display_, Of(window).id, size, size);
-        x11::Place(display_, Of(window).id, area);
+        if (!Of(window).isResizable) x11::SetLimits(connection_.display, Of(window).id, size, size);
+        x11::Place(connection_.display, Of(window).id, area);
         return;
     }
     SDL_SetWindowPosition(Of(window).window, area.left, area.top);
@@ -345,7 +343,8 @@ void SdlBackend::ConfirmPlace(NativeWindow& window) {
 void SdlBackend::PreparePicture(NativeWindow& window, const Surface& surface) {
     SdlWindow& own = Of(window);
     if (!own.id || surface.Width() <= 0 || surface.Height() <= 0) return;
-    x11::SetBackground(display_, own.id, surface.Pixels(), surface.Stride(), surface.Height() * surface.Scale());
+    x11::SetBackground(connection_.display, own.id, surface.Pixels(), surface.Stride(),
+                       surface.Height() * surface.Scale());
     own.isPrepared = true;
     own.preparedUntil = SDL_GetTicks() + SizeAnswerMilliseconds;
 }
@@ -353,7 +352,7 @@ void SdlBackend::PreparePicture(NativeWindow& window, const Surface& surface) {
 void SdlBackend::SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) {
     const SIZE least{minimum.cx * scale_, minimum.cy * scale_}, most{maximum.cx * scale_, maximum.cy * scale_};
     if (Of(window).id) {
-        x11::SetLimits(display_, Of(window).id, least, most);
+        x11::SetLimits(connection_.display, Of(window).id, least, most);
         return;
     }
     SDL_SetWindowMinimumSize(Of(window).window, least.cx, least.cy);
@@ -366,7 +365,7 @@ void SdlBackend::SetShape(NativeWindow& window, const Region* shape) {
     if (shape)
         for (const RECT& r : shape->Rectangles())
             rectangles.push_back({r.left * scale_, r.top * scale_, r.right * scale_, r.bottom * scale_});
-    x11::SetShape(display_, Of(window).id, shape ? &rectangles : nullptr);
+    x11::SetShape(connection_.display, Of(window).id, shape ? &rectangles : nullptr);
 }
 
 void SdlBackend::Raise(NativeWindow& window, bool activate) {
@@ -377,7 +376,7 @@ void SdlBackend::Raise(NativeWindow& window, bool activate) {
     awaitedFocus_ = Of(window).handle;
     awaitedUntil_ = SDL_GetTicks() + FocusAnswerMilliseconds;
     SDL_RaiseWindow(Of(window).window);
-    if (Of(window).id) x11::GiveKeyboard(display_, Of(window).id);
+    if (Of(window).id) x11::GiveKeyboard(connection_.display, Of(window).id);
 }
 
 /// Until the window that we raised has the keyboard, the desktop still tells of earlier changes.
@@ -393,7 +392,7 @@ bool SdlBackend::AwaitsSize(SdlWindow& window, const Surface& surface, const SDL
     const bool fits = target.w == surface.Stride() && target.h == surface.Height() * surface.Scale();
     if (!fits && !SDL_TICKS_PASSED(SDL_GetTicks(), window.preparedUntil)) return true;
     window.isPrepared = false;
-    x11::SetBackground(display_, window.id, nullptr, 0, 0);
+    x11::SetBackground(connection_.display, window.id, nullptr, 0, 0);
     return false;
 }
 
@@ -426,7 +425,7 @@ void SdlBackend::Present(NativeWindow& window, const Surface& surface, const Reg
 void SdlBackend::ReportDrawnParts() {
     while (!drawnParts_.empty() && SDL_TICKS_PASSED(SDL_GetTicks(), drawnParts_.front().reportAt)) {
         const DrawnPart& part = drawnParts_.front();
-        if (const SdlWindow* window = Find(part.window)) x11::ReportDrawn(display_, window->id, part.area);
+        if (const SdlWindow* window = Find(part.window)) x11::ReportDrawn(connection_.display, window->id, part.area);
         drawnParts_.pop_front();
     }
 }
@@ -454,18 +453,18 @@ void SdlBackend::CapturePointer() {
     SDL_CaptureMouse(SDL_TRUE);
     SDL_Window* const holder = SDL_GetKeyboardFocus();
     const auto isCaptured = [&] { return !holder || SDL_GetWindowFlags(holder) & SDL_WINDOW_MOUSE_CAPTURE; };
-    for (int tries = 0; display_ && !isCaptured() && tries < MostTries; ++tries) {
-        x11::Enter(display_, static_cast<SdlWindow*>(SDL_GetWindowData(holder, "record"))->id);
+    for (int tries = 0; connection_.display && !isCaptured() && tries < MostTries; ++tries) {
+        x11::Enter(connection_.display, static_cast<SdlWindow*>(SDL_GetWindowData(holder, "record"))->id);
         SDL_PumpEvents();
         SDL_CaptureMouse(SDL_TRUE);
     }
-    if (display_) x11::KeepCapture(display_);
+    if (connection_.display) x11::KeepCapture(connection_.display);
 }
 
 POINT SdlBackend::PointerPosition() {
     POINT place{};
-    if (display_)
-        place = x11::PointerPosition(display_);
+    if (connection_.display)
+        place = x11::PointerPosition(connection_.display);
     else
         SDL_GetGlobalMouseState(&place.x, &place.y);
     return {place.x / scale_, place.y / scale_};
@@ -511,9 +510,9 @@ std::vector<MonitorRecord> SdlBackend::Monitors() {
 }
 
 bool SdlBackend::ReadScreen(const RECT& area, Surface& picture) {
-    if (!display_) return false;
-    const std::vector<std::uint32_t> pixels =
-        x11::ReadScreen(display_, {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_});
+    if (!connection_.display) return false;
+    const std::vector<std::uint32_t> pixels = x11::ReadScreen(
+        connection_.display, {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_});
     std::ranges::copy(pixels, picture.Pixels());
     return !pixels.empty();
 }
@@ -523,7 +522,7 @@ std::string SdlBackend::ClipboardText() {
     std::string result = text ? text : "";
     SDL_free(text);
     // KDE's file manager gives no text beside the files on Wayland.
-    return result.empty() && display_ && !IsClipboardOurs() ? x11::CopiedFiles() : result;
+    return result.empty() && connection_.display && !IsClipboardOurs() ? x11::CopiedFiles() : result;
 }
 
 // ---- Events
@@ -617,7 +616,7 @@ POINT SdlBackend::OnScreen(Uint32 windowId, int x, int y) {
     if (const std::optional<POINT> point = std::exchange(serverPoint_, std::nullopt))
         return {point->x / scale_, point->y / scale_};
     // Moves without a button come by an extension of the server, whose events SDL keeps to itself.
-    if (display_) return PointerPosition();
+    if (connection_.display) return PointerPosition();
     int left = 0, top = 0;
     if (SDL_Window* window = SDL_GetWindowFromID(windowId)) SDL_GetWindowPosition(window, &left, &top);
     return {(left + x) / scale_, (top + y) / scale_};
@@ -637,7 +636,7 @@ std::vector<DesktopEvent> SdlBackend::TakeEvents() {
 }
 
 void SdlBackend::AddLeaving(std::vector<DesktopEvent>& events) {
-    pollfd connection{descriptor_, POLLIN, 0};
+    pollfd connection{connection_.descriptor, POLLIN, 0};
     SDL_Event event;
     const Uint32 end = SDL_GetTicks() + FocusChangeMilliseconds;
     for (Uint32 now = SDL_GetTicks(); hasLostFocus_ && !SDL_TICKS_PASSED(now, end); now = SDL_GetTicks()) {
@@ -822,7 +821,7 @@ void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>&
     const POINT dropped{dragPosition_.x / scale_, dragPosition_.y / scale_};
     events.push_back({.kind = Kind::FilesDropped,
                       .window = window->handle,
-                      .point = display_ ? dropped : PointerPosition(),
+                      .point = connection_.display ? dropped : PointerPosition(),
                       .files = std::exchange(droppedFiles_, {})});
 }
 

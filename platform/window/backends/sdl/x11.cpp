@@ -23,13 +23,6 @@ namespace x11 {
 
 namespace {
 
-::Display* Real(Display display) { return static_cast<::Display*>(display); }
-
-struct CloseDisplay {
-    void operator()(::Display* display) const { XCloseDisplay(display); }
-};
-using OwnConnection = std::unique_ptr<::Display, CloseDisplay>;
-
 struct FreeHints {
     void operator()(XSizeHints* hints) const { XFree(hints); }
 };
@@ -48,30 +41,16 @@ struct FreeData {
 
 constexpr char WorkAreaName[] = "_NET_WORKAREA";
 
-/// What the window manager tells of the desktop, in so many numbers; nothing when it doesn't.
-std::vector<long> DesktopNumbers(::Display* display, const char* name, Atom kind, unsigned long wanted) {
-    Atom type = None;
-    int bits = 0;
-    unsigned long count = 0, rest = 0;
-    unsigned char* data = nullptr;
-    XGetWindowProperty(display, DefaultRootWindow(display), XInternAtom(display, name, False), 0,
-                       static_cast<long>(wanted), False, kind, &type, &bits, &count, &rest, &data);
-    const std::unique_ptr<unsigned char, FreeData> owned(data);
-    if (!data || bits != 32 || count < wanted) return {};
-    const long* const numbers = reinterpret_cast<const long*>(data);
-    return {numbers, numbers + wanted};
-}
-
 /// Without the panels of the desktop; the whole screen where no window manager tells.
-RECT WorkArea(::Display* display) {
-    const std::vector<long> place = DesktopNumbers(display, WorkAreaName, XA_CARDINAL, 4);
-    if (place.empty()) return {0, 0, INT16_MAX, INT16_MAX};
-    return {static_cast<LONG>(place[0]), static_cast<LONG>(place[1]), static_cast<LONG>(place[0] + place[2]),
-            static_cast<LONG>(place[1] + place[3])};
+RECT WorkArea(Display* display) {
+    const Property told = ReadProperty(display, DefaultRootWindow(display), AtomOf(display, WorkAreaName));
+    if (told.numbers.size() < 4) return {0, 0, INT16_MAX, INT16_MAX};
+    const auto number = [&](std::size_t index) { return static_cast<LONG>(told.numbers[index]); };
+    return {number(0), number(1), number(0) + number(2), number(1) + number(3)};
 }
 
 /// False when the other program takes too long.
-bool NextAnswer(::Display* display, XEvent& event) {
+bool NextAnswer(Display* display, XEvent& event) {
     constexpr int LongestAnswer = 1000;
     pollfd answers{.fd = ConnectionNumber(display), .events = POLLIN, .revents = 0};
     if (XPending(display) == 0 && poll(&answers, 1, LongestAnswer) <= 0) return false;
@@ -79,29 +58,11 @@ bool NextAnswer(::Display* display, XEvent& event) {
     return true;
 }
 
-struct PointerState {
-    POINT place{};
-    unsigned mask = 0;  ///< buttons and modifiers
-};
-PointerState QueryPointer(::Display* display) {
-    PointerState state;
-    ::Window root = 0, child = 0;
-    int x = 0, y = 0;
-    XQueryPointer(display, DefaultRootWindow(display), &root, &child, &state.place.x, &state.place.y, &x, &y,
-                  &state.mask);
-    return state;
-}
-
 Modifiers ModifiersOf(unsigned mask) {
     return {(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
 }
 
-/// Of type None when the window has no such property.
-struct Property {
-    Atom type = None;
-    std::string bytes;
-};
-Property ReadProperty(::Display* display, ::Window window, Atom name, Bool isTaken) {
+Property Read(Display* display, WindowId window, Atom name, Bool isTaken) {
     constexpr long Whole = 0x1FFFFFFF;
     Property property;
     int bits = 0;
@@ -109,18 +70,20 @@ Property ReadProperty(::Display* display, ::Window window, Atom name, Bool isTak
     unsigned char* data = nullptr;
     XGetWindowProperty(display, window, name, 0, Whole, isTaken, AnyPropertyType, &property.type, &bits, &count, &rest,
                        &data);
-    if (data && bits == 8) property.bytes.assign(reinterpret_cast<const char*>(data), count);
-    if (data) XFree(data);
+    if (!data) return property;
+    if (bits == 8) property.bytes.assign(reinterpret_cast<const char*>(data), count);
+    const long* const numbers = reinterpret_cast<const long*>(data);
+    if (bits == 32) property.numbers.assign(numbers, numbers + count);
+    XFree(data);
     return property;
 }
 
 /// A number among what the desktop tells its own programs; nothing where it doesn't.
-std::optional<int> DesktopSetting(::Display* display, std::string name) {
+std::optional<int> DesktopSetting(Display* display, std::string name) {
     constexpr std::size_t SerialSize = 4, ValueSize = 4;
-    const ::Window manager = XGetSelectionOwner(display, XInternAtom(display, "_XSETTINGS_S0", False));
+    const WindowId manager = XGetSelectionOwner(display, AtomOf(display, "_XSETTINGS_S0"));
     if (!manager) return std::nullopt;
-    const std::string settings =
-        ReadProperty(display, manager, XInternAtom(display, "_XSETTINGS_SETTINGS", False), False).bytes;
+    const std::string settings = ReadProperty(display, manager, AtomOf(display, "_XSETTINGS_SETTINGS")).bytes;
     name.resize((name.size() + 3) / 4 * 4);
     const std::size_t found = settings.find(name), value = found + name.size() + SerialSize;
     if (found == std::string::npos || value + ValueSize > settings.size()) return std::nullopt;
@@ -132,14 +95,14 @@ std::optional<int> DesktopSetting(::Display* display, std::string name) {
 }
 
 /// Xfce tells the size of everything only here. 1 where nothing is told.
-int WindowScaling(::Display* display) {
+int WindowScaling(Display* display) {
     constexpr int Largest = 4;
     const int scaling = DesktopSetting(display, "Gdk/WindowScalingFactor").value_or(1);
     return scaling >= 1 && scaling <= Largest ? scaling : 1;
 }
 
 /// Window managers hide and reparent windows at any time, and a request that comes too late is refused.
-int TakeRefusal(::Display* display, XErrorEvent* error) {
+int TakeRefusal(Display* display, XErrorEvent* error) {
     const XErrorHandler current = XSetErrorHandler(TakeRefusal);
     XSetErrorHandler(current);
     if (current == TakeRefusal || error->error_code != BadRequest) return 0;
@@ -177,23 +140,42 @@ std::optional<std::string> MountedPath(const std::string& address) {
 
 }  // namespace
 
+void CloseDisplay::operator()(Display* display) const { XCloseDisplay(display); }
+
+OwnConnection Connect() { return OwnConnection(XOpenDisplay(nullptr)); }
+
+Atom AtomOf(Display* display, const char* name) { return XInternAtom(display, name, False); }
+
+Property ReadProperty(Display* display, WindowId window, Atom name) { return Read(display, window, name, False); }
+
+Property TakeProperty(Display* display, WindowId window, Atom name) { return Read(display, window, name, True); }
+
+PointerState QueryPointer(Display* display) {
+    PointerState state;
+    WindowId root = 0, child = 0;
+    int x = 0, y = 0;
+    XQueryPointer(display, DefaultRootWindow(display), &root, &child, &state.place.x, &state.place.y, &x, &y,
+                  &state.mask);
+    return state;
+}
+
 /// Xlib would call exit() for either, which frees what a running conversion uses.
 void HandleErrors(void (*end)()) {
     static void (*endProgram)() = end;
     XSetErrorHandler(TakeRefusal);
-    XSetIOErrorHandler([](::Display*) -> int {
+    XSetIOErrorHandler([](Display*) -> int {
         endProgram();
         return 0;
     });
 }
 
 void KnowDecorations() {
-    if (const OwnConnection display{XOpenDisplay(nullptr)}) XInternAtom(display.get(), "_MOTIF_WM_HINTS", False);
+    if (const OwnConnection display = Connect()) AtomOf(display.get(), "_MOTIF_WM_HINTS");
 }
 
 std::optional<unsigned long> VisualOfDeepScreen() {
     constexpr int Deep = 30, WithTransparency = 32;
-    const OwnConnection display(XOpenDisplay(nullptr));
+    const OwnConnection display = Connect();
     if (!display || DefaultDepth(display.get(), DefaultScreen(display.get())) != Deep) return std::nullopt;
     XVisualInfo visual;
     if (!XMatchVisualInfo(display.get(), DefaultScreen(display.get()), WithTransparency, TrueColor, &visual))
@@ -201,129 +183,124 @@ std::optional<unsigned long> VisualOfDeepScreen() {
     return visual.visualid;
 }
 
-int Descriptor(Display display) { return ConnectionNumber(Real(display)); }
-
-void SetTitle(Display display, WindowId window, const std::string& title) {
-    const auto atom = [&](const char* name) { return XInternAtom(Real(display), name, False); };
-    XStoreName(Real(display), window, title.c_str());  // for window managers that know nothing else
-    XChangeProperty(Real(display), window, atom("_NET_WM_NAME"), atom("UTF8_STRING"), 8, PropModeReplace,
-                    reinterpret_cast<const unsigned char*>(title.data()), static_cast<int>(title.size()));
-    XFlush(Real(display));
+void SetTitle(Display* display, WindowId window, const std::string& title) {
+    XStoreName(display, window, title.c_str());  // for window managers that know nothing else
+    XChangeProperty(display, window, AtomOf(display, "_NET_WM_NAME"), AtomOf(display, "UTF8_STRING"), 8,
+                    PropModeReplace, reinterpret_cast<const unsigned char*>(title.data()),
+                    static_cast<int>(title.size()));
+    XFlush(display);
 }
 
-void ShareColours(Display display, WindowId window) {
+void ShareColours(Display* display, WindowId window) {
     XWindowAttributes attributes{};
-    XGetWindowAttributes(Real(display), window, &attributes);
+    XGetWindowAttributes(display, window, &attributes);
     static const XWindowAttributes first = attributes;
     if (attributes.colormap == first.colormap || attributes.visual != first.visual) return;
-    XSetWindowColormap(Real(display), window, first.colormap);
-    XFreeColormap(Real(display), attributes.colormap);
+    XSetWindowColormap(display, window, first.colormap);
+    XFreeColormap(display, attributes.colormap);
 }
 
-void PositionByClientArea(Display display, WindowId window) {
+void PositionByClientArea(Display* display, WindowId window) {
     const std::unique_ptr<XSizeHints, FreeHints> hints(XAllocSizeHints());
     long supplied = 0;
-    XGetWMNormalHints(Real(display), window, hints.get(), &supplied);
+    XGetWMNormalHints(display, window, hints.get(), &supplied);
     hints->flags |= PWinGravity;
     hints->win_gravity = StaticGravity;
-    XSetWMNormalHints(Real(display), window, hints.get());
+    XSetWMNormalHints(display, window, hints.get());
 }
 
-void Place(Display display, WindowId window, const RECT& area) {
-    XMoveResizeWindow(Real(display), window, area.left, area.top, static_cast<unsigned>(area.right - area.left),
+void Place(Display* display, WindowId window, const RECT& area) {
+    XMoveResizeWindow(display, window, area.left, area.top, static_cast<unsigned>(area.right - area.left),
                       static_cast<unsigned>(area.bottom - area.top));
-    XFlush(Real(display));
+    XFlush(display);
 }
 
-void TakeFingersForMouse(Display display, WindowId window) {
+void TakeFingersForMouse(Display* display, WindowId window) {
     unsigned char nothing[XIMaskLen(XI_LASTEVENT)]{};
     XIEventMask events{XIAllMasterDevices, sizeof nothing, nothing};
-    XISelectEvents(Real(display), window, &events, 1);
+    XISelectEvents(display, window, &events, 1);
 }
 
-void SetBackground(Display display, WindowId window, const std::uint32_t* pixels, int width, int height) {
-    ::Display* const real = Real(display);
+void SetBackground(Display* display, WindowId window, const std::uint32_t* pixels, int width, int height) {
     if (!pixels) {
-        XSetWindowBackgroundPixmap(real, window, None);
+        XSetWindowBackgroundPixmap(display, window, None);
         return;
     }
     XWindowAttributes attributes{};
-    XGetWindowAttributes(real, window, &attributes);
+    XGetWindowAttributes(display, window, &attributes);
     const std::unique_ptr<XImage, DestroyImage> image(
-        XCreateImage(real, attributes.visual, static_cast<unsigned>(attributes.depth), ZPixmap, 0,
+        XCreateImage(display, attributes.visual, static_cast<unsigned>(attributes.depth), ZPixmap, 0,
                      reinterpret_cast<char*>(const_cast<std::uint32_t*>(pixels)), static_cast<unsigned>(width),
                      static_cast<unsigned>(height), 32, 0));
     if (!image) return;
     const bool isTransparent = attributes.depth == 32;  // where pixels without alpha show what is behind them
     if (image->bits_per_pixel == 32 && image->red_mask == 0xFF0000 && !isTransparent) {
-        const Pixmap picture = XCreatePixmap(real, window, static_cast<unsigned>(width), static_cast<unsigned>(height),
-                                             static_cast<unsigned>(attributes.depth));
-        const GC context = XCreateGC(real, picture, 0, nullptr);
-        XPutImage(real, picture, context, image.get(), 0, 0, 0, 0, static_cast<unsigned>(width),
+        const Pixmap picture = XCreatePixmap(display, window, static_cast<unsigned>(width),
+                                             static_cast<unsigned>(height), static_cast<unsigned>(attributes.depth));
+        const GC context = XCreateGC(display, picture, 0, nullptr);
+        XPutImage(display, picture, context, image.get(), 0, 0, 0, 0, static_cast<unsigned>(width),
                   static_cast<unsigned>(height));
-        XSetWindowBackgroundPixmap(real, window, picture);
-        XFreeGC(real, context);
-        XFreePixmap(real, picture);  // the window keeps it
+        XSetWindowBackgroundPixmap(display, window, picture);
+        XFreeGC(display, context);
+        XFreePixmap(display, picture);  // the window keeps it
     }
     image->data = nullptr;  // the caller's
 }
 
-void ReportDrawn(Display display, WindowId window, const RECT& area) {
+void ReportDrawn(Display* display, WindowId window, const RECT& area) {
     XGCValues values{};
     values.function = GXnoop;
-    const GC context = XCreateGC(Real(display), window, GCFunction, &values);
+    const GC context = XCreateGC(display, window, GCFunction, &values);
     // The server reports the rectangle around all points of a request.
     XPoint corners[] = {{static_cast<short>(area.left), static_cast<short>(area.top)},
                         {static_cast<short>(area.right - 1), static_cast<short>(area.bottom - 1)}};
-    XDrawPoints(Real(display), window, context, corners, 2, CoordModeOrigin);
-    XFreeGC(Real(display), context);
-    XFlush(Real(display));
+    XDrawPoints(display, window, context, corners, 2, CoordModeOrigin);
+    XFreeGC(display, context);
+    XFlush(display);
 }
 
-void SetLimits(Display display, WindowId window, SIZE minimum, SIZE maximum) {
+void SetLimits(Display* display, WindowId window, SIZE minimum, SIZE maximum) {
     const std::unique_ptr<XSizeHints, FreeHints> hints(XAllocSizeHints());
     long supplied = 0;
-    XGetWMNormalHints(Real(display), window, hints.get(), &supplied);
+    XGetWMNormalHints(display, window, hints.get(), &supplied);
     hints->flags |= PMinSize | PMaxSize;
     hints->min_width = minimum.cx;
     hints->min_height = minimum.cy;
     hints->max_width = maximum.cx;
     hints->max_height = maximum.cy;
-    XSetWMNormalHints(Real(display), window, hints.get());
+    XSetWMNormalHints(display, window, hints.get());
 }
 
-void AnnounceMenu(Display display, WindowId window) {
-    const Atom type = XInternAtom(Real(display), "_NET_WM_WINDOW_TYPE_POPUP_MENU", False);
-    XChangeProperty(Real(display), window, XInternAtom(Real(display), "_NET_WM_WINDOW_TYPE", False), XA_ATOM, 32,
-                    PropModeReplace, reinterpret_cast<const unsigned char*>(&type), 1);
+void AnnounceMenu(Display* display, WindowId window) {
+    const Atom type = AtomOf(display, "_NET_WM_WINDOW_TYPE_POPUP_MENU");
+    XChangeProperty(display, window, AtomOf(display, "_NET_WM_WINDOW_TYPE"), XA_ATOM, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(&type), 1);
 }
 
-void AnnounceDialog(Display display, WindowId window, bool isResizable) {
-    const auto atom = [&](const char* name) { return XInternAtom(Real(display), name, False); };
+void AnnounceDialog(Display* display, WindowId window, bool isResizable) {
     const auto set = [&](const char* property, Atom type, const auto& items) {
-        XChangeProperty(Real(display), window, atom(property), type, 32, PropModeReplace,
+        XChangeProperty(display, window, AtomOf(display, property), type, 32, PropModeReplace,
                         reinterpret_cast<const unsigned char*>(items.data()), static_cast<int>(items.size()));
     };
-    set("_NET_WM_WINDOW_TYPE", XA_ATOM, std::array{atom("_NET_WM_WINDOW_TYPE_DIALOG")});
+    set("_NET_WM_WINDOW_TYPE", XA_ATOM, std::array{AtomOf(display, "_NET_WM_WINDOW_TYPE_DIALOG")});
     constexpr unsigned long Functions = 1, Decorations = 2;
     constexpr unsigned long Resize = 2, Move = 4, Maximise = 16, Close = 32;
     constexpr unsigned long Border = 2, Handles = 4, Title = 8, Menu = 16, MaximiseButton = 64;
     const std::array<unsigned long, 5> hints{
         Functions | Decorations, Move | Close | (isResizable ? Resize | Maximise : 0),
         Border | Title | Menu | (isResizable ? Handles | MaximiseButton : 0), 0, 0};
-    set("_MOTIF_WM_HINTS", atom("_MOTIF_WM_HINTS"), hints);
+    set("_MOTIF_WM_HINTS", AtomOf(display, "_MOTIF_WM_HINTS"), hints);
 }
 
-void Map(Display display, WindowId window) {
-    ::Display* const real = Real(display);
+void Map(Display* display, WindowId window) {
     const auto isMapped = [&] {
         XWindowAttributes attributes{};
-        XGetWindowAttributes(real, window, &attributes);
+        XGetWindowAttributes(display, window, &attributes);
         return attributes.map_state != IsUnmapped;
     };
     // Window managers name it when they have taken a window, also one that they show only with its workspace.
     const auto hasWorkspace = [&] {
-        return ReadProperty(real, window, XInternAtom(real, "_NET_WM_DESKTOP", False), False).type != None;
+        return ReadProperty(display, window, AtomOf(display, "_NET_WM_DESKTOP")).type != None;
     };
     if (isMapped()) return;
 
@@ -331,57 +308,56 @@ void Map(Display display, WindowId window) {
     for (int waits = 0; !isMapped(); ++waits) {
         if (waits >= WaitsForManager && hasWorkspace()) {
             XEvent event{};
-            event.xmap = {.type = MapNotify, .display = real, .event = window, .window = window};
-            XPutBackEvent(real, &event);  // SDL waits for it
+            event.xmap = {.type = MapNotify, .display = display, .event = window, .window = window};
+            XPutBackEvent(display, &event);  // SDL waits for it
             return;
         }
         if (waits % WaitsPerRequest == 0) {
-            XMapRaised(real, window);
+            XMapRaised(display, window);
             continue;
         }
-        pollfd answer{ConnectionNumber(real), POLLIN, 0};
+        pollfd answer{ConnectionNumber(display), POLLIN, 0};
         poll(&answer, 1, WaitMilliseconds);
     }
     XEvent event;
-    XCheckTypedWindowEvent(real, window, MapNotify, &event);  // to SDL it would mean a window that was minimised
+    XCheckTypedWindowEvent(display, window, MapNotify, &event);  // to SDL it would mean a window that was minimised
 }
 
-void LeaveKeyboard(Display display, WindowId window) {
-    ::Display* const real = Real(display);
-    const std::vector<long> active = DesktopNumbers(real, "_NET_ACTIVE_WINDOW", XA_WINDOW, 1);
-    if (active.empty() || active.front() == None) return;
+void LeaveKeyboard(Display* display, WindowId window) {
+    const Property active = ReadProperty(display, DefaultRootWindow(display), AtomOf(display, "_NET_ACTIVE_WINDOW"));
+    if (active.numbers.empty() || active.numbers.front() == None) return;
     const unsigned long never = 0;
-    XChangeProperty(real, window, XInternAtom(real, "_NET_WM_USER_TIME", False), XA_CARDINAL, 32, PropModeReplace,
+    XChangeProperty(display, window, AtomOf(display, "_NET_WM_USER_TIME"), XA_CARDINAL, 32, PropModeReplace,
                     reinterpret_cast<const unsigned char*>(&never), 1);
 }
 
-WindowId KeyboardHolder(Display display) {
-    ::Window holder = None;
+WindowId KeyboardHolder(Display* display) {
+    WindowId holder = None;
     int revertTo = 0;
-    XGetInputFocus(Real(display), &holder, &revertTo);
+    XGetInputFocus(display, &holder, &revertTo);
     return holder;
 }
 
-void GiveKeyboard(Display display, WindowId window) {
+void GiveKeyboard(Display* display, WindowId window) {
     XWindowAttributes screen{};
-    XGetWindowAttributes(Real(display), DefaultRootWindow(Real(display)), &screen);
+    XGetWindowAttributes(display, DefaultRootWindow(display), &screen);
     if (screen.all_event_masks & SubstructureRedirectMask) return;
-    XSetInputFocus(Real(display), window, RevertToPointerRoot, CurrentTime);
+    XSetInputFocus(display, window, RevertToPointerRoot, CurrentTime);
 }
 
-void HandKeyboardBack(Display display, WindowId from, WindowId to) {
+void HandKeyboardBack(Display* display, WindowId from, WindowId to) {
     if (from == to || KeyboardHolder(display) != from) return;
-    XSetInputFocus(Real(display), to, RevertToPointerRoot, CurrentTime);
-    XSync(Real(display), False);
+    XSetInputFocus(display, to, RevertToPointerRoot, CurrentTime);
+    XSync(display, False);
     XEvent event;
-    while (XCheckTypedWindowEvent(Real(display), from, FocusIn, &event) ||
-           XCheckTypedWindowEvent(Real(display), from, FocusOut, &event)) {
+    while (XCheckTypedWindowEvent(display, from, FocusIn, &event) ||
+           XCheckTypedWindowEvent(display, from, FocusOut, &event)) {
     }
 }
 
-void SetShape(Display display, WindowId window, const std::vector<RECT>* shape) {
+void SetShape(Display* display, WindowId window, const std::vector<RECT>* shape) {
     if (!shape) {
-        XShapeCombineMask(Real(display), window, ShapeBounding, 0, 0, None, ShapeSet);
+        XShapeCombineMask(display, window, ShapeBounding, 0, 0, None, ShapeSet);
         return;
     }
     std::vector<XRectangle> rectangles;
@@ -389,38 +365,38 @@ void SetShape(Display display, WindowId window, const std::vector<RECT>* shape) 
         rectangles.push_back({static_cast<short>(r.left), static_cast<short>(r.top),
                               static_cast<unsigned short>(r.right - r.left),
                               static_cast<unsigned short>(r.bottom - r.top)});
-    XShapeCombineRectangles(Real(display), window, ShapeBounding, 0, 0, rectangles.data(),
+    XShapeCombineRectangles(display, window, ShapeBounding, 0, 0, rectangles.data(),
                             static_cast<int>(rectangles.size()), ShapeSet, Unsorted);
 }
 
-void SetOwner(Display display, WindowId window, WindowId owner) { XSetTransientForHint(Real(display), window, owner); }
+void SetOwner(Display* display, WindowId window, WindowId owner) { XSetTransientForHint(display, window, owner); }
 
-void Enter(Display display, WindowId window) {
+void Enter(Display* display, WindowId window) {
     const POINT pointer = PointerPosition(display);
     XEvent event{};
     event.xmotion = {.type = MotionNotify,
-                     .display = Real(display),
+                     .display = display,
                      .window = window,
-                     .root = DefaultRootWindow(Real(display)),
+                     .root = DefaultRootWindow(display),
                      .x_root = pointer.x,
                      .y_root = pointer.y,
                      .same_screen = True};
-    XPutBackEvent(Real(display), &event);
+    XPutBackEvent(display, &event);
 }
 
-void KeepCapture(Display display) {
-    const auto isByCapture = [](::Display*, XEvent* event, XPointer) -> Bool {
+void KeepCapture(Display* display) {
+    const auto isByCapture = [](Display*, XEvent* event, XPointer) -> Bool {
         return event->type == EnterNotify && event->xcrossing.mode != NotifyNormal;
     };
     XEvent event;
-    while (XCheckIfEvent(Real(display), &event, isByCapture, nullptr)) {
+    while (XCheckIfEvent(display, &event, isByCapture, nullptr)) {
     }
 }
 
-POINT PointerPosition(Display display) { return QueryPointer(Real(display)).place; }
+POINT PointerPosition(Display* display) { return QueryPointer(display).place; }
 
 std::optional<Modifiers> ModifiersNow() {
-    const OwnConnection display(XOpenDisplay(nullptr));
+    const OwnConnection display = Connect();
     if (!display) return std::nullopt;
     return ModifiersOf(QueryPointer(display.get()).mask);
 }
@@ -462,7 +438,7 @@ std::optional<Key> KeyOf(const _XEvent& event) {
 std::optional<POINT> DragPosition(const _XEvent& event) {
     if (event.type != ClientMessage) return std::nullopt;
     const XClientMessageEvent& message = event.xclient;
-    if (message.message_type != XInternAtom(message.display, "XdndPosition", False)) return std::nullopt;
+    if (message.message_type != AtomOf(message.display, "XdndPosition")) return std::nullopt;
     const long point = message.data.l[2];
     return POINT{static_cast<std::int16_t>(point >> 16), static_cast<std::int16_t>(point)};
 }
@@ -470,10 +446,9 @@ std::optional<POINT> DragPosition(const _XEvent& event) {
 void GatherDrop(const _XEvent& event) {
     if (event.type != SelectionNotify) return;
     const XSelectionEvent& answer = event.xselection;
-    ::Display* const display = answer.display;
-    const auto atom = [&](const char* name) { return XInternAtom(display, name, False); };
-    const auto takePiece = [&] { return ReadProperty(display, answer.requestor, answer.property, True); };
-    if (answer.selection != atom("XdndSelection") || takePiece().type != atom("INCR")) return;
+    Display* const display = answer.display;
+    const auto takePiece = [&] { return TakeProperty(display, answer.requestor, answer.property); };
+    if (answer.selection != AtomOf(display, "XdndSelection") || takePiece().type != AtomOf(display, "INCR")) return;
 
     constexpr int WaitMilliseconds = 10, MostWaits = 200;
     std::string files;
@@ -499,16 +474,17 @@ void GatherDrop(const _XEvent& event) {
 void ForgetPasted(const _XEvent& event) {
     if (event.type != SelectionNotify || event.xselection.property == None) return;
     const XSelectionEvent& answer = event.xselection;
-    if (answer.selection == XInternAtom(answer.display, "CLIPBOARD", False))
+    if (answer.selection == AtomOf(answer.display, "CLIPBOARD"))
         XDeleteProperty(answer.display, answer.requestor, answer.property);
 }
 
 std::vector<std::string> DroppedElsewhere(const _XEvent& event) {
     if (event.type != SelectionNotify) return {};
     const XSelectionEvent& answer = event.xselection;
-    const auto atom = [&](const char* name) { return XInternAtom(answer.display, name, False); };
-    if (answer.selection != atom("XdndSelection") || answer.target != atom("text/uri-list")) return {};
-    std::istringstream list(ReadProperty(answer.display, answer.requestor, answer.property, False).bytes);
+    if (answer.selection != AtomOf(answer.display, "XdndSelection") ||
+        answer.target != AtomOf(answer.display, "text/uri-list"))
+        return {};
+    std::istringstream list(ReadProperty(answer.display, answer.requestor, answer.property).bytes);
     std::vector<std::string> addresses;
     for (std::string address; std::getline(list, address);) {
         if (address.ends_with('\r')) address.pop_back();
@@ -518,10 +494,10 @@ std::vector<std::string> DroppedElsewhere(const _XEvent& event) {
     return addresses;
 }
 
-std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {
+std::vector<std::uint32_t> ReadScreen(Display* display, const RECT& area) {
     const int width = area.right - area.left, height = area.bottom - area.top;
-    const std::unique_ptr<XImage, DestroyImage> image(XGetImage(Real(display), DefaultRootWindow(Real(display)),
-                                                                area.left, area.top, static_cast<unsigned>(width),
+    const std::unique_ptr<XImage, DestroyImage> image(XGetImage(display, DefaultRootWindow(display), area.left,
+                                                                area.top, static_cast<unsigned>(width),
                                                                 static_cast<unsigned>(height), AllPlanes, ZPixmap));
     if (!image || image->red_mask != 0xFF0000 || image->green_mask != 0xFF00 || image->blue_mask != 0xFF) return {};
     std::vector<std::uint32_t> pixels;
@@ -533,12 +509,12 @@ std::vector<std::uint32_t> ReadScreen(Display display, const RECT& area) {
 }
 
 std::string AnnounceProgram() {
-    const OwnConnection connection(XOpenDisplay(nullptr));
-    ::Display* const display = connection.get();
+    const OwnConnection connection = Connect();
+    Display* const display = connection.get();
     if (!display) return {};
-    const ::Window screen = DefaultRootWindow(display);
-    const ::Window sender = XCreateSimpleWindow(display, screen, 0, 0, 1, 1, 0, 0, 0);
-    const Atom begin = XInternAtom(display, "_NET_STARTUP_INFO_BEGIN", False);
+    const WindowId screen = DefaultRootWindow(display);
+    const WindowId sender = XCreateSimpleWindow(display, screen, 0, 0, 1, 1, 0, 0, 0);
+    const Atom begin = AtomOf(display, "_NET_STARTUP_INFO_BEGIN");
 
     // Desktops compare the server's time with that of the user's last click, and only events tell it.
     XSelectInput(display, sender, PropertyChangeMask);
@@ -559,52 +535,43 @@ std::string AnnounceProgram() {
         std::ranges::fill(message.data.b, '\0');
         text.copy(message.data.b, PieceSize, i);
         XSendEvent(display, screen, False, PropertyChangeMask, &event);
-        message.message_type = XInternAtom(display, "_NET_STARTUP_INFO", False);
+        message.message_type = AtomOf(display, "_NET_STARTUP_INFO");
     }
     return id;
 }
 
-WindowId ClipboardOwner(Display display) {
-    return XGetSelectionOwner(Real(display), XInternAtom(Real(display), "CLIPBOARD", False));
-}
+WindowId ClipboardOwner(Display* display) { return XGetSelectionOwner(display, AtomOf(display, "CLIPBOARD")); }
 
 std::string CopiedFiles() {
-    const OwnConnection connection(XOpenDisplay(nullptr));
-    ::Display* const display = connection.get();
+    const OwnConnection connection = Connect();
+    Display* const display = connection.get();
     if (!display) return {};
-    const Atom list = XInternAtom(display, "text/uri-list", False);
-    const ::Window asker = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
-    XConvertSelection(display, XInternAtom(display, "CLIPBOARD", False), list, list, asker, CurrentTime);
+    const Atom list = AtomOf(display, "text/uri-list");
+    const WindowId asker = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XConvertSelection(display, AtomOf(display, "CLIPBOARD"), list, list, asker, CurrentTime);
     XEvent event;
     do
         if (!NextAnswer(display, event)) return {};
     while (event.type != SelectionNotify);
     if (event.xselection.property == None) return {};
 
-    constexpr long LongestList = 0x10000;
-    Atom type = None;
-    int bits = 0;
-    unsigned long count = 0, rest = 0;
-    unsigned char* data = nullptr;
-    XGetWindowProperty(display, asker, list, 0, LongestList, False, list, &type, &bits, &count, &rest, &data);
-    const std::unique_ptr<unsigned char, FreeData> owned(data);
-    std::string files(reinterpret_cast<const char*>(data), data && bits == 8 ? count : 0);
+    const Property answer = ReadProperty(display, asker, list);
+    std::string files = answer.type == list ? answer.bytes : "";
     files.erase(files.find_last_not_of("\r\n") + 1);
     return files;
 }
 
 void LeaveClipboardText(const std::string& text) {
-    const OwnConnection connection(XOpenDisplay(nullptr));
-    ::Display* const display = connection.get();
+    const OwnConnection connection = Connect();
+    Display* const display = connection.get();
     if (!display) return;
-    const auto atom = [display](const char* name) { return XInternAtom(display, name, False); };
-    const Atom manager = atom("CLIPBOARD_MANAGER"), save = atom("SAVE_TARGETS"), several = atom("MULTIPLE"),
-               pairs = atom("ATOM_PAIR"), utf8 = atom("UTF8_STRING");
+    const Atom manager = AtomOf(display, "CLIPBOARD_MANAGER"), save = AtomOf(display, "SAVE_TARGETS"),
+               several = AtomOf(display, "MULTIPLE"), utf8 = AtomOf(display, "UTF8_STRING");
     if (XGetSelectionOwner(display, manager) == None) return;
 
     // SDL owns the text until now, but doesn't answer the way in which managers ask.
-    const ::Window owner = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
-    XSetSelectionOwner(display, atom("CLIPBOARD"), owner, CurrentTime);
+    const WindowId owner = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(display, AtomOf(display, "CLIPBOARD"), owner, CurrentTime);
     XChangeProperty(display, owner, save, XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*>(&utf8),
                     1);
     XConvertSelection(display, manager, save, save, owner, CurrentTime);
@@ -620,14 +587,9 @@ void LeaveClipboardText(const std::string& text) {
         };
         if (request.target == utf8) give(request.property);
         if (request.target == several) {
-            Atom type = None;
-            int bits = 0;
-            unsigned long count = 0, rest = 0;
-            unsigned char* data = nullptr;
-            XGetWindowProperty(display, request.requestor, request.property, 0, 2, False, pairs, &type, &bits, &count,
-                               &rest, &data);
-            const std::unique_ptr<unsigned char, FreeData> owned(data);
-            if (data && bits == 32 && count == 2) give(reinterpret_cast<const Atom*>(data)[1]);
+            const Property pairs = ReadProperty(display, request.requestor, request.property);
+            if (pairs.type == AtomOf(display, "ATOM_PAIR") && pairs.numbers.size() >= 2)
+                give(static_cast<Atom>(pairs.numbers[1]));
         }
         const bool isGiven = request.target == utf8 || request.target == several;
         event = {};
@@ -642,7 +604,7 @@ void LeaveClipboardText(const std::string& text) {
 }
 
 std::vector<Monitor> Monitors() {
-    const OwnConnection display(XOpenDisplay(nullptr));
+    const OwnConnection display = Connect();
     if (!display) return {};
     int count = 0;
     const std::unique_ptr<XRRMonitorInfo, FreeMonitors> found(
@@ -661,21 +623,20 @@ std::vector<Monitor> Monitors() {
     return monitors;
 }
 
-void FollowMonitors(Display display) {
-    const ::Window screen = DefaultRootWindow(Real(display));
+void FollowMonitors(Display* display) {
+    const WindowId screen = DefaultRootWindow(display);
     XWindowAttributes attributes{};
-    XGetWindowAttributes(Real(display), screen, &attributes);
-    XSelectInput(Real(display), screen, attributes.your_event_mask | PropertyChangeMask);
+    XGetWindowAttributes(display, screen, &attributes);
+    XSelectInput(display, screen, attributes.your_event_mask | PropertyChangeMask);
 }
 
 bool IsMonitorChange(const _XEvent& event) {
-    return event.type == PropertyNotify &&
-           event.xproperty.atom == XInternAtom(event.xproperty.display, WorkAreaName, False);
+    return event.type == PropertyNotify && event.xproperty.atom == AtomOf(event.xproperty.display, WorkAreaName);
 }
 
 int TextResolution() {
     constexpr int Usual = 96;
-    const OwnConnection display(XOpenDisplay(nullptr));
+    const OwnConnection display = Connect();
     if (!display) return Usual;
     const char* const chosen = XGetDefault(display.get(), "Xft", "dpi");
     const int told = chosen ? std::atoi(chosen) : 0, resolution = told > 0 ? told : Usual;
@@ -684,7 +645,7 @@ int TextResolution() {
 }
 
 std::optional<int> DoubleClickTime() {
-    const OwnConnection display(XOpenDisplay(nullptr));
+    const OwnConnection display = Connect();
     return display ? DesktopSetting(display.get(), "Net/DoubleClickTime") : std::nullopt;
 }
 
