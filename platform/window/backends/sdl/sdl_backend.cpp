@@ -12,6 +12,7 @@
 
 #include "platform/base/text.h"
 #include "platform/window/backend.h"
+#include "platform/window/backends/sdl/clipboard.h"
 #include "platform/window/backends/sdl/cursors.h"
 #include "platform/window/backends/sdl/input_method.h"
 #include "platform/window/backends/sdl/keys.h"
@@ -77,9 +78,6 @@ class SdlBackend : public DesktopBackend {
 public:
     SdlBackend(int scale, std::unique_ptr<InputMethod> inputMethod)
         : scale_(scale), inputMethod_(std::move(inputMethod)) {}
-    ~SdlBackend() override {
-        if (connection_.display && IsClipboardOurs()) x11::LeaveClipboardText(ClipboardText());
-    }
     SdlBackend(const SdlBackend&) = delete;
     SdlBackend& operator=(const SdlBackend&) = delete;
 
@@ -138,18 +136,9 @@ public:
 
     std::string AnnounceProgram() override { return connection_.display ? x11::AnnounceProgram() : ""; }
 
-    std::string ClipboardText() override;
-    void SetClipboardText(const std::string& text) override {
-        SDL_SetClipboardText(text.c_str());
-        isClipboardOurs_ = true;
-        clipboardOwner_ = connection_.display ? x11::ClipboardOwner(connection_.display) : 0;
-    }
-    bool IsClipboardOurs() override {
-        SDL_PumpEvents();
-        // Newer versions of SDL report our own copies, too.
-        if (clipboardOwner_) return x11::ClipboardOwner(connection_.display) == clipboardOwner_;
-        return isClipboardOurs_ && !SDL_HasEvent(SDL_CLIPBOARDUPDATE);
-    }
+    std::string ClipboardText() override { return clipboard_.Text(); }
+    void SetClipboardText(const std::string& text) override { clipboard_.SetText(text); }
+    bool IsClipboardOurs() override { return clipboard_.IsOurs(); }
 
     std::vector<DesktopEvent> TakeEvents() override;
     std::optional<std::chrono::milliseconds> LongestSleep() override;
@@ -194,11 +183,10 @@ private:
     bool isKeyTaken_ = false;  ///< the one whose events come next, by the input method
     SDL_Rect textPlace_{};     ///< in the window with the keyboard, in pixels
     x11::Connection connection_;
+    SdlClipboard clipboard_{connection_};
     CursorSet cursors_;
     bool isAltGraph_ = true;  ///< the right Alt key chooses characters; only X servers know when it doesn't
     x11::Modifiers toldModifiers_;
-    bool isClipboardOurs_ = false;
-    x11::WindowId clipboardOwner_ = 0;  ///< SDL's window, since we copied
     bool isPointerGrabbed_ = false;
     bool hasLostFocus_ = false;
     bool isBehind_ = false;  ///< the user has turned to another program
@@ -517,14 +505,6 @@ bool SdlBackend::ReadScreen(const RECT& area, Surface& picture) {
     return !pixels.empty();
 }
 
-std::string SdlBackend::ClipboardText() {
-    char* text = SDL_GetClipboardText();
-    std::string result = text ? text : "";
-    SDL_free(text);
-    // KDE's file manager gives no text beside the files on Wayland.
-    return result.empty() && connection_.display && !IsClipboardOurs() ? x11::CopiedFiles() : result;
-}
-
 // ---- Events
 
 SdlWindow* SdlBackend::Find(Uint32 id) const {
@@ -566,7 +546,7 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
     std::ranges::move(x11::DroppedElsewhere(event), std::back_inserter(droppedFiles_));
     x11::GatherDrop(event);
-    x11::ForgetPasted(event);
+    clipboard_.Note(event);
 }
 
 bool SdlBackend::IsForInputMethod(const XEvent& event, std::vector<DesktopEvent>& events) {
@@ -718,7 +698,7 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
             TakeDrop(event.drop, events);
             break;
         case SDL_CLIPBOARDUPDATE:
-            isClipboardOurs_ = false;
+            clipboard_.NoteChange();
             break;
         case SDL_DISPLAYEVENT:
             events.push_back({.kind = Kind::MonitorsChanged});

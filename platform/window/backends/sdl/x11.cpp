@@ -49,15 +49,6 @@ RECT WorkArea(Display* display) {
     return {number(0), number(1), number(0) + number(2), number(1) + number(3)};
 }
 
-/// False when the other program takes too long.
-bool NextAnswer(Display* display, XEvent& event) {
-    constexpr int LongestAnswer = 1000;
-    pollfd answers{.fd = ConnectionNumber(display), .events = POLLIN, .revents = 0};
-    if (XPending(display) == 0 && poll(&answers, 1, LongestAnswer) <= 0) return false;
-    XNextEvent(display, &event);
-    return true;
-}
-
 Modifiers ModifiersOf(unsigned mask) {
     return {(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
 }
@@ -471,13 +462,6 @@ void GatherDrop(const _XEvent& event) {
     }
 }
 
-void ForgetPasted(const _XEvent& event) {
-    if (event.type != SelectionNotify || event.xselection.property == None) return;
-    const XSelectionEvent& answer = event.xselection;
-    if (answer.selection == AtomOf(answer.display, "CLIPBOARD"))
-        XDeleteProperty(answer.display, answer.requestor, answer.property);
-}
-
 std::vector<std::string> DroppedElsewhere(const _XEvent& event) {
     if (event.type != SelectionNotify) return {};
     const XSelectionEvent& answer = event.xselection;
@@ -538,69 +522,6 @@ std::string AnnounceProgram() {
         message.message_type = AtomOf(display, "_NET_STARTUP_INFO");
     }
     return id;
-}
-
-WindowId ClipboardOwner(Display* display) { return XGetSelectionOwner(display, AtomOf(display, "CLIPBOARD")); }
-
-std::string CopiedFiles() {
-    const OwnConnection connection = Connect();
-    Display* const display = connection.get();
-    if (!display) return {};
-    const Atom list = AtomOf(display, "text/uri-list");
-    const WindowId asker = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
-    XConvertSelection(display, AtomOf(display, "CLIPBOARD"), list, list, asker, CurrentTime);
-    XEvent event;
-    do
-        if (!NextAnswer(display, event)) return {};
-    while (event.type != SelectionNotify);
-    if (event.xselection.property == None) return {};
-
-    const Property answer = ReadProperty(display, asker, list);
-    std::string files = answer.type == list ? answer.bytes : "";
-    files.erase(files.find_last_not_of("\r\n") + 1);
-    return files;
-}
-
-void LeaveClipboardText(const std::string& text) {
-    const OwnConnection connection = Connect();
-    Display* const display = connection.get();
-    if (!display) return;
-    const Atom manager = AtomOf(display, "CLIPBOARD_MANAGER"), save = AtomOf(display, "SAVE_TARGETS"),
-               several = AtomOf(display, "MULTIPLE"), utf8 = AtomOf(display, "UTF8_STRING");
-    if (XGetSelectionOwner(display, manager) == None) return;
-
-    // SDL owns the text until now, but doesn't answer the way in which managers ask.
-    const WindowId owner = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
-    XSetSelectionOwner(display, AtomOf(display, "CLIPBOARD"), owner, CurrentTime);
-    XChangeProperty(display, owner, save, XA_ATOM, 32, PropModeReplace, reinterpret_cast<const unsigned char*>(&utf8),
-                    1);
-    XConvertSelection(display, manager, save, save, owner, CurrentTime);
-
-    XEvent event;
-    while (NextAnswer(display, event)) {
-        if (event.type == SelectionNotify) return;
-        if (event.type != SelectionRequest) continue;
-        const XSelectionRequestEvent request = event.xselectionrequest;
-        const auto give = [&](Atom property) {
-            XChangeProperty(display, request.requestor, property, utf8, 8, PropModeReplace,
-                            reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
-        };
-        if (request.target == utf8) give(request.property);
-        if (request.target == several) {
-            const Property pairs = ReadProperty(display, request.requestor, request.property);
-            if (pairs.type == AtomOf(display, "ATOM_PAIR") && pairs.numbers.size() >= 2)
-                give(static_cast<Atom>(pairs.numbers[1]));
-        }
-        const bool isGiven = request.target == utf8 || request.target == several;
-        event = {};
-        event.xselection = {.type = SelectionNotify,
-                            .requestor = request.requestor,
-                            .selection = request.selection,
-                            .target = request.target,
-                            .property = isGiven ? request.property : None,
-                            .time = request.time};
-        XSendEvent(display, request.requestor, False, NoEventMask, &event);
-    }
 }
 
 std::vector<Monitor> Monitors() {

@@ -119,9 +119,6 @@ std::optional<POINT> DragPosition(const _XEvent& event);
 /// A long list of dropped files comes in pieces, which SDL doesn't fetch: then it is told of the drop once more, with
 /// the whole list.
 void GatherDrop(const _XEvent& event);
-/// SDL leaves the text that was pasted where it looks for the next one, and finds it again when that clipboard has
-/// none.
-void ForgetPasted(const _XEvent& event);
 /// File managers give the addresses of what they show of phones, cameras and servers. These are the paths where it is
 /// mounted, or else the addresses: KDE's are read by KDE's programs only.
 std::vector<std::string> DroppedElsewhere(const _XEvent& event);
@@ -135,12 +132,6 @@ void GiveKeyboard(Display* display, WindowId window);
 void HandKeyboardBack(Display* display, WindowId from, WindowId to);
 /// Another program may come to the front with the answer; empty without a server.
 std::string AnnounceProgram();
-/// The window whose program has copied last; 0 when there is none.
-WindowId ClipboardOwner(Display* display);
-/// The addresses of files that were copied in a file manager; empty when there are none.
-std::string CopiedFiles();
-/// To the desktop's clipboard manager, which keeps it when this program has ended.
-void LeaveClipboardText(const std::string& text);
 struct Monitor {
     RECT area{}, work{};
     bool isPrimary = false;
