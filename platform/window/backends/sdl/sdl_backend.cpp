@@ -14,6 +14,7 @@
 #include "platform/window/backend.h"
 #include "platform/window/backends/sdl/clipboard.h"
 #include "platform/window/backends/sdl/cursors.h"
+#include "platform/window/backends/sdl/file_drops.h"
 #include "platform/window/backends/sdl/input_method.h"
 #include "platform/window/backends/sdl/keys.h"
 #include "platform/window/backends/sdl/session_manager.h"
@@ -201,8 +202,7 @@ private:
     std::vector<Uint32> movedWindows_;  ///< SDL's numbers: a window may end before its place is told
     std::vector<HWND> heldPictures_;    ///< of windows that don't have their size yet
     std::deque<DrawnPart> drawnParts_;  ///< to be reported again, the oldest first
-    POINT dragPosition_{};              ///< of files over a window of ours, in pixels
-    std::vector<std::string> droppedFiles_;
+    FileDrops drops_;
 };
 
 // ---- Windows
@@ -543,9 +543,7 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     if (const std::optional<x11::Modifiers> now = x11::ModifiersAt(event)) FollowModifiers(*now, isPress, events);
     if (event.type == ButtonPress) AddMissedPress(event.xbutton.button, events);
     if (x11::IsMonitorChange(event)) events.push_back({.kind = Kind::MonitorsChanged});
-    dragPosition_ = x11::DragPosition(event).value_or(dragPosition_);
-    std::ranges::move(x11::DroppedElsewhere(event), std::back_inserter(droppedFiles_));
-    x11::GatherDrop(event);
+    drops_.Note(event);
     clipboard_.Note(event);
 }
 
@@ -694,6 +692,9 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
             events.back().text = event.text.text;
             break;
         case SDL_DROPFILE:
+            drops_.Add(event.drop.file);
+            SDL_free(event.drop.file);
+            break;
         case SDL_DROPCOMPLETE:
             TakeDrop(event.drop, events);
             break;
@@ -790,19 +791,15 @@ void SdlBackend::TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEven
 }
 
 void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events) {
-    if (event.type == SDL_DROPFILE) {
-        droppedFiles_.push_back(event.file);
-        SDL_free(event.file);
-        return;
-    }
     const SdlWindow* window = Find(event.windowID);
-    if (droppedFiles_.empty() || !window) return;
+    std::vector<std::string> files = drops_.TakeFiles();
+    if (files.empty() || !window) return;
     // The list of files may take a while to come, and the pointer has gone on.
-    const POINT dropped{dragPosition_.x / scale_, dragPosition_.y / scale_};
+    const POINT dropped{drops_.Place().x / scale_, drops_.Place().y / scale_};
     events.push_back({.kind = Kind::FilesDropped,
                       .window = window->handle,
                       .point = connection_.display ? dropped : PointerPosition(),
-                      .files = std::exchange(droppedFiles_, {})});
+                      .files = std::move(files)});
 }
 
 /// An X server starts anew when its last program has ended, and for that moment turns the next one away.

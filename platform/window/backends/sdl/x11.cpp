@@ -7,7 +7,6 @@
 #include <X11/extensions/Xrandr.h>
 #include <X11/extensions/shape.h>
 #include <X11/keysym.h>
-#include <gio/gio.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -16,7 +15,6 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
-#include <sstream>
 #include <string_view>
 
 namespace x11 {
@@ -102,31 +100,6 @@ int TakeRefusal(Display* display, XErrorEvent* error) {
     XErrorEvent refusal = *error;
     refusal.error_code = BadAccess;
     return current(display, &refusal);
-}
-
-/// The address of the file itself that a file manager lists under "Recent".
-std::optional<std::string> RecentFile(const std::string& address) {
-    GFile* const entry = g_file_new_for_uri(address.c_str());
-    GFileInfo* const info =
-        g_file_query_info(entry, G_FILE_ATTRIBUTE_STANDARD_TARGET_URI, G_FILE_QUERY_INFO_NONE, nullptr, nullptr);
-    const char* const target =
-        info ? g_file_info_get_attribute_string(info, G_FILE_ATTRIBUTE_STANDARD_TARGET_URI) : nullptr;
-    const std::optional<std::string> file = target ? std::optional<std::string>(target) : std::nullopt;
-    if (info) g_object_unref(info);
-    g_object_unref(entry);
-    return file;
-}
-
-/// Where the file manager has mounted "smb://nas/films", for example.
-std::optional<std::string> MountedPath(const std::string& address) {
-    // Other addresses may lead into the internet, and aren't asked about what they hold.
-    const std::string file = address.starts_with("recent:") ? RecentFile(address).value_or(address) : address;
-    GFile* const place = g_file_new_for_uri(file.c_str());
-    char* const path = g_file_get_path(place);
-    const std::optional<std::string> mounted = path ? std::optional<std::string>(path) : std::nullopt;
-    g_free(path);
-    g_object_unref(place);
-    return mounted;
 }
 
 }  // namespace
@@ -424,58 +397,6 @@ std::optional<Key> KeyOf(const _XEvent& event) {
     KeySym symbol = NoSymbol;
     XLookupString(&key, nullptr, 0, &symbol, nullptr);
     return Key{symbol, key.keycode - FirstCode, key.state & KeysAndButtons, event.type == KeyPress};
-}
-
-std::optional<POINT> DragPosition(const _XEvent& event) {
-    if (event.type != ClientMessage) return std::nullopt;
-    const XClientMessageEvent& message = event.xclient;
-    if (message.message_type != AtomOf(message.display, "XdndPosition")) return std::nullopt;
-    const long point = message.data.l[2];
-    return POINT{static_cast<std::int16_t>(point >> 16), static_cast<std::int16_t>(point)};
-}
-
-void GatherDrop(const _XEvent& event) {
-    if (event.type != SelectionNotify) return;
-    const XSelectionEvent& answer = event.xselection;
-    Display* const display = answer.display;
-    const auto takePiece = [&] { return TakeProperty(display, answer.requestor, answer.property); };
-    if (answer.selection != AtomOf(display, "XdndSelection") || takePiece().type != AtomOf(display, "INCR")) return;
-
-    constexpr int WaitMilliseconds = 10, MostWaits = 200;
-    std::string files;
-    for (int waits = 0; waits < MostWaits; ++waits) {
-        const Property piece = takePiece();
-        if (piece.type == None) {
-            pollfd connection{ConnectionNumber(display), POLLIN, 0};
-            poll(&connection, 1, WaitMilliseconds);
-            continue;
-        }
-        if (piece.bytes.empty()) {
-            XChangeProperty(display, answer.requestor, answer.property, answer.target, 8, PropModeReplace,
-                            reinterpret_cast<const unsigned char*>(files.data()), static_cast<int>(files.size()));
-            XEvent again = event;
-            XSendEvent(display, answer.requestor, False, NoEventMask, &again);
-            return;
-        }
-        files += piece.bytes;
-        waits = 0;
-    }
-}
-
-std::vector<std::string> DroppedElsewhere(const _XEvent& event) {
-    if (event.type != SelectionNotify) return {};
-    const XSelectionEvent& answer = event.xselection;
-    if (answer.selection != AtomOf(answer.display, "XdndSelection") ||
-        answer.target != AtomOf(answer.display, "text/uri-list"))
-        return {};
-    std::istringstream list(ReadProperty(answer.display, answer.requestor, answer.property).bytes);
-    std::vector<std::string> addresses;
-    for (std::string address; std::getline(list, address);) {
-        if (address.ends_with('\r')) address.pop_back();
-        if (address.find(":/") != std::string::npos && !address.starts_with("file:"))
-            addresses.push_back(MountedPath(address).value_or(address));
-    }
-    return addresses;
 }
 
 std::vector<std::uint32_t> ReadScreen(Display* display, const RECT& area) {

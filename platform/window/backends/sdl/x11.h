@@ -114,14 +114,6 @@ struct Key {
 };
 /// None for other events, and for letters that were made of several keys.
 std::optional<Key> KeyOf(const _XEvent& event);
-/// Where files of another program are over the screen; none when the event tells something else.
-std::optional<POINT> DragPosition(const _XEvent& event);
-/// A long list of dropped files comes in pieces, which SDL doesn't fetch: then it is told of the drop once more, with
-/// the whole list.
-void GatherDrop(const _XEvent& event);
-/// File managers give the addresses of what they show of phones, cameras and servers. These are the paths where it is
-/// mounted, or else the addresses: KDE's are read by KDE's programs only.
-std::vector<std::string> DroppedElsewhere(const _XEvent& event);
 /// Pixels of an area as 0x00RRGGBB, row by row; none where the screen has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display* display, const RECT& area);
 /// What has the keyboard: a window, whatever is under the pointer, or nothing.
