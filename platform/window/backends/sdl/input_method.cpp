@@ -103,7 +103,7 @@ GDBusMessage* InputMethod::Listen(GDBusConnection*, GDBusMessage* message, gbool
     return message;
 }
 
-bool InputMethod::Takes(const x11::Key& key) {
+bool InputMethod::Takes(const Key& key) {
     if (isLost_) return false;
     isKeyReturned_ = false;
     constexpr guint32 Released = 1 << 30;

@@ -7,7 +7,6 @@
 
 #include "platform/base/sync.h"
 #include "platform/base/types.h"
-#include "platform/window/backends/sdl/x11.h"
 
 struct _GDBusConnection;
 struct _GDBusMessage;
@@ -23,8 +22,13 @@ public:
     InputMethod(const InputMethod&) = delete;
     InputMethod& operator=(const InputMethod&) = delete;
 
+    struct Key {
+        unsigned long symbol = 0;  ///< as the X server names it
+        unsigned code = 0, state = 0;
+        bool isPress = false;
+    };
     /// Whether the key goes into what is being composed, and not to the program.
-    bool Takes(const x11::Key& key);
+    bool Takes(const Key& key);
     void SetKeyboard(bool hasKeyboard);
     void SetPlace(const RECT& place);  ///< of the caret on the screen, in pixels
     /// What is being composed becomes text, or nothing, as is the custom of its language.

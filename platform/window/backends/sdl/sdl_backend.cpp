@@ -15,8 +15,7 @@
 #include "platform/window/backends/sdl/clipboard.h"
 #include "platform/window/backends/sdl/cursors.h"
 #include "platform/window/backends/sdl/file_drops.h"
-#include "platform/window/backends/sdl/input_method.h"
-#include "platform/window/backends/sdl/keys.h"
+#include "platform/window/backends/sdl/keyboard.h"
 #include "platform/window/backends/sdl/session_manager.h"
 #include "platform/window/backends/sdl/x11.h"
 #include "platform/window/end_of_session.h"
@@ -55,17 +54,7 @@ struct DrawnPart {
     Uint32 reportAt = 0;
 };
 
-/// For characters that no key of the basic ones types.
-constexpr int KeyOfText = 0xE7;
-
 using Kind = DesktopEvent::Kind;
-
-struct ModifierKey {
-    int key;
-    bool x11::Modifiers::*state;
-};
-constexpr ModifierKey ModifierKeys[] = {
-    {VK_SHIFT, &x11::Modifiers::shift}, {VK_CONTROL, &x11::Modifiers::control}, {VK_MENU, &x11::Modifiers::alt}};
 
 /// Ends after everything that was made within it.
 struct VideoSession {
@@ -78,7 +67,7 @@ struct VideoSession {
 class SdlBackend : public DesktopBackend {
 public:
     SdlBackend(int scale, std::unique_ptr<InputMethod> inputMethod)
-        : scale_(scale), inputMethod_(std::move(inputMethod)) {}
+        : scale_(scale), keyboard_(std::move(inputMethod)) {}
     SdlBackend(const SdlBackend&) = delete;
     SdlBackend& operator=(const SdlBackend&) = delete;
 
@@ -117,18 +106,8 @@ public:
     }
     bool IsKeyDownNow(int key) override;
 
-    void SetTextPlace(const RECT& area) override {
-        const SDL_Rect place{area.left * scale_, area.top * scale_, (area.right - area.left) * scale_,
-                             (area.bottom - area.top) * scale_};
-        SDL_SetTextInputRect(&place);
-        textPlace_ = place;
-    }
-    void EndComposing() override {
-        if (inputMethod_) return;                 // a click or a key has ended it already
-        if (SDL_HasEvent(SDL_TEXTINPUT)) return;  // stopping would lose what was typed ahead
-        SDL_StopTextInput();
-        SDL_StartTextInput();
-    }
+    void SetTextPlace(const RECT& area) override { keyboard_.SetTextPlace(InPixels(area)); }
+    void EndComposing() override { keyboard_.EndComposing(); }
     void AllowScreenSaver(bool allow) override { allow ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver(); }
     std::vector<MonitorRecord> Monitors() override;
     int Scale() override { return scale_; }
@@ -152,11 +131,7 @@ private:
     void TakeWindowEvent(const SDL_WindowEvent& event, std::vector<DesktopEvent>& events);
     void TakeButton(const SDL_MouseButtonEvent& event, std::vector<DesktopEvent>& events);
     void AddMissedPress(unsigned button, std::vector<DesktopEvent>& events);
-    void TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events);
     void TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events);
-    bool IsForInputMethod(const XEvent& event, std::vector<DesktopEvent>& events);
-    void FollowKeyboard(const XEvent& event, std::vector<DesktopEvent>& events);
-    void AddTexts(std::vector<DesktopEvent>& events);
     void CapturePointer();
     void NotePlace(const SdlWindow& window);
     void AddPlaces(std::vector<DesktopEvent>& events);
@@ -171,8 +146,10 @@ private:
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
     void NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events);
-    void FollowModifiers(const x11::Modifiers& now, bool isPress, std::vector<DesktopEvent>& events);
     POINT OnScreen(Uint32 windowId, int x, int y);
+    RECT InPixels(const RECT& r) const {
+        return {r.left * scale_, r.top * scale_, r.right * scale_, r.bottom * scale_};
+    }
     RECT ToUnits(const RECT& r) const { return {r.left / scale_, r.top / scale_, r.right / scale_, r.bottom / scale_}; }
     RECT ToUnits(const SDL_Rect& r) const { return ToUnits(RECT{r.x, r.y, r.x + r.w, r.y + r.h}); }
 
@@ -180,25 +157,19 @@ private:
     /// People with slow hands choose more than usual. What desktops begin with is a little less, and nobody's choice.
     const UINT doubleClickTime_ =
         std::max(DesktopBackend::DoubleClickTime(), static_cast<UINT>(std::max(0, x11::DoubleClickTime().value_or(0))));
-    std::unique_ptr<InputMethod> inputMethod_;
-    bool isKeyTaken_ = false;  ///< the one whose events come next, by the input method
-    SDL_Rect textPlace_{};     ///< in the window with the keyboard, in pixels
+    SdlKeyboard keyboard_;
     x11::Connection connection_;
     SdlClipboard clipboard_{connection_};
     CursorSet cursors_;
-    bool isAltGraph_ = true;  ///< the right Alt key chooses characters; only X servers know when it doesn't
-    x11::Modifiers toldModifiers_;
     bool isPointerGrabbed_ = false;
     bool hasLostFocus_ = false;
     bool isBehind_ = false;  ///< the user has turned to another program
     HWND awaitedFocus_ = nullptr;
     Uint32 awaitedUntil_ = 0;
-    bool hadKeyboardTaken_ = false;     ///< since the last key was pressed, as Alt+Tab does
     Uint32 heldButtons_ = 0;            ///< as SDL tells them
     std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
     std::optional<DWORD> serverTime_;   ///< of the press or release to come: SDL only tells when it read them
     DWORD lastMoveTime_ = 0;            ///< as the server tells it
-    std::optional<char> serverLetter_;  ///< of the key event that comes next
     std::vector<Uint32> movedWindows_;  ///< SDL's numbers: a window may end before its place is told
     std::vector<HWND> heldPictures_;    ///< of windows that don't have their size yet
     std::deque<DrawnPart> drawnParts_;  ///< to be reported again, the oldest first
@@ -351,8 +322,7 @@ void SdlBackend::SetShape(NativeWindow& window, const Region* shape) {
     if (!Of(window).id) return;
     std::vector<RECT> rectangles;
     if (shape)
-        for (const RECT& r : shape->Rectangles())
-            rectangles.push_back({r.left * scale_, r.top * scale_, r.right * scale_, r.bottom * scale_});
+        for (const RECT& r : shape->Rectangles()) rectangles.push_back(InPixels(r));
     x11::SetShape(connection_.display, Of(window).id, shape ? &rectangles : nullptr);
 }
 
@@ -459,27 +429,9 @@ POINT SdlBackend::PointerPosition() {
 }
 
 bool SdlBackend::IsKeyDownNow(int key) {
-    if (key == VK_LBUTTON || key == VK_RBUTTON || key == VK_MBUTTON) {
-        const int button = key == VK_LBUTTON   ? SDL_BUTTON_LEFT
-                           : key == VK_RBUTTON ? SDL_BUTTON_RIGHT
-                                               : SDL_BUTTON_MIDDLE;
-        return (SDL_GetGlobalMouseState(nullptr, nullptr) & SDL_BUTTON(button)) != 0;
-    }
-    const bool isModifier = key == VK_SHIFT || key == VK_CONTROL || key == VK_MENU;
-    if (isModifier) {
-        const std::optional<x11::Modifiers> now = x11::ModifiersNow();
-        if (now) return key == VK_SHIFT ? now->shift : key == VK_CONTROL ? now->control : now->alt;
-    }
-    SDL_PumpEvents();
-    int count = 0;
-    const Uint8* states = SDL_GetKeyboardState(&count);
-    for (int code = 0; code < count; ++code) {
-        if (!states[code]) continue;
-        const auto scancode = static_cast<SDL_Scancode>(code);
-        const SDL_Keysym keysym{scancode, SDL_GetKeyFromScancode(scancode), static_cast<Uint16>(SDL_GetModState()), 0};
-        if (TranslateKey(keysym).key == key) return true;
-    }
-    return false;
+    if (key != VK_LBUTTON && key != VK_RBUTTON && key != VK_MBUTTON) return SdlKeyboard::IsDownNow(key);
+    const int button = key == VK_LBUTTON ? SDL_BUTTON_LEFT : key == VK_RBUTTON ? SDL_BUTTON_RIGHT : SDL_BUTTON_MIDDLE;
+    return (SDL_GetGlobalMouseState(nullptr, nullptr) & SDL_BUTTON(button)) != 0;
 }
 
 std::vector<MonitorRecord> SdlBackend::Monitors() {
@@ -499,8 +451,7 @@ std::vector<MonitorRecord> SdlBackend::Monitors() {
 
 bool SdlBackend::ReadScreen(const RECT& area, Surface& picture) {
     if (!connection_.display) return false;
-    const std::vector<std::uint32_t> pixels = x11::ReadScreen(
-        connection_.display, {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_});
+    const std::vector<std::uint32_t> pixels = x11::ReadScreen(connection_.display, InPixels(area));
     std::ranges::copy(pixels, picture.Pixels());
     return !pixels.empty();
 }
@@ -526,68 +477,17 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     serverPoint_.reset();
     serverTime_.reset();
     const XEvent& event = message.msg.x11.event;
-    if (event.type == FocusOut) hadKeyboardTaken_ = true;
-    if (event.type == KeyPress) hadKeyboardTaken_ = false;
-    // SDL presses and releases the keys that are held when the keyboard comes and goes, without an event of the server.
-    if (event.type == KeyPress) isAltGraph_ = x11::IsAltGraph(event).value_or(isAltGraph_);
-    if (event.type == KeyPress || event.type == KeyRelease) serverLetter_ = x11::LetterOf(event);
-    if (event.type == KeyPress || event.type == KeyRelease) isKeyTaken_ = IsForInputMethod(event, events);
-    if (inputMethod_) FollowKeyboard(event, events);
+    keyboard_.Note(event, events);
     if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
     if (event.type == MotionNotify) lastMoveTime_ = static_cast<DWORD>(event.xmotion.time);
     if (event.type == ButtonPress || event.type == ButtonRelease) {
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
         serverTime_ = static_cast<DWORD>(event.xbutton.time);
     }
-    const bool isPress = event.type == KeyPress || event.type == ButtonPress;
-    if (const std::optional<x11::Modifiers> now = x11::ModifiersAt(event)) FollowModifiers(*now, isPress, events);
     if (event.type == ButtonPress) AddMissedPress(event.xbutton.button, events);
     if (x11::IsMonitorChange(event)) events.push_back({.kind = Kind::MonitorsChanged});
     drops_.Note(event);
     clipboard_.Note(event);
-}
-
-bool SdlBackend::IsForInputMethod(const XEvent& event, std::vector<DesktopEvent>& events) {
-    const std::optional<x11::Key> key = x11::KeyOf(event);
-    SDL_Window* const window = SDL_GetKeyboardFocus();
-    if (!inputMethod_ || !key || !window) return false;
-    int left = 0, top = 0;
-    SDL_GetWindowPosition(window, &left, &top);
-    left += textPlace_.x;
-    top += textPlace_.y;
-    inputMethod_->SetPlace({left, top, left + textPlace_.w, top + textPlace_.h});
-    const bool isTaken = inputMethod_->Takes(*key);
-    AddTexts(events);
-    return isTaken;
-}
-
-/// What is being composed still goes to where it was typed when something else is clicked or gets the keyboard. SDL
-/// tells of that too late.
-void SdlBackend::FollowKeyboard(const XEvent& event, std::vector<DesktopEvent>& events) {
-    const bool isFocusChange = event.type == FocusIn || event.type == FocusOut;
-    if (event.type == ButtonPress && event.xbutton.button <= Button3)
-        inputMethod_->EndComposing();
-    else if (isFocusChange && event.xfocus.detail != NotifyInferior && event.xfocus.detail != NotifyPointer)
-        inputMethod_->SetKeyboard(event.type == FocusIn);
-    else
-        return;
-    AddTexts(events);
-}
-
-/// What an input method has made into text.
-void SdlBackend::AddTexts(std::vector<DesktopEvent>& events) {
-    for (const std::string& text : inputMethod_->TakeTexts())
-        events.push_back({.kind = Kind::KeyDown, .key = KeyOfText, .text = text});
-}
-
-/// With sticky keys a modifier that was let go still holds for the next key or click. A release tells what held until
-/// then, and SDL may know already that it's over: it asks the server itself when a window gets the keyboard.
-void SdlBackend::FollowModifiers(const x11::Modifiers& now, bool isPress, std::vector<DesktopEvent>& events) {
-    for (const auto& [key, state] : ModifierKeys) {
-        if (toldModifiers_.*state == now.*state || (now.*state && !isPress)) continue;
-        toldModifiers_.*state = now.*state;
-        events.push_back({.kind = now.*state ? Kind::KeyDown : Kind::KeyLost, .key = key});
-    }
 }
 
 POINT SdlBackend::OnScreen(Uint32 windowId, int x, int y) {
@@ -605,7 +505,7 @@ std::vector<DesktopEvent> SdlBackend::TakeEvents() {
     std::vector<DesktopEvent> events;
     SDL_Event event;
     while (SDL_PollEvent(&event)) Take(event, events);
-    if (inputMethod_) AddTexts(events);
+    keyboard_.AddTexts(events);
     if (hasLostFocus_) AddLeaving(events);
     AddPlaces(events);
     for (const HWND window : std::exchange(heldPictures_, {}))
@@ -678,18 +578,11 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
                                       .isSideways = isSideways});
             break;
         case SDL_KEYDOWN:
-            if (!isKeyTaken_) TakeKey(event.key, events);
-            break;
         case SDL_KEYUP:
-            TakeKey(event.key, events);
+            keyboard_.TakeKey(event.key, events);
             break;
         case SDL_TEXTINPUT:
-            if (isKeyTaken_) break;
-            // The keyboard's layout tells right after the key what it types. Input methods, and letters outside the
-            // basic ones, have no key of their own.
-            if (events.empty() || events.back().kind != Kind::KeyDown || !events.back().text.empty())
-                events.push_back({.kind = Kind::KeyDown, .key = KeyOfText});
-            events.back().text = event.text.text;
+            keyboard_.TakeText(event.text.text, events);
             break;
         case SDL_DROPFILE:
             drops_.Add(event.drop.file);
@@ -770,24 +663,6 @@ void SdlBackend::AddMissedPress(unsigned button, std::vector<DesktopEvent>& even
     press.windowID = SDL_GetWindowID(SDL_GetMouseFocus());
     press.button = static_cast<Uint8>(button);
     TakeButton(press, events);
-}
-
-void SdlBackend::TakeKey(const SDL_KeyboardEvent& event, std::vector<DesktopEvent>& events) {
-    SDL_Keysym keysym = event.keysym;
-    // SDL goes by the layout that was chosen when its window got the keyboard.
-    if (const std::optional<char> letter = std::exchange(serverLetter_, std::nullopt)) keysym.sym = *letter;
-    const TranslatedKey key = TranslateKey(keysym);
-    const bool isRightAlt = key.key == VK_MENU && key.isExtended;
-    if (!key.key || (isRightAlt && isAltGraph_)) return;
-    bool isRepeated = event.repeat != 0;
-    // What SDL found held when a window got the keyboard may have been pressed only after the keys that still come.
-    for (const auto& [modifier, state] : ModifierKeys)
-        if (key.key == modifier) isRepeated &= std::exchange(toldModifiers_.*state, event.type == SDL_KEYDOWN);
-    const Kind release = hadKeyboardTaken_ ? Kind::KeyLost : Kind::KeyUp;
-    events.push_back({.kind = event.type == SDL_KEYDOWN ? Kind::KeyDown : release,
-                      .key = key.key,
-                      .extendedKey = key.isExtended,
-                      .repeated = isRepeated});
 }
 
 void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events) {

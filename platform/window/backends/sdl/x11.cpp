@@ -6,7 +6,6 @@
 #include <X11/extensions/XInput2.h>
 #include <X11/extensions/Xrandr.h>
 #include <X11/extensions/shape.h>
-#include <X11/keysym.h>
 #include <poll.h>
 #include <unistd.h>
 
@@ -45,10 +44,6 @@ RECT WorkArea(Display* display) {
     if (told.numbers.size() < 4) return {0, 0, INT16_MAX, INT16_MAX};
     const auto number = [&](std::size_t index) { return static_cast<LONG>(told.numbers[index]); };
     return {number(0), number(1), number(0) + number(2), number(1) + number(3)};
-}
-
-Modifiers ModifiersOf(unsigned mask) {
-    return {(mask & ShiftMask) != 0, (mask & ControlMask) != 0, (mask & Mod1Mask) != 0};
 }
 
 Property Read(Display* display, WindowId window, Atom name, Bool isTaken) {
@@ -121,6 +116,12 @@ PointerState QueryPointer(Display* display) {
     XQueryPointer(display, DefaultRootWindow(display), &root, &child, &state.place.x, &state.place.y, &x, &y,
                   &state.mask);
     return state;
+}
+
+unsigned long SymbolOf(XEvent event) {
+    KeySym symbol = NoSymbol;
+    XLookupString(&event.xkey, nullptr, 0, &symbol, nullptr);
+    return symbol;
 }
 
 /// Xlib would call exit() for either, which frees what a running conversion uses.
@@ -358,46 +359,6 @@ void KeepCapture(Display* display) {
 }
 
 POINT PointerPosition(Display* display) { return QueryPointer(display).place; }
-
-std::optional<Modifiers> ModifiersNow() {
-    const OwnConnection display = Connect();
-    if (!display) return std::nullopt;
-    return ModifiersOf(QueryPointer(display.get()).mask);
-}
-
-std::optional<Modifiers> ModifiersAt(const _XEvent& event) {
-    if (event.type == KeyPress || event.type == KeyRelease) return ModifiersOf(event.xkey.state);
-    if (event.type == ButtonPress || event.type == ButtonRelease) return ModifiersOf(event.xbutton.state);
-    return std::nullopt;
-}
-
-std::optional<bool> IsAltGraph(const _XEvent& event) {
-    XKeyEvent key = event.xkey;
-    KeySym symbol = NoSymbol;
-    XLookupString(&key, nullptr, 0, &symbol, nullptr);
-    if (symbol == XK_ISO_Level3_Shift || symbol == XK_Mode_switch) return true;
-    if (symbol == XK_Alt_R || symbol == XK_Meta_R) return false;
-    return std::nullopt;
-}
-
-std::optional<char> LetterOf(const _XEvent& event) {
-    constexpr unsigned Layout = 3 << 13;
-    XKeyEvent key = event.xkey;
-    key.state &= Layout;
-    KeySym symbol = NoSymbol;
-    XLookupString(&key, nullptr, 0, &symbol, nullptr);
-    if (symbol < XK_a || symbol > XK_z) return std::nullopt;
-    return static_cast<char>('a' + (symbol - XK_a));
-}
-
-std::optional<Key> KeyOf(const _XEvent& event) {
-    constexpr unsigned FirstCode = 8, KeysAndButtons = 0x1FFF;
-    if ((event.type != KeyPress && event.type != KeyRelease) || event.xkey.keycode < FirstCode) return std::nullopt;
-    XKeyEvent key = event.xkey;
-    KeySym symbol = NoSymbol;
-    XLookupString(&key, nullptr, 0, &symbol, nullptr);
-    return Key{symbol, key.keycode - FirstCode, key.state & KeysAndButtons, event.type == KeyPress};
-}
 
 std::vector<std::uint32_t> ReadScreen(Display* display, const RECT& area) {
     const int width = area.right - area.left, height = area.bottom - area.top;

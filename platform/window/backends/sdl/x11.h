@@ -49,6 +49,8 @@ struct PointerState {
     unsigned mask = 0;  ///< buttons and modifiers
 };
 PointerState QueryPointer(Display* display);
+/// Of a key event, as the server names what the key means with the keys that are held.
+unsigned long SymbolOf(_XEvent event);
 
 /// From now on `end` ends the program when the server is gone, and the program goes on when it refuses a request.
 void HandleErrors(void (*end)());
@@ -94,26 +96,6 @@ void Enter(Display* display, WindowId window);
 void KeepCapture(Display* display);
 /// SDL only knows where the pointer was when it last moved over a window of ours.
 POINT PointerPosition(Display* display);
-struct Modifiers {
-    bool shift = false, control = false, alt = false;
-};
-/// Asks the server, so it works before there is any window. None without a server.
-std::optional<Modifiers> ModifiersNow();
-/// What was in force when a key or button was pressed or released; none for other events.
-std::optional<Modifiers> ModifiersAt(const _XEvent& event);
-/// Whether a key event is that of AltGr, which keyboards of many languages have in place of the right Alt. None for
-/// other keys.
-std::optional<bool> IsAltGraph(const _XEvent& event);
-/// The small letter of a key event's key; none for other keys and for letters outside the basic ones.
-std::optional<char> LetterOf(const _XEvent& event);
-/// A key as input methods know it.
-struct Key {
-    unsigned long symbol = 0;
-    unsigned code = 0, state = 0;
-    bool isPress = false;
-};
-/// None for other events, and for letters that were made of several keys.
-std::optional<Key> KeyOf(const _XEvent& event);
 /// Pixels of an area as 0x00RRGGBB, row by row; none where the screen has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display* display, const RECT& area);
 /// What has the keyboard: a window, whatever is under the pointer, or nothing.
