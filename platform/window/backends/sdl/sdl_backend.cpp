@@ -16,6 +16,7 @@
 #include "platform/window/backends/sdl/cursors.h"
 #include "platform/window/backends/sdl/file_drops.h"
 #include "platform/window/backends/sdl/keyboard.h"
+#include "platform/window/backends/sdl/pointer.h"
 #include "platform/window/backends/sdl/session_manager.h"
 #include "platform/window/backends/sdl/x11.h"
 #include "platform/window/end_of_session.h"
@@ -24,26 +25,11 @@
 
 namespace {
 
-struct SdlWindow : NativeWindow {
-    SDL_Window* window = nullptr;
-    HWND handle = nullptr;
-    x11::WindowId id = 0;
-    bool isResizable = false;
-    bool isMenuOrTip = false;
-    std::vector<RECT> requestedPlaces;  ///< that the desktop hasn't confirmed yet
-    bool isPrepared = false;            ///< the server has the picture for the next size
-    Uint32 preparedUntil = 0;
-
-    ~SdlWindow() override { SDL_DestroyWindow(window); }
-};
-
 SdlWindow& Of(NativeWindow& window) { return static_cast<SdlWindow&>(window); }
 
 /// Who changes between two windows of ours is nowhere for a moment; only after this time he has left.
 constexpr int FocusChangeMilliseconds = 40;
 constexpr Uint32 FocusAnswerMilliseconds = 500;
-/// Some desktops don't give a window the size that it asks for.
-constexpr Uint32 SizeAnswerMilliseconds = 200;
 
 /// What is drawn while older versions of GNOME still put the picture before it on the screen stays unseen, until the
 /// same part is reported once more.
@@ -97,14 +83,17 @@ public:
     void Present(NativeWindow& window, const Surface& surface, const Region& damage) override;
 
     void SetPointer(HCURSOR cursor) override { cursors_.Show(cursor, scale_); }
-    POINT PointerPosition() override;
+    POINT PointerPosition() override { return pointer_.Place(); }
     bool MovePointer(POINT point) override { return SDL_WarpMouseGlobal(point.x * scale_, point.y * scale_) == 0; }
-    void GrabPointer(NativeWindow* window) override;
+    void GrabPointer(NativeWindow* window) override { pointer_.Grab(window != nullptr); }
     bool IsPointerOutside() override {
         SDL_PumpEvents();
         return !SDL_GetMouseFocus();
     }
-    bool IsKeyDownNow(int key) override;
+    bool IsKeyDownNow(int key) override {
+        const bool isButton = key == VK_LBUTTON || key == VK_RBUTTON || key == VK_MBUTTON;
+        return isButton ? SdlPointer::IsButtonDownNow(key) : SdlKeyboard::IsDownNow(key);
+    }
 
     void SetTextPlace(const RECT& area) override { keyboard_.SetTextPlace(InPixels(area)); }
     void EndComposing() override { keyboard_.EndComposing(); }
@@ -129,10 +118,7 @@ private:
 
     void Take(const SDL_Event& event, std::vector<DesktopEvent>& events);
     void TakeWindowEvent(const SDL_WindowEvent& event, std::vector<DesktopEvent>& events);
-    void TakeButton(const SDL_MouseButtonEvent& event, std::vector<DesktopEvent>& events);
-    void AddMissedPress(unsigned button, std::vector<DesktopEvent>& events);
     void TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events);
-    void CapturePointer();
     void NotePlace(const SdlWindow& window);
     void AddPlaces(std::vector<DesktopEvent>& events);
     void AddLeaving(std::vector<DesktopEvent>& events);
@@ -142,11 +128,9 @@ private:
     void ReportDrawnParts();
     void LearnConnection(SdlWindow& window);
     void ShowRestored(SdlWindow& window);
-    SdlWindow* Find(Uint32 id) const;
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
     void NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events);
-    POINT OnScreen(Uint32 windowId, int x, int y);
     RECT InPixels(const RECT& r) const {
         return {r.left * scale_, r.top * scale_, r.right * scale_, r.bottom * scale_};
     }
@@ -157,23 +141,19 @@ private:
     /// People with slow hands choose more than usual. What desktops begin with is a little less, and nobody's choice.
     const UINT doubleClickTime_ =
         std::max(DesktopBackend::DoubleClickTime(), static_cast<UINT>(std::max(0, x11::DoubleClickTime().value_or(0))));
-    SdlKeyboard keyboard_;
     x11::Connection connection_;
+    SdlKeyboard keyboard_;
+    SdlPointer pointer_{connection_, scale_};
     SdlClipboard clipboard_{connection_};
+    FileDrops drops_;
     CursorSet cursors_;
-    bool isPointerGrabbed_ = false;
     bool hasLostFocus_ = false;
     bool isBehind_ = false;  ///< the user has turned to another program
     HWND awaitedFocus_ = nullptr;
     Uint32 awaitedUntil_ = 0;
-    Uint32 heldButtons_ = 0;            ///< as SDL tells them
-    std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
-    std::optional<DWORD> serverTime_;   ///< of the press or release to come: SDL only tells when it read them
-    DWORD lastMoveTime_ = 0;            ///< as the server tells it
     std::vector<Uint32> movedWindows_;  ///< SDL's numbers: a window may end before its place is told
     std::vector<HWND> heldPictures_;    ///< of windows that don't have their size yet
     std::deque<DrawnPart> drawnParts_;  ///< to be reported again, the oldest first
-    FileDrops drops_;
 };
 
 // ---- Windows
@@ -202,20 +182,18 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     // Menus and tips are none of the window manager's business: it would give them the keyboard.
     SDL_SetHint(SDL_HINT_X11_FORCE_OVERRIDE_REDIRECT, request.isMenuOrTip ? "1" : "0");
 
-    auto window = std::make_unique<SdlWindow>();
     const RECT& area = request.client;
-    window->handle = request.window;
-    window->window = SDL_CreateWindow(request.title.c_str(), area.left * scale_, area.top * scale_,
-                                      std::max<int>((area.right - area.left) * scale_, 1),
-                                      std::max<int>((area.bottom - area.top) * scale_, 1), flags);
-    if (!window->window) return window;
-    SDL_SetWindowData(window->window, "record", window.get());
+    SDL_Window* const made = SDL_CreateWindow(request.title.c_str(), area.left * scale_, area.top * scale_,
+                                              std::max<int>((area.right - area.left) * scale_, 1),
+                                              std::max<int>((area.bottom - area.top) * scale_, 1), flags);
+    auto window = std::make_unique<SdlWindow>(made, request.window);
+    if (!made) return window;
     LearnConnection(*window);
     window->isResizable = request.resizable;
     window->isMenuOrTip = request.isMenuOrTip;
     window->requestedPlaces.push_back(area);
     if (window->id) x11::ShareColours(connection_.display, window->id);
-    if (window->id) x11::TakeFingersForMouse(connection_.display, window->id);
+    if (window->id) pointer_.TakeFingers(*window);
     if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(connection_.display, window->id);
     if (window->id && request.isMenuOrTip) x11::AnnounceMenu(connection_.display, window->id);
     if (window->id && request.isDialog) x11::AnnounceDialog(connection_.display, window->id, request.resizable);
@@ -375,7 +353,7 @@ void SdlBackend::Present(NativeWindow& window, const Surface& surface, const Reg
     SDL_UpdateWindowSurfaceRects(Of(window).window, drawn.data(), static_cast<int>(drawn.size()));
     if (!Of(window).id) return;
     const RECT area = damage.Bounds();
-    drawnParts_.push_back({SDL_GetWindowID(Of(window).window),
+    drawnParts_.push_back({Of(window).Number(),
                            {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_},
                            SDL_GetTicks() + SecondReportMilliseconds});
 }
@@ -383,7 +361,8 @@ void SdlBackend::Present(NativeWindow& window, const Surface& surface, const Reg
 void SdlBackend::ReportDrawnParts() {
     while (!drawnParts_.empty() && SDL_TICKS_PASSED(SDL_GetTicks(), drawnParts_.front().reportAt)) {
         const DrawnPart& part = drawnParts_.front();
-        if (const SdlWindow* window = Find(part.window)) x11::ReportDrawn(connection_.display, window->id, part.area);
+        if (const SdlWindow* window = SdlWindow::Find(part.window))
+            x11::ReportDrawn(connection_.display, window->id, part.area);
         drawnParts_.pop_front();
     }
 }
@@ -394,45 +373,7 @@ std::optional<std::chrono::milliseconds> SdlBackend::LongestSleep() {
     return std::chrono::milliseconds(std::max(left, 0));
 }
 
-// ---- Pointer, keyboard, screens
-
-void SdlBackend::GrabPointer(NativeWindow* window) {
-    isPointerGrabbed_ = window != nullptr;
-    if (isPointerGrabbed_)
-        CapturePointer();
-    else
-        SDL_CaptureMouse(SDL_FALSE);
-}
-
-/// SDL captures for the window that has the keyboard, and stops when that changes: a press may go on in a new window.
-/// SDL 3 does so only while the pointer is in that window as well, so it's told that.
-void SdlBackend::CapturePointer() {
-    constexpr int MostTries = 10;  // a mouse that moves is soon back in the old window
-    SDL_CaptureMouse(SDL_TRUE);
-    SDL_Window* const holder = SDL_GetKeyboardFocus();
-    const auto isCaptured = [&] { return !holder || SDL_GetWindowFlags(holder) & SDL_WINDOW_MOUSE_CAPTURE; };
-    for (int tries = 0; connection_.display && !isCaptured() && tries < MostTries; ++tries) {
-        x11::Enter(connection_.display, static_cast<SdlWindow*>(SDL_GetWindowData(holder, "record"))->id);
-        SDL_PumpEvents();
-        SDL_CaptureMouse(SDL_TRUE);
-    }
-    if (connection_.display) x11::KeepCapture(connection_.display);
-}
-
-POINT SdlBackend::PointerPosition() {
-    POINT place{};
-    if (connection_.display)
-        place = x11::PointerPosition(connection_.display);
-    else
-        SDL_GetGlobalMouseState(&place.x, &place.y);
-    return {place.x / scale_, place.y / scale_};
-}
-
-bool SdlBackend::IsKeyDownNow(int key) {
-    if (key != VK_LBUTTON && key != VK_RBUTTON && key != VK_MBUTTON) return SdlKeyboard::IsDownNow(key);
-    const int button = key == VK_LBUTTON ? SDL_BUTTON_LEFT : key == VK_RBUTTON ? SDL_BUTTON_RIGHT : SDL_BUTTON_MIDDLE;
-    return (SDL_GetGlobalMouseState(nullptr, nullptr) & SDL_BUTTON(button)) != 0;
-}
+// ---- Screens
 
 std::vector<MonitorRecord> SdlBackend::Monitors() {
     std::vector<MonitorRecord> monitors;
@@ -458,11 +399,6 @@ bool SdlBackend::ReadScreen(const RECT& area, Surface& picture) {
 
 // ---- Events
 
-SdlWindow* SdlBackend::Find(Uint32 id) const {
-    SDL_Window* window = SDL_GetWindowFromID(id);
-    return window ? static_cast<SdlWindow*>(SDL_GetWindowData(window, "record")) : nullptr;
-}
-
 RECT SdlBackend::PlaceOf(SDL_Window* window) const {
     SDL_Rect area{};
     SDL_GetWindowPosition(window, &area.x, &area.y);
@@ -470,34 +406,14 @@ RECT SdlBackend::PlaceOf(SDL_Window* window) const {
     return ToUnits(area);
 }
 
-/// The X server tells where on the screen a mouse event happened. SDL only passes on where in its window, and that may
-/// have moved since.
 void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events) {
     if (message.subsystem != SDL_SYSWM_X11) return;
-    serverPoint_.reset();
-    serverTime_.reset();
     const XEvent& event = message.msg.x11.event;
     keyboard_.Note(event, events);
-    if (event.type == MotionNotify) serverPoint_ = POINT{event.xmotion.x_root, event.xmotion.y_root};
-    if (event.type == MotionNotify) lastMoveTime_ = static_cast<DWORD>(event.xmotion.time);
-    if (event.type == ButtonPress || event.type == ButtonRelease) {
-        serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
-        serverTime_ = static_cast<DWORD>(event.xbutton.time);
-    }
-    if (event.type == ButtonPress) AddMissedPress(event.xbutton.button, events);
+    pointer_.Note(event, events);
     if (x11::IsMonitorChange(event)) events.push_back({.kind = Kind::MonitorsChanged});
     drops_.Note(event);
     clipboard_.Note(event);
-}
-
-POINT SdlBackend::OnScreen(Uint32 windowId, int x, int y) {
-    if (const std::optional<POINT> point = std::exchange(serverPoint_, std::nullopt))
-        return {point->x / scale_, point->y / scale_};
-    // Moves without a button come by an extension of the server, whose events SDL keeps to itself.
-    if (connection_.display) return PointerPosition();
-    int left = 0, top = 0;
-    if (SDL_Window* window = SDL_GetWindowFromID(windowId)) SDL_GetWindowPosition(window, &left, &top);
-    return {(left + x) / scale_, (top + y) / scale_};
 }
 
 std::vector<DesktopEvent> SdlBackend::TakeEvents() {
@@ -529,7 +445,7 @@ void SdlBackend::AddLeaving(std::vector<DesktopEvent>& events) {
 /// Only the last place of a window counts, and the events that follow happened there.
 void SdlBackend::AddPlaces(std::vector<DesktopEvent>& events) {
     for (const Uint32 number : std::exchange(movedWindows_, {})) {
-        SdlWindow* const window = Find(number);
+        SdlWindow* const window = SdlWindow::Find(number);
         if (!window) continue;
         const Uint32 flags = SDL_GetWindowFlags(window->window);
         if (flags & SDL_WINDOW_HIDDEN && !(flags & SDL_WINDOW_MINIMIZED)) continue;
@@ -543,15 +459,11 @@ void SdlBackend::AddPlaces(std::vector<DesktopEvent>& events) {
 }
 
 void SdlBackend::NotePlace(const SdlWindow& window) {
-    const Uint32 number = SDL_GetWindowID(window.window);
+    const Uint32 number = window.Number();
     if (std::ranges::find(movedWindows_, number) == movedWindows_.end()) movedWindows_.push_back(number);
 }
 
 void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events) {
-    const auto handleOf = [this](Uint32 id) {
-        const SdlWindow* window = Find(id);
-        return window ? window->handle : nullptr;
-    };
     switch (event.type) {
         case SDL_WINDOWEVENT:
             TakeWindowEvent(event.window, events);
@@ -560,22 +472,14 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
             NoteServerEvent(*event.syswm.msg, events);
             break;
         case SDL_MOUSEMOTION:
-            events.push_back({.kind = Kind::PointerMove,
-                              .window = handleOf(event.motion.windowID),
-                              .point = OnScreen(event.motion.windowID, event.motion.x, event.motion.y)});
+            pointer_.TakeMove(event.motion, events);
             break;
         case SDL_MOUSEBUTTONDOWN:
         case SDL_MOUSEBUTTONUP:
-            TakeButton(event.button, events);
+            pointer_.TakeButton(event.button, events);
             break;
         case SDL_MOUSEWHEEL:
-            for (const bool isSideways : {false, true})
-                if (const int notches = isSideways ? event.wheel.x : event.wheel.y)
-                    events.push_back({.kind = Kind::Wheel,
-                                      .window = handleOf(event.wheel.windowID),
-                                      .point = PointerPosition(),
-                                      .wheel = notches * WHEEL_DELTA,
-                                      .isSideways = isSideways});
+            pointer_.TakeWheel(event.wheel, events);
             break;
         case SDL_KEYDOWN:
         case SDL_KEYUP:
@@ -603,7 +507,7 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
 }
 
 void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<DesktopEvent>& events) {
-    const SdlWindow* window = Find(event.windowID);
+    const SdlWindow* window = SdlWindow::Find(event.windowID);
     if (!window) return;
     switch (event.event) {
         case SDL_WINDOWEVENT_MOVED:
@@ -621,7 +525,7 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
         case SDL_WINDOWEVENT_FOCUS_GAINED:
             hasLostFocus_ = false;
             isBehind_ = false;
-            if (isPointerGrabbed_) CapturePointer();
+            pointer_.KeepGrab();
             if (!IsOldNews(window->handle)) events.push_back({.kind = Kind::Activated, .window = window->handle});
             break;
         case SDL_WINDOWEVENT_LEAVE:
@@ -638,35 +542,8 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
     }
 }
 
-void SdlBackend::TakeButton(const SDL_MouseButtonEvent& event, std::vector<DesktopEvent>& events) {
-    if (event.button > SDL_BUTTON_RIGHT) return;
-    const bool isPress = event.type == SDL_MOUSEBUTTONDOWN;
-    const Uint32 button = SDL_BUTTON(event.button);
-    heldButtons_ = isPress ? heldButtons_ | button : heldButtons_ & ~button;
-    const SdlWindow* window = Find(event.windowID);
-    events.push_back({.kind = isPress ? Kind::ButtonDown : Kind::ButtonUp,
-                      .window = window ? window->handle : nullptr,
-                      .time = serverTime_.value_or(event.timestamp),
-                      .point = OnScreen(event.windowID, event.x, event.y),
-                      .button = event.button == SDL_BUTTON_LEFT    ? VK_LBUTTON
-                                : event.button == SDL_BUTTON_RIGHT ? VK_RBUTTON
-                                                                   : VK_MBUTTON,
-                      .isByFinger = serverTime_ == lastMoveTime_});  // it brings the pointer along
-}
-
-/// A double click may close its window before the button comes up over another program. To SDL it's held from then on,
-/// and the next press is no news.
-void SdlBackend::AddMissedPress(unsigned button, std::vector<DesktopEvent>& events) {
-    if (button > SDL_BUTTON_RIGHT || !(heldButtons_ & SDL_BUTTON(button))) return;
-    SDL_MouseButtonEvent press{};
-    press.type = SDL_MOUSEBUTTONDOWN;
-    press.windowID = SDL_GetWindowID(SDL_GetMouseFocus());
-    press.button = static_cast<Uint8>(button);
-    TakeButton(press, events);
-}
-
 void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events) {
-    const SdlWindow* window = Find(event.windowID);
+    const SdlWindow* window = SdlWindow::Find(event.windowID);
     std::vector<std::string> files = drops_.TakeFiles();
     if (files.empty() || !window) return;
     // The list of files may take a while to come, and the pointer has gone on.

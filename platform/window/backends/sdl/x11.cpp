@@ -3,7 +3,6 @@
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
-#include <X11/extensions/XInput2.h>
 #include <X11/extensions/Xrandr.h>
 #include <X11/extensions/shape.h>
 #include <poll.h>
@@ -180,12 +179,6 @@ void Place(Display* display, WindowId window, const RECT& area) {
     XFlush(display);
 }
 
-void TakeFingersForMouse(Display* display, WindowId window) {
-    unsigned char nothing[XIMaskLen(XI_LASTEVENT)]{};
-    XIEventMask events{XIAllMasterDevices, sizeof nothing, nothing};
-    XISelectEvents(display, window, &events, 1);
-}
-
 void SetBackground(Display* display, WindowId window, const std::uint32_t* pixels, int width, int height) {
     if (!pixels) {
         XSetWindowBackgroundPixmap(display, window, None);
@@ -335,30 +328,6 @@ void SetShape(Display* display, WindowId window, const std::vector<RECT>* shape)
 }
 
 void SetOwner(Display* display, WindowId window, WindowId owner) { XSetTransientForHint(display, window, owner); }
-
-void Enter(Display* display, WindowId window) {
-    const POINT pointer = PointerPosition(display);
-    XEvent event{};
-    event.xmotion = {.type = MotionNotify,
-                     .display = display,
-                     .window = window,
-                     .root = DefaultRootWindow(display),
-                     .x_root = pointer.x,
-                     .y_root = pointer.y,
-                     .same_screen = True};
-    XPutBackEvent(display, &event);
-}
-
-void KeepCapture(Display* display) {
-    const auto isByCapture = [](Display*, XEvent* event, XPointer) -> Bool {
-        return event->type == EnterNotify && event->xcrossing.mode != NotifyNormal;
-    };
-    XEvent event;
-    while (XCheckIfEvent(display, &event, isByCapture, nullptr)) {
-    }
-}
-
-POINT PointerPosition(Display* display) { return QueryPointer(display).place; }
 
 std::vector<std::uint32_t> ReadScreen(Display* display, const RECT& area) {
     const int width = area.right - area.left, height = area.bottom - area.top;

@@ -66,9 +66,6 @@ void ShareColours(Display* display, WindowId window);
 /// The window's position is that of its client area, whatever frame the window manager draws around it.
 void PositionByClientArea(Display* display, WindowId window);
 void Place(Display* display, WindowId window, const RECT& area);
-/// A finger on the screen presses the mouse's left button. SDL would take it for itself, and miss that it's lifted when
-/// the pointer has been captured meanwhile: no finger did anything from then on.
-void TakeFingersForMouse(Display* display, WindowId window);
 /// What the server itself shows in the window as soon as that gets another size: rows of `width` pixels. Null ends it.
 void SetBackground(Display* display, WindowId window, const std::uint32_t* pixels, int width, int height);
 /// The desktop takes this part for drawn anew, though nothing in it changes.
@@ -90,12 +87,6 @@ void LeaveKeyboard(Display* display, WindowId window);
 void SetShape(Display* display, WindowId window, const std::vector<RECT>* shape);
 void SetOwner(Display* display, WindowId window, WindowId owner);
 
-/// SDL takes the pointer for moved into the window, wherever it is.
-void Enter(Display* display, WindowId window);
-/// After SDL has captured the pointer: the server then tells that it entered the window, and SDL would let go again.
-void KeepCapture(Display* display);
-/// SDL only knows where the pointer was when it last moved over a window of ours.
-POINT PointerPosition(Display* display);
 /// Pixels of an area as 0x00RRGGBB, row by row; none where the screen has no such pixels.
 std::vector<std::uint32_t> ReadScreen(Display* display, const RECT& area);
 /// What has the keyboard: a window, whatever is under the pointer, or nothing.

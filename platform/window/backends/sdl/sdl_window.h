@@ -1,0 +1,38 @@
+#pragma once
+
+#include <SDL.h>
+
+#include <vector>
+
+#include "platform/window/backend.h"
+#include "platform/window/backends/sdl/x11.h"
+
+// Internal to the SDL backend.
+
+/// Some desktops don't give a window the size that it asks for.
+constexpr Uint32 SizeAnswerMilliseconds = 200;
+
+struct SdlWindow : NativeWindow {
+    SdlWindow(SDL_Window* made, HWND owner) : window(made), handle(owner) {
+        if (window) SDL_SetWindowData(window, Record, this);
+    }
+    ~SdlWindow() override { SDL_DestroyWindow(window); }
+
+    Uint32 Number() const { return SDL_GetWindowID(window); }  ///< SDL's, which no later window gets
+    static SdlWindow* Of(SDL_Window* window) {
+        return window ? static_cast<SdlWindow*>(SDL_GetWindowData(window, Record)) : nullptr;
+    }
+    static SdlWindow* Find(Uint32 number) { return Of(SDL_GetWindowFromID(number)); }
+
+    SDL_Window* const window;
+    const HWND handle;
+    x11::WindowId id = 0;  ///< 0 on Wayland
+    bool isResizable = false;
+    bool isMenuOrTip = false;
+    std::vector<RECT> requestedPlaces;  ///< that the desktop hasn't confirmed yet
+    bool isPrepared = false;            ///< the server has the picture for the next size
+    Uint32 preparedUntil = 0;
+
+private:
+    static constexpr char Record[] = "record";
+};
