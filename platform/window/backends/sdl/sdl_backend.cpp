@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
-#include <deque>
 #include <optional>
 #include <utility>
 
@@ -16,6 +15,7 @@
 #include "platform/window/backends/sdl/cursors.h"
 #include "platform/window/backends/sdl/file_drops.h"
 #include "platform/window/backends/sdl/keyboard.h"
+#include "platform/window/backends/sdl/pictures.h"
 #include "platform/window/backends/sdl/pointer.h"
 #include "platform/window/backends/sdl/session_manager.h"
 #include "platform/window/backends/sdl/x11.h"
@@ -30,15 +30,6 @@ SdlWindow& Of(NativeWindow& window) { return static_cast<SdlWindow&>(window); }
 /// Who changes between two windows of ours is nowhere for a moment; only after this time he has left.
 constexpr int FocusChangeMilliseconds = 40;
 constexpr Uint32 FocusAnswerMilliseconds = 500;
-
-/// What is drawn while older versions of GNOME still put the picture before it on the screen stays unseen, until the
-/// same part is reported once more.
-constexpr Uint32 SecondReportMilliseconds = 150;
-struct DrawnPart {
-    Uint32 window = 0;  ///< SDL's number, which no later window gets
-    RECT area{};        ///< in pixels
-    Uint32 reportAt = 0;
-};
 
 using Kind = DesktopEvent::Kind;
 
@@ -62,7 +53,9 @@ public:
     void Show(NativeWindow& window, int command) override;
     void SetPlace(NativeWindow& window, const RECT& client) override;
     void ConfirmPlace(NativeWindow& window) override;
-    void PreparePicture(NativeWindow& window, const Surface& surface) override;
+    void PreparePicture(NativeWindow& window, const Surface& surface) override {
+        pictures_.Prepare(Of(window), surface);
+    }
     void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) override;
     void SetTitle(NativeWindow& window, const std::string& title) override {
         const std::string text = TextFromOutside(title);  // it may name any file
@@ -80,7 +73,9 @@ public:
     }
     void SetShape(NativeWindow& window, const Region* shape) override;
     void Raise(NativeWindow& window, bool activate) override;
-    void Present(NativeWindow& window, const Surface& surface, const Region& damage) override;
+    void Present(NativeWindow& window, const Surface& surface, const Region& damage) override {
+        if (!pictures_.Present(Of(window), surface, damage)) windowsToDraw_.push_back(Of(window).handle);
+    }
 
     void SetPointer(HCURSOR cursor) override { cursors_.Show(cursor, scale_); }
     POINT PointerPosition() override { return pointer_.Place(); }
@@ -110,7 +105,7 @@ public:
     bool IsClipboardOurs() override { return clipboard_.IsOurs(); }
 
     std::vector<DesktopEvent> TakeEvents() override;
-    std::optional<std::chrono::milliseconds> LongestSleep() override;
+    std::optional<std::chrono::milliseconds> LongestSleep() override { return pictures_.TimeToNextReport(); }
     int EventDescriptor() override { return connection_.descriptor; }
 
 private:
@@ -124,8 +119,6 @@ private:
     void AddLeaving(std::vector<DesktopEvent>& events);
 
     bool IsOldNews(HWND focused);
-    bool AwaitsSize(SdlWindow& window, const Surface& surface, const SDL_Surface& target);
-    void ReportDrawnParts();
     void LearnConnection(SdlWindow& window);
     void ShowRestored(SdlWindow& window);
     RECT PlaceOf(SDL_Window* window) const;
@@ -142,6 +135,7 @@ private:
     const UINT doubleClickTime_ =
         std::max(DesktopBackend::DoubleClickTime(), static_cast<UINT>(std::max(0, x11::DoubleClickTime().value_or(0))));
     x11::Connection connection_;
+    SdlPictures pictures_{connection_, scale_};
     SdlKeyboard keyboard_;
     SdlPointer pointer_{connection_, scale_};
     SdlClipboard clipboard_{connection_};
@@ -152,8 +146,7 @@ private:
     HWND awaitedFocus_ = nullptr;
     Uint32 awaitedUntil_ = 0;
     std::vector<Uint32> movedWindows_;  ///< SDL's numbers: a window may end before its place is told
-    std::vector<HWND> heldPictures_;    ///< of windows that don't have their size yet
-    std::deque<DrawnPart> drawnParts_;  ///< to be reported again, the oldest first
+    std::vector<HWND> windowsToDraw_;   ///< once more, since they had another size
 };
 
 // ---- Windows
@@ -269,21 +262,12 @@ void SdlBackend::ConfirmPlace(NativeWindow& window) {
         if (SDL_TICKS_PASSED(SDL_GetTicks(), end)) {
             own.requestedPlaces.clear();
             NotePlace(own);
-            heldPictures_.push_back(own.handle);
+            windowsToDraw_.push_back(own.handle);
             return;
         }
         SDL_Delay(10);
         SDL_PumpEvents();
     }
-}
-
-void SdlBackend::PreparePicture(NativeWindow& window, const Surface& surface) {
-    SdlWindow& own = Of(window);
-    if (!own.id || surface.Width() <= 0 || surface.Height() <= 0) return;
-    x11::SetBackground(connection_.display, own.id, surface.Pixels(), surface.Stride(),
-                       surface.Height() * surface.Scale());
-    own.isPrepared = true;
-    own.preparedUntil = SDL_GetTicks() + SizeAnswerMilliseconds;
 }
 
 void SdlBackend::SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) {
@@ -320,57 +304,6 @@ bool SdlBackend::IsOldNews(HWND focused) {
     if (awaitedFocus_ && focused != awaitedFocus_ && !SDL_TICKS_PASSED(SDL_GetTicks(), awaitedUntil_)) return true;
     awaitedFocus_ = nullptr;
     return false;
-}
-
-/// Until then the old place would show a part of the new picture.
-bool SdlBackend::AwaitsSize(SdlWindow& window, const Surface& surface, const SDL_Surface& target) {
-    if (!window.isPrepared) return false;
-    const bool fits = target.w == surface.Stride() && target.h == surface.Height() * surface.Scale();
-    if (!fits && !SDL_TICKS_PASSED(SDL_GetTicks(), window.preparedUntil)) return true;
-    window.isPrepared = false;
-    x11::SetBackground(connection_.display, window.id, nullptr, 0, 0);
-    return false;
-}
-
-void SdlBackend::Present(NativeWindow& window, const Surface& surface, const Region& damage) {
-    SDL_Surface* target = SDL_GetWindowSurface(Of(window).window);
-    if (!target) return;
-    if (AwaitsSize(Of(window), surface, *target)) {
-        heldPictures_.push_back(Of(window).handle);
-        return;
-    }
-    const SurfaceHandle source(SDL_CreateRGBSurfaceWithFormatFrom(
-        const_cast<std::uint32_t*>(surface.Pixels()), surface.Stride(), surface.Height() * surface.Scale(), 32,
-        surface.Stride() * static_cast<int>(sizeof(std::uint32_t)), SDL_PIXELFORMAT_RGB888));
-    std::vector<SDL_Rect> drawn;
-    for (const RECT& r : damage.Rectangles()) {
-        SDL_Rect part{r.left * scale_, r.top * scale_, (r.right - r.left) * scale_, (r.bottom - r.top) * scale_};
-        SDL_Rect placed = part;
-        SDL_BlitSurface(source.get(), &part, target, &placed);
-        if (placed.w > 0 && placed.h > 0) drawn.push_back(placed);
-    }
-    if (drawn.empty()) return;
-    SDL_UpdateWindowSurfaceRects(Of(window).window, drawn.data(), static_cast<int>(drawn.size()));
-    if (!Of(window).id) return;
-    const RECT area = damage.Bounds();
-    drawnParts_.push_back({Of(window).Number(),
-                           {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_},
-                           SDL_GetTicks() + SecondReportMilliseconds});
-}
-
-void SdlBackend::ReportDrawnParts() {
-    while (!drawnParts_.empty() && SDL_TICKS_PASSED(SDL_GetTicks(), drawnParts_.front().reportAt)) {
-        const DrawnPart& part = drawnParts_.front();
-        if (const SdlWindow* window = SdlWindow::Find(part.window))
-            x11::ReportDrawn(connection_.display, window->id, part.area);
-        drawnParts_.pop_front();
-    }
-}
-
-std::optional<std::chrono::milliseconds> SdlBackend::LongestSleep() {
-    if (drawnParts_.empty()) return std::nullopt;
-    const auto left = static_cast<Sint32>(drawnParts_.front().reportAt - SDL_GetTicks());
-    return std::chrono::milliseconds(std::max(left, 0));
 }
 
 // ---- Screens
@@ -417,14 +350,14 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
 }
 
 std::vector<DesktopEvent> SdlBackend::TakeEvents() {
-    ReportDrawnParts();
+    pictures_.ReportAgain();
     std::vector<DesktopEvent> events;
     SDL_Event event;
     while (SDL_PollEvent(&event)) Take(event, events);
     keyboard_.AddTexts(events);
     if (hasLostFocus_) AddLeaving(events);
     AddPlaces(events);
-    for (const HWND window : std::exchange(heldPictures_, {}))
+    for (const HWND window : std::exchange(windowsToDraw_, {}))
         events.push_back({.kind = Kind::Exposed, .window = window});
     return events;
 }

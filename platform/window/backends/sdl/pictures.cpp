@@ -1,0 +1,69 @@
+#include "platform/window/backends/sdl/pictures.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/window/backends/sdl/cursors.h"
+
+namespace {
+
+constexpr Uint32 SecondReportMilliseconds = 150;
+
+}  // namespace
+
+void SdlPictures::Prepare(SdlWindow& window, const Surface& surface) const {
+    if (!window.id || surface.Width() <= 0 || surface.Height() <= 0) return;
+    x11::SetBackground(connection_.display, window.id, surface.Pixels(), surface.Stride(),
+                       surface.Height() * surface.Scale());
+    window.isPrepared = true;
+    window.preparedUntil = SDL_GetTicks() + SizeAnswerMilliseconds;
+}
+
+/// Until then the old place would show a part of the new picture.
+bool SdlPictures::AwaitsSize(SdlWindow& window, const Surface& surface, const SDL_Surface& target) const {
+    if (!window.isPrepared) return false;
+    const bool fits = target.w == surface.Stride() && target.h == surface.Height() * surface.Scale();
+    if (!fits && !SDL_TICKS_PASSED(SDL_GetTicks(), window.preparedUntil)) return true;
+    window.isPrepared = false;
+    x11::SetBackground(connection_.display, window.id, nullptr, 0, 0);
+    return false;
+}
+
+bool SdlPictures::Present(SdlWindow& window, const Surface& surface, const Region& damage) {
+    SDL_Surface* const target = SDL_GetWindowSurface(window.window);
+    if (!target) return true;
+    if (AwaitsSize(window, surface, *target)) return false;
+    const SurfaceHandle source(SDL_CreateRGBSurfaceWithFormatFrom(
+        const_cast<std::uint32_t*>(surface.Pixels()), surface.Stride(), surface.Height() * surface.Scale(), 32,
+        surface.Stride() * static_cast<int>(sizeof(std::uint32_t)), SDL_PIXELFORMAT_RGB888));
+    std::vector<SDL_Rect> drawn;
+    for (const RECT& r : damage.Rectangles()) {
+        SDL_Rect part{r.left * scale_, r.top * scale_, (r.right - r.left) * scale_, (r.bottom - r.top) * scale_};
+        SDL_Rect placed = part;
+        SDL_BlitSurface(source.get(), &part, target, &placed);
+        if (placed.w > 0 && placed.h > 0) drawn.push_back(placed);
+    }
+    if (drawn.empty()) return true;
+    SDL_UpdateWindowSurfaceRects(window.window, drawn.data(), static_cast<int>(drawn.size()));
+    if (!window.id) return true;
+    const RECT area = damage.Bounds();
+    drawnParts_.push_back({window.Number(),
+                           {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_},
+                           SDL_GetTicks() + SecondReportMilliseconds});
+    return true;
+}
+
+void SdlPictures::ReportAgain() {
+    while (!drawnParts_.empty() && SDL_TICKS_PASSED(SDL_GetTicks(), drawnParts_.front().reportAt)) {
+        const DrawnPart& part = drawnParts_.front();
+        if (const SdlWindow* window = SdlWindow::Find(part.window))
+            x11::ReportDrawn(connection_.display, window->id, part.area);
+        drawnParts_.pop_front();
+    }
+}
+
+std::optional<std::chrono::milliseconds> SdlPictures::TimeToNextReport() const {
+    if (drawnParts_.empty()) return std::nullopt;
+    const auto left = static_cast<Sint32>(drawnParts_.front().reportAt - SDL_GetTicks());
+    return std::chrono::milliseconds(std::max(left, 0));
+}
