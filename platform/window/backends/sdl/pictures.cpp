@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/window/backends/sdl/cursors.h"
+#include "platform/window/backends/sdl/x11_window.h"
 
 namespace {
 

@@ -11,6 +11,7 @@
 
 #include "platform/base/text.h"
 #include "platform/window/backend.h"
+#include "platform/window/backends/sdl/announcement.h"
 #include "platform/window/backends/sdl/clipboard.h"
 #include "platform/window/backends/sdl/cursors.h"
 #include "platform/window/backends/sdl/file_drops.h"
@@ -18,7 +19,8 @@
 #include "platform/window/backends/sdl/pictures.h"
 #include "platform/window/backends/sdl/pointer.h"
 #include "platform/window/backends/sdl/session_manager.h"
-#include "platform/window/backends/sdl/x11.h"
+#include "platform/window/backends/sdl/x11_screen.h"
+#include "platform/window/backends/sdl/x11_window.h"
 #include "platform/window/end_of_session.h"
 
 // Real windows on a real desktop. SDL only fetches events here; the core waits by itself.
@@ -98,7 +100,7 @@ public:
     UINT DoubleClickTime() override { return doubleClickTime_; }
     bool ReadScreen(const RECT& area, Surface& picture) override;
 
-    std::string AnnounceProgram() override { return connection_.display ? x11::AnnounceProgram() : ""; }
+    std::string AnnounceProgram() override { return connection_.display ? AnnounceOtherProgram() : ""; }
 
     std::string ClipboardText() override { return clipboard_.Text(); }
     void SetClipboardText(const std::string& text) override { clipboard_.SetText(text); }
