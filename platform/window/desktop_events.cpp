@@ -1,14 +1,7 @@
-#include <unistd.h>
-
-#include <algorithm>
-#include <cstdio>
 #include <cstring>
-#include <utility>
 
 #include "platform/base/file.h"
-#include "platform/base/thread.h"
 #include "platform/window/drop_files.h"
-#include "platform/window/end_of_session.h"
 #include "platform/window/input.h"
 #include "platform/window/menu.h"
 #include "platform/window/menu_loop.h"
@@ -21,8 +14,6 @@
 namespace {
 
 using Kind = DesktopEvent::Kind;
-
-constexpr unsigned LongestFarewell = 5;  // in seconds
 
 bool TakesFiles(const Window& window) {
     return window.dropReceiver || (window.exStyle & WS_EX_ACCEPTFILES && IsUsable(window));
@@ -119,50 +110,6 @@ HGLOBAL NewDropFiles(const std::vector<std::string>& nativePaths, POINT client, 
     std::memcpy(drop + 1, names.data(), names.size());
     GlobalUnlock(block);
     return block;
-}
-
-bool WindowsAgreeToEnd() {
-    return OnWindowThread([] {
-        NoteSessionIsAsked();  // a window may ask the user, in a message loop of its own
-        const std::vector<Window*> windows = Desktop().children;
-        const bool agreed = std::ranges::all_of(
-            windows, [](Window* window) { return window->isDestroyed || Send(*window, WM_QUERYENDSESSION); });
-        ForgetEndOfSession();
-        return agreed;
-    });
-}
-
-void RestoreMinimisedWindows() {
-    OnWindowThread([] {
-        const std::vector<Window*> windows = Desktop().children;
-        for (const Window* window : windows)
-            if (IsIconic(window->handle)) ShowWindow(window->handle, SW_RESTORE);
-        return true;
-    });
-}
-
-void TellWindowsOfEnd(bool isEnding) {
-    OnWindowThread([&] {
-        const std::vector<Window*> windows = Desktop().children;
-        for (Window* window : windows) Send(*window, WM_ENDSESSION, isEnding);
-        if (isEnding) ExitProcess(0);
-        return true;
-    });
-}
-
-void AskToEndSession() { TellWindowsOfEnd(WindowsAgreeToEnd()); }
-
-void EndWithoutDisplay() {
-    static bool isTold = false;  // whoever asks the display for something meanwhile ends up here again
-    if (IsWindowThread() && !std::exchange(isTold, true)) {
-        std::fputs("The display is gone.\n", stderr);
-        alarm(LongestFarewell);  // the call that has lost the display may hold what the windows wait for
-        const std::vector<Window*> windows = Desktop().children;
-        static std::vector<std::shared_ptr<NativeWindow>> lost;  // can be neither shown nor freed
-        for (Window* window : windows) lost.push_back(std::move(window->native));
-        for (Window* window : windows) Send(*window, WM_ENDSESSION, TRUE);
-    }
-    _exit(1);
 }
 
 void FollowDesktopEvent(const DesktopEvent& event) {

@@ -28,8 +28,6 @@ void SpendPress();
 void DropInput();
 /// What is no input: places, activation, closing, drops.
 void FollowDesktopEvent(const DesktopEvent& event);
-/// Ends the process when all windows agree.
-void AskToEndSession();
 
 /// The visible, enabled window under the point, as WM_NCHITTEST tells it. HTERROR: a disabled top-level window.
 struct MouseTarget {
