@@ -1,8 +1,6 @@
 #include <array>
-#include <cstring>
 
-#include "platform/base/resource_container.h"
-#include "platform/base/text.h"
+#include "platform/base/resource_reader.h"
 #include "platform/window/dialog_record.h"
 
 namespace {
@@ -12,51 +10,25 @@ constexpr SHORT LargestFont = 72;  ///< in points
 constexpr WORD ExtendedMark = 0xFFFF;
 constexpr WORD OrdinalMark = 0xFFFF;
 
-class TemplateReader {
-public:
-    explicit TemplateReader(const void* bytes)
-        : start_(static_cast<const BYTE*>(bytes)), size_(BytesOfResource(bytes)) {}
+/// A text, or a number behind a mark.
+std::string ReadName(ResourceReader& reader, UINT* ordinal) {
+    *ordinal = 0;
+    if (reader.Peek<WORD>() != OrdinalMark) return reader.ReadText();
+    reader.Skip(sizeof(WORD));
+    *ordinal = reader.Read<WORD>();
+    return {};
+}
 
-    /// 0 behind the end.
-    template <typename T>
-    T Read() {
-        T value{};
-        if (position_ <= size_ && size_ - position_ >= sizeof value)
-            std::memcpy(&value, start_ + position_, sizeof value);
-        position_ += sizeof value;
-        return value;
-    }
-    void Skip(std::size_t bytes) { position_ += bytes; }
-    void Align() { position_ = (position_ + 3) / 4 * 4; }
-    /// A damaged language module may end too early.
-    bool IsWhole() const { return position_ <= size_; }
+std::string ReadTextOnly(ResourceReader& reader) {
+    UINT ignored;
+    return ReadName(reader, &ignored);
+}
 
-    /// A text, or a number behind a mark.
-    std::string Name(UINT* ordinal) {
-        *ordinal = 0;
-        WORD unit = Read<WORD>();
-        if (unit == OrdinalMark) {
-            *ordinal = Read<WORD>();
-            return {};
-        }
-        std::u16string text;
-        for (; unit; unit = Read<WORD>()) text += static_cast<char16_t>(unit);
-        return FromWide(text);
-    }
-    std::string Text() {
-        UINT ignored;
-        return Name(&ignored);
-    }
-    RECT Place() {
-        const auto x = Read<SHORT>(), y = Read<SHORT>(), width = Read<SHORT>(), height = Read<SHORT>();
-        return {x, y, width, height};
-    }
-
-private:
-    const BYTE* start_;
-    std::size_t size_;
-    std::size_t position_ = 0;
-};
+RECT ReadPlace(ResourceReader& reader) {
+    const auto x = reader.Read<SHORT>(), y = reader.Read<SHORT>(), width = reader.Read<SHORT>(),
+               height = reader.Read<SHORT>();
+    return {x, y, width, height};
+}
 
 std::string ClassName(const std::string& name, UINT ordinal) {
     constexpr UINT First = 0x80;
@@ -69,19 +41,19 @@ std::string NameOrNumber(const std::string& name, UINT ordinal) {
     return ordinal ? '#' + std::to_string(ordinal) : name;
 }
 
-DialogItem ReadItem(TemplateReader& reader, bool isExtended) {
+DialogItem ReadItem(ResourceReader& reader, bool isExtended) {
     DialogItem item;
     reader.Align();
     if (isExtended) reader.Skip(sizeof(DWORD));  // help id
     const auto first = reader.Read<DWORD>(), second = reader.Read<DWORD>();
     item.style = isExtended ? second : first;
     item.exStyle = isExtended ? first : second;
-    item.place = reader.Place();
+    item.place = ReadPlace(reader);
     item.id = isExtended ? reader.Read<LONG>() : reader.Read<WORD>();
     UINT ordinal = 0;
-    const std::string name = reader.Name(&ordinal);
+    const std::string name = ReadName(reader, &ordinal);
     item.className = ClassName(name, ordinal);
-    item.text = reader.Name(&item.picture);
+    item.text = ReadName(reader, &item.picture);
     // Creation data, which no control here takes. The standard form counts the count itself.
     if (const auto data = reader.Read<WORD>()) reader.Skip(isExtended ? data : data - sizeof(WORD));
     return item;
@@ -91,7 +63,7 @@ DialogItem ReadItem(TemplateReader& reader, bool isExtended) {
 
 bool ReadDialogTemplate(const void* bytes, DialogDescription* dialog) {
     if (!bytes) return false;
-    TemplateReader reader(bytes);
+    ResourceReader reader(bytes);
     const auto start = reader.Read<DWORD>();
     const bool isExtended = HIWORD(start) == ExtendedMark;
     if (isExtended) {
@@ -105,13 +77,13 @@ bool ReadDialogTemplate(const void* bytes, DialogDescription* dialog) {
     }
     const auto count = reader.Read<WORD>();
     if (count > MostItems) return false;
-    dialog->place = reader.Place();
+    dialog->place = ReadPlace(reader);
     UINT ordinal = 0;
-    std::string name = reader.Name(&ordinal);
+    std::string name = ReadName(reader, &ordinal);
     dialog->menu = NameOrNumber(name, ordinal);
-    name = reader.Name(&ordinal);
+    name = ReadName(reader, &ordinal);
     if (!name.empty() || ordinal) dialog->className = NameOrNumber(name, ordinal);
-    dialog->title = reader.Text();
+    dialog->title = ReadTextOnly(reader);
     if (dialog->style & DS_SETFONT) {
         dialog->pointSize = reader.Read<SHORT>();
         if (dialog->pointSize > LargestFont) return false;
@@ -120,7 +92,7 @@ bool ReadDialogTemplate(const void* bytes, DialogDescription* dialog) {
             dialog->isItalic = reader.Read<BYTE>() != 0;
             reader.Skip(1);  // character set
         }
-        dialog->face = reader.Text();
+        dialog->face = ReadTextOnly(reader);
     }
     for (WORD i = 0; i < count; ++i) dialog->items.push_back(ReadItem(reader, isExtended));
     return reader.IsWhole();

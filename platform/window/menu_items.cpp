@@ -1,11 +1,7 @@
 #include "platform/window/menu_items.h"
 
-#include <algorithm>
-#include <cstring>
-
 #include "platform/base/resource.h"
-#include "platform/base/resource_container.h"
-#include "platform/base/text.h"
+#include "platform/base/resource_reader.h"
 #include "platform/window/core.h"
 
 namespace {
@@ -45,58 +41,23 @@ UINT ChangeState(HMENU menu, UINT item, UINT flags, UINT bits, UINT state) {
 // ---- Templates: a header, then items of flags, id (but for popups) and a UTF-16 text; the last one of each level
 // carries a flag.
 
-class TemplateReader {
-public:
-    explicit TemplateReader(const void* bytes) : next_(static_cast<const BYTE*>(bytes)), left_(BytesOfResource(bytes)) {
-        Word();  // version
-        const std::size_t header = std::min<std::size_t>(Word(), left_);
-        next_ += header;
-        left_ -= header;
-    }
-
-    HMENU ReadMenu() {
-        constexpr UINT LastItem = 0x80;
-        const HMENU menu = NewMenu();
-        const std::shared_ptr<Menu> record = MenuRecord(menu);
-        UINT flags = 0;
-        do {
-            flags = Word();
-            const bool isPopup = (flags & MF_POPUP) != 0;
-            const UINT id = isPopup ? 0 : Word();
-            const std::string text = Text();
-            const bool isSeparator = flags & MF_SEPARATOR || (!isPopup && !id && text.empty());
-            const UINT_PTR idOrPopup = isPopup ? reinterpret_cast<UINT_PTR>(ReadMenu()) : id;
-            record->items.push_back(
-                NewItem((flags & ~LastItem) | (isSeparator ? MF_SEPARATOR : 0), idOrPopup, text.c_str()));
-        } while (!(flags & LastItem) && isWhole_);
-        return menu;
-    }
-
-    /// A damaged language module may end too early.
-    bool IsWhole() const { return isWhole_; }
-
-private:
-    WORD Word() {
-        WORD value = 0;
-        if (left_ < sizeof value) {
-            isWhole_ = false;
-            return 0;
-        }
-        std::memcpy(&value, next_, sizeof value);
-        next_ += sizeof value;
-        left_ -= sizeof value;
-        return value;
-    }
-    std::string Text() {
-        std::u16string text;
-        while (const WORD unit = Word()) text += static_cast<char16_t>(unit);
-        return FromWide(text);
-    }
-
-    const BYTE* next_;
-    std::size_t left_;
-    bool isWhole_ = true;
-};
+HMENU ReadMenu(ResourceReader& reader) {
+    constexpr UINT LastItem = 0x80;
+    const HMENU menu = NewMenu();
+    const std::shared_ptr<Menu> record = MenuRecord(menu);
+    UINT flags = 0;
+    do {
+        flags = reader.Read<WORD>();
+        const bool isPopup = (flags & MF_POPUP) != 0;
+        const UINT id = isPopup ? 0 : reader.Read<WORD>();
+        const std::string text = reader.ReadText();
+        const bool isSeparator = flags & MF_SEPARATOR || (!isPopup && !id && text.empty());
+        const UINT_PTR idOrPopup = isPopup ? reinterpret_cast<UINT_PTR>(ReadMenu(reader)) : id;
+        record->items.push_back(
+            NewItem((flags & ~LastItem) | (isSeparator ? MF_SEPARATOR : 0), idOrPopup, text.c_str()));
+    } while (!(flags & LastItem) && reader.IsWhole());
+    return menu;
+}
 
 }  // namespace
 
@@ -152,8 +113,10 @@ HMENU LoadMenu(HINSTANCE module, LPCSTR name) {
 
 HMENU LoadMenuIndirect(const void* bytes) {
     if (!bytes) return nullptr;
-    TemplateReader reader(bytes);
-    const HMENU menu = reader.ReadMenu();
+    ResourceReader reader(bytes);
+    reader.Skip(sizeof(WORD));  // version
+    reader.Skip(reader.Read<WORD>());
+    const HMENU menu = ReadMenu(reader);
     if (reader.IsWhole()) return menu;
     DestroyMenu(menu);
     return nullptr;
