@@ -1,15 +1,9 @@
 #include "platform/shell/folder_view.h"
 
 #include <algorithm>
-#include <atomic>
-#include <chrono>
-#include <memory>
-#include <mutex>
+#include <utility>
 
 #include "platform/base/file.h"
-#include "platform/base/folder_list.h"
-#include "platform/base/slow_work.h"
-#include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/controls/button.h"
 #include "platform/controls/combo_box.h"
@@ -48,11 +42,6 @@ std::string WithoutBackslash(std::string folder) {
 }
 
 std::size_t NameStart(const std::string& path) { return path.find_last_of('\\') + 1; }
-
-bool DiskAnswers(const std::string& path) {
-    const auto ask = [path] { return GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES; };
-    return AskSlowDisk(LongestDiskAnswer, ask).has_value();
-}
 
 // ---- Controls
 
@@ -96,79 +85,27 @@ void FolderView::OnCommand(int id, UINT code) {
 
 // ---- Folders
 
-/// What a thread of its own finds in a folder.
-struct FolderView::Reading {
-    Lock lock;
-    std::vector<Entry> entries;
-    std::vector<std::string> userPlaces;
-    std::atomic<Time> changed{Time{}};  ///< the folder; unknown as long as it may go on
-    std::atomic<std::size_t> asked = 0;
-    bool isNews = false;
-    std::atomic<bool> isOver = false;
-};
-
-/// Finds nothing in a folder that hasn't changed since the known time. Links come last: where one leads to a disk that
-/// falls silent, all else is there.
-HANDLE FolderView::StartReading(const std::shared_ptr<Reading>& reading, Time known) const {
-    return StartSlowWork([reading, known, folder = folder_, patterns = patterns_] {
-        const std::string native = ToNativePath(folder);
-        std::error_code failure;
-        const Time changed = std::filesystem::last_write_time(native, failure);
-        std::vector<FolderEntry> all;
-        reading->isNews = changed != known;
-        if (reading->isNews) all = ListFolder(native).value_or(std::vector<FolderEntry>());
-        // Memory cards count in steps of two seconds.
-        if (changed < Time::clock::now() - std::chrono::seconds(3)) reading->changed = changed;
-        std::ranges::stable_partition(all, [](const FolderEntry& entry) { return entry.type != DT_LNK; });
-        for (const FolderEntry& entry : all) {
-            if (entry.name.starts_with('.') || entry.held.size() >= MAX_PATH) continue;
-            const bool isFolder = IsFolderEntry(native + '/' + entry.name, entry.type);
-            ++reading->asked;
-            const std::string shown = ReadablePath(entry.held);
-            const auto fits = [&](const std::string& pattern) { return FitsPattern(shown, pattern); };
-            if (!isFolder && std::ranges::none_of(patterns, fits)) continue;
-            std::lock_guard guard(reading->lock);
-            reading->entries.push_back({entry.held, shown, isFolder});
-        }
-        reading->userPlaces = UserPlaces();
-        reading->isOver = true;
-    });
-}
-
-bool FolderView::Entry::IsBefore(const Entry& other) const {
-    return isFolder != other.isFolder ? isFolder : lstrcmpi(shown.c_str(), other.shown.c_str()) < 0;
-}
-
-/// However slow a disk is, all its files show; only one that falls silent is given up.
 void FolderView::Read() {
-    look_ = nullptr;
-    const auto found = std::make_shared<Reading>();
-    const HANDLE reading = StartReading(found, {});
-    std::size_t before = 0;
-    while (WaitForSingleObject(reading, LongestDiskAnswer) == WAIT_TIMEOUT && found->asked != before)
-        before = found->asked;
-    std::lock_guard guard(found->lock);
-    changed_ = found->changed;
-    entries_ = found->entries;
-    std::ranges::sort(entries_, &Entry::IsBefore);
+    look_.reset();
+    const FolderReading reading = FolderReading::Finish(folder_, patterns_);
+    changed_ = reading.Changed();
+    entries_ = reading.Items();
 }
 
 void FolderView::Look() {
-    if (look_ && !look_->isOver) return;
-    if (look_ && look_->isNews) {
-        changed_ = look_->changed;
-        std::ranges::sort(look_->entries, &Entry::IsBefore);
-        const std::vector<Entry> before = std::exchange(entries_, std::move(look_->entries));
+    if (look_ && !look_->IsOver()) return;
+    if (look_ && look_->IsNews()) {
+        changed_ = look_->Changed();
+        const std::vector<FolderItem> before = std::exchange(entries_, look_->Items());
         if (entries_ != before) ShowChanges(before);
     }
     const bool isOpen = SendMessage(Item(Places), CB_GETDROPPEDSTATE, 0, 0) != 0;
-    if (look_ && look_->userPlaces != userPlaces_ && !isOpen) ShowPlaces();
-    look_ = std::make_shared<Reading>();
-    StartReading(look_, changed_);
+    if (look_ && look_->UserPlaces() != userPlaces_ && !isOpen) ShowPlaces();
+    look_ = FolderReading::Start(folder_, patterns_, changed_);
 }
 
 void FolderView::Insert(int item) const {
-    const Entry& entry = entries_[static_cast<std::size_t>(item)];
+    const FolderItem& entry = entries_[static_cast<std::size_t>(item)];
     SHFILEINFO information{};
     SHGetFileInfo(entry.name.c_str(), entry.isFolder ? FILE_ATTRIBUTE_DIRECTORY : FILE_ATTRIBUTE_NORMAL, &information,
                   sizeof information, SHGFI_USEFILEATTRIBUTES | SHGFI_SYSICONINDEX | SHGFI_SMALLICON);
@@ -191,12 +128,12 @@ void FolderView::Show() const {
 }
 
 /// What stays keeps its selection.
-void FolderView::ShowChanges(const std::vector<Entry>& before) const {
+void FolderView::ShowChanges(const std::vector<FolderItem>& before) const {
     const HWND list = Item(List);
     SendMessage(list, WM_SETREDRAW, FALSE, 0);
     auto old = before.begin();
     int item = 0;
-    for (const Entry& entry : entries_) {
+    for (const FolderItem& entry : entries_) {
         for (; old != before.end() && old->IsBefore(entry); ++old) ListView_DeleteItem(list, item);
         if (old != before.end() && *old == entry)
             ++old;
@@ -277,7 +214,8 @@ std::vector<std::string> FolderView::SelectedFiles() const {
     const HWND list = Item(List);
     for (int item = ListView_GetNextItem(list, -1, LVNI_SELECTED); item >= 0;
          item = ListView_GetNextItem(list, item, LVNI_SELECTED))
-        if (const Entry& entry = entries_[static_cast<std::size_t>(item)]; !entry.isFolder) names.push_back(entry.name);
+        if (const FolderItem& entry = entries_[static_cast<std::size_t>(item)]; !entry.isFolder)
+            names.push_back(entry.name);
     return names;
 }
 

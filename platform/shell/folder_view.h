@@ -1,12 +1,11 @@
 #pragma once
 
-#include <filesystem>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "platform/shell/folder_reading.h"
 #include "platform/window/dialog_record.h"
 
 // Internal to the shell side: the part of file and folder dialogs in which the user goes through folders.
@@ -17,9 +16,6 @@ std::string WithBackslash(std::string folder);
 std::string WithoutBackslash(std::string folder);  ///< that of a root stays
 /// Where the name begins.
 std::size_t NameStart(const std::string& path);
-
-/// False when the disk of a path says nothing for a while, not even that there is no such file.
-bool DiskAnswers(const std::string& path);
 
 /// Its place is the dialog's concern.
 void AddControl(DialogDescription* dialog, LPCSTR className, LPCSTR text, int id, DWORD style);
@@ -54,20 +50,10 @@ public:
     std::optional<std::string> SelectedFolder() const;  ///< its path
 
 private:
-    struct Entry {
-        std::string name;
-        std::string shown;
-        bool isFolder;
-        bool operator==(const Entry&) const = default;
-        bool IsBefore(const Entry& other) const;
-    };
-    struct Reading;
-    using Time = std::filesystem::file_time_type;
-    HANDLE StartReading(const std::shared_ptr<Reading>& reading, Time known) const;
     void Read();
     void Insert(int item) const;
     void Show() const;
-    void ShowChanges(const std::vector<Entry>& before) const;
+    void ShowChanges(const std::vector<FolderItem>& before) const;
     void ShowPlaces();
     HWND Item(int id) const { return GetDlgItem(dialog_, id); }
 
@@ -76,9 +62,9 @@ private:
     std::function<void()> onChange_;
     std::string folder_;
     std::vector<std::string> patterns_;
-    std::vector<Entry> entries_;
-    Time changed_{};                   ///< the folder, when it was read
-    std::shared_ptr<Reading> look_;    ///< the latest, which may still go on
-    std::vector<std::string> places_;  ///< in the list of places: the way to here, then the user's
+    std::vector<FolderItem> entries_;
+    FolderReading::Time changed_{};      ///< the folder, when it was read
+    std::optional<FolderReading> look_;  ///< the latest, which may still go on
+    std::vector<std::string> places_;    ///< in the list of places: the way to here, then the user's
     std::vector<std::string> userPlaces_;
 };
