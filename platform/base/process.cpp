@@ -68,11 +68,14 @@ public:
     SpawnSettings() {
         posix_spawn_file_actions_init(&actions);
         posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
-        sigset_t signals;
-        sigemptyset(&signals);
+        sigset_t blocked, ignored;
+        sigemptyset(&blocked);
+        sigemptyset(&ignored);
+        sigaddset(&ignored, SIGPIPE);  // by us, and shells couldn't undo it
         posix_spawnattr_init(&attributes);
-        posix_spawnattr_setsigmask(&attributes, &signals);
-        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK);
+        posix_spawnattr_setsigmask(&attributes, &blocked);
+        posix_spawnattr_setsigdefault(&attributes, &ignored);
+        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
     }
     ~SpawnSettings() {
         posix_spawn_file_actions_destroy(&actions);

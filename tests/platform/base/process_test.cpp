@@ -81,6 +81,12 @@ TEST(CreateProcess, ChildGetsNoneOfOurFiles) {
     close(file);
 }
 
+TEST(CreateProcess, ChildEndsWithItsPipeThoughWeDoNot) {
+    const auto before = signal(SIGPIPE, SIG_IGN);
+    EXPECT_EQ(Child("sh -c \"kill -PIPE $$\"").ExitCode(), 128u + SIGPIPE);
+    signal(SIGPIPE, before);
+}
+
 TEST(CreateProcess, ChildWithoutHandlesIsStillReaped) {
     pid_t id;
     { id = Child("sleep 0.1").id; }
