@@ -1,7 +1,6 @@
 #include "platform/controls/drop_list.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "platform/controls/control_classes.h"
 #include "platform/window/input.h"
@@ -69,8 +68,8 @@ DropList::DropList(HWND window)
     : ListPane(window, {.rowPadding = RowPadding, .margin = Margin, .textLeft = TextLeft, .isFloating = true},
                opened->items),
       comboBox_(opened->comboBox),
-      end_(opened->end),
-      opened_(GetMessageTime()) {
+      end_(opened->end) {
+    openingPress_.Begin();
     font_ = opened->font;
     selected_ = opened->selected;
 }
@@ -89,7 +88,7 @@ void DropList::Press(POINT client, bool isLeft) {
     RECT own{};
     GetWindowRect(window_, &own);
     if (PtInRect(&own, screen)) {
-        opened_.reset();
+        openingPress_.Forget();
         if (isLeft) ScrollByHand(screen);
         return;
     }
@@ -100,10 +99,8 @@ void DropList::Press(POINT client, bool isLeft) {
     if (!isMeantToClose) RepeatPress();
 }
 
-/// The press that opened the list may end on an item, too. A short one was a click from which the hand has slipped.
 void DropList::Release(POINT client) {
-    const std::optional<LONG> opened = std::exchange(opened_, std::nullopt);
-    if (opened && GetMessageTime() - *opened < static_cast<LONG>(GetDoubleClickTime())) return;
+    if (openingPress_.EndsAsClick()) return;
     const int item = ItemAt(client);
     if (item < 0) return;
     SpendPress();

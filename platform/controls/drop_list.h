@@ -1,9 +1,9 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 
 #include "platform/controls/list_pane.h"
+#include "platform/window/opening_press.h"
 
 // Internal to the combo box: its open list, a popup of the class "ComboLBox". It holds the mouse while it is open and
 // never takes the focus, so the combo box hands the keys on.
@@ -37,5 +37,5 @@ private:
     HWND comboBox_;
     std::function<void(int)> end_;
     bool isScrolling_ = false;
-    std::optional<LONG> opened_;  ///< when, until the press that did it ends
+    OpeningPress openingPress_;
 };

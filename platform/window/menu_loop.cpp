@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <memory>
-#include <optional>
 #include <utility>
 
 #include "platform/base/text.h"
@@ -10,6 +9,7 @@
 #include "platform/window/frame.h"
 #include "platform/window/input.h"
 #include "platform/window/monitors.h"
+#include "platform/window/opening_press.h"
 #include "platform/window/painting.h"
 
 namespace {
@@ -95,7 +95,7 @@ private:
     POINT openedAt_{};            ///< where the pointer was then; the program may have been busy since
     bool showsMnemonics_ = false;
     bool isDone_ = false;
-    std::optional<LONG> opened_;  ///< when a press has opened a popup, until it ends
+    OpeningPress openingPress_;
     UINT chosen_ = 0;
 };
 
@@ -354,11 +354,11 @@ bool MenuLoop::ScrollBy(Level& level, int rows) const {
 }
 
 void MenuLoop::OnPress(POINT screen) {
-    opened_.reset();
+    openingPress_.Forget();
     const Hit hit = HitTest(screen);
     if (hit.item < 0) return;
     Level& level = *levels_[hit.level];
-    if (!level.popup) opened_ = GetMessageTime();
+    if (!level.popup) openingPress_.Begin();
     if (!level.popup && levels_.size() > 1 && hit.item == level.selected) {
         // A press on the open title closes it. That of a finger has only just moved the pointer there.
         isDone_ = !std::exchange(hasJustOpened_, false);
@@ -368,10 +368,8 @@ void MenuLoop::OnPress(POINT screen) {
     if (levels_.size() == hit.level + 1) OpenSelected(false);
 }
 
-/// The press that opened a popup may end on an item. A short one was a click from which the hand has slipped.
 void MenuLoop::OnRelease(POINT screen) {
-    const std::optional<LONG> opened = std::exchange(opened_, std::nullopt);
-    if (opened && GetMessageTime() - *opened < static_cast<LONG>(GetDoubleClickTime())) return;
+    if (openingPress_.EndsAsClick()) return;
     const Hit hit = HitTest(screen);
     const bool hasMoved = hasMoved_ || screen.x != openedAt_.x || screen.y != openedAt_.y;
     if (!hit.isInside || hit.item < 0 || !levels_[hit.level]->popup || !hasMoved) return;
@@ -479,7 +477,7 @@ void MenuLoop::Begin() {
     Send(owner_, WM_ENTERMENULOOP, request_.popup != nullptr);
     SetCapture(TopLevelOf(owner_).handle);
     GetCursorPos(&lastPointer_);
-    opened_ = GetMessageTime();
+    openingPress_.Begin();
     openedAt_ = PointFromLParam(GetMessagePos());
     showsMnemonics_ = request_.isByKey;
     SetCursor(LoadCursor(nullptr, MAKEINTRESOURCE(IDC_ARROW)));
