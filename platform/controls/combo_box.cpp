@@ -290,7 +290,7 @@ void ComboBox::HearEdit(UINT code) {
     }
     if (code != EN_CHANGE || isFilling_) return;
     if (std::exchange(selected_, -1) >= 0) Redraw();  // its picture goes
-    // What is marked would take the place of the text when the list closes: "1500000" became "15000000".
+    // A marked item that only begins like the text would take its place when the list closes.
     markedFirst_ = -1;
     if (const auto list = List()) list->Mark(-1);
     TellParent(CBN_EDITCHANGE);

@@ -25,8 +25,8 @@ public:
     void Grab(bool isGrabbed);
     /// Another window of ours has got the keyboard.
     void KeepGrab();
-    /// A finger on the screen presses the mouse's left button. SDL would take it for itself, and miss that it's lifted
-    /// when the pointer has been captured meanwhile: no finger did anything from then on.
+    /// A finger on the screen presses the mouse's left button. SDL would take it for itself, and when the pointer is
+    /// captured meanwhile miss that it's lifted: no other finger would do anything after that.
     void TakeFingers(const SdlWindow& window) const;
 
 private:
