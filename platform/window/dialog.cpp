@@ -143,7 +143,7 @@ void GoToNextControl(Window& dialog, WPARAM wParam, LPARAM lParam) {
                             ? reinterpret_cast<HWND>(wParam)
                             : GetNextDlgTabItem(dialog.handle, GetFocus(), wParam != 0);
     if (target) MoveFocusInDialog(target);
-    ShowDefaultButton(dialog);
+    FollowFocusInDialog(dialog);
 }
 
 LRESULT HandleByDefault(Window& dialog, UINT message, WPARAM wParam, LPARAM lParam) {
@@ -178,7 +178,7 @@ LRESULT HandleByDefault(Window& dialog, UINT message, WPARAM wParam, LPARAM lPar
             return record.defaultId ? MAKELONG(record.defaultId, DC_HASDEFID) : 0;
         case DM_SETDEFID:
             record.defaultId = static_cast<int>(wParam);
-            ShowDefaultButton(dialog, true);
+            ShowDefaultButton(dialog);
             return TRUE;
         default:
             return DefWindowProc(dialog.handle, message, wParam, lParam);
@@ -241,7 +241,7 @@ Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND 
             isChild ? !(description.style & DS_CONTROL) && IsShown(*dialog->parent) : ActiveWindow() == dialog;
         if (takesFocus) MoveFocusInDialog(first);
     }
-    if (!dialog->isDestroyed) ShowDefaultButton(*dialog);
+    if (!dialog->isDestroyed) FollowFocusInDialog(*dialog);
     return dialog;
 }
 
@@ -268,7 +268,7 @@ INT_PTR RunDialog(const DialogDescription& description, HINSTANCE module, HWND p
         if (IsDialogMessage(dialog->handle, &message)) continue;
         TranslateMessage(&message);
         DispatchMessage(&message);
-        if (!dialog->isDestroyed) ShowDefaultButton(*dialog);
+        if (!dialog->isDestroyed) FollowFocusInDialog(*dialog);
     }
     ReturnOwner(*record);
     if (!dialog->isDestroyed) DestroyWindow(dialog->handle);

@@ -54,6 +54,10 @@ Window* FindFrom(const std::vector<Window*>& controls, std::size_t start, bool b
     return nullptr;
 }
 
+bool IsOwnButton(const Window& dialog, HWND control) {
+    return control && IsChild(dialog.handle, control) && IsPushButton(CodeOf(control));
+}
+
 HWND DefaultLookingButton(const Window& dialog) {
     for (const Window* control : ControlsOf(dialog))
         if (CodeOf(control->handle) & DLGC_DEFPUSHBUTTON) return control->handle;
@@ -197,21 +201,12 @@ void MoveFocusInDialog(HWND control) {
     SetFocus(control);
 }
 
-void ShowDefaultButton(Window& dialog, bool isChosenAnew) {
-    if (!dialog.dialog) return;
+void ShowDefaultButton(Window& dialog) {
     DialogRecord& record = *dialog.dialog;
-    const HWND focus = GetFocus();
-    if (focus == record.lastFocus && record.lastFocus && !isChosenAnew) return;
-    const auto isOwnButton = [&](HWND control) {
-        return control && IsChild(dialog.handle, control) && IsPushButton(CodeOf(control));
-    };
-    const HWND before = std::exchange(record.lastFocus, focus);
-    const bool isOnButton = isOwnButton(focus);
-    // Between other controls the program's own choice stays.
-    if (!isOnButton && !isOwnButton(before) && !isChosenAnew) return;
-    if (!isOwnButton(before)) record.ownChoice = DefaultLookingButton(dialog);
+    const HWND focus = GetFocus(), before = std::exchange(record.lastFocus, focus);
+    if (!IsOwnButton(dialog, before)) record.ownChoice = DefaultLookingButton(dialog);
     const HWND usual = record.defaultId ? GetDlgItem(dialog.handle, record.defaultId) : record.ownChoice;
-    const HWND wanted = isOnButton ? focus : usual;
+    const HWND wanted = IsOwnButton(dialog, focus) ? focus : usual;
     for (const Window* control : ControlsOf(dialog)) {
         const LRESULT code = CodeOf(control->handle);
         if (control->handle != wanted && code & DLGC_DEFPUSHBUTTON)
@@ -221,11 +216,21 @@ void ShowDefaultButton(Window& dialog, bool isChosenAnew) {
     }
 }
 
+void FollowFocusInDialog(Window& dialog) {
+    if (!dialog.dialog) return;
+    const HWND focus = GetFocus(), before = dialog.dialog->lastFocus;
+    if (focus == before && before) return;
+    if (IsOwnButton(dialog, focus) || IsOwnButton(dialog, before))
+        ShowDefaultButton(dialog);
+    else
+        dialog.dialog->lastFocus = focus;
+}
+
 BOOL IsDialogMessage(HWND window, MSG* message) {
     return WithWindow(window, [&](Window& dialog) -> BOOL {
         if (message->hwnd != window && !IsChild(window, message->hwnd)) return FALSE;
         const bool isDone = HandleMessage(dialog, *message);
-        if (!dialog.isDestroyed) ShowDefaultButton(dialog);
+        if (!dialog.isDestroyed) FollowFocusInDialog(dialog);
         return isDone;
     });
 }

@@ -73,4 +73,6 @@ std::vector<Window*> GroupOf(const Window& control);
 /// The keyboard goes to a control as Tab does it: texts are selected.
 void MoveFocusInDialog(HWND control);
 /// The button that Enter presses looks like it.
-void ShowDefaultButton(Window& dialog, bool isChosenAnew = false);
+void ShowDefaultButton(Window& dialog);
+/// That is another one when the keyboard has come to a button or left one. Else the program's own choice stays.
+void FollowFocusInDialog(Window& dialog);
