@@ -187,12 +187,17 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     window->isResizable = request.resizable;
     window->isMenuOrTip = request.isMenuOrTip;
     window->requestedPlaces.push_back(area);
-    if (window->id) x11::ShareColours(connection_.display, window->id);
-    if (window->id) pointer_.TakeFingers(*window);
-    if (window->id && !request.isMenuOrTip) x11::PositionByClientArea(connection_.display, window->id);
-    if (window->id && request.isMenuOrTip) x11::AnnounceMenu(connection_.display, window->id);
-    if (window->id && request.isDialog) x11::AnnounceDialog(connection_.display, window->id, request.resizable);
-    if (window->id && request.owner) x11::SetOwner(connection_.display, window->id, Of(*request.owner).id);
+    if (!window->id) return window;
+
+    x11::Display* const display = connection_.display;
+    x11::ShareColours(display, window->id);
+    pointer_.TakeFingers(*window);
+    if (request.isMenuOrTip)
+        x11::AnnounceMenu(display, window->id);
+    else
+        x11::PositionByClientArea(display, window->id);
+    if (request.isDialog) x11::AnnounceDialog(display, window->id, request.resizable);
+    if (request.owner) x11::SetOwner(display, window->id, Of(*request.owner).id);
     return window;
 }
 
