@@ -1,18 +1,10 @@
-#include "kernel/controls/envelope.h"
-
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
-#include <memory>
-#include <optional>
 #include <utility>
-#include <vector>
 
+#include "kernel/controls/envelope_record.h"
 #include "kernel/controls/register_control.h"
 #include "kernel/ui/ui_cursors.h"
-#include "kernel/ui/ui_resources.h"
-#include "platform/controls/control.h"
-#include "platform/screen/painter.h"
 #include "platform/window/dialog.h"
 
 namespace {
@@ -22,146 +14,45 @@ constexpr LONG Reach = 5;  // from a point or the line to the pointer that hits 
 constexpr LONG MarkerReach = 2;
 constexpr UINT HandCursor = 4, AddCursor = 5;
 
-struct Interval {
-    LONG least = 0, most = 0;
-    LONG Clamp(std::int64_t value) const {
-        return static_cast<LONG>(std::max<std::int64_t>(std::min<std::int64_t>(value, most), least));
-    }
-    bool Contains(LONG value) const { return value >= least && value <= most; }
-};
-
-struct Point : QVENVELOPEPOINT {
-    bool isLocked = false;
-    std::optional<Interval> xLimits, yLimits;
-};
-
-/// From `from` to `to` as `value` is from 0 to `range`.
-LONG Scale(std::int64_t value, std::int64_t to, std::int64_t range) {
-    return range > 0 ? static_cast<LONG>(value * to / range) : 0;
+/// Upwards is more.
+POINT DirectionOf(WPARAM key) {
+    return {key == VK_LEFT ? -1 : key == VK_RIGHT ? 1 : 0, key == VK_DOWN ? -1 : key == VK_UP ? 1 : 0};
 }
 
-class Envelope : public Control {
-public:
-    using Control::Control;
-    ~Envelope() { DeleteObject(background_); }
-    LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
-
-private:
-    enum class Drag { None, Point, Group, Marker, Band };
-    static constexpr int None = -1;
-
-    // Points.
-    int Count() const { return static_cast<int>(points_.size()); }
-    int Last() const { return Count() - 1; }
-    bool HasSelection() const { return start_ >= 0 && end_ >= start_ && end_ < Count(); }
-    bool IsSelected(int index) const { return HasSelection() && index >= start_ && index <= end_; }
-    bool HasFixedCount() const { return leastCount_ >= capacity_; }
-    LONG End() const { return hasMarker_ ? marker_ : x_.most; }
-    void Select(int start, int end);
-    void Reset();
-    LRESULT SetPoints(int count, const QVENVELOPEPOINT* points);
-    void EndAtMarker();
-    void Normalise();
-    void Resize(int count);
-    int Insert(POINT pixel);
-    bool Delete(int index);
-    bool MoveSelection(LONG dx, LONG dy);
-    void RemovePassed(LONG dx);
-    LRESULT SetLimit(UINT message, WPARAM index, LONG value);
-    LRESULT HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam);
-
-    // Places.
-    POINT PixelOf(const QVENVELOPEPOINT& point) const;
-    QVENVELOPEPOINT ValueAt(POINT pixel) const;
-    LONG MarkerPixel() const;
-    int PointAt(POINT pixel) const;
-    int SegmentAt(POINT pixel) const;
-    bool IsOnMarker(POINT pixel) const;
-
-    // User.
-    void Press(POINT pixel, bool isDouble);
-    void TakeHold(int index, POINT pixel);
-    void OnMouseMove(POINT pixel);
-    void DragPoint(POINT pixel);
-    void Release(POINT pixel);
-    void SelectBand(POINT pixel);
-    void PressRight(POINT pixel, bool isDouble);
-    void Cancel();
-    void ForgetDrag();
-    void OnKeyDown(WPARAM key);
-    void DragByKey(WPARAM key) const;
-    void MoveByKey(WPARAM key);
-    void ExtendByKey(bool isRight);
-    void DeleteSelection();
-    bool Refuses() const;
-    void TellSelection(LPARAM selection) const;
-    void TellSelection() const;
-    void TellPosition(POINT pixel) const;
-    bool ShowCursor() const;
-
-    void Paint();
-    void DrawGrid(HDC dc) const;
-    void DrawCurve(HDC dc) const;
-
-    std::vector<Point> points_;
-    int capacity_ = 2;
-    int leastCount_ = 2;
-    Interval x_{0, 100}, y_{0, 100};
-    int start_ = None, end_ = None;
-    bool movesStart_ = false;  ///< by Shift and the arrows
-    bool hasMarker_ = false;
-    LONG marker_ = 100;
-
-    bool isReadOnly_ = false;
-    bool needsControl_ = false;
-    bool isQuiet_ = false;
-    HWND selectionWindow_ = nullptr, positionWindow_ = nullptr, markerWindow_ = nullptr;
-
-    COLORREF gridColour_ = look::GridLine;
-    COLORREF ground_ = GetSysColor(COLOR_WINDOW);
-    HBITMAP background_ = nullptr;
-    bool hasDiagonal_ = false;
-    int columns_ = -1, rows_ = -1;
-
-    Drag drag_ = Drag::None;
-    int dragged_ = None;
-    bool isSegment_ = false;  ///< selected by a click on its line, for the drag
-    POINT anchor_{}, corner_{};
-    std::vector<Point> before_;  ///< the press
-};
+}  // namespace
 
 // ---- Places
 
 POINT Envelope::PixelOf(const QVENVELOPEPOINT& point) const {
     const RECT client = Client();
-    return {Scale(std::int64_t{point.x} - x_.least, client.right, std::int64_t{x_.most} - x_.least),
-            client.bottom - Scale(std::int64_t{point.y} - y_.least, client.bottom, std::int64_t{y_.most} - y_.least)};
+    return {curve_.x.PixelOf(point.x, client.right), client.bottom - curve_.y.PixelOf(point.y, client.bottom)};
 }
 
 QVENVELOPEPOINT Envelope::ValueAt(POINT pixel) const {
     const RECT client = Client();
-    return {x_.least + Scale(pixel.x, std::int64_t{x_.most} - x_.least, client.right),
-            y_.least + Scale(client.bottom - pixel.y, std::int64_t{y_.most} - y_.least, client.bottom)};
+    return {curve_.x.ValueAt(pixel.x, client.right), curve_.y.ValueAt(client.bottom - pixel.y, client.bottom)};
 }
 
-LONG Envelope::MarkerPixel() const {
-    return Scale(std::int64_t{marker_} - x_.least, Client().right - 1, std::int64_t{x_.most} - x_.least);
+RECT Envelope::SquareOf(const QVENVELOPEPOINT& point) const {
+    const POINT at = PixelOf(point);
+    return {at.x - Reach, at.y - Reach, at.x + Reach, at.y + Reach};
 }
+
+LONG Envelope::MarkerPixel() const { return curve_.x.PixelOf(curve_.marker, Client().right - 1); }
 
 int Envelope::PointAt(POINT pixel) const {
-    for (int i = 0; i < Count(); ++i) {
-        const POINT at = PixelOf(points_[i]);
-        const RECT square{at.x - Reach, at.y - Reach, at.x + Reach, at.y + Reach};
+    for (int i = 0; i < curve_.Count(); ++i) {
+        const RECT square = SquareOf(curve_.points[i]);
         if (PtInRect(&square, pixel)) return i;
     }
     return None;
 }
 
 int Envelope::SegmentAt(POINT pixel) const {
-    for (int i = 1; i < Count(); ++i) {
-        const POINT to = PixelOf(points_[i]);
+    for (int i = 1; i < curve_.Count(); ++i) {
+        const POINT to = PixelOf(curve_.points[i]);
         if (to.x <= pixel.x) continue;
-        const POINT from = PixelOf(points_[i - 1]);
+        const POINT from = PixelOf(curve_.points[i - 1]);
         const double slope = static_cast<double>(to.y - from.y) / std::max<LONG>(to.x - from.x, 1);
         const LONG y = from.y + static_cast<LONG>(slope * (pixel.x - from.x));
         return std::abs(pixel.y - y) <= Reach ? i - 1 : None;
@@ -171,150 +62,34 @@ int Envelope::SegmentAt(POINT pixel) const {
 
 bool Envelope::IsOnMarker(POINT pixel) const {
     const LONG x = MarkerPixel();
-    return hasMarker_ && pixel.x >= x - MarkerReach && pixel.x < x + MarkerReach;
-}
-
-// ---- Points
-
-void Envelope::Select(int start, int end) {
-    start_ = start;
-    end_ = end;
-    Redraw();
-}
-
-void Envelope::Reset() {
-    ForgetDrag();
-    points_ = {{{x_.least, y_.most}}, {{End(), y_.most}}};
-    start_ = end_ = None;
-}
-
-LRESULT Envelope::SetPoints(int count, const QVENVELOPEPOINT* points) {
-    count = std::min(count, capacity_);
-    if (count < 2) return 0;
-    ForgetDrag();
-    points_.resize(static_cast<std::size_t>(count));
-    for (int i = 0; i < count; ++i) static_cast<QVENVELOPEPOINT&>(points_[i]) = points[i];
-    points_.front().x = x_.least;
-    if (hasMarker_)
-        EndAtMarker();
-    else
-        points_.back().x = x_.most;
-    Select(None, None);
-    UpdateWindow(window_);
-    return Count();
-}
-
-/// Points behind the marker go; the last one stands on it, as high as before.
-void Envelope::EndAtMarker() {
-    ForgetDrag();
-    const LONG height = points_.back().y;
-    while (Count() > 2 && points_[Last()].x > marker_ && points_[Last() - 1].x >= marker_) points_.pop_back();
-    points_.back().x = marker_;
-    points_.back().y = height;
-    if (!HasSelection()) start_ = end_ = None;
-}
-
-void Envelope::Resize(int count) {
-    const Point last = points_.back();
-    points_.resize(static_cast<std::size_t>(std::clamp(count, leastCount_, capacity_)), last);
-}
-
-void Envelope::Normalise() {
-    ForgetDrag();
-    Resize(Count());
-    points_.front().x = x_.least;
-    points_.back().x = x_.most;
-    for (std::size_t i = 0; i < points_.size(); ++i) {
-        const LONG x = points_[i].x = x_.Clamp(points_[i].x);
-        points_.erase(std::remove_if(points_.begin() + static_cast<std::ptrdiff_t>(i) + 1, points_.end(),
-                                     [x](const Point& point) { return point.x <= x; }),
-                      points_.end());
-    }
-    Resize(Count());
-    points_.front().x = x_.least;
-    points_.back().x = x_.most;
-}
-
-int Envelope::Insert(POINT pixel) {
-    const auto next =
-        std::find_if(points_.begin(), points_.end(), [&](const Point& point) { return PixelOf(point).x >= pixel.x; });
-    if (Count() >= capacity_ || next == points_.end() || next == points_.begin() || PixelOf(*next).x == pixel.x) {
-        MessageBeep(MB_OK);
-        return None;
-    }
-    const int index = static_cast<int>(next - points_.begin());
-    const QVENVELOPEPOINT point = ValueAt(pixel);
-    if (point.x <= (next - 1)->x || point.x >= next->x) {  // more pixels than values
-        MessageBeep(MB_OK);
-        return None;
-    }
-    points_.insert(next, Point{point});
-    if (start_ >= index) ++start_;
-    if (end_ >= index) ++end_;
-    Redraw();
-    return index;
-}
-
-bool Envelope::Delete(int index) {
-    if (index <= 0 || index >= Last() || points_[index].isLocked || Count() <= leastCount_) {
-        MessageBeep(MB_OK);
-        return false;
-    }
-    points_.erase(points_.begin() + index);
-    if (start_ > index) --start_;
-    if (end_ >= index) --end_;
-    if (end_ < start_) start_ = end_ = None;
-    Redraw();
-    return true;
-}
-
-/// As far as range, limits and locked points let all of it go.
-bool Envelope::MoveSelection(LONG dx, LONG dy) {
-    if (!HasSelection()) return false;
-    const auto first = points_.begin() + start_, behind = points_.begin() + end_ + 1;
-    if (std::any_of(first, behind, [](const Point& point) { return point.isLocked; })) return false;
-    if (start_ == 0 || end_ == Last() || (needsControl_ && GetKeyState(VK_CONTROL) >= 0)) dx = 0;
-    for (auto point = first; point != behind; ++point) {
-        dy = y_.Clamp(std::int64_t{point->y} + dy) - point->y;
-        if (dx) dx = Interval{x_.least + 1, End() - 1}.Clamp(std::int64_t{point->x} + dx) - point->x;
-    }
-    // It stops beside what stays.
-    const auto stays = [&](const Point& point) { return point.isLocked || HasFixedCount() || Count() <= leastCount_; };
-    for (auto point = points_.begin(); point != first; ++point)
-        if (stays(*point)) dx = std::max(dx, point->x + 1 - first->x);
-    for (auto point = behind; point != points_.end(); ++point)
-        if (stays(*point)) dx = std::min(dx, point->x - 1 - (behind - 1)->x);
-    for (auto point = first; point != behind; ++point) {
-        if (point->yLimits && !point->yLimits->Contains(point->y + dy)) dy = 0;
-        if (point->xLimits && !point->xLimits->Contains(point->x + dx)) dx = 0;
-    }
-    if (dx == 0 && dy == 0) return false;
-    for (auto point = first; point != behind; ++point) {
-        point->x += dx;
-        point->y += dy;
-    }
-    RemovePassed(dx);
-    Redraw();
-    return true;
-}
-
-void Envelope::RemovePassed(LONG dx) {
-    while (dx < 0 && start_ > 1 && points_[start_ - 1].x >= points_[start_].x) {
-        points_.erase(points_.begin() + start_ - 1);
-        --start_;
-        --end_;
-    }
-    while (dx > 0 && end_ + 1 < Last() && points_[end_ + 1].x <= points_[end_].x)
-        points_.erase(points_.begin() + end_ + 1);
+    return curve_.hasMarker && pixel.x >= x - MarkerReach && pixel.x < x + MarkerReach;
 }
 
 // ---- Messages
 
+void Envelope::Reset() {
+    ForgetDrag();
+    curve_.Reset();
+}
+
+LRESULT Envelope::SetPoints(int count, const QVENVELOPEPOINT* points) {
+    if (!curve_.Set(count, points)) return 0;
+    ForgetDrag();
+    Select(None, None);
+    UpdateWindow(window_);
+    return curve_.Count();
+}
+
+void Envelope::EndAtMarker() {
+    ForgetDrag();
+    curve_.EndAtMarker();
+}
+
 LRESULT Envelope::SetLimit(UINT message, WPARAM index, LONG value) {
-    if (index >= points_.size()) return FALSE;
+    if (index >= curve_.points.size()) return FALSE;
     const bool isX = message == QVENM_SETLEASTX || message == QVENM_SETMOSTX;
-    std::optional<Interval>& limits = isX ? points_[index].xLimits : points_[index].yLimits;
-    if (!limits) limits = isX ? x_ : y_;
+    std::optional<EnvelopeRange>& limits = isX ? curve_.points[index].xLimits : curve_.points[index].yLimits;
+    if (!limits) limits = isX ? curve_.x : curve_.y;
     (message == QVENM_SETLEASTX || message == QVENM_SETLEASTY ? limits->least : limits->most) = value;
     return TRUE;
 }
@@ -338,48 +113,48 @@ LRESULT Envelope::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
             return show(TRUE);
         case QVENM_SETCAPACITY:
             if (value < 2 || value > MaximumCapacity) return 0;
-            capacity_ = value;
-            leastCount_ = std::min(leastCount_, capacity_);
+            curve_.capacity = value;
+            curve_.leastCount = std::min(curve_.leastCount, curve_.capacity);
             Reset();
-            return show(capacity_);
+            return show(curve_.capacity);
         case QVENM_GETCAPACITY:
-            return capacity_;
+            return curve_.capacity;
         case QVENM_GETPOINTS: {
-            const std::size_t count = std::min<std::size_t>(wParam, points_.size());
-            std::copy_n(points_.begin(), count, reinterpret_cast<QVENVELOPEPOINT*>(lParam));
+            const std::size_t count = std::min<std::size_t>(wParam, curve_.points.size());
+            std::copy_n(curve_.points.begin(), count, reinterpret_cast<QVENVELOPEPOINT*>(lParam));
             return static_cast<LRESULT>(count);
         }
         case QVENM_SETPOINTS:
             return SetPoints(static_cast<int>(std::min<WPARAM>(wParam, MaximumCapacity)),
                              reinterpret_cast<const QVENVELOPEPOINT*>(lParam));
         case QVENM_GETMINIMUMY:
-            return y_.least;
+            return curve_.y.least;
         case QVENM_SETMINIMUMY:
-            return show(y_.least = value);
+            return show(curve_.y.least = value);
         case QVENM_GETMAXIMUMY:
-            return y_.most;
+            return curve_.y.most;
         case QVENM_SETMAXIMUMY:
-            return show(y_.most = value);
+            return show(curve_.y.most = value);
         case QVENM_GETMINIMUMX:
-            return x_.least;
+            return curve_.x.least;
         case QVENM_SETMINIMUMX:
-            return show(x_.least = value);
+            return show(curve_.x.least = value);
         case QVENM_GETMAXIMUMX:
-            return x_.most;
+            return curve_.x.most;
         case QVENM_SETMAXIMUMX:
-            return show(x_.most = value);
+            return show(curve_.x.most = value);
         case QVENM_SETBACKGROUND:
             DeleteObject(std::exchange(background_, reinterpret_cast<HBITMAP>(lParam)));
             Redraw();
             return 0;
         case QVENM_SETLEASTCOUNT:
-            if (value < 2 || value > capacity_) return 0;
-            return show(leastCount_ = value);
+            if (value < 2 || value > curve_.capacity) return 0;
+            return show(curve_.leastCount = value);
         case QVENM_GETLEASTCOUNT:
-            return leastCount_;
+            return curve_.leastCount;
         case QVENM_LOCKPOINT:
-            if (lParam < 0 || lParam >= Count()) return FALSE;
-            points_[static_cast<std::size_t>(lParam)].isLocked = wParam != 0;
+            if (lParam < 0 || lParam >= curve_.Count()) return FALSE;
+            curve_.points[static_cast<std::size_t>(lParam)].isLocked = wParam != 0;
             return TRUE;
         case QVENM_SETNOTIFYWINDOW:
             isQuiet_ = wParam != 0;
@@ -391,8 +166,8 @@ LRESULT Envelope::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
         case QVENM_SETMOSTX:
             return SetLimit(message, wParam, value);
         case QVENM_FREEPOINT: {
-            if (wParam >= points_.size()) return FALSE;
-            Point& point = points_[wParam];
+            if (wParam >= curve_.points.size()) return FALSE;
+            EnvelopePoint& point = curve_.points[wParam];
             const bool hadLimits = point.xLimits || point.yLimits;
             point.xLimits = point.yLimits = std::nullopt;
             return hadLimits;
@@ -416,25 +191,26 @@ LRESULT Envelope::HandlePrivate(UINT message, WPARAM wParam, LPARAM lParam) {
             isReadOnly_ = wParam != 0;
             return TRUE;
         case QVENM_NORMALISE:
-            Normalise();
+            ForgetDrag();
+            curve_.Normalise();
             Select(None, None);
             return TRUE;
         case QVENM_SHOWMARKER:
-            if (std::exchange(hasMarker_, wParam != 0) != (wParam != 0)) {
-                marker_ = x_.most;
+            if (std::exchange(curve_.hasMarker, wParam != 0) != (wParam != 0)) {
+                curve_.marker = curve_.x.most;
                 Redraw();
             }
             return 0;
         case QVENM_SETMARKER:
-            marker_ = value;
-            if (hasMarker_) EndAtMarker();
+            curve_.marker = value;
+            if (curve_.hasMarker) EndAtMarker();
             Redraw();
             return 0;
         case QVENM_SETMARKERWINDOW:
             markerWindow_ = reinterpret_cast<HWND>(lParam);
             return TRUE;
         case QVENM_GETMARKER:
-            if (lParam) *reinterpret_cast<LONG*>(lParam) = marker_;
+            if (lParam) *reinterpret_cast<LONG*>(lParam) = curve_.marker;
             return 0;
         default:
             return 0;
@@ -446,35 +222,84 @@ void Envelope::TellSelection(LPARAM selection) const {
 }
 
 void Envelope::TellSelection() const {
-    TellSelection(start_ <= 0 && dragged_ >= 0 ? MAKELPARAM(dragged_, dragged_) : MAKELPARAM(start_, end_));
+    TellSelection(curve_.start <= 0 && dragged_ >= 0 ? MAKELPARAM(dragged_, dragged_)
+                                                     : MAKELPARAM(curve_.start, curve_.end));
 }
 
 void Envelope::TellPosition(POINT pixel) const {
     if (!positionWindow_) return;
     QVENVELOPEPOINT at = ValueAt(pixel);
     if (drag_ == Drag::Point || drag_ == Drag::Group) {
-        at = points_[static_cast<std::size_t>(dragged_)];
+        at = curve_.points[static_cast<std::size_t>(dragged_)];
         if (!isQuiet_) TellSelection();
     }
-    PostMessage(positionWindow_, QVENM_SETPOSITIONWINDOW, 0, MAKELPARAM(x_.Clamp(at.x), y_.Clamp(at.y)));
+    PostMessage(positionWindow_, QVENM_SETPOSITIONWINDOW, 0, MAKELPARAM(curve_.x.Clamp(at.x), curve_.y.Clamp(at.y)));
 }
 
-// ---- Mouse
+// ---- What the user does to the curve
 
 bool Envelope::Refuses() const {
     if (isReadOnly_) MessageBeep(MB_OK);
     return isReadOnly_;
 }
 
-void Envelope::TakeHold(int index, POINT pixel) {
-    if (!IsSelected(index) && points_[index].isLocked) {
+void Envelope::Select(int start, int end) {
+    curve_.start = start;
+    curve_.end = end;
+    Redraw();
+}
+
+int Envelope::Insert(POINT pixel) {
+    const auto next =
+        std::ranges::find_if(curve_.points, [&](const auto& point) { return PixelOf(point).x >= pixel.x; });
+    const auto index = static_cast<int>(next - curve_.points.begin());
+    const bool isFree = next != curve_.points.end() && PixelOf(*next).x != pixel.x;
+    if (!isFree || !curve_.Insert(index, ValueAt(pixel))) {
+        MessageBeep(MB_OK);
+        return None;
+    }
+    Redraw();
+    return index;
+}
+
+bool Envelope::Delete(int index) {
+    if (!curve_.Delete(index)) {
+        MessageBeep(MB_OK);
+        return false;
+    }
+    Redraw();
+    return true;
+}
+
+bool Envelope::MoveSelection(LONG dx, LONG dy) {
+    if (needsControl_ && GetKeyState(VK_CONTROL) >= 0) dx = 0;
+    if (!curve_.MoveSelection(dx, dy)) return false;
+    Redraw();
+    return true;
+}
+
+void Envelope::DeleteSelection() {
+    const int start = curve_.start, end = curve_.end;
+    const bool leavesEnough = curve_.Count() - (end - start + 1) >= curve_.leastCount;
+    if (!curve_.HasSelection() || start == 0 || end == curve_.Last() || !leavesEnough) {
         MessageBeep(MB_OK);
         return;
     }
-    drag_ = IsSelected(index) ? Drag::Group : Drag::Point;
+    for (int i = end; i >= start && Delete(i); --i) continue;
+    TellSelection();
+}
+
+// ---- Mouse
+
+void Envelope::TakeHold(int index, POINT pixel) {
+    if (!curve_.IsSelected(index) && curve_.points[index].isLocked) {
+        MessageBeep(MB_OK);
+        return;
+    }
+    drag_ = curve_.IsSelected(index) ? Drag::Group : Drag::Point;
     dragged_ = index;
     anchor_ = pixel;
-    before_ = points_;
+    before_ = curve_.points;
     SetCursor(QvGetUICursor(drag_ == Drag::Group ? IDC_SIZEALL : HandCursor));
     SetCapture(window_);
 }
@@ -489,8 +314,8 @@ void Envelope::Press(POINT pixel, bool isDouble) {
     }
     if (index < 0 && IsOnMarker(pixel)) {
         drag_ = Drag::Marker;
-        dragged_ = Last();
-        before_ = points_;
+        dragged_ = curve_.Last();
+        before_ = curve_.points;
         corner_ = pixel;
         SetCapture(window_);
         return;
@@ -504,7 +329,7 @@ void Envelope::Press(POINT pixel, bool isDouble) {
             SetCapture(window_);
             return;
         }
-        isSegment_ = HasFixedCount();
+        isSegment_ = curve_.HasFixedCount();
         if (isSegment_) Select(segment, segment + 1);
         index = isSegment_ ? segment : Insert(pixel);
         if (index < 0) return;
@@ -515,14 +340,18 @@ void Envelope::Press(POINT pixel, bool isDouble) {
 void Envelope::DragPoint(POINT pixel) {
     const RECT client = Client();
     pixel = {std::clamp<LONG>(pixel.x, 0, client.right), std::clamp<LONG>(pixel.y, 0, client.bottom)};
-    Point& point = points_[dragged_];
-    QVENVELOPEPOINT to = ValueAt(pixel);
-    if (point.yLimits) to.y = point.yLimits->Clamp(to.y);
-    if (point.xLimits) to.x = point.xLimits->Clamp(to.x);
-    const bool isEnd = dragged_ == 0 || dragged_ == Last();
-    if (!isEnd) point.x = Interval{points_[dragged_ - 1].x + 1, points_[dragged_ + 1].x - 1}.Clamp(to.x);
-    point.y = to.y;
+    curve_.MovePoint(dragged_, ValueAt(pixel));
     Redraw();
+}
+
+/// Where the selection has stopped it waits for the pointer to come back.
+void Envelope::DragSelection(POINT pixel) {
+    const QVENVELOPEPOINT to = ValueAt(pixel), from = ValueAt(anchor_);
+    const POINT before = PixelOf(curve_.points[curve_.start]);
+    MoveSelection(to.x - from.x, to.y - from.y);
+    const POINT after = PixelOf(curve_.points[curve_.start]);
+    anchor_ = {anchor_.x + after.x - before.x, anchor_.y + after.y - before.y};
+    dragged_ = std::clamp(dragged_, curve_.start, curve_.end);
 }
 
 void Envelope::OnMouseMove(POINT pixel) {
@@ -531,16 +360,9 @@ void Envelope::OnMouseMove(POINT pixel) {
         case Drag::Point:
             DragPoint(pixel);
             break;
-        case Drag::Group: {
-            const QVENVELOPEPOINT to = ValueAt(pixel), from = ValueAt(anchor_);
-            const POINT before = PixelOf(points_[start_]);
-            MoveSelection(to.x - from.x, to.y - from.y);
-            // Where the selection has stopped it waits for the pointer to come back.
-            const POINT after = PixelOf(points_[start_]);
-            anchor_ = {anchor_.x + after.x - before.x, anchor_.y + after.y - before.y};
-            dragged_ = std::clamp(dragged_, start_, end_);
+        case Drag::Group:
+            DragSelection(pixel);
             break;
-        }
         case Drag::Marker:
         case Drag::Band:
             corner_ = pixel;
@@ -555,8 +377,8 @@ void Envelope::SelectBand(POINT pixel) {
     const RECT band{std::min(anchor_.x, pixel.x), std::min(anchor_.y, pixel.y), std::max(anchor_.x, pixel.x) + 1,
                     std::max(anchor_.y, pixel.y) + 1};
     int start = None, end = None;
-    for (int i = 0; i < Count(); ++i) {
-        const POINT at = PixelOf(points_[i]);
+    for (int i = 0; i < curve_.Count(); ++i) {
+        const POINT at = PixelOf(curve_.points[i]);
         if (!PtInRect(&band, at)) continue;
         if (start < 0) start = i;
         end = i;
@@ -570,16 +392,16 @@ void Envelope::Release(POINT pixel) {
     if (GetCapture() == window_) ReleaseCapture();
     before_.clear();
     if (drag == Drag::Marker) {
-        marker_ = x_.Clamp(ValueAt(pixel).x);
+        curve_.marker = curve_.x.Clamp(ValueAt(pixel).x);
         EndAtMarker();
-        if (markerWindow_) PostMessage(markerWindow_, QVENM_SETMARKERWINDOW, 0, marker_);
+        if (markerWindow_) PostMessage(markerWindow_, QVENM_SETMARKERWINDOW, 0, curve_.marker);
     } else if (drag == Drag::Band) {
         SelectBand(pixel);
     } else {
         TellSelection();
     }
     dragged_ = None;
-    if (std::exchange(isSegment_, false)) start_ = end_ = None;
+    if (std::exchange(isSegment_, false)) curve_.start = curve_.end = None;
     Redraw();
 }
 
@@ -595,7 +417,7 @@ void Envelope::ForgetDrag() {
 void Envelope::Cancel() {
     const Drag drag = drag_;
     if (drag == Drag::None) return;
-    if (drag != Drag::Band) points_ = before_;
+    if (drag != Drag::Band) curve_.points = before_;
     ForgetDrag();
     if (drag == Drag::Point || drag == Drag::Group) TellSelection(-1);
     Select(None, None);
@@ -607,7 +429,7 @@ void Envelope::PressRight(POINT pixel, bool isDouble) {
     const int index = PointAt(pixel);
     if (index < 0) MessageBeep(MB_OK);
     if (index < 0 || isDouble || !Delete(index)) return;
-    TellSelection(MAKELPARAM(start_, index));
+    TellSelection(MAKELPARAM(curve_.start, index));
 }
 
 bool Envelope::ShowCursor() const {
@@ -615,7 +437,7 @@ bool Envelope::ShowCursor() const {
     GetCursorPos(&pixel);
     ScreenToClient(window_, &pixel);
     const int index = PointAt(pixel);
-    const UINT cursor = index >= 0              ? (points_[index].isLocked ? IDC_ARROW : HandCursor)
+    const UINT cursor = index >= 0              ? (curve_.points[index].isLocked ? IDC_ARROW : HandCursor)
                         : SegmentAt(pixel) >= 0 ? AddCursor
                         : IsOnMarker(pixel)     ? static_cast<UINT>(IDC_SIZEWE)
                                                 : static_cast<UINT>(IDC_ARROW);
@@ -624,11 +446,6 @@ bool Envelope::ShowCursor() const {
 }
 
 // ---- Keyboard
-
-/// Upwards is more.
-POINT DirectionOf(WPARAM key) {
-    return {key == VK_LEFT ? -1 : key == VK_RIGHT ? 1 : 0, key == VK_DOWN ? -1 : key == VK_UP ? 1 : 0};
-}
 
 /// The pointer takes along what it holds.
 void Envelope::DragByKey(WPARAM key) const {
@@ -649,24 +466,14 @@ void Envelope::MoveByKey(WPARAM key) {
 }
 
 void Envelope::ExtendByKey(bool isRight) {
-    if (!HasSelection()) {
-        const int end = isRight ? 0 : Last();
+    if (!curve_.HasSelection()) {
+        const int end = isRight ? 0 : curve_.Last();
         return Select(end, end);
     }
-    if (start_ == end_) movesStart_ = !isRight;
-    int& end = movesStart_ ? start_ : end_;
-    end = std::clamp(end + (isRight ? 1 : -1), 0, Last());
+    if (curve_.start == curve_.end) movesStart_ = !isRight;
+    int& end = movesStart_ ? curve_.start : curve_.end;
+    end = std::clamp(end + (isRight ? 1 : -1), 0, curve_.Last());
     Redraw();
-}
-
-void Envelope::DeleteSelection() {
-    if (!HasSelection() || start_ == 0 || end_ == Last() || Count() - (end_ - start_ + 1) < leastCount_) {
-        MessageBeep(MB_OK);
-        return;
-    }
-    const int start = start_;
-    for (int i = end_; i >= start && Delete(i); --i) continue;
-    TellSelection();
 }
 
 void Envelope::OnKeyDown(WPARAM key) {
@@ -683,17 +490,17 @@ void Envelope::OnKeyDown(WPARAM key) {
     if (drag_ != Drag::None && key != VK_ESCAPE) return DragByKey(key);
     switch (key) {
         case VK_TAB: {
-            const int next = HasSelection() ? start_ + (isShift ? -1 : 1) : isShift ? Last() : 0;
-            const int wrapped = (next + Count()) % Count();
+            const int next = curve_.HasSelection() ? curve_.start + (isShift ? -1 : 1) : isShift ? curve_.Last() : 0;
+            const int wrapped = (next + curve_.Count()) % curve_.Count();
             return Select(wrapped, wrapped);
         }
         case VK_ESCAPE:
             return Cancel();
         case VK_HOME:
-            if (isShift && HasSelection()) Select(0, end_);
+            if (isShift && curve_.HasSelection()) Select(0, curve_.end);
             return;
         case VK_END:
-            if (isShift && HasSelection()) Select(start_, Last());
+            if (isShift && curve_.HasSelection()) Select(curve_.start, curve_.Last());
             return;
         case VK_LEFT:
         case VK_RIGHT:
@@ -701,94 +508,19 @@ void Envelope::OnKeyDown(WPARAM key) {
         case VK_DOWN:
             return MoveByKey(key);
         case VK_INSERT: {
-            if (!HasSelection()) return;
-            const POINT from = PixelOf(points_[end_]);
-            if (Insert({from.x + 2 * Reach, from.y - 1}) >= 0) ++end_;
+            if (!curve_.HasSelection()) return;
+            const POINT from = PixelOf(curve_.points[curve_.end]);
+            if (Insert({from.x + 2 * Reach, from.y - 1}) >= 0) ++curve_.end;
             return TellSelection();
         }
         case VK_DELETE:
             return DeleteSelection();
         case 'A':
-            if (isControl) Select(isShift ? None : 0, isShift ? None : Last());
+            if (isControl) Select(isShift ? None : 0, isShift ? None : curve_.Last());
             return;
         default:
             return;
     }
-}
-
-// ---- Painting
-
-void Envelope::DrawGrid(HDC dc) const {
-    const DWORD kind = Style() & QVENS_GRIDMASK;
-    if (kind == QVENS_NOGRID) return;
-    const RECT client = Client();
-    const HBRUSH brush = CreateSolidBrush(gridColour_);
-    const auto draw = [&](int divisions, LONG length, auto&& line) {
-        const int count = divisions > 0 ? std::min(divisions, length) : kind == QVENS_CENTRELINES ? 2 : 4;
-        const int first = divisions > 0 ? 0 : 1;
-        for (int i = first; i <= count - first; ++i) {
-            const RECT place = line(std::min(static_cast<LONG>(std::lround(double(length) * i / count)), length - 1));
-            FillRect(dc, &place, brush);
-        }
-    };
-    draw(rows_, client.bottom, [&](LONG y) { return RECT{0, y, client.right, y + 1}; });
-    draw(columns_, client.right, [&](LONG x) { return RECT{x, 0, x + 1, client.bottom}; });
-    DeleteObject(brush);
-    if (hasDiagonal_) {
-        const HPEN pen = CreatePen(PS_DOT, 1, gridColour_);
-        const HGDIOBJ old = SelectObject(dc, pen);
-        MoveToEx(dc, 0, client.bottom - 1, nullptr);
-        LineTo(dc, client.right, -1);
-        SelectObject(dc, old);
-        DeleteObject(pen);
-    }
-}
-
-void Envelope::DrawCurve(HDC dc) const {
-    Painter painter(dc);
-    const COLORREF line = GetSysColor(COLOR_HIGHLIGHT);
-    for (int i = 1; i < Count(); ++i) {
-        const POINT from = PixelOf(points_[i - 1]), to = PixelOf(points_[i]);
-        painter.Stroke({{double(from.x), double(from.y)}, {double(to.x), double(to.y)}}, line);
-    }
-    for (int i = 0; i < Count(); ++i) {
-        const POINT at = PixelOf(points_[i]);
-        const RECT square{at.x - Reach, at.y - Reach, at.x + Reach, at.y + Reach};
-        painter.Fill(square, 2, GetSysColor(IsSelected(i) ? COLOR_HIGHLIGHT : COLOR_WINDOW));
-        painter.Edge(square, 2, IsSelected(i) ? line : GetSysColor(COLOR_3DDKSHADOW));
-    }
-}
-
-void Envelope::Paint() {
-    PAINTSTRUCT paint;
-    const HDC dc = BeginPaint(window_, &paint);
-    const RECT client = Client();
-    BITMAP picture{};
-    if (background_ && GetObject(background_, sizeof picture, &picture)) {
-        const HDC memory = CreateCompatibleDC(dc);
-        const HGDIOBJ old = SelectObject(memory, background_);
-        StretchBlt(dc, 0, 0, client.right, client.bottom, memory, 0, 0, picture.bmWidth, picture.bmHeight, SRCCOPY);
-        SelectObject(memory, old);
-        DeleteDC(memory);
-    } else {
-        const HBRUSH brush = CreateSolidBrush(ground_);
-        FillRect(dc, &client, brush);
-        DeleteObject(brush);
-    }
-    DrawGrid(dc);
-    if (IsEnabled()) {
-        const LONG x = drag_ == Drag::Marker ? corner_.x : MarkerPixel();
-        const RECT marker{x - 1, 0, x + 1, client.bottom};
-        if (hasMarker_) FillRect(dc, &marker, QvGetUIBrush(COLOR_HIGHLIGHT));
-        DrawCurve(dc);
-    }
-    if (drag_ == Drag::Band) {
-        const RECT band{std::min(anchor_.x, corner_.x), std::min(anchor_.y, corner_.y), std::max(anchor_.x, corner_.x),
-                        std::max(anchor_.y, corner_.y)};
-        DrawFocusRect(dc, &band);
-    }
-    if (HasFocus()) Painter(dc).FocusRing(client, 0);
-    EndPaint(window_, &paint);
 }
 
 LRESULT Envelope::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
@@ -837,8 +569,6 @@ LRESULT Envelope::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return HandleByDefault(message, wParam, lParam);
     }
 }
-
-}  // namespace
 
 BOOL EnvelopeInitialize(HINSTANCE module, LPCSTR className) {
     return RegisterControl<Envelope>(module, className, CS_DBLCLKS | CS_HREDRAW | CS_VREDRAW, COLOR_WINDOW);
