@@ -209,7 +209,7 @@ void ColourPicker::Paint() {
     if (IsEnabled()) {
         DrawLabels(dc);
         DrawMarkers(dc);
-        RECT mark = RectOf(focused_);
+        RECT mark = layout_.RectOf(focused_);
         InflateRect(&mark, 2, 2);
         if (HasFocus() && focused_ != PickerNone && focused_ < PickerEdit) Painter(dc).FocusRing(mark);
     }

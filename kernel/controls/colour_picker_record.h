@@ -4,40 +4,11 @@
 #include <optional>
 
 #include "kernel/controls/colour_picker.h"
+#include "kernel/controls/colour_picker_layout.h"
 #include "platform/controls/control.h"
-
-/// What the focus, the pointer and tips tell apart, in the order of Tab.
-enum PickerPart {
-    PickerNone,
-    PickerSpace,
-    PickerScreen,
-    PickerBar,  ///< and the two behind it
-    PickerSwatch = PickerBar + 3,
-    PickerCorrection,
-    PickerField,
-    PickerEdit,  ///< and the three behind it
-    PickerParts = PickerEdit + 4
-};
 
 /// Whose range of colours a colour leaves.
 enum PickerGamut { PickerPal = 1, PickerNtsc = 2 };
-
-struct PickerLayout {
-    std::array<RECT, 3> bars{};
-    std::array<RECT, 3> labels{};  ///< beside the bars; empty without room
-    RECT field{};
-    RECT swatch{};
-    RECT spaceButton{}, screenButton{};
-    RECT correction{}, warning{};
-    UINT labelFont = 0;
-    bool hasEdits = false;
-    UINT editFont = 0;
-    std::array<RECT, 4> edits{};
-    std::array<RECT, 4> editLabels{};
-};
-/// `letters`: the size of a capital in each of PickerFonts.
-constexpr UINT PickerFonts[] = {110, 100, 130};
-PickerLayout LayOutPicker(SIZE client, DWORD style, const std::array<SIZE, 3>& letters);
 
 /// The hue of a grey is undefined.
 struct FieldPlace {
@@ -78,8 +49,6 @@ private:
     bool HasWarning() const { return gamut_ != 0; }
     POINT MarkerOf(int part) const;
     int MarkerAt(POINT point) const;
-    int PartAt(POINT point) const;
-    RECT RectOf(int part) const;
 
     void Press(POINT point);
     void DragTo(POINT point);

@@ -19,220 +19,12 @@
 namespace {
 
 constexpr DWORD AllSpeakers = 0xFF;
-constexpr double Free = 0.99;  // how far the puck goes before it is in a band
 constexpr double FineStep = 0.01, FarStep = 0.1;
-constexpr LONG LargeTravel = 200;
 constexpr LONG LeastGrab = 8;
-constexpr LONG BorderWidth = 3;
 constexpr LONG TipDistance = 16;
 constexpr std::size_t TextRoom = 80;
 
-struct Speaker {
-    int x, y;
-    bool IsCorner() const { return x && y; }
-};
-constexpr Speaker Speakers[QVPAN_SPEAKERS] = {{-1, -1}, {0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}};
-// By side: the speaker in its middle, and those in its corners.
-constexpr int CentreOf[PanSides] = {7, 3, 1, 5};
-constexpr int CornersOf[PanSides][2] = {{0, 6}, {2, 4}, {0, 2}, {4, 6}};
-constexpr int SpeakerOfCorner[] = {0, 2, 6, 4};
-
-constexpr int FirstInner = 1, FirstOuter = 5, FirstCorner = 9;
-constexpr bool IsHorizontal(int side) { return side == PanLeft || side == PanRight; }
-constexpr int CornerZone(int horizontal, int vertical) {
-    return FirstCorner + (horizontal == PanRight ? 1 : 0) + (vertical == PanRear ? 2 : 0);
-}
-
-bool Has(DWORD mask, int speaker) { return (mask >> speaker & 1) != 0; }
-
-LONG& EdgeOf(RECT& r, int side) {
-    return side == PanLeft ? r.left : side == PanRight ? r.right : side == PanFront ? r.top : r.bottom;
-}
-LONG EdgeOf(const RECT& r, int side) { return EdgeOf(const_cast<RECT&>(r), side); }
-
-RECT CentredOn(POINT point, SIZE size) {
-    const LONG left = point.x - size.cx / 2, top = point.y - size.cy / 2;
-    return {left, top, left + size.cx, top + size.cy};
-}
-
-double LevelOf(const Speaker& speaker, const PanPlace& place) {
-    const double dx = place.x - speaker.x, dy = place.y - speaker.y;
-    const double farthest = std::sqrt(speaker.IsCorner() ? 8.0 : 5.0);
-    return std::max(0.0, 100 * (1 - std::sqrt(dx * dx + dy * dy) / farthest));
-}
-
-double ValueAt(LONG pixel, LONG from, LONG to) {
-    const LONG half = (to - from) / 2;
-    return half ? std::clamp((pixel - (from + to) / 2) / static_cast<double>(half), -1.0, 1.0) : 0.0;
-}
-LONG PixelOf(double value, LONG from, LONG to) {
-    return (from + to) / 2 + static_cast<LONG>((to - from) / 2 * value / Free);
-}
-
 }  // namespace
-
-// ---- Geometry
-
-int PanSideOf(int zone) { return zone >= FirstInner && zone < FirstCorner ? (zone - FirstInner) % PanSides : -1; }
-
-DWORD PanSpeakersOfZone(int zone, bool isOuterCentre) {
-    if (zone == 0) return 0;
-    if (zone >= FirstCorner) return 1u << SpeakerOfCorner[zone - FirstCorner];
-    const int side = PanSideOf(zone);
-    const DWORD corners = 1u << CornersOf[side][0] | 1u << CornersOf[side][1];
-    const bool isOuter = zone >= FirstOuter;
-    return isOuter == isOuterCentre ? corners | 1u << CentreOf[side] : corners;
-}
-
-PanLayout LayOutPan(const RECT& client, DWORD style, DWORD speakers, const PanExtents* extents) {
-    const bool isOuterCentre = (style & QVPANS_OUTERCENTER) != 0;
-    PanLayout layout{.speakers = speakers, .field = client};
-    const auto width = [](const RECT& r) { return r.right - r.left; };
-    const auto height = [](const RECT& r) { return r.bottom - r.top; };
-    layout.hasBorder = style & QVPANS_BORDER && width(client) > 7 && height(client) > 7;
-    if (layout.hasBorder) InflateRect(&layout.field, -BorderWidth, -BorderWidth);
-
-    std::array<SIZE, QVPAN_SPEAKERS> sizes;
-    if (extents) {
-        layout.puck = extents->puck;
-        sizes.fill(extents->speaker);
-    } else {
-        const LONG least = std::min(width(layout.field), height(layout.field));
-        const LONG unit = least / 8, corner = static_cast<LONG>(3 * unit / std::sqrt(2.0));
-        layout.puck = {least / 5, least / 5};
-        for (int i = 0; i < QVPAN_SPEAKERS; ++i)
-            sizes[i] = Speakers[i].IsCorner() ? SIZE{corner, corner}
-                       : Speakers[i].x        ? SIZE{unit, 2 * unit}
-                                              : SIZE{2 * unit, unit};
-    }
-
-    layout.outer = layout.inner = layout.field;
-    for (int side = 0; side < PanSides; ++side) {
-        const auto across = [&](SIZE size) { return IsHorizontal(side) ? size.cx : size.cy; };
-        const int centre = CentreOf[side];
-        const LONG puck = extents ? 0 : across(layout.puck);
-        const bool hasCentre = Has(speakers, centre);
-        LONG band = hasCentre ? std::max(extents ? extents->centre : across(sizes[centre]), puck) : 0;
-        LONG depth = band;
-        bool hasCorner = false;
-        for (const int corner : CornersOf[side]) {
-            if (!Has(speakers, corner)) continue;
-            hasCorner = true;
-            depth = std::max({depth, 2 * band, puck, extents ? extents->corner : across(sizes[corner])});
-        }
-        if (!isOuterCentre && !hasCorner)
-            band = 0;
-        else if (!isOuterCentre && !hasCentre)
-            band = depth;
-        const LONG inward = side == PanLeft || side == PanFront ? 1 : -1;
-        EdgeOf(layout.outer, side) += inward * band;
-        EdgeOf(layout.inner, side) += inward * depth;
-    }
-    layout.travel = layout.inner;
-    InflateRect(&layout.travel, -layout.puck.cx / 2, -layout.puck.cy / 2);
-    layout.isLarge = width(layout.travel) >= LargeTravel && height(layout.travel) >= LargeTravel;
-
-    const POINT middle{(layout.travel.left + layout.travel.right) / 2, (layout.travel.top + layout.travel.bottom) / 2};
-    for (int side = 0; side < PanSides; ++side) {
-        const LONG rail = layout.Rail((isOuterCentre ? FirstOuter : FirstInner) + side);
-        const POINT point = IsHorizontal(side) ? POINT{rail, middle.y} : POINT{middle.x, rail};
-        layout.places[CentreOf[side]] = CentredOn(point, sizes[CentreOf[side]]);
-    }
-    for (int corner = 0; corner < 4; ++corner) {
-        const int horizontal = corner % 2 ? PanRight : PanLeft, vertical = corner / 2 ? PanRear : PanFront;
-        const POINT point{(EdgeOf(layout.field, horizontal) + EdgeOf(layout.inner, horizontal)) / 2,
-                          (EdgeOf(layout.field, vertical) + EdgeOf(layout.inner, vertical)) / 2};
-        const int speaker = SpeakerOfCorner[corner];
-        layout.places[speaker] = CentredOn(point, sizes[speaker]);
-    }
-    return layout;
-}
-
-bool PanLayout::HasBand(int zone) const {
-    const int side = PanSideOf(zone);
-    if (side < 0) return Has(speakers, SpeakerOfCorner[zone - FirstCorner]);
-    return zone >= FirstOuter ? EdgeOf(outer, side) != EdgeOf(field, side) : EdgeOf(inner, side) != EdgeOf(outer, side);
-}
-
-LONG PanLayout::Rail(int zone) const {
-    const int side = PanSideOf(zone);
-    return (EdgeOf(outer, side) + (zone >= FirstOuter ? EdgeOf(field, side) : EdgeOf(inner, side))) / 2;
-}
-
-int PanLayout::ZoneAt(POINT point) const {
-    const LONG x = std::clamp(point.x, field.left, field.right), y = std::clamp(point.y, field.top, field.bottom);
-    const int horizontal = x < inner.left ? PanLeft : x > inner.right ? PanRight : PanSides;
-    const int vertical = y < inner.top ? PanFront : y > inner.bottom ? PanRear : PanSides;
-    if (horizontal == PanSides && vertical == PanSides) return 0;
-    if (horizontal != PanSides && vertical != PanSides) {
-        const int corner = CornerZone(horizontal, vertical);
-        if (HasBand(corner)) return corner;
-    }
-    const int side = horizontal != PanSides ? horizontal : vertical;
-    const bool isOuter = side == PanLeft    ? x < outer.left
-                         : side == PanRight ? x > outer.right
-                         : side == PanFront ? y < outer.top
-                                            : y > outer.bottom;
-    return (isOuter ? FirstOuter : FirstInner) + side;
-}
-
-POINT PanLayout::PointOf(const PanPlace& place) const {
-    if (place.zone >= FirstCorner) {
-        const RECT& corner = places[SpeakerOfCorner[place.zone - FirstCorner]];
-        return {(corner.left + corner.right) / 2, (corner.top + corner.bottom) / 2};
-    }
-    POINT point{PixelOf(place.x, travel.left, travel.right), PixelOf(place.y, travel.top, travel.bottom)};
-    const int side = PanSideOf(place.zone);
-    if (side >= 0) (IsHorizontal(side) ? point.x : point.y) = Rail(place.zone);
-    return point;
-}
-
-PanPlace PanLayout::PlaceAt(POINT point) const {
-    PanPlace place{ValueAt(point.x, travel.left, travel.right), ValueAt(point.y, travel.top, travel.bottom),
-                   ZoneAt(point)};
-    if (place.zone >= FirstCorner) return place;
-    const int side = PanSideOf(place.zone);
-    if (side < 0 || !IsHorizontal(side)) place.x *= Free;
-    if (side < 0 || IsHorizontal(side)) place.y *= Free;
-    return place;
-}
-
-PanPlace PanLayout::Step(PanPlace place, PanSide side, double size) const {
-    double& value = IsHorizontal(side) ? place.x : place.y;
-    const int sign = side == PanLeft || side == PanFront ? -1 : 1;
-    const int own = PanSideOf(place.zone);
-    const auto enter = [&](std::initializer_list<int> zones) {
-        const auto zone = std::find_if(zones.begin(), zones.end(), [this](int each) { return HasBand(each); });
-        if (zone != zones.end()) place.zone = *zone;
-    };
-    if (place.zone >= FirstCorner) {
-        const int corner = place.zone - FirstCorner;
-        const int horizontal = corner % 2 ? PanRight : PanLeft, vertical = corner / 2 ? PanRear : PanFront;
-        if (side == horizontal || side == vertical) return place;
-        const int along = IsHorizontal(side) ? vertical : horizontal;
-        value *= Free;
-        enter({FirstInner + along, FirstOuter + along});
-    } else if (own >= 0 && IsHorizontal(own) == IsHorizontal(side)) {
-        const bool isOuter = place.zone >= FirstOuter;
-        if (own == side) {
-            if (!isOuter) enter({FirstOuter + own});
-        } else if (isOuter && HasBand(FirstInner + own)) {
-            place.zone = FirstInner + own;
-        } else {
-            value *= Free;
-            place.zone = 0;
-        }
-    } else {
-        value += sign * size;
-        if (std::fabs(value) <= Free + 1e-9) return place;
-        value = value < 0 ? -1 : 1;
-        if (own < 0)
-            enter({FirstInner + side, FirstOuter + side});
-        else
-            enter({IsHorizontal(own) ? CornerZone(own, side) : CornerZone(side, own)});
-    }
-    return place;
-}
 
 // ---- Levels
 
@@ -287,7 +79,7 @@ void tQVPAN::Update() {
     int next = 0;
     const DWORD silent = Silent();
     for (int i = 0; i < QVPAN_SPEAKERS; ++i)
-        if (Has(speakers_, i)) levels_[next++] = Has(silent, i) ? 0 : static_cast<LONG>(LevelOf(Speakers[i], place_));
+        if (HasSpeaker(speakers_, i)) levels_[next++] = HasSpeaker(silent, i) ? 0 : PanLevelOf(i, place_);
 }
 
 void tQVPAN::Redraw() const {
@@ -331,7 +123,7 @@ LRESULT tQVPAN::GetLevels(WPARAM wParam, LONG* levels) const {
 }
 
 void tQVPAN::SetState(const QVPANSTATE& state, bool laysOut) {
-    if (state.zone >= 0 && state.zone < FirstCorner + 4) place_ = {state.x, state.y, state.zone};
+    if (state.zone >= 0 && state.zone < PanZones) place_ = {state.x, state.y, state.zone};
     mute_ = state.mute;
     speakers_ = state.speakers;
     toggles_ = state.toggles;
@@ -344,7 +136,7 @@ void tQVPAN::SetState(const QVPANSTATE& state, bool laysOut) {
 }
 
 void tQVPAN::SetPosition(const QVPANPOSITION& position) {
-    if (position.zone < 0 || position.zone >= FirstCorner + 4) return;
+    if (position.zone < 0 || position.zone >= PanZones) return;
     place_ = {position.x, position.y, position.zone};
     toggles_ = 0;
     if (position.zone == 0)
@@ -505,18 +297,12 @@ std::optional<LRESULT> tQVPAN::Handle(UINT message, WPARAM wParam, LPARAM lParam
 
 // ---- Mouse
 
-RECT tQVPAN::PuckRect() const { return CentredOn(layout_.PointOf(place_), layout_.puck); }
-
 tQVPAN::Hit tQVPAN::HitTest(POINT point) const {
     if (!PtInRect(&layout_.field, point)) return {};
-    const SIZE size{std::max(layout_.puck.cx, LeastGrab), std::max(layout_.puck.cy, LeastGrab)};
-    const RECT grab = CentredOn(layout_.PointOf(place_), size);
+    const RECT grab = layout_.PuckAt(place_, LeastGrab);
     if (PtInRect(&grab, point)) return {Part::Puck, 0};
-    const int zone = layout_.ZoneAt(point), side = PanSideOf(zone);
-    if (zone >= FirstCorner) return {Part::Speaker, SpeakerOfCorner[zone - FirstCorner]};
-    const bool isOuterCentre = (style_ & QVPANS_OUTERCENTER) != 0;
-    if (side < 0 || (zone >= FirstOuter) != isOuterCentre || !Has(speakers_, CentreOf[side])) return {};
-    return {Part::Speaker, CentreOf[side]};
+    const int speaker = layout_.SpeakerAt(point);
+    return speaker < 0 ? Hit{} : Hit{Part::Speaker, speaker};
 }
 
 void tQVPAN::ShowTip(bool isNew) const {
@@ -584,10 +370,9 @@ void tQVPAN::Cancel() {
 }
 
 void tQVPAN::GoHome() {
-    const int side = PanSideOf(place_.zone);
-    if (place_.zone >= FirstCorner) return;
-    if (side < 0 || !IsHorizontal(side)) place_.x = 0;
-    if (side < 0 || IsHorizontal(side)) place_.y = 0;
+    if (!place_.MovesX() && !place_.MovesY()) return;
+    if (place_.MovesX()) place_.x = 0;
+    if (place_.MovesY()) place_.y = 0;
     Update();
     Redraw();
     Tell(SB_THUMBPOSITION);
@@ -595,16 +380,14 @@ void tQVPAN::GoHome() {
 
 /// Half as far as the pointer, which then stays on the puck.
 POINT tQVPAN::MoveFinely(POINT pointer) {
-    const int side = PanSideOf(place_.zone);
     const POINT from = layout_.PointOf(place_);
     const auto move = [](double& value, LONG pixels) {
         const double before = value;
-        value = std::clamp(value + (pixels + (pixels < 0 ? -1 : 1)) / 2 * FineStep, -Free, Free);
+        value = std::clamp(value + (pixels + (pixels < 0 ? -1 : 1)) / 2 * FineStep, -PanReach, PanReach);
         return value != before;
     };
-    if (place_.zone >= FirstCorner) return pointer;
-    const bool movesX = (side < 0 || !IsHorizontal(side)) && move(place_.x, pointer.x - (from.x - grab_.x));
-    const bool movesY = (side < 0 || IsHorizontal(side)) && move(place_.y, pointer.y - (from.y - grab_.y));
+    const bool movesX = place_.MovesX() && move(place_.x, pointer.x - (from.x - grab_.x));
+    const bool movesY = place_.MovesY() && move(place_.y, pointer.y - (from.y - grab_.y));
     const POINT to = layout_.PointOf(place_);
     if (movesX) pointer.x = to.x - grab_.x;
     if (movesY) pointer.y = to.y - grab_.y;
@@ -666,7 +449,7 @@ bool tQVPAN::WalkSpeakers() {
         if (focused_ >= 0 && focused_ < QVPAN_SPEAKERS) continue;
         focused_ = isBack ? QVPAN_SPEAKERS - 1 : 0;
         PostMessage(Target(), WM_NEXTDLGCTL, isBack, 0);
-    } while (!Has(speakers_, focused_));
+    } while (!HasSpeaker(speakers_, focused_));
     Redraw();
     return true;
 }

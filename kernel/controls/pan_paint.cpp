@@ -70,8 +70,8 @@ void tQVPAN::Draw(HDC dc) const {
 
     const DWORD silent = Silent();
     for (int i = 0; i < QVPAN_SPEAKERS; ++i)
-        if (speakers_ >> i & 1) DrawSpeaker(dc, i, !(silent >> i & 1));
-    const RECT puck = PuckRect();
+        if (HasSpeaker(speakers_, i)) DrawSpeaker(dc, i, !HasSpeaker(silent, i));
+    const RECT puck = layout_.PuckAt(place_);
     if (HasOwnPictures()) {
         ImageList_Draw(images_.images, PuckImage, dc, puck.left, puck.top, ILD_TRANSPARENT);
         return;
@@ -86,7 +86,7 @@ void tQVPAN::Draw(HDC dc) const {
 void tQVPAN::PlaceCaret() {
     if (!hasFocus_) return;
     caret_.Place(window_, layout_.field, !IsHeld(), [this](HDC dc, HBRUSH mark) {
-        const RECT place = focused_ < 0 ? PuckRect() : layout_.places[static_cast<std::size_t>(focused_)];
+        const RECT place = focused_ < 0 ? layout_.PuckAt(place_) : layout_.places[static_cast<std::size_t>(focused_)];
         const HGDIOBJ brush = SelectObject(dc, mark), pen = SelectObject(dc, GetStockObject(NULL_PEN));
         if (focused_ < 0)
             Ellipse(dc, place.left + 3, place.top + 3, place.right - 3, place.bottom - 3);

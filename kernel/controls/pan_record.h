@@ -4,49 +4,8 @@
 #include <optional>
 #include <string>
 
-#include "kernel/controls/pan.h"
+#include "kernel/controls/pan_layout.h"
 #include "kernel/controls/slider_record.h"
-
-/// Sides, in the order of their zones.
-enum PanSide { PanLeft, PanRight, PanFront, PanRear, PanSides };
-
-/// Zone 0 is the middle. The inner bands of the sides follow from 1 on, the outer ones from 5, and the corners from 9.
-struct PanPlace {
-    double x = 0, y = 0;
-    int zone = 0;
-    bool operator==(const PanPlace&) const = default;
-};
-
-/// What the client's own pictures need.
-struct PanExtents {
-    SIZE puck{};
-    SIZE speaker{};
-    LONG centre = 0;
-    LONG corner = 0;
-};
-
-struct PanLayout {
-    bool hasBorder = false;
-    bool isLarge = false;  ///< enough for a steady hand
-    DWORD speakers = 0;
-    RECT field{}, outer{}, inner{};
-    RECT travel{};  ///< of the puck's middle
-    SIZE puck{};
-    std::array<RECT, QVPAN_SPEAKERS> places{};
-
-    bool HasBand(int zone) const;
-    LONG Rail(int zone) const;
-    int ZoneAt(POINT point) const;
-    POINT PointOf(const PanPlace& place) const;
-    PanPlace PlaceAt(POINT point) const;
-    /// The next place on the way to a side.
-    PanPlace Step(PanPlace place, PanSide side, double size) const;
-};
-PanLayout LayOutPan(const RECT& client, DWORD style, DWORD speakers, const PanExtents* extents);
-
-DWORD PanSpeakersOfZone(int zone, bool isOuterCentre);
-/// The side that a band lies at; -1 for the middle and the corners.
-int PanSideOf(int zone);
 
 struct tQVPAN final {
     explicit tQVPAN(const SliderSetup& setup, QVPANSCROLL scroll = nullptr);
@@ -102,7 +61,6 @@ private:
     void OnWheel(WPARAM wParam);
     void ShowTip(bool isNew) const;
 
-    RECT PuckRect() const;
     bool HasOwnPictures() const { return images_.images != nullptr; }
     void DrawRails(HDC dc) const;
     void DrawSpeaker(HDC dc, int speaker, bool isPlaying) const;
