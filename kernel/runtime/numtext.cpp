@@ -351,3 +351,13 @@ std::string WithOwnDecimals(const std::string& text) {
     }
     return own;
 }
+
+std::string WithoutThousands(const std::string& text) {
+    std::string plain;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const std::size_t digits = std::min(text.find_first_not_of("0123456789", i + 1), text.size()) - i - 1;
+        const bool partsThousands = (text[i] == '.' || text[i] == ',') && digits == 3;
+        if (!partsThousands) plain += text[i];
+    }
+    return plain;
+}

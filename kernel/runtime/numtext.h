@@ -43,3 +43,5 @@ LONGLONG WholePart(double value);
 /// For fields whose numbers are too small for thousands: people type '.' or ',' for the decimals there, whatever their
 /// language. Both become the user's own separator.
 std::string WithOwnDecimals(const std::string& text);
+/// For larger numbers: there '.' and ',' part thousands where three digits follow, and begin the decimals elsewhere.
+std::string WithoutThousands(const std::string& text);

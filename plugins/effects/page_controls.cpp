@@ -120,7 +120,7 @@ void NumberField::Show(HWND page) const {
     SendDlgItemMessage(page, setup_.spinner, QVSPINM_SETPOSITION, TRUE, value);
 }
 
-/// What isn't a number changes nothing. Whole numbers have '.', ',' and blanks only between their thousands, whatever
+/// What isn't a number changes nothing. Whole numbers may have '.', ',' and blanks between their thousands, whatever
 /// the user's language. Where all numbers are in the thousands, "44.1 kHz" and "48" are meant so, too, and times can
 /// have another unit than the field.
 LONG NumberField::Typed(HWND page) const {
@@ -136,7 +136,7 @@ LONG NumberField::Typed(HWND page) const {
         const double thousands = QvTextToDoubleToken(WithOwnDecimals(text).c_str(), nullptr) * Kilo;
         if (setup_.minimum >= Kilo && thousands >= setup_.minimum && thousands <= setup_.maximum)
             return static_cast<LONG>(std::lround(thousands));
-        std::erase_if(text, [](char character) { return character == '.' || character == ','; });
+        text = WithOwnDecimals(WithoutThousands(text));
     }
     LPCSTR end = text.c_str();
     const double number = QvTextToDoubleToken(text.c_str(), &end) * scale;

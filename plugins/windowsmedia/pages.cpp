@@ -50,19 +50,13 @@ std::string RateText(DWORD rate) {
     return text + std::string(unit == Mega ? " M" : unit == Kilo ? " K" : "");
 }
 
-/// Points and commas are read alike in any language: before three digits they part thousands, as in "1,536 K", else
-/// they begin the decimals. Nobody means thousands of "M". The unit can be written out, as in "2 Mbps".
+/// "1,536 K" has thousands, and nobody means thousands of "M". The unit can be written out, as in "2 Mbps".
 DWORD RateOf(std::string text) {
     text = WithPlainDigits(text);
     std::erase(text, ' ');
     const std::size_t unit = std::min(text.find_first_of("KkMm"), text.size());
     const bool isMega = text[unit] == 'M' || text[unit] == 'm';
-    std::string number;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const std::size_t digits = std::min(text.find_first_not_of("0123456789", i + 1), text.size()) - i - 1;
-        const bool partsThousands = (text[i] == '.' || text[i] == ',') && digits == 3 && !isMega;
-        if (!partsThousands) number += text[i];
-    }
+    const std::string number = isMega ? text : WithoutThousands(text);
     double rate = std::max(QvTextToDoubleToken(WithOwnDecimals(number).c_str(), nullptr), 0.0);
     if (isMega)
         rate *= Mega;

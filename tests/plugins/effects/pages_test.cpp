@@ -152,9 +152,9 @@ TEST_F(EffectPages, TakeTimesInOtherUnits) {
     const struct {
         int edit;
         const char *typed, *shown;
-    } times[] = {{LengthEdit, "1:30", "90"},     {LengthEdit, "1:00:00", "3,600"}, {LengthEdit, "2 Min.", "120"},
-                 {LengthEdit, "90 s", "90"},     {LengthEdit, "1,200 s", "1,200"}, {FadeEdit, "1,5 s", "1,500"},
-                 {FadeEdit, "1,200 ms", "1,200"}};
+    } times[] = {{LengthEdit, "1:30", "90"},   {LengthEdit, "1:00:00", "3,600"}, {LengthEdit, "2 Min.", "120"},
+                 {LengthEdit, "90 s", "90"},   {LengthEdit, "1,200 s", "1,200"}, {LengthEdit, "7.5", "8"},
+                 {FadeEdit, "1,5 s", "1,500"}, {FadeEdit, "1,200 ms", "1,200"}};
     for (const auto& [edit, typed, shown] : times) {
         TypeAndLeave(edit, typed);
         EXPECT_EQ(Text(edit), shown) << typed;
