@@ -2,7 +2,9 @@
 
 #include "platform/base/types.h"
 
-// The kernel's controls, under the names by which every module and dialog template finds them.
+// The kernel's controls, under the names by which every module and dialog template finds them. The header of each is
+// what its owners use. Where there is much behind it, the record of a window, the places that painting and mouse share,
+// and the picture have files of their own.
 
 constexpr LONG QVPREF_SYSTEMCOLOURS = 21;
 
