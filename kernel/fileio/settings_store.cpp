@@ -154,8 +154,8 @@ LONG DeleteSettings(const SettingsPlace& place, HKEY key, const std::string& val
     return error;
 }
 
-void DeleteUnusedFile(const std::string& path) {
-    if (!path.empty() && RegFlushKey(HKEY_CURRENT_USER) == ERROR_SUCCESS) DeleteFile(path.c_str());
+bool DeleteUnusedFile(const std::string& path) {
+    return !path.empty() && RegFlushKey(HKEY_CURRENT_USER) == ERROR_SUCCESS && DeleteFile(path.c_str());
 }
 
 HRESULT ReadWholeStream(IStream* stream, SavedSettings* settings) {

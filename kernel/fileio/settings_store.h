@@ -37,7 +37,7 @@ LONG DeleteSettings(const SettingsPlace& place, HKEY key, const std::string& val
 
 /// Of a file that the registry has just ceased to name. That goes to the disk first: a power failure would bring the
 /// name back, but not the file.
-void DeleteUnusedFile(const std::string& path);
+bool DeleteUnusedFile(const std::string& path);
 
 /// Everything before the stream's position; it stands at its start afterwards.
 HRESULT ReadWholeStream(IStream* stream, SavedSettings* settings);

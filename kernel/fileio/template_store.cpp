@@ -26,7 +26,8 @@ HRESULT KeyPath(IQvRenderFileClass* rendererClass, std::string* path) {
 }
 
 /// All windows store their settings without a name in one place, but each goes on with its own: another script that is
-/// opened meanwhile doesn't change what a long list is converted to. By the keys of their classes.
+/// opened meanwhile doesn't change what a long list is converted to. By the keys of their classes. The file manager's
+/// lock guards them.
 std::map<std::string, SavedSettings>& OwnUntitled() {
     static std::map<std::string, SavedSettings> settings;
     return settings;

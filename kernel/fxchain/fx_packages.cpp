@@ -60,6 +60,7 @@ HRESULT SaveData(const SavedSettings& data, tQVFXPACKAGEINFO& information, LPCST
         WriteSettings(PlaceWith(extension), key.get(), DataValue, BracedGuid(information.id), NameOf(information), data,
                       {NameValue(key.get(), information), NumberValue(key.get(), "Type", information.type),
                        NumberValue(key.get(), "Flags", information.flags)});
+    // Data with another extension was in a file that the new place doesn't know as its own.
     if (hr == S_OK && FileOf(key.get(), information.id) != before) DeleteUnusedFile(before);
     return hr;
 }
@@ -217,7 +218,7 @@ HRESULT FXPackage_DeletePackage(GUID id) {
     key.reset();
     if (RegDeleteKey(HKEY_CURRENT_USER, KeyOf(id).c_str()) != ERROR_SUCCESS || file.empty()) return S_OK;
     const std::string folder = file.substr(0, file.rfind('\\'));
-    const bool isGone = DeleteFile(file.c_str()) && RemoveDirectory(folder.c_str());
+    const bool isGone = DeleteUnusedFile(file) && RemoveDirectory(folder.c_str());
     return isGone ? S_OK : static_cast<HRESULT>(GetLastError());
 }
 
