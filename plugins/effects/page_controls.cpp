@@ -19,13 +19,27 @@ namespace {
 constexpr LONG LongestNumber = 8 * 3;  ///< digits of some scripts have three bytes
 constexpr LONG SpinnerPageStep = 10;
 constexpr LONG Kilo = 1000;
-constexpr double LongestTime = 1e6;  ///< in the unit of its field, beyond any field's range
+
+/// Nothing without a number at the beginning.
+std::optional<double> NumberIn(const std::string& text) {
+    const std::string own = WithOwnDecimals(text);
+    LPCSTR end = own.c_str();
+    const double number = QvTextToDoubleToken(own.c_str(), &end);
+    return end == own.c_str() ? std::nullopt : std::optional(number);
+}
+
+/// There may be '.', ',' and blanks between the thousands. Where all numbers are in the thousands, "44.1 kHz" and "48"
+/// are meant so, too.
+std::optional<double> WholeNumberIn(std::string text, LONG minimum, LONG maximum) {
+    std::erase(text, ' ');
+    const double thousands = NumberIn(text).value_or(0) * Kilo;
+    const bool isInThousands = minimum >= Kilo && thousands >= minimum && thousands <= maximum;
+    return isInThousands ? thousands : NumberIn(WithoutThousands(text));
+}
 
 /// In seconds, of a time with another unit than its field's: "1:30", "2 min", "1.5 s" among milliseconds.
-std::optional<double> SecondsOf(const std::string& text, double fieldUnit) {
-    const auto numberAt = [&](std::size_t start) {
-        return QvTextToDoubleToken(WithOwnDecimals(text.substr(start)).c_str(), nullptr);
-    };
+std::optional<double> SecondsIn(const std::string& text, double fieldUnit) {
+    const auto numberAt = [&](std::size_t start) { return NumberIn(text.substr(start)).value_or(0); };
     double number = numberAt(0);
     const std::size_t name = text.find_first_not_of("0123456789., ");
     if (name == 0 || name == std::string::npos) return std::nullopt;
@@ -120,28 +134,18 @@ void NumberField::Show(HWND page) const {
     SendDlgItemMessage(page, setup_.spinner, QVSPINM_SETPOSITION, TRUE, value);
 }
 
-/// What isn't a number changes nothing. Whole numbers may have '.', ',' and blanks between their thousands, whatever
-/// the user's language. Where all numbers are in the thousands, "44.1 kHz" and "48" are meant so, too, and times can
-/// have another unit than the field.
+/// What isn't a number changes nothing.
 LONG NumberField::Typed(HWND page) const {
     char typed[64];
     GetDlgItemText(page, setup_.edit, typed, sizeof typed);
-    std::string text = setup_.decimals > 0 ? WithOwnDecimals(typed) : WithPlainDigits(typed);
-    const double scale = std::pow(10, setup_.decimals);
+    const std::string text = WithPlainDigits(typed);
+    std::optional<double> number;
     if (setup_.seconds > 0)
-        if (const auto seconds = SecondsOf(text, setup_.seconds))
-            return static_cast<LONG>(std::lround(std::min(*seconds / setup_.seconds, LongestTime) * scale));
-    if (setup_.decimals == 0) {
-        std::erase(text, ' ');
-        const double thousands = QvTextToDoubleToken(WithOwnDecimals(text).c_str(), nullptr) * Kilo;
-        if (setup_.minimum >= Kilo && thousands >= setup_.minimum && thousands <= setup_.maximum)
-            return static_cast<LONG>(std::lround(thousands));
-        text = WithOwnDecimals(WithoutThousands(text));
-    }
-    LPCSTR end = text.c_str();
-    const double number = QvTextToDoubleToken(text.c_str(), &end) * scale;
+        if (const auto seconds = SecondsIn(text, setup_.seconds)) number = *seconds / setup_.seconds;
+    if (!number) number = setup_.decimals > 0 ? NumberIn(text) : WholeNumberIn(text, setup_.minimum, setup_.maximum);
+    if (!number) return value_.get();
     const double highest = INT32_MAX;
-    return end == text.c_str() ? value_.get() : static_cast<LONG>(std::lround(std::clamp(number, -highest, highest)));
+    return static_cast<LONG>(std::lround(std::clamp(*number * std::pow(10, setup_.decimals), -highest, highest)));
 }
 
 bool NumberField::OnCommand(HWND page, int id, WORD notice) {
