@@ -7,6 +7,7 @@ namespace {
 
 constexpr double Headroom = 0.999;
 constexpr double LeastMeasured = 1e-10;
+constexpr double LoudestDither = 4 / 32768.0;
 constexpr double PowerSeconds = 0.2;
 const double LeastPower = std::pow(10, -4.5);  // pauses don't count
 
@@ -66,9 +67,11 @@ void NormalizeCore::Measure(const std::vector<double>& sound) {
 }
 
 NormalizeCore::Measurement NormalizeCore::Finish() const {
-    // All of it is a pause: it is better kept as it is than made quieter still.
-    const bool isAllQuiet = IsByLoudness() && powerCount_ == 0 && power_ > 0;
-    if (isAllQuiet) return static_cast<float>(std::pow(10, params_.level / 1000.0) * Headroom * Headroom);
+    // What holds nothing but a pause stays as it is: by loudness it would become quieter still, and by its peak the
+    // dither of an empty track as loud as music.
+    const double target = std::pow(10, params_.level / 2000.0) * Headroom;
+    if (IsByLoudness() && powerCount_ == 0 && power_ > 0) return static_cast<float>(target * target);
+    if (!IsByLoudness() && peak_ > 0 && peak_ <= LoudestDither) return static_cast<float>(target);
     const double level = IsByLoudness() ? powerSum_ / static_cast<double>(std::max<LONGLONG>(powerCount_, 1)) : peak_;
     return level > 0 ? static_cast<float>(level) : 1.0f;
 }

@@ -104,6 +104,8 @@ TEST(Normalize, BringsThePeakToTheLevel) {
     EXPECT_NEAR(Decibels(Peak(result)), -3.01, 0.01);
     const Sound silence(1000);
     EXPECT_EQ(ThroughTwice<NormalizeCore>({0, -300}, Mono, silence), silence);
+    const Sound dither = Make(1000, [](LONG i) { return (i % 3 - 1) / 32768.0; });
+    EXPECT_LT(Peak(ThroughTwice<NormalizeCore>({0, -300}, Mono, dither)), 2 / 32768.0) << "an empty track";
 }
 
 TEST(Normalize, BringsTheLoudnessToTheLevel) {
