@@ -267,14 +267,7 @@ void InvalidateCell(Spread& spread, DWORD row, DWORD column, DWORD flags) {
 
 DWORD RequeryRows(Spread& spread, DWORD firstChanged) {
     SpreadGeometry& geometry = spread.geometry;
-    // A button that is held has gone down on another row than the one that is there now. In a list it made that one the
-    // current one, which the client may bring back before it changes the rows again. Titles stay where they are.
-    if (spread.press.row != QVSPREAD_ALL) {
-        if (spread.options & QVSPO_LIST && spread.press.row == spread.currentRow && !spread.press.isRowOpen)
-            spread.press.isRowOpen = true;
-        else
-            CancelMouse(spread);
-    }
+    LoseRowOfPress(spread);
     const DWORD asked = spread.source.GetRowCount(&spread.source);
     if (spread.sizesHeaderByRows && spread.headerDigits < 0 &&
         DecimalDigits(asked) != DecimalDigits(spread.source.rowCount))

@@ -7,6 +7,7 @@
 
 #include "kernel/controls/spread/commands.h"
 #include "kernel/controls/spread/edit.h"
+#include "kernel/controls/spread/mouse.h"
 #include "kernel/controls/spread/scrolling.h"
 #include "kernel/controls/spread/selection.h"
 #include "platform/base/text.h"
@@ -176,8 +177,7 @@ void SetSelectionState(Spread& spread, const QVSPREADSELECTION* state) {
         selection.ranges.push_back(
             {row(range.firstRow), column(range.firstColumn), row(range.secondRow), column(range.secondColumn)});
     SetSelection(spread, selection);
-    if (std::exchange(spread.press.isRowOpen, false)) spread.press.row = spread.currentRow;
-    spread.press.selectionBefore = spread;  // Esc during a drag must not bring back an older one
+    FindRowOfPress(spread);
     ScrollTo(spread, row(state->topRow), column(state->firstScrolledColumn));
 }
 

@@ -434,7 +434,7 @@ void FitColumn(Spread& spread, DWORD column) {
 
 void OnMouse(Spread& spread, UINT message, WPARAM keys, POINT point) {
     if (PassToHeldSlider(spread, message, keys, MAKELPARAM(point.x, point.y))) return;
-    if (spread.press.isRowOpen) CancelMouse(spread);
+    if (spread.press.isRowOpen) CancelMouse(spread);  // nobody brought it back
     const bool isPress = message == WM_LBUTTONDOWN || message == WM_LBUTTONDBLCLK;
     if (isPress && PressSliderCell(spread, message, keys, point)) return;
     switch (message) {
@@ -479,6 +479,21 @@ void UndoMouse(Spread& spread) {
     const SpreadSelection before = spread.press.selectionBefore;
     CancelMouse(spread);
     SetSelection(spread, before);
+}
+
+void LoseRowOfPress(Spread& spread) {
+    SpreadPress& press = spread.press;
+    if (press.row == QVSPREAD_ALL) return;  // titles stay where they are
+    if (IsList(spread) && press.row == spread.currentRow && !press.isRowOpen)
+        press.isRowOpen = true;
+    else
+        CancelMouse(spread);
+}
+
+void FindRowOfPress(Spread& spread) {
+    SpreadPress& press = spread.press;
+    if (std::exchange(press.isRowOpen, false)) press.row = spread.currentRow;
+    press.selectionBefore = spread;  // Esc during a drag must not bring back an older one
 }
 
 void InvertResizeLine(const Spread& spread, HDC dc) {

@@ -15,5 +15,9 @@ void CancelMouse(Spread& spread);
 /// The same for Esc, which also brings back what was selected.
 void UndoMouse(Spread& spread);
 void OnCaptureLost(Spread& spread);
+/// Other rows come to lie under a button that is held. In a list its row was the current one, which the client may
+/// bring back with the selection. Without that the press ends.
+void LoseRowOfPress(Spread& spread);
+void FindRowOfPress(Spread& spread);
 /// Drawn twice it is gone.
 void InvertResizeLine(const Spread& spread, HDC dc);
