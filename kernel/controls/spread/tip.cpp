@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr UINT CheckPeriod = 5000;  // nobody tells when the pointer leaves the grid
+constexpr UINT CheckPeriod = 250;  // nobody tells when the pointer leaves the grid
 
 struct ClippedCell {
     std::string text;

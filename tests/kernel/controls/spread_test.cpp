@@ -522,7 +522,7 @@ TEST_F(Sheet, ShowsClippedTextsInTips) {
     user::MoveTo(grid, At(6, Status).x, At(6, Status).y);
     user::ServeMessages();
     user::MoveTo({5, 5});
-    user::PassTime(5000);
+    user::PassTime(500);
     EXPECT_FALSE(isTipShown()) << "the pointer has left the grid";
     user::MoveTo(grid, At(6, Status).x, At(6, Status).y);
     user::ServeMessages();
