@@ -78,23 +78,31 @@ void ShowDragCursor(const Spread& spread, POINT point) {
 
 // ---- Cells and row header
 
-void Select(Spread& spread) {
+/// The row that was pressed is the current one, whatever becomes of the selection.
+void SelectInList(Spread& spread) {
     const SpreadPress& press = spread.press;
     if (press.withShift && AllowsSeveral(spread)) {
         KeepExtendedRange(spread);
-        if (IsList(spread)) SetCurrentCell(spread, press.row, press.column, false);
+        SetCurrentCell(spread, press.row, press.column, false);
         ExtendTo(spread, press.row, press.column);
         return;
     }
-    if (press.withControl && spread.options & QVSPO_MULTIRANGE) {  // the release decides
-        if (IsList(spread)) SetCurrentCell(spread, press.row, press.column, false);
+    const bool releaseDecides = press.withControl ? (spread.options & QVSPO_MULTIRANGE) != 0
+                                                  : press.inSelection && spread.options & QVSPO_DRAGSELECTION;
+    SetCurrentCell(spread, press.row, press.column, !releaseDecides);
+}
+
+void SelectInSheet(Spread& spread) {
+    const SpreadPress& press = spread.press;
+    if (press.withShift && AllowsSeveral(spread)) {
+        KeepExtendedRange(spread);
+        ExtendTo(spread, press.row, press.column);
         return;
     }
+    if (press.withControl && spread.options & QVSPO_MULTIRANGE) return;  // the release decides
     const bool keepsSelection = press.inSelection && spread.options & QVSPO_DRAGSELECTION;
-    if (!keepsSelection || (IsList(spread) && press.withControl))
-        SetCurrentCell(spread, press.row, press.column, true);
-    else if (IsList(spread) || spread.area == SpreadArea::RowHeader)
-        SetCurrentCell(spread, press.row, press.column, false);
+    if (!keepsSelection || spread.area == SpreadArea::RowHeader)
+        SetCurrentCell(spread, press.row, press.column, !keepsSelection);
 }
 
 void PressCellButton(Spread& spread) {
@@ -132,9 +140,12 @@ void PressCells(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
     if (press.row != QVSPREAD_ALL && press.row > LastRow(spread.geometry)) return;
 
     press.inSelection = IsSelected(spread, press.row, press.column);
-    Select(spread);
-    // A row of a list can be dragged with the press that selects it.
-    if (IsList(spread)) press.inSelection = IsSelected(spread, press.row, press.column);
+    if (IsList(spread)) {
+        SelectInList(spread);
+        press.inSelection = IsSelected(spread, press.row, press.column);  // it can be dragged at once
+    } else {
+        SelectInSheet(spread);
+    }
     press.canDrag =
         press.inSelection && (spread.options & QVSPO_DRAGSELECTION || (inHeader && spread.style & QVSPS_DRAGROWS));
     if (isLeft && !inHeader) PressCellButton(spread);
@@ -158,18 +169,27 @@ bool IsAtRowOfPress(const Spread& spread, POINT point) {
            (std::abs(point.y - from) < geometry.rowHeight / 2 || RowAt(geometry, point.y) == RowAt(geometry, from));
 }
 
-void MoveOverCells(Spread& spread, POINT point) {
+bool StillClicks(const Spread& spread, POINT point) {
+    return PtInRect(&spread.press.still, point) ||
+           (IsList(spread) && !spread.press.onButton && IsAtRowOfPress(spread, point));
+}
+
+void BeginMove(Spread& spread, POINT point) {
     SpreadPress& press = spread.press;
+    press.hasMoved = true;
+    if (press.canDrag && !press.onButton) {
+        press.isDrag = true;
+        press.isGridsDrag = Notify(spread, press.byRightButton ? QVSPN_BEGINRDRAG : QVSPN_BEGINDRAG, point) == 0;
+    } else if (press.withControl && spread.options & QVSPO_MULTIRANGE && !IsList(spread)) {
+        ToggleCell(spread, press.row, press.column);
+    }
+}
+
+void MoveOverCells(Spread& spread, POINT point) {
+    const SpreadPress& press = spread.press;
     if (!press.hasMoved) {
-        if (PtInRect(&press.still, point)) return;
-        if (IsList(spread) && !press.onButton && IsAtRowOfPress(spread, point)) return;
-        press.hasMoved = true;
-        if (press.canDrag && !press.onButton) {
-            press.isDrag = true;
-            press.isGridsDrag = Notify(spread, press.byRightButton ? QVSPN_BEGINRDRAG : QVSPN_BEGINDRAG, point) == 0;
-        } else if (press.withControl && spread.options & QVSPO_MULTIRANGE && !IsList(spread)) {
-            ToggleCell(spread, press.row, press.column);
-        }
+        if (StillClicks(spread, point)) return;
+        BeginMove(spread, point);
     }
     const bool isOutside = !IsRectEmpty(&press.boundary) && !PtInRect(&press.boundary, point);
     if (press.onButton) {
