@@ -269,9 +269,10 @@ void PressColumnHeader(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
 void MoveOverColumnHeader(Spread& spread, POINT point) {
     SpreadPress& press = spread.press;
     if (press.canDrag) {
-        // Over itself the column would stay where it is, so a shaking hand still clicks.
+        // A shaking hand still clicks. Who takes the column farther and puts it back has changed their mind.
         const RECT area = ClientArea(spread);
-        if (!press.hasMoved && PtInRect(&area, point) && ColumnAt(spread.geometry, point.x) == press.column) return;
+        const bool isNear = std::abs(point.x - press.point.x) < spread.geometry.rowHeight / 2;
+        if (!press.hasMoved && isNear && PtInRect(&area, point)) return;
         press.hasMoved = press.isDrag = press.isGridsDrag = true;
         ShowDragCursor(spread, point);
     } else if (spread.style & QVSPS_COLUMNSELECT && AllowsSeveral(spread)) {

@@ -138,6 +138,9 @@ TEST_F(FileList, HasColumnsThatAreSizedMovedHiddenAndMeasured) {
     user::Drag(grid, title, {title.x + 6, title.y + 2});
     user::ServeMessages();
     EXPECT_EQ(CountOf(QVSPN_COLUMNCLICK), 1) << "no hand is quite still";
+    user::Drag(grid, title, {title.x + 25, title.y});
+    user::ServeMessages();
+    EXPECT_EQ(CountOf(QVSPN_COLUMNCLICK), 1) << "taken up and put back";
 }
 
 TEST_F(FileList, NumbersItsRowsReadablyToTheLastDigit) {
