@@ -338,7 +338,6 @@ BOOL QvCreateDirectory(LPCSTR path, SECURITY_ATTRIBUTES* security) {
     if (root.size() <= 2 || !IsFolder(made)) return FALSE;
     for (std::size_t start = root.size(); start < whole.size();) {
         const std::size_t end = std::min(whole.find('\\', start), whole.size());
-        if (end == start) break;
         made.append(whole, start, end - start);
         if (!IsFolder(made) && !CreateDirectory(made.c_str(), security)) return FALSE;
         made += '\\';

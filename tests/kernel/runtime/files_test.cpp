@@ -311,7 +311,8 @@ TEST_F(Files, FoldersAndTemporaryNames) {
         EXPECT_EQ(QvCreateTempFileAndName(Path("x").c_str(), ".tmp", name, sizeof name), S_OK);
         EXPECT_EQ(name, Path(expected));
     }
-    EXPECT_TRUE(QvCreateDirectory(Path("deep\\er\\est").c_str(), nullptr));
+    EXPECT_TRUE(QvCreateDirectory(Path("deep\\\\er\\est\\").c_str(), nullptr));
+    EXPECT_TRUE(IsFolder(Path("deep\\er\\est")));
     Write("deep\\er\\file", "x");
     Write("outside", "stays");
     ASSERT_EQ(symlink(ToNativePath(Path("")).c_str(), (ToNativePath(Path("deep")) + "/link").c_str()), 0);
