@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "kernel/runtime/errors_data.h"
 #include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
+#include "platform/base/sync.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
 
@@ -32,6 +34,7 @@ struct Details {
     std::string lines;
 };
 Details details;
+Lock detailsLock;
 
 LPCSTR TableText(LPCSTR text) {
     return text && IS_INTRESOURCE(text)
@@ -76,14 +79,18 @@ LPCSTR QvErrorHandler_GetErrorMessage(LPCSTR operation, HRESULT hr, LPCSTR argum
     return message;
 }
 
-std::string TakeErrorDetails() { return std::exchange(details, {}).lines; }
+std::string TakeErrorDetails() {
+    std::lock_guard guard(detailsLock);
+    return std::exchange(details, {}).lines;
+}
 
 HRESULT QvErrorHandler_DetailsInit() {
-    details = {};
+    TakeErrorDetails();
     return S_OK;
 }
 
 HRESULT QvErrorHandler_DetailsAddString(HRESULT hr, LPCSTR format, ...) {
+    std::lock_guard guard(detailsLock);
     if (!details.owner) details.owner = GetCurrentThreadId();
     if (details.owner != GetCurrentThreadId()) return E_FAIL;
     if (!format) return E_POINTER;
@@ -98,7 +105,10 @@ HRESULT QvErrorHandler_DetailsAddString(HRESULT hr, LPCSTR format, ...) {
     return S_OK;
 }
 
-HRESULT QvErrorHandler_GetLastError() { return details.lastError; }
+HRESULT QvErrorHandler_GetLastError() {
+    std::lock_guard guard(detailsLock);
+    return details.lastError;
+}
 
 HRESULT QvErrorHandler_TranslateWin32Error(DWORD code) {
     switch (code) {

@@ -258,6 +258,20 @@ TEST_F(Texts, ErrorsSayWhatHappened) {
     QvErrorHandler_DetailsInit();
 }
 
+TEST(ErrorDetails, SurviveThreadsThatFailAtOnce) {
+    const auto fail = [](void*) -> DWORD {
+        for (int i = 0; i < 2000; ++i) {
+            QvErrorHandler_DetailsAddString(QV_E_READ, "too long to be kept without memory of its own: %d", i);
+            TakeErrorDetails();
+        }
+        return 0;
+    };
+    UniqueHandle threads[4];
+    for (UniqueHandle& thread : threads) thread.reset(CreateThread(nullptr, 0, fail, nullptr, 0, nullptr));
+    for (const UniqueHandle& thread : threads) WaitForSingleObject(thread.get(), INFINITE);
+    EXPECT_EQ(QvErrorHandler_GetLastError(), S_OK);
+}
+
 TEST(CrashReport, NamesTheFaultAndWhoCalled) {
     static char text[4096];
     const auto report = [](const FaultRecord& fault, void*) {
