@@ -130,9 +130,14 @@ bool ReadConversion(const char*& text, Conversion& conversion) {
     return true;
 }
 
-void PutGrouped(Output& out, const char* number, LONG decimals) {
+/// Blanks that fill the field behind a number are no part of it.
+void PutGrouped(Output& out, std::string number, LONG decimals) {
+    const std::string blanks(number, number.find_last_not_of(' ') + 1);
+    number.resize(number.size() - blanks.size());
     char grouped[GroupedRoom];
-    out.Put({grouped, static_cast<std::size_t>(QvFormatGroupDecimalNumber(number, grouped, GroupedRoom, decimals))});
+    const LONG length = QvFormatGroupDecimalNumber(number.c_str(), grouped, GroupedRoom, decimals);
+    out.Put({grouped, static_cast<std::size_t>(length)});
+    out.Put(blanks);
 }
 
 /// A number as the C library writes it, with the user's decimal separator.
@@ -148,12 +153,10 @@ template <typename Value>
 void PutInteger(Output& out, const Conversion& conversion, Value value, bool localised) {
     char number[NumberRoom];
     FormatBounded(number, sizeof number, conversion.format, value);
-    if (localised && std::strchr("diu", conversion.type)) {
-        char grouped[GroupedRoom];
-        out.Put({grouped, static_cast<std::size_t>(QvFormatNumber(number, grouped, GroupedRoom))});
-    } else {
+    if (localised && std::strchr("diu", conversion.type))
+        PutGrouped(out, number, 0);
+    else
         out.Put(number);
-    }
 }
 
 void PutBareInteger(Output& out, char type, DWORD value, bool localised) {
@@ -294,7 +297,7 @@ void PutLiteralNumber(Output& out, const char*& text) {
         return;
     }
     ++text;
-    PutGrouped(out, number.c_str(), -1);
+    PutGrouped(out, number, -1);
 }
 
 }  // namespace

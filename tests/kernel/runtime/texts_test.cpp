@@ -54,6 +54,7 @@ TEST_F(Texts, NumbersInTheUsersLocale) {
     EXPECT_EQ(Format("$(1234.5)$(12"), "1,234.5$(12");
     Speak(German);
     EXPECT_EQ(Format("%.1f $.2f", 2.5, 1234.5), "2,5 1.234,50");
+    EXPECT_EQ(Format("$-9.2f|$-6d|$6d", 1234.5, 1234, 1234), "1.234,50  |1.234  |  1.234");
     EXPECT_EQ(Format("%d$*%d", 1, 5), "1,5");
 }
 
