@@ -20,10 +20,6 @@ constexpr bool Is32Bit(QVPIXELTYPE type) { return type == QVPIXEL_RGB32 || type 
 
 LONG ToLong(LONGLONG value) { return static_cast<LONG>(std::clamp<LONGLONG>(value, INT_MIN, INT_MAX)); }
 
-RECT WholeRect(const BITMAPINFOHEADER* dib, LONGLONG unit = 1) {
-    return {0, 0, ToLong(dib->biWidth * unit), ToLong(dib->biHeight * unit)};
-}
-
 LONG Width(const RECT& rectangle) { return ToLong(LONGLONG{rectangle.right} - rectangle.left); }
 LONG Height(const RECT& rectangle) { return ToLong(LONGLONG{rectangle.bottom} - rectangle.top); }
 
@@ -371,11 +367,6 @@ bool HasFraction(const RECT& rectangle) {
     return ((rectangle.left | rectangle.top | rectangle.right | rectangle.bottom) & FixedFraction) != 0;
 }
 
-RECT ToWholePixels(const RECT& rectangle) {
-    return {rectangle.left / FixedOne, rectangle.top / FixedOne, rectangle.right / FixedOne,
-            rectangle.bottom / FixedOne};
-}
-
 }  // namespace
 
 HRESULT QvDibCopy(const BITMAPINFOHEADER* destinationDib, void* destinationPixels, const RECT* destinationRect,
@@ -389,7 +380,7 @@ HRESULT QvDibCopy(const BITMAPINFOHEADER* destinationDib, void* destinationPixel
         inFixedPoint && job.IsSmooth() &&
         ((destinationRect && HasFraction(*destinationRect)) || (sourceRect && HasFraction(*sourceRect)));
     const auto take = [&](const RECT* given, const BITMAPINFOHEADER* dib) {
-        if (!given) return WholeRect(dib, subPixel ? FixedOne : 1);
+        if (!given) return subPixel ? ToFixed(WholeRect(dib)) : WholeRect(dib);
         return inFixedPoint && !subPixel ? ToWholePixels(*given) : *given;
     };
     const RECT to = take(destinationRect, destinationDib), from = take(sourceRect, sourceDib);

@@ -14,19 +14,15 @@ namespace {
 
 constexpr DWORD SinglePixelFlags = QVDIB_QUALITY_SMOOTH | QVDIB_WIDE;
 
-RECT WholePicture(const BITMAPINFOHEADER* dib) { return {0, 0, dib->biWidth, dib->biHeight}; }
-
 /// The rectangle in whole pixels, or the whole picture.
 RECT InPixels(const BITMAPINFOHEADER* dib, const RECT* rectangle, DWORD flags) {
-    if (!rectangle) return WholePicture(dib);
-    if (!(flags & QVDIB_FIXEDPOINT)) return *rectangle;
-    return {rectangle->left / FixedOne, rectangle->top / FixedOne, rectangle->right / FixedOne,
-            rectangle->bottom / FixedOne};
+    if (!rectangle) return WholeRect(dib);
+    return flags & QVDIB_FIXEDPOINT ? ToWholePixels(*rectangle) : *rectangle;
 }
 
 /// The same cut to the picture; empty when nothing is left.
 RECT Inside(const BITMAPINFOHEADER* dib, const RECT* rectangle, DWORD flags = 0) {
-    const RECT whole = WholePicture(dib), asked = InPixels(dib, rectangle, flags);
+    const RECT whole = WholeRect(dib), asked = InPixels(dib, rectangle, flags);
     RECT inside;
     IntersectRect(&inside, &whole, &asked);
     return inside;
@@ -233,7 +229,7 @@ HRESULT QvDibFadeToColor(const BITMAPINFOHEADER* dib, void* pixels, const RECT* 
                          const QVDIBPIXEL* colour, float amount, LONG, DWORD flags) {
     const QVPIXELTYPE type = QvGetPixelType(dib);
     if (type != QVPIXEL_RGB32 && type != QVPIXEL_RGBA32 && type != QVPIXEL_RGBAFLOAT) return E_NOTIMPL;
-    const RECT area = rectangle ? *rectangle : WholePicture(dib);
+    const RECT area = rectangle ? *rectangle : WholeRect(dib);
     const LONGLONG unit = rectangle && (flags & QVDIB_FIXEDPOINT) ? 1 : FixedOne;
     const CoveredPixels across = Covered(area.left * unit, area.right * unit, dib->biWidth);
     const CoveredPixels down = Covered(area.top * unit, area.bottom * unit, dib->biHeight);

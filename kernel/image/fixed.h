@@ -7,6 +7,16 @@
 constexpr LONG FixedOne = 0x4000;
 constexpr LONG FixedFraction = FixedOne - 1;
 
+constexpr RECT ToFixed(const RECT& rectangle) {
+    const auto fixed = [](LONG pixels) { return static_cast<LONG>(LONGLONG{pixels} * FixedOne); };
+    return {fixed(rectangle.left), fixed(rectangle.top), fixed(rectangle.right), fixed(rectangle.bottom)};
+}
+/// Leaves out the parts of pixels.
+constexpr RECT ToWholePixels(const RECT& rectangle) {
+    return {rectangle.left / FixedOne, rectangle.top / FixedOne, rectangle.right / FixedOne,
+            rectangle.bottom / FixedOne};
+}
+
 constexpr LONG FixedCeil(LONGLONG value) { return static_cast<LONG>((value + FixedFraction) >> 14); }
 constexpr LONG FixedMultiply(LONGLONG a, LONG b) { return static_cast<LONG>((a * b) >> 14); }
 

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "kernel/image/xchg_select.h"
-#include "platform/base/memory.h"
 #include "platform/screen/gdi.h"
 
 namespace {
@@ -123,11 +122,6 @@ ColourBoxes::Shape FindShape(ColourBoxes& boxes, LONG room) {
 
 }  // namespace
 
-void GlobalBlockDeleter::operator()(void* block) const {
-    GlobalUnlock(block);
-    GlobalFree(block);
-}
-
 HRESULT QvDibCreateColorQuantizer(BYTE** map, const BITMAPINFOHEADER* dib) {
     *map = nullptr;
     if (dib->biClrUsed == 0) return E_INVALIDARG;
@@ -150,7 +144,7 @@ HRESULT QvDibQuantizePalette(BITMAPINFOHEADER* destination, const BITMAPINFOHEAD
                              const RECT* sourceRect, LONG sourceStride, DWORD flags) {
     const QVPIXELTYPE sourceType = QvGetPixelType(source), destinationType = QvGetPixelType(destination);
     if (!IsPixelType(sourceType)) return E_NOTIMPL;
-    RECT area{0, 0, source->biWidth, source->biHeight};
+    RECT area = WholeRect(source);
     if (sourceRect && !IntersectRect(&area, &area, sourceRect)) return S_OK;
     if (IsRectEmpty(&area)) return S_OK;
     if (!HasPalette(destinationType)) return E_NOTIMPL;

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <memory>
-
 #include "kernel/image/pixeltype.h"
+#include "platform/base/memory.h"
 
 // Palettes: the entry that stands for a colour, and the colours that stand for a picture.
 
@@ -14,10 +13,7 @@ HRESULT QvDibQuantizePalette(BITMAPINFOHEADER* destination, const BITMAPINFOHEAD
                              const RECT* sourceRect, LONG sourceStride, DWORD flags);
 }
 
-struct GlobalBlockDeleter {
-    void operator()(void* block) const;
-};
-using InverseMap = std::unique_ptr<BYTE, GlobalBlockDeleter>;
+using InverseMap = UniqueGlobal<BYTE>;
 
 /// Of a picture whose type needs one to be written, else none.
 HRESULT MakeInverseMap(const BITMAPINFOHEADER* dib, InverseMap* map);

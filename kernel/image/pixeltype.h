@@ -102,6 +102,8 @@ struct BasicDibRows {
 using DibRows = BasicDibRows<BYTE>;
 using ConstDibRows = BasicDibRows<const BYTE>;
 
+inline RECT WholeRect(const BITMAPINFOHEADER* dib) { return {0, 0, dib->biWidth, dib->biHeight}; }
+
 /// Without pixels those behind the header are meant, with a stride of 0 rows padded to whole 32-bit words.
 DibRows RowsOfDib(const BITMAPINFOHEADER* dib, void* pixels, LONG stride);
 ConstDibRows RowsOfDib(const BITMAPINFOHEADER* dib, const void* pixels, LONG stride);

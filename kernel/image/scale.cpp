@@ -52,11 +52,6 @@ RECT Rectangle(const Range& x, const Range& y) {
     return {static_cast<LONG>(x.low), static_cast<LONG>(y.low), static_cast<LONG>(x.high), static_cast<LONG>(y.high)};
 }
 
-RECT ToFixed(const RECT& rectangle) {
-    const auto fixed = [](LONG pixels) { return static_cast<LONG>(LONGLONG{pixels} * FixedOne); };
-    return {fixed(rectangle.left), fixed(rectangle.top), fixed(rectangle.right), fixed(rectangle.bottom)};
-}
-
 /// Partly covered pixels are as close to their neighbours as they are covered.
 std::vector<LONG> WalkEvenly(const CoveredPixels& covered, LONG start, LONG step) {
     return WalkSource(covered.count, start, step, [&](LONG i) {

@@ -3,9 +3,8 @@
 #include "platform/base/types.h"
 
 // Stretching and shrinking pictures of four 8-bit channels (4 bytes a pixel) or four floats (16 bytes). Areas are also
-// averaged in pictures of three channels (3 bytes). Here `bits`
-// is the top row of a picture and the stride leads to the row below. All coordinates of the "SubPixel" functions and
-// of the record are 18.14 fixed point.
+// averaged in pictures of three channels (3 bytes). Here a picture is given by its top row, and the stride leads to the
+// row below. All coordinates of the "SubPixel" functions and of the record are 18.14 fixed point.
 
 struct QVSCALEPARAM {
     LONG reserved1;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "kernel/image/fixed.h"
+#include "kernel/image/palette.h"
 
 namespace {
 
@@ -184,7 +185,7 @@ struct Palette {
         return {colour.rgbBlue, colour.rgbGreen, colour.rgbRed, Full8};
     }
     static void Store(const QVXCHGFUNCS& exchange, BYTE* to, LONG bit, const Form& pixel) {
-        PutBits<Bits>(to, bit, exchange.inverseMap[(pixel.red >> 3) << 10 | (pixel.green >> 3) << 5 | pixel.blue >> 3]);
+        PutBits<Bits>(to, bit, exchange.inverseMap[ColourCell(pixel.blue, pixel.green, pixel.red)]);
     }
 };
 
