@@ -20,6 +20,14 @@ constexpr std::size_t MessageRoom = 2048;
 constexpr std::size_t DetailsRoom = 8192;
 constexpr UINT StringMessageMissing = 4315;
 
+// System errors that none of our own calls ends with. Plug-ins may hand them on.
+constexpr DWORD InvalidDrive = 15;
+constexpr DWORD HandleDiskFull = 39;
+constexpr DWORD OutOfStructures = 84;
+constexpr DWORD OpenFailed = 110;
+constexpr DWORD CallNotImplemented = 120;
+constexpr DWORD Busy = 170;
+
 struct ErrorTable {
     const QVERRORROW* rows;
     LONG count;
@@ -112,36 +120,36 @@ HRESULT QvErrorHandler_GetLastError() {
 
 HRESULT QvErrorHandler_TranslateWin32Error(DWORD code) {
     switch (code) {
-        case 0:
+        case ERROR_SUCCESS:
             return S_OK;
-        case 1:
+        case ERROR_INVALID_FUNCTION:
             return E_INVALIDARG;
-        case 2:
-        case 3:
-        case 126:
-        case 127:
+        case ERROR_FILE_NOT_FOUND:
+        case ERROR_PATH_NOT_FOUND:
+        case ERROR_MOD_NOT_FOUND:
+        case ERROR_PROC_NOT_FOUND:
             return QV_E_NOTFOUND;
-        case 4:
+        case ERROR_TOO_MANY_OPEN_FILES:
             return QV_E_TOOMANYFILES;
-        case 6:
+        case ERROR_INVALID_HANDLE:
             return E_HANDLE;
-        case 14:
-        case 84:
+        case ERROR_NOT_ENOUGH_MEMORY:
+        case OutOfStructures:
             return E_OUTOFMEMORY;
-        case 15:
+        case InvalidDrive:
             return MakeHresult(0x800404B0);
-        case 39:
-        case 112:
+        case HandleDiskFull:
+        case ERROR_DISK_FULL:
             return QV_E_DISKFULL;
-        case 80:
+        case ERROR_FILE_EXISTS:
             return QV_E_FILEEXISTS;
-        case 110:
+        case OpenFailed:
             return QV_E_OPEN;
-        case 120:
+        case CallNotImplemented:
             return E_NOTIMPL;
-        case 123:
+        case ERROR_INVALID_NAME:
             return QV_E_FILENAME;
-        case 170:
+        case Busy:
             return QV_E_BUSY;
         default:
             return E_FAIL;
