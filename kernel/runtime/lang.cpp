@@ -24,7 +24,6 @@ namespace {
 constexpr DWORD RingBytes = 8192;
 constexpr DWORD SmallestRing = 2048;
 constexpr std::size_t RingReserve = 1024;
-constexpr char TextMarker[] = "^*";
 
 char emptyText[4];  // what a handle without a ring hands out: long enough for a UTF-16 terminator
 
@@ -254,7 +253,7 @@ bool LoadStringResource(HQVLANG lang, UINT id, std::string* text) {
     for (UINT i = 0; i < id % 16 && unit < end; ++i) unit += *unit + 1;
     if (unit >= end || *unit > end - unit - 1) return false;
     *text = FromWide({reinterpret_cast<const WCHAR*>(unit + 1), *unit});
-    if (text->starts_with(TextMarker)) text->erase(0, std::strlen(TextMarker));
+    if (text->starts_with(TextMarker)) text->erase(0, TextMarker.size());
     return true;
 }
 

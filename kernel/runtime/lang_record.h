@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "kernel/runtime/lang.h"
@@ -30,6 +31,9 @@ struct tQVLANG {
 
     HINSTANCE ModuleInUse() const { return useLanguageModule && languageModule ? languageModule : nullptr; }
 };
+
+/// Begins texts that are marked for translators. Users see them without it.
+inline constexpr std::string_view TextMarker = "^*";
 
 /// A string resource of any length without its marker. False when there is no such string.
 bool LoadStringResource(HQVLANG lang, UINT id, std::string* text);

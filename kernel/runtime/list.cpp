@@ -69,6 +69,12 @@ HRESULT Shrink(tQVLIST* list, LONG slots) {
     return release <= 0 ? S_OK : Reallocate(list, list->allocated - release);
 }
 
+/// After a cut: a single free block stays for what comes next.
+HRESULT ShrinkToUse(tQVLIST* list) {
+    const LONG free = list->allocated - list->count;
+    return free > list->growBy ? Shrink(list, free) : S_OK;
+}
+
 void* AllocateItem(tQVLIST* list, LONG size) {
     if (size < 0) return nullptr;
     return list->privateHeap ? HeapAlloc(list->privateHeap, list->heapAllocationFlags, size)
@@ -181,10 +187,9 @@ HRESULT QvList_CreateExZ(tQVLIST** out, LONG itemSize, LONG initialCount, LONG g
     const LONG wanted = initialCount < 1 ? DefaultSlots : std::max(initialCount, SmallestSlots);
     list->allocated = static_cast<LONG>(std::min<LONGLONG>(WholeBlocks(list, wanted), INT32_MAX));
     list->items = GlobalAlloc(GPTR, SlotBytes(list, list->allocated));
-    if ((options & QVLIST_HEAP) && (options & QVLIST_PRIVATEHEAP)) {
-        list->privateHeap = HeapCreate(list->heapFlags, 4096, 0);
-    }
-    if (!list->items || ((options & QVLIST_HEAP) && (options & QVLIST_PRIVATEHEAP) && !list->privateHeap)) {
+    const bool hasPrivateHeap = (options & QVLIST_HEAP) && (options & QVLIST_PRIVATEHEAP);
+    if (hasPrivateHeap) list->privateHeap = HeapCreate(list->heapFlags, 4096, 0);
+    if (!list->items || (hasPrivateHeap && !list->privateHeap)) {
         QvList_Destroy(list);
         return E_OUTOFMEMORY;
     }
@@ -269,8 +274,7 @@ HRESULT QvList_DeleteList(tQVLIST* list, LONG index, LONG count, BOOL shrink) {
     if (IsHeap(list))
         for (LONG i = index; i < index + count; ++i) FreeItem(list, QvList_Item<void>(list, i));
     RemoveSlots(list, index, count);
-    const LONG free = list->allocated - list->count;
-    return shrink && free > list->growBy ? Shrink(list, free) : S_OK;
+    return shrink ? ShrinkToUse(list) : S_OK;
 }
 
 HRESULT QvList_ArrayForceItemCount(tQVLIST* list, LONG count, BOOL shrink) {
@@ -280,8 +284,7 @@ HRESULT QvList_ArrayForceItemCount(tQVLIST* list, LONG count, BOOL shrink) {
         if (const HRESULT hr = Grow(list, count - list->allocated); FAILED(hr)) return hr;
     }
     list->count = count;
-    const LONG free = list->allocated - list->count;
-    return shrink && free > list->growBy ? Shrink(list, free) : S_OK;
+    return shrink ? ShrinkToUse(list) : S_OK;
 }
 
 HRESULT QvList_MoveRange(tQVLIST* list, LONG from, LONG to, LONG count) {

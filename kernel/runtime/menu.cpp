@@ -7,7 +7,6 @@ namespace {
 
 constexpr LONG MostCommands = 10000;
 constexpr UINT IdOfPopup = 0xFFFFFFFF;
-constexpr char TextMarker[] = "^*";
 
 std::string ItemText(HMENU menu, int position) {
     std::string text(static_cast<std::size_t>(GetMenuString(menu, position, nullptr, 0, MF_BYPOSITION)) + 1, 0);
@@ -16,7 +15,6 @@ std::string ItemText(HMENU menu, int position) {
     return text;
 }
 
-/// Marked texts are for translators; users see them without the mark.
 void StripMarkers(HMENU popup) {
     for (int i = 0, count = GetMenuItemCount(popup); i < count; ++i) {
         if (const HMENU inner = GetSubMenu(popup, i)) {
@@ -27,7 +25,7 @@ void StripMarkers(HMENU popup) {
         if (!text.starts_with(TextMarker)) continue;
         const UINT state = GetMenuState(popup, i, MF_BYPOSITION);
         ModifyMenu(popup, i, MF_BYPOSITION | MF_STRING | (state & (MF_GRAYED | MF_DISABLED | MF_CHECKED)),
-                   GetMenuItemID(popup, i), text.c_str() + sizeof TextMarker - 1);
+                   GetMenuItemID(popup, i), text.c_str() + TextMarker.size());
     }
 }
 

@@ -33,6 +33,15 @@ HRESULT WriteWords(HANDLE file, std::initializer_list<DWORD> words) {
     return WriteWhole(file, words.begin(), static_cast<DWORD>(words.size() * sizeof(DWORD)));
 }
 
+/// `remaining`, when given, counts what is left of the region.
+HRESULT StepOverChunk(HANDLE file, LONGLONG* remaining) {
+    DWORD id = 0, size = 0;
+    if (const HRESULT hr = riff_ReadChunkHeader(file, &id, &size); FAILED(hr)) return hr;
+    const auto skipped = static_cast<LONGLONG>(SkipChunkData(file, size));
+    if (remaining) *remaining -= ChunkHeaderBytes + skipped;
+    return S_OK;
+}
+
 /// From the start of the file to its first chunk; the size of what follows.
 HRESULT EnterRiff(HANDLE file, LONGLONG* bodySize) {
     DWORD size = 0;
@@ -198,10 +207,7 @@ HRESULT riff_GetNumListEntries(HANDLE file, LONG* count, LONGLONG* remaining) {
     KeepPosition keep(file);
     *count = 0;
     while (!remaining || *remaining >= ChunkHeaderBytes) {
-        DWORD id = 0, size = 0;
-        if (const HRESULT hr = riff_ReadChunkHeader(file, &id, &size); FAILED(hr)) return hr;
-        const auto skipped = static_cast<LONGLONG>(SkipChunkData(file, size));
-        if (remaining) *remaining -= ChunkHeaderBytes + skipped;
+        if (const HRESULT hr = StepOverChunk(file, remaining); FAILED(hr)) return hr;
         ++*count;
     }
     return S_OK;
@@ -210,10 +216,7 @@ HRESULT riff_GetNumListEntries(HANDLE file, LONG* count, LONGLONG* remaining) {
 HRESULT riff_SeekListEntry(HANDLE file, LONG index, LONGLONG* remaining) {
     for (LONG i = 0; i < index; ++i) {
         if (remaining && *remaining < ChunkHeaderBytes) return QV_E_NOTFOUND;
-        DWORD id = 0, size = 0;
-        if (const HRESULT hr = riff_ReadChunkHeader(file, &id, &size); FAILED(hr)) return hr;
-        const auto skipped = static_cast<LONGLONG>(SkipChunkData(file, size));
-        if (remaining) *remaining -= ChunkHeaderBytes + skipped;
+        if (const HRESULT hr = StepOverChunk(file, remaining); FAILED(hr)) return hr;
     }
     return S_OK;
 }
