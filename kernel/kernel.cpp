@@ -70,14 +70,12 @@ BOOL Attach(HINSTANCE module) {
             QvExplorerEx_RegisterClass(QVEXPLORER_CLASS, module);
         }
     }
-    CreateScratchBuffers();
     InterlockedIncrement(&attachedThreads);
     return isReady;
 }
 
 void Detach() {
     InterlockedDecrement(&attachedThreads);
-    DestroyScratchBuffers();
     if (!isRunner) {
         QvExplorerEx_UnregisterClass(QVEXPLORER_CLASS, KernelModule());
         QvControls_Terminate(KernelModule());
@@ -97,7 +95,6 @@ BOOL KernelMain(HINSTANCE instance, DWORD reason, void*) {
             return TRUE;
         case DLL_THREAD_DETACH:
             InterlockedDecrement(&attachedThreads);
-            FreeScratchBufferOfThread();
             return TRUE;
         case DLL_PROCESS_DETACH:
             Detach();

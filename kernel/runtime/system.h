@@ -27,7 +27,4 @@ void* QvGetThreadScratchBuffer(DWORD* size);
 void QvDebugString(LPCSTR text, BOOL newLine, LONG mode);
 }
 
-void CreateScratchBuffers();
-void FreeScratchBufferOfThread();
-void DestroyScratchBuffers();
 void RefreshHighColorFlags();
