@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "kernel/audio/sample_types.h"
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/text.h"
@@ -57,8 +56,6 @@ constexpr CodecName Codecs[] = {
     {0x566F, "Vorbis"},
     {0xF1AC, "FLAC"},
 };
-
-const char* KernelText(UINT id) { return QvGetString2(KernelLanguage(), id); }
 
 const char* NameOfTag(WORD tag) {
     switch (tag) {

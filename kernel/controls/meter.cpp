@@ -6,7 +6,6 @@
 
 #include "kernel/controls/meter_record.h"
 #include "kernel/controls/register_control.h"
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
@@ -185,8 +184,8 @@ void tQVMETER::ResetClip() {
 std::string tQVMETER::PeakText(LONG maximum, LONG width) const {
     const double amplitude = AmplitudeOf(maximum);
     const bool isReverse = (style_ & QVMES_REVERSE) != 0;
-    if (!isReverse && IsClip(maximum) && CanShowClip()) return QvGetString2(KernelLanguage(), ClipText);
-    if (!(amplitude >= scale_.Least())) return QvGetString2(KernelLanguage(), SilenceText);
+    if (!isReverse && IsClip(maximum) && CanShowClip()) return KernelText(ClipText);
+    if (!(amplitude >= scale_.Least())) return KernelText(SilenceText);
     const double decibels = 20 * std::log10(amplitude);
     std::string text = isReverse ? Attenuation(decibels) : Formatted(format_, decibels);
     if (canShorten_ && text.size() > 2 && width < static_cast<LONG>(text.size() - 1) * digit_.cx)
@@ -196,7 +195,7 @@ std::string tQVMETER::PeakText(LONG maximum, LONG width) const {
 
 std::string tQVMETER::WidestText() const {
     std::string text = Formatted(format_, scale_.shown <= 32768 ? -90.0 : -138.0);
-    const std::string clip = QvGetString2(KernelLanguage(), ClipText);
+    const std::string clip = KernelText(ClipText);
     return CanShowClip() && clip.size() > text.size() ? clip : text;
 }
 

@@ -292,7 +292,7 @@ HRESULT FileIoManager::DeleteUntitledTemplates(LONG renderer, LPSTR name) {
     const Guard guard(*this);
     const PlugInList& renderers = List(PlugInPart::Renderer);
     if (renderer < 0 || renderer >= static_cast<LONG>(renderers.size())) return E_UNEXPECTED;
-    LPCSTR untitled = QvGetString2(KernelLanguage(), StringUntitled);
+    LPCSTR untitled = KernelText(StringUntitled);
     HRESULT hr = S_FALSE;
     for (PlugInRecord* record : renderers) {
         const auto rendererClass = (*record)[PlugInPart::Renderer].object.As<IQvRenderFileClass>();

@@ -44,8 +44,6 @@ constexpr int FrameBorder = 2;
 constexpr int FrameMargin = 12;
 constexpr int PageMargins = 2 * FrameBorder;
 
-LPCSTR KernelString(UINT id) { return QvGetString2(KernelLanguage(), id); }
-
 std::string TextOf(HWND dialog, int control) {
     char text[4 * MAX_PATH]{};
     GetDlgItemText(dialog, control, text, sizeof text);
@@ -157,7 +155,7 @@ private:
     void Accept();
 
     LONG Tell(UINT style, UINT text, const std::string& name = {}) const {
-        return QvMsgBox(dialog_, style, KernelString(text), name.c_str());
+        return QvMsgBox(dialog_, style, KernelText(text), name.c_str());
     }
 
     FileIoManager& manager_;
@@ -183,15 +181,15 @@ DLGTEMPLATE* MakeDialog() {
     constexpr DWORD Visible = WS_CHILD | WS_VISIBLE;
     const auto kind = [](WORD number) { return MAKEINTRESOURCE(number); };
     const QVDLGTEMPLATEITEM items[] = {
-        {Visible, 0, 6, 8, 46, 8, TemplateLabel, kind(QVDLGCLASS_STATIC), KernelString(TextTemplate)},
+        {Visible, 0, 6, 8, 46, 8, TemplateLabel, kind(QVDLGCLASS_STATIC), KernelText(TextTemplate)},
         {Visible | WS_VSCROLL | WS_TABSTOP | CBS_DROPDOWN, 0, 55, 6, 154, 100, TemplateBox, kind(QVDLGCLASS_COMBOBOX),
          ""},
-        {Visible, 0, 6, 24, 48, 8, DescriptionLabel, kind(QVDLGCLASS_STATIC), KernelString(TextDescription)},
+        {Visible, 0, 6, 24, 48, 8, DescriptionLabel, kind(QVDLGCLASS_STATIC), KernelText(TextDescription)},
         {Visible | WS_BORDER | WS_TABSTOP | ES_MULTILINE | ES_AUTOVSCROLL | ES_WANTRETURN, 0, 55, 23, 190, 30,
          DescriptionEdit, kind(QVDLGCLASS_EDIT), ""},
         {Visible | WS_GROUP | WS_TABSTOP | BS_DEFPUSHBUTTON, 0, 141, 66, 50, 14, IDOK, kind(QVDLGCLASS_BUTTON),
-         KernelString(TextOk)},
-        {Visible | WS_TABSTOP, 0, 195, 66, 50, 14, IDCANCEL, kind(QVDLGCLASS_BUTTON), KernelString(TextCancel)},
+         KernelText(TextOk)},
+        {Visible | WS_TABSTOP, 0, 195, 66, 50, 14, IDCANCEL, kind(QVDLGCLASS_BUTTON), KernelText(TextCancel)},
     };
     const QVDLGTEMPLATEHEADER header{
         .style = WS_POPUP | WS_CAPTION | WS_SYSMENU | DS_MODALFRAME | DS_SETFONT | DS_CONTEXTHELP,
@@ -199,7 +197,7 @@ DLGTEMPLATE* MakeDialog() {
         .itemCount = static_cast<WORD>(std::size(items)),
         .width = 251,
         .height = 86,
-        .title = KernelString(TextTitle),
+        .title = KernelText(TextTitle),
         .pointSize = 8,
         .face = "MS Sans Serif"};
     return QvCreateDialogTemplate(KernelLanguage(), &header, items);
@@ -372,8 +370,7 @@ void TemplateEditor::MakeTabs() {
     const TBADDBITMAP pictures{HINST_COMMCTRL, IDB_STD_SMALL_COLOR};
     SendMessage(toolbar, TB_ADDBITMAP, 0, &pictures);
     const auto button = [](int picture, int command, UINT text) {
-        return TBBUTTON{picture,     command, TBSTATE_ENABLED,
-                        BTNS_BUTTON, 0,       reinterpret_cast<INT_PTR>(KernelString(text))};
+        return TBBUTTON{picture, command, TBSTATE_ENABLED, BTNS_BUTTON, 0, reinterpret_cast<INT_PTR>(KernelText(text))};
     };
     const TBBUTTON buttons[] = {button(STD_FILESAVE, SaveCommand, TextSave),
                                 button(STD_DELETE, DeleteCommand, TextDelete)};
@@ -533,7 +530,7 @@ HRESULT TemplateEditor::Keep(const std::string& name, const std::string& descrip
         // What a built-in template says of itself isn't true of what was made from it, nor is "didn't save" once it is.
         const bool isUntrue =
             (IsBuiltIn(current_) && description == description_) ||
-            (!EqualNoCase(name, KernelString(TextUntitled)) && description == KernelString(TextUntitledDescription));
+            (!EqualNoCase(name, KernelText(TextUntitled)) && description == KernelText(TextUntitledDescription));
         lstrcpynW(settings->name, ToWide(name).c_str(), MAX_PATH);
         lstrcpynW(settings->description, ToWide(isUntrue ? "" : description).c_str(), MAX_PATH);
         hr = renderer_.SetSettings(settings);
@@ -556,9 +553,9 @@ void TemplateEditor::SaveTemplate() {
     const std::string description = TextOf(dialog_, DescriptionEdit);
     QvStripWhiteSpace(name.data());
     name.resize(std::strlen(name.c_str()));
-    if (EqualNoCase(name, KernelString(TextProjectDefault))) {
+    if (EqualNoCase(name, KernelText(TextProjectDefault))) {
         Tell(Warning, TextCantModifyDefault);
-    } else if (EqualNoCase(name, KernelString(TextUntitled))) {
+    } else if (EqualNoCase(name, KernelText(TextUntitled))) {
         Tell(Warning, TextCantModifyUntitled);
     } else if (IsBuiltIn(name)) {
         Tell(Warning, TextCantModify, name);
@@ -574,7 +571,7 @@ void TemplateEditor::SaveTemplate() {
 
 void TemplateEditor::DeleteTemplate() {
     const std::string name = TextOf(dialog_, TemplateBox);
-    if (EqualNoCase(name, KernelString(TextProjectDefault))) {
+    if (EqualNoCase(name, KernelText(TextProjectDefault))) {
         Tell(MB_OK | MB_ICONEXCLAMATION, TextCantDeleteDefault);
         return;
     }
@@ -602,10 +599,10 @@ void TemplateEditor::Accept() {
     if (!IsUnchanged(name, description) || IndexOf(name) < 0) {
         QvStripWhiteSpace(name.data());
         name.resize(std::strlen(name.c_str()));
-        if (name.empty() || EqualNoCase(name, KernelString(TextProjectDefault)) || IndexOf(name) >= 0 ||
+        if (name.empty() || EqualNoCase(name, KernelText(TextProjectDefault)) || IndexOf(name) >= 0 ||
             IsBuiltIn(name)) {
-            name = KernelString(TextUntitled);
-            description = KernelString(TextUntitledDescription);
+            name = KernelText(TextUntitled);
+            description = KernelText(TextUntitledDescription);
         }
         if (FAILED(Keep(name, description))) return;
     }

@@ -33,7 +33,7 @@ std::map<std::string, SavedSettings>& OwnUntitled() {
     return settings;
 }
 
-bool IsUntitled(const std::string& name) { return EqualNoCase(name, QvGetString2(KernelLanguage(), UntitledText)); }
+bool IsUntitled(const std::string& name) { return EqualNoCase(name, KernelText(UntitledText)); }
 
 HRESULT ListNames(const std::string& keyPath, std::vector<std::string>* names) {
     const UniqueKey key = OpenKey(HKEY_CURRENT_USER, keyPath);
@@ -139,6 +139,6 @@ HRESULT ListStoredTemplates(IQvRenderFileClass* rendererClass, std::vector<std::
     if (const HRESULT hr = KeyPath(rendererClass, &keyPath); FAILED(hr)) return hr;
     const HRESULT hr = ListNames(keyPath, names);
     if (!OwnUntitled().contains(keyPath) || std::ranges::any_of(*names, IsUntitled)) return hr;
-    names->push_back(QvGetString2(KernelLanguage(), UntitledText));
+    names->push_back(KernelText(UntitledText));
     return S_OK;
 }

@@ -91,7 +91,7 @@ void InitChooser(HWND dialog) {
     ChooserRecord& record = RecordOf(dialog);
     const HWND combo = GetDlgItem(dialog, AvailableList);
     const auto add = [&](LPCSTR name) { SendMessage(combo, CB_ADDSTRING, 0, name); };
-    add(QvGetString2(KernelLanguage(), NoNameText));
+    add(KernelText(NoNameText));
     for (const tQVPLUGIN_LIST_NODE* node : record.installed) add(node->name);
     ShowChosen(dialog);
     if (record.graph.IsConnected())
@@ -105,7 +105,7 @@ void Choose(HWND dialog) {
     if (chosen > 0)
         AddEffect(record.graph, *record.installed[static_cast<std::size_t>(chosen) - 1]);
     else
-        SetName(record.graph, QvGetString2(KernelLanguage(), NoNameText));
+        SetName(record.graph, KernelText(NoNameText));
     ShowChosen(dialog);
 }
 

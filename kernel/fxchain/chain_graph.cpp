@@ -4,7 +4,6 @@
 
 #include "kernel/fxchain/chain_dialogs.h"
 #include "kernel/fxchain/enumerators.h"
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/fault.h"
 #include "platform/base/text.h"
@@ -39,9 +38,7 @@ public:
 
 }  // namespace
 
-std::u16string ChainPresetName(int id) {
-    return ToWide(QvGetString2(KernelLanguage(), FirstPresetText + static_cast<UINT>(id)));
-}
+std::u16string ChainPresetName(int id) { return ToWide(KernelText(FirstPresetText + static_cast<UINT>(id))); }
 
 ChainGraph::Change::Change(ChainGraph& graph)
     : guard_(graph.lock_), graph_(graph), wasRunning_(graph.isRunning_), wasConnected_(graph.isConnected_) {

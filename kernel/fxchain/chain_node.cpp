@@ -2,7 +2,6 @@
 
 #include "kernel/fxchain/enumerators.h"
 #include "kernel/fxchain/filter_presets.h"
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/text.h"
 #include "platform/window/window.h"
@@ -12,7 +11,7 @@ namespace {
 constexpr UINT UntitledText = 4281;
 constexpr int PresetNameLength = 256;
 
-std::string Untitled() { return QvGetString2(KernelLanguage(), UntitledText); }
+std::string Untitled() { return KernelText(UntitledText); }
 
 void CopyName(std::u16string_view name, LPWSTR out, int length) {
     if (length > 0) lstrcpynW(out, std::u16string(name).c_str(), length);

@@ -226,7 +226,7 @@ void Init(HWND dialog) {
     PagesRecord& record = RecordOf(dialog);
     record.effects = EffectsOf(record.graph);
     if (!record.isModal) {
-        SetDlgItemText(dialog, IDOK, QvGetString2(KernelLanguage(), CloseText));
+        SetDlgItemText(dialog, IDOK, KernelText(CloseText));
         ShowWindow(GetDlgItem(dialog, IDCANCEL), SW_HIDE);
     }
     WCHAR name[NameLength];

@@ -6,7 +6,6 @@
 #include "kernel/fxchain/graph_persistence.h"
 #include "kernel/fxchain/streams.h"
 #include "kernel/runtime/errors.h"
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/text.h"
 #include "platform/com/persist.h"
@@ -292,9 +291,8 @@ HRESULT ChainGraph::LoadEntry(ChainReader& reader, bool hasBypass) {
     }
     if (FAILED(reader.Result())) return reader.Result();
     if (reportsLoadErrors_ && hr != S_OK)
-        QvErrorHandler_DetailsAddString(
-            hr, QvGetString2(KernelLanguage(), FAILED(hr) ? PlugInFailedText : SettingsFailedText),
-            FromWide(entry->name).c_str());
+        QvErrorHandler_DetailsAddString(hr, KernelText(FAILED(hr) ? PlugInFailedText : SettingsFailedText),
+                                        FromWide(entry->name).c_str());
     if (FAILED(hr)) return hr;
     effect->GetClassID(&entry->classId);
     entry->node->SetCurrentPreset(preset);

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "kernel/runtime/errors_data.h"
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
 #include "platform/base/sync.h"
@@ -45,9 +44,7 @@ Details details;
 Lock detailsLock;
 
 LPCSTR TableText(LPCSTR text) {
-    return text && IS_INTRESOURCE(text)
-               ? QvGetString2(KernelLanguage(), static_cast<UINT>(reinterpret_cast<UINT_PTR>(text)))
-               : text;
+    return text && IS_INTRESOURCE(text) ? KernelText(static_cast<UINT>(reinterpret_cast<UINT_PTR>(text))) : text;
 }
 
 LPCSTR OperationFormat(LPCSTR operation) {
@@ -56,7 +53,7 @@ LPCSTR OperationFormat(LPCSTR operation) {
     const auto* end = OperationTexts + OperationTextCount;
     const auto* row =
         std::find_if(OperationTexts, end, [number](const OperationText& text) { return text.operation == number; });
-    return QvGetString2(KernelLanguage(), row == end ? OperationTexts[0].stringId : row->stringId);
+    return KernelText(row == end ? OperationTexts[0].stringId : row->stringId);
 }
 
 }  // namespace
@@ -72,7 +69,7 @@ LPCSTR QvErrorHandler_GetHresultString(HRESULT hr) {
         for (LONG row = 0; row < tables[i].count; ++row)
             if (tables[i].rows[row].hr == hr) return TableText(tables[i].rows[row].text);
     for (const ErrorText& row : ErrorTexts)
-        if (row.hr == hr) return QvGetString2(KernelLanguage(), row.stringId);
+        if (row.hr == hr) return KernelText(row.stringId);
     return nullptr;
 }
 
@@ -83,7 +80,7 @@ LPCSTR QvErrorHandler_GetErrorMessage(LPCSTR operation, HRESULT hr, LPCSTR argum
     if (LPCSTR text = QvErrorHandler_GetHresultString(hr))
         ResolveTokens(message + length, room, text);
     else
-        FormatText(message + length, room, QvGetString2(KernelLanguage(), StringMessageMissing), hr);
+        FormatText(message + length, room, KernelText(StringMessageMissing), hr);
     return message;
 }
 

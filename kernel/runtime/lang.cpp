@@ -85,7 +85,7 @@ void SetText(char (&out)[Size], LONG& length, const char* text) {
 
 void RegisterLabel(const char* token, UINT format, const char* first, const char* second, const char* third) {
     char label[128];
-    FormatText(label, sizeof label, QvGetString2(KernelLanguage(), format), first, second, third);
+    FormatText(label, sizeof label, KernelText(format), first, second, third);
     QvPrintF_AddToken(token, label);
 }
 

@@ -208,7 +208,7 @@ constexpr UINT StringMinusInfinity = 4291;
 template <typename Value>
 LPCSTR LabelledText(Value value, LONG decimals, char conversion, LPCSTR label) {
     LPSTR out = QvGetStringBuffer(KernelLanguage(), LabelRoom);
-    if (!out) return QvGetString2(KernelLanguage(), StringError);
+    if (!out) return KernelText(StringError);
     LONG length = 0;
     if (decimals <= 0) {
         length = FormatText(out, LabelRoom, "$I64d", WholePart(value));
@@ -332,12 +332,12 @@ LONGLONG WholePart(double value) {
 }
 
 LPCSTR QvGetLabeledStringFixed(LONG value, LONG decimals, LONG floor, LPCSTR label) {
-    if (floor != 0 && value <= floor) return QvGetString2(KernelLanguage(), StringMinusInfinity);
+    if (floor != 0 && value <= floor) return KernelText(StringMinusInfinity);
     return LabelledText(value, decimals, 'z', label);
 }
 
 LPCSTR QvGetLabeledStringFloat(float value, LONG decimals, float floor, LPCSTR label) {
-    if (floor != 0 && value <= floor) return QvGetString2(KernelLanguage(), StringMinusInfinity);
+    if (floor != 0 && value <= floor) return KernelText(StringMinusInfinity);
     return LabelledText(static_cast<double>(value), decimals, 'f', label);
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "kernel/runtime/lang.h"
+#include "kernel/runtime/kernel_state.h"
 
 // Compiled-in texts by id, replaced by those of the language module where it has them.
 
@@ -17,3 +17,5 @@ LONG QvLoadString2(HQVLANG lang, UINT id, LPSTR out, LONG size);
 
 /// The kernel's own texts, ids 4000 to 4355.
 extern const char* const KernelStrings[QVKERNEL_STRINGCOUNT];
+/// One of them, in the user's language.
+inline LPCSTR KernelText(UINT id) { return QvGetString2(KernelLanguage(), id); }

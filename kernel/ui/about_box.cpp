@@ -59,8 +59,7 @@ void FillGeneral(HWND page, const QVABOUTBOXINFO& info) {
     showLink(WebLink, info.webText, info.webPage);
     showLink(SecondWebLink, info.secondWebText, info.secondWebPage);
     ShowWindow(GetDlgItem(page, PictureMark), SW_HIDE);
-    const std::string notice =
-        std::string(QvGetString2(KernelLanguage(), LegalText)) + ' ' + QvGetString2(KernelLanguage(), LegalText + 1);
+    const std::string notice = std::string(KernelText(LegalText)) + ' ' + KernelText(LegalText + 1);
     SetText(page, LegalNotice, notice.c_str());
 }
 
@@ -143,7 +142,7 @@ int QvAboutBox(HWND owner, const QVABOUTBOXINFO* given, unsigned long size) {
     const UINT start = PageOfMode(info.mode);
     if (start && std::ranges::find(pages, start, &InfoPage::dialog) == pages.end()) return 0;
     char title[256]{};
-    FormatText(title, sizeof title, QvGetString2(KernelLanguage(), TitleText), info.name ? info.name : "");
+    FormatText(title, sizeof title, KernelText(TitleText), info.name ? info.name : "");
     lastPage = RunInfoSheet(owner, title, pages, start ? start : lastPage);
     return 0;
 }

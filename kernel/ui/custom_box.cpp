@@ -61,8 +61,6 @@ std::size_t DefaultIndex(UINT style, const ButtonSet& set) {
     return std::min<std::size_t>((style & MB_DEFMASK) >> 8, set.buttons.size() - 1);
 }
 
-LPCSTR Text(UINT id) { return QvGetString2(KernelLanguage(), id); }
-
 HICON IconOf(UINT style) {
     switch (style & MB_ICONMASK) {
         case MB_ICONHAND:
@@ -172,7 +170,7 @@ private:
         EndDialog(dialog_, isButton ? id : set_.buttons.size() == 1 ? IDOK : IDCANCEL);
     }
 
-    std::string CheckText() const { return box_.checkText.empty() ? Text(StringDontShow) : box_.checkText; }
+    std::string CheckText() const { return box_.checkText.empty() ? KernelText(StringDontShow) : box_.checkText; }
     LONG ButtonCount() const { return static_cast<LONG>(set_.buttons.size()) + box_.HasDetails(); }
 
     Layout Measure(bool hasIcon) const {
@@ -192,9 +190,9 @@ private:
         const auto widen = [&](LPCSTR caption) {
             layout.button.cx = std::max(layout.button.cx, TextSize(caption).cx + font.cx);
         };
-        for (const Button& button : set_.buttons) widen(Text(button.caption));
+        for (const Button& button : set_.buttons) widen(KernelText(button.caption));
         if (box_.HasDetails())
-            for (const UINT caption : {StringDetails, StringNoDetails}) widen(Text(caption));
+            for (const UINT caption : {StringDetails, StringNoDetails}) widen(KernelText(caption));
 
         const LONG widest = screenWidth * 3 / 8 - iconWidth;
         const LONG highest = box_.HasDetails() ? screenHeight * 3 / 8 : screenHeight * 3 / 4;
@@ -258,9 +256,9 @@ private:
             left += step;
         };
         for (std::size_t i = 0; i < set_.buttons.size(); ++i)
-            make(Text(set_.buttons[i].caption), set_.buttons[i].id,
+            make(KernelText(set_.buttons[i].caption), set_.buttons[i].id,
                  (i == 0 ? WS_GROUP : 0) | (i == defaultIndex ? BS_DEFPUSHBUTTON : 0));
-        if (box_.HasDetails()) make(Text(StringDetails), IdDetailsButton, 0);
+        if (box_.HasDetails()) make(KernelText(StringDetails), IdDetailsButton, 0);
     }
 
     void MakeCheckBox(const Layout& layout) {
@@ -286,7 +284,7 @@ private:
         isOpen_ = !isOpen_;
         SetClientSize(isOpen_ ? open_ : closed_);
         EnableWindow(GetDlgItem(dialog_, IdDetails), isOpen_);
-        SetDlgItemText(dialog_, IdDetailsButton, Text(isOpen_ ? StringNoDetails : StringDetails));
+        SetDlgItemText(dialog_, IdDetailsButton, KernelText(isOpen_ ? StringNoDetails : StringDetails));
         KeepOnDesktop();
     }
 

@@ -56,7 +56,7 @@ INT_PTR FileDialogHook(HWND panel, UINT message, WPARAM, LPARAM lParam) {
 }
 
 void RefusePath(HWND dialog, LPCSTR path) {
-    QvMsgBox(dialog, MB_ICONSTOP, QvGetString2(KernelLanguage(), InvalidPathText), ReadablePath(path).c_str());
+    QvMsgBox(dialog, MB_ICONSTOP, KernelText(InvalidPathText), ReadablePath(path).c_str());
 }
 
 int WidthOf(HDC dc, const std::string& text) {
@@ -184,12 +184,12 @@ BOOL QvCalcPathEllipsis(HDC dc, LPSTR path, int width) {
 void QvFormatDiskFreeSpace(LPCSTR path, LPSTR out) {
     constexpr ULONGLONG Thousand = 1000;  // mounted cloud folders have all the space that a DWORD can tell
     if (!path || !QvGetDiskTotalSpace(path, TenthOfMegabyte)) {
-        lstrcpyn(out, QvGetString2(KernelLanguage(), UnknownSpaceText), TextRoom);
+        lstrcpyn(out, KernelText(UnknownSpaceText), TextRoom);
         return;
     }
     const DWORD space = QvGetDiskFreeSpace(path, TenthOfMegabyte);
     const bool isLarge = space >= Thousand * 10;
-    FormatText(out, TextRoom, QvGetString2(KernelLanguage(), SpaceText),
+    FormatText(out, TextRoom, KernelText(SpaceText),
                isLarge ? static_cast<DWORD>((space + Thousand / 2) / Thousand) : space, isLarge ? "GB" : "MB");
 }
 

@@ -21,8 +21,6 @@ constexpr UINT HeadingText = 4187, TitleText = 4191, StartupText = 4192, NextTex
 constexpr UINT BulbPicture = 2;
 constexpr std::size_t LongestTip = 1024;
 
-LPCSTR KernelText(UINT id) { return QvGetString2(KernelLanguage(), id); }
-
 void DrawBulb(HDC dc, HBITMAP bulb, int band) {
     BITMAP size{};
     GetObject(bulb, sizeof size, &size);

@@ -1,6 +1,5 @@
 #include "kernel/ui/explorer/address_pane.h"
 
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
 #include "kernel/ui/explorer/explorer.h"
 #include "platform/controls/combo_box_ex.h"
@@ -63,7 +62,7 @@ void ExplorerAddress::Show(const std::shared_ptr<Folder>& folder) {
         if (child->Own()) Add(child, 0);
     ShowEntry(shownEntry_);
 
-    const std::string caption = std::string(QvGetString2(KernelLanguage(), CaptionText)) +
+    const std::string caption = std::string(KernelText(CaptionText)) +
                                 explorer_.AskText(EXPMSG_GETADDRESSTEXT, PlaceOf(folder), folder->TreePath());
     SetWindowText(explorer_.window, caption.c_str());
     explorer_.Notify(QVEXPN_CAPTIONCHANGED, {.data = reinterpret_cast<LONG_PTR>(caption.c_str())});

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/strings.h"
 #include "kernel/ui/explorer/fs_storage.h"
 #include "kernel/ui/explorer/typed_path.h"
@@ -16,7 +15,7 @@ namespace {
 
 constexpr UINT DesktopText = 4229;
 
-TypedRoots Roots() { return {QvGetString2(KernelLanguage(), DesktopText), NameOfComputer(), NameOfNetwork()}; }
+TypedRoots Roots() { return {KernelText(DesktopText), NameOfComputer(), NameOfNetwork()}; }
 
 }  // namespace
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
 #include "kernel/ui/explorer/fs_address.h"
@@ -25,9 +24,8 @@ bool IsGone(const std::string& target) {
 bool IsKept(HWND owner, const std::string& target) {
     if (!IsGone(target)) return true;
     char question[1024];
-    FormatText(question, sizeof question, QvGetString2(KernelLanguage(), FolderGoneText), ReadablePath(target).c_str());
-    return QvMessageBox(owner, question, QvGetString2(KernelLanguage(), WarningText),
-                        MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) == IDYES;
+    FormatText(question, sizeof question, KernelText(FolderGoneText), ReadablePath(target).c_str());
+    return QvMessageBox(owner, question, KernelText(WarningText), MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) == IDYES;
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/strings.h"
@@ -33,7 +32,7 @@ private:
 template <typename... Values>
 std::string Formatted(UINT id, Values... values) {
     char text[1024]{};
-    FormatText(text, sizeof text, QvGetString2(KernelLanguage(), id), values...);
+    FormatText(text, sizeof text, KernelText(id), values...);
     return text;
 }
 
@@ -92,8 +91,8 @@ int FileStorage::Rename(_EXPMSG& message) {
         const std::string from = item.Name(), to = message.text2;
         if (EqualNoCase(from, to)) return AccessDenied;
         if (favourites_.Find(to)) {
-            QvMessageBox(message.hwnd, Formatted(4252, from.c_str(), to.c_str()).c_str(),
-                         QvGetString2(KernelLanguage(), 4253), MB_ICONEXCLAMATION);
+            QvMessageBox(message.hwnd, Formatted(4252, from.c_str(), to.c_str()).c_str(), KernelText(4253),
+                         MB_ICONEXCLAMATION);
             return AlreadyExists;
         }
         const std::string key = item.Key();
@@ -134,15 +133,14 @@ int FileStorage::Delete(_EXPMSG& message) {
     const std::string question = selected.size() > 1
                                      ? Formatted(4254, static_cast<DWORD>(selected.size()), names_.favorites.c_str())
                                      : Formatted(4255, first.Name().c_str(), names_.favorites.c_str());
-    if (QvMessageBox(message.hwnd, question.c_str(), QvGetString2(KernelLanguage(), 4250),
-                     MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) != IDYES)
-        return Aborted;
+    constexpr UINT Style = MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION;
+    if (QvMessageBox(message.hwnd, question.c_str(), KernelText(4250), Style) != IDYES) return Aborted;
     for (const LONG position : selected) favourites_.Remove(QvList_Item<_EXPITEM>(message.items, position)->Name());
     return 0;
 }
 
 int FileStorage::NewFolder(_EXPMSG& message) {
-    const std::string parent = message.text1, plain = QvGetString2(KernelLanguage(), 4251);
+    const std::string parent = message.text1, plain = KernelText(4251);
     std::string name = plain;
     for (int number = 1; GetFileAttributes((parent + '\\' + name).c_str()) != INVALID_FILE_ATTRIBUTES; ++number)
         name = plain + " (" + std::to_string(number) + ')';

@@ -50,8 +50,6 @@ constexpr char LoginKey[] = "SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\Wi
 constexpr UINT RemovableDiskText = 4234, DiscText = 4237, DiskText = 4238, FolderText = 4241;
 static_assert(RemovableDiskText + static_cast<UINT>(DiskKind::Disc) == DiscText);
 
-std::string KernelText(UINT id) { return QvGetString2(KernelLanguage(), id); }
-
 std::string MachineText(const char* path, LPCSTR name) {
     const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, path);
     return key ? LoadText(key.get(), name) : std::string();

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "kernel/runtime/kernel_state.h"
 #include "kernel/runtime/postext.h"
 #include "kernel/runtime/strings.h"
 #include "kernel/ui/explorer/explorer.h"
@@ -31,7 +30,7 @@ void ExplorerRegions::Create() {
         WS_CHILD | WS_CLIPSIBLINGS | WS_CLIPCHILDREN | WS_TABSTOP | LVS_REPORT | LVS_SHAREIMAGELISTS | LVS_AUTOARRANGE,
         0, 0, 0, 0, explorer_.window, ChildId(PaneRegions), nullptr, nullptr);
     for (int column = 0; column < Columns; ++column) {
-        std::string caption = QvGetString2(KernelLanguage(), FirstColumnText + static_cast<UINT>(column));
+        std::string caption = KernelText(FirstColumnText + static_cast<UINT>(column));
         const LVCOLUMN description{.mask = LVCF_TEXT | LVCF_WIDTH | LVCF_SUBITEM,
                                    .cx = UsualWidth,
                                    .pszText = caption.data(),
@@ -106,7 +105,7 @@ void ExplorerRegions::Fill() {
                             region->length});
     }
     if (regions_.empty()) {
-        AddRow(0, {{QvGetString2(KernelLanguage(), NoRegionsText), "", "", ""}, 0, 0});
+        AddRow(0, {{KernelText(NoRegionsText), "", "", ""}, 0, 0});
     } else {
         Sort();
         for (int column = 0; column < Columns; ++column) {

@@ -222,7 +222,7 @@ TEST_F(Dialogs, TipsGoRound) {
     user::Then([] { user::SavePicture(Front(), "tip_of_day"); });
     user::Key('S', {VK_MENU});
     user::Key('N', {VK_MENU});
-    user::Then([] { EXPECT_EQ(TextOf(Front(), 1004), QvGetString2(KernelLanguage(), 4225)); });
+    user::Then([] { EXPECT_EQ(TextOf(Front(), 1004), KernelText(4225)); });
     user::Key('N', {VK_MENU});
     user::Key('N', {VK_MENU});
     user::Key(VK_ESCAPE);
