@@ -15,7 +15,7 @@ LPCSTR QvGetString2(HQVLANG lang, UINT id);
 LONG QvLoadString2(HQVLANG lang, UINT id, LPSTR out, LONG size);
 }
 
-/// The kernel's own texts, ids 4000 to 4355.
-extern const char* const KernelStrings[QVKERNEL_STRINGCOUNT];
+/// The kernel's own texts in the order of their ids, 4000 to 4355.
+extern const LPCSTR* const KernelStrings;
 /// One of them, in the user's language.
 inline LPCSTR KernelText(UINT id) { return QvGetString2(KernelLanguage(), id); }
