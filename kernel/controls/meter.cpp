@@ -34,7 +34,7 @@ std::string Formatted(const std::string& format, double value) {
 
 std::string Attenuation(double decibels) {
     char text[32] = "";
-    QvPrintF(text, "$.1z", static_cast<LONG>(std::lround(std::clamp(-10 * decibels, -9999.0, 9999.0))));
+    FormatText(text, sizeof text, "$.1z", static_cast<LONG>(std::lround(std::clamp(-10 * decibels, -9999.0, 9999.0))));
     return text;
 }
 

@@ -104,12 +104,12 @@ std::string tQVPAN::PositionText() const {
     constexpr UINT FirstText = 4178;
     const int across = static_cast<int>(100 * place_.x), along = static_cast<int>(100 * place_.y);
     const auto kind = [](int value) { return value < 0 ? 0u : value > 0 ? 1u : 2u; };
-    const LPCSTR format = QvGetString2(KernelLanguage(), FirstText + 3 * kind(across) + kind(along));
+    const LPCSTR format = KernelText(FirstText + 3 * kind(across) + kind(along));
     char text[TextRoom] = "";
     if (across && along)
-        QvPrintF(text, format, std::abs(across), std::abs(along));
+        FormatText(text, sizeof text, format, std::abs(across), std::abs(along));
     else
-        QvPrintF(text, format, std::abs(across ? across : along));
+        FormatText(text, sizeof text, format, std::abs(across ? across : along));
     return text;
 }
 
