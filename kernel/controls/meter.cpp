@@ -26,16 +26,15 @@ constexpr LONG FullFloat = std::bit_cast<LONG>(1.0f);
 
 HQVLANG menuLanguage = nullptr;  // of this module's meters
 
-std::string Formatted(const std::string& format, double value) {
+/// As the C library writes it, with a point.
+std::string PlainNumber(const std::string& format, double value) {
     char text[64];
     FormatBounded(text, sizeof text, format.c_str(), value);
     return text;
 }
 
 std::string Attenuation(double decibels) {
-    char text[32] = "";
-    FormatText(text, sizeof text, "$.1z", static_cast<LONG>(std::lround(std::clamp(-10 * decibels, -9999.0, 9999.0))));
-    return text;
+    return Formatted("$.1z", static_cast<LONG>(std::lround(std::clamp(-10 * decibels, -9999.0, 9999.0))));
 }
 
 /// Formats come from outside: they may hold one number and nothing else that reads an argument.
@@ -187,14 +186,14 @@ std::string tQVMETER::PeakText(LONG maximum, LONG width) const {
     if (!isReverse && IsClip(maximum) && CanShowClip()) return KernelText(ClipText);
     if (!(amplitude >= scale_.Least())) return KernelText(SilenceText);
     const double decibels = 20 * std::log10(amplitude);
-    std::string text = isReverse ? Attenuation(decibels) : Formatted(format_, decibels);
+    std::string text = isReverse ? Attenuation(decibels) : PlainNumber(format_, decibels);
     if (canShorten_ && text.size() > 2 && width < static_cast<LONG>(text.size() - 1) * digit_.cx)
         text.resize(text.size() - 2);
     return text;
 }
 
 std::string tQVMETER::WidestText() const {
-    std::string text = Formatted(format_, scale_.shown <= 32768 ? -90.0 : -138.0);
+    std::string text = PlainNumber(format_, scale_.shown <= 32768 ? -90.0 : -138.0);
     const std::string clip = KernelText(ClipText);
     return CanShowClip() && clip.size() > text.size() ? clip : text;
 }

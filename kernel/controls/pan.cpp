@@ -105,12 +105,8 @@ std::string tQVPAN::PositionText() const {
     const int across = static_cast<int>(100 * place_.x), along = static_cast<int>(100 * place_.y);
     const auto kind = [](int value) { return value < 0 ? 0u : value > 0 ? 1u : 2u; };
     const LPCSTR format = KernelText(FirstText + 3 * kind(across) + kind(along));
-    char text[TextRoom] = "";
-    if (across && along)
-        FormatText(text, sizeof text, format, std::abs(across), std::abs(along));
-    else
-        FormatText(text, sizeof text, format, std::abs(across ? across : along));
-    return text;
+    return across && along ? Formatted(format, std::abs(across), std::abs(along))
+                           : Formatted(format, std::abs(across ? across : along));
 }
 
 // ---- Messages

@@ -342,6 +342,15 @@ LONG FormatText(LPSTR out, LONG size, LPCSTR format, ...) {
     return length;
 }
 
+std::string Formatted(LPCSTR format, ...) {
+    char text[QVPRINTF_ROOM];
+    va_list arguments;
+    va_start(arguments, format);
+    const LONG length = FormatTextV(text, sizeof text, format, arguments);
+    va_end(arguments);
+    return {text, static_cast<std::size_t>(length)};
+}
+
 LONG ResolveTokens(LPSTR buffer, LONG size, LPCSTR text) {
     if (size <= 0) return 0;
     Output out(buffer, size);

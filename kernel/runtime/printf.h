@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdarg>
+#include <string>
 
 #include "platform/base/types.h"
 
@@ -21,6 +22,8 @@ BOOL QvPrintF_DeleteToken(LPCSTR name);
 /// The bounded forms that our own code uses. They cut at whole characters and answer the length written.
 LONG FormatText(LPSTR out, LONG size, LPCSTR format, ...);
 LONG FormatTextV(LPSTR out, LONG size, LPCSTR format, va_list arguments);
+/// As much as fits into QVPRINTF_ROOM.
+std::string Formatted(LPCSTR format, ...);
 /// Replaces "$(name)" only: for texts that may hold tokens but are no formats.
 LONG ResolveTokens(LPSTR out, LONG size, LPCSTR text);
 

@@ -141,9 +141,8 @@ int QvAboutBox(HWND owner, const QVABOUTBOXINFO* given, unsigned long size) {
     const std::vector<InfoPage> pages = MakePages(info);
     const UINT start = PageOfMode(info.mode);
     if (start && std::ranges::find(pages, start, &InfoPage::dialog) == pages.end()) return 0;
-    char title[256]{};
-    FormatText(title, sizeof title, KernelText(TitleText), info.name ? info.name : "");
-    lastPage = RunInfoSheet(owner, title, pages, start ? start : lastPage);
+    const std::string title = Formatted(KernelText(TitleText), info.name ? info.name : "");
+    lastPage = RunInfoSheet(owner, title.c_str(), pages, start ? start : lastPage);
     return 0;
 }
 

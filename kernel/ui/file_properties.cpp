@@ -36,13 +36,6 @@ struct LoopRecord {
 static_assert(sizeof(LoopRecord) == 24);
 constexpr DWORD LoopOneShot = 0x01, LoopHasRoot = 0x02, LoopMapped = 0x04, LoopOnDisk = 0x08, LoopMappedToo = 0x10;
 
-template <typename... Values>
-std::string Formatted(const char* format, Values... values) {
-    char text[1024]{};
-    FormatText(text, sizeof text, format, values...);
-    return text;
-}
-
 std::string RootNote(const LoopRecord& loop) {
     constexpr const char* Names[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
     const int note = loop.rootNote & 0xFF;

@@ -17,13 +17,6 @@ namespace {
 constexpr ULONGLONG TenthOfMegabyte = 102'400;
 constexpr std::size_t ValueColumn = 30;  // behind the longest label
 
-template <typename... Values>
-std::string Formatted(const char* format, Values... values) {
-    char text[256]{};
-    FormatText(text, sizeof text, format, values...);
-    return text;
-}
-
 class Lines {
 public:
     void Section(const char* title) { text_ += (text_.empty() ? "" : "\r\n") + std::string(title) + "\r\n"; }

@@ -16,11 +16,9 @@ namespace {
 
 constexpr UINT ByteRateText = 70;
 
-template <typename... Arguments>
-std::u16string Formatted(UINT id, Arguments... arguments) {
-    char text[128];
-    FormatText(text, sizeof text, PlugInText(id).c_str(), arguments...);
-    return ToWide(text);
+template <typename... Values>
+std::u16string FormattedPlugInText(UINT id, Values... values) {
+    return ToWide(Formatted(PlugInText(id).c_str(), values...));
 }
 
 HRESULT PutFormat(AudioStreamBase& stream, QVSTREAM_FORMAT_ENTRY& entry) {
@@ -92,7 +90,8 @@ HRESULT ReadFileBase::GetInfoText(LPWSTR out, LONG size, LONG kind) {
     if (kind == QVINFO_FORMATNAME) text = WidePlugInText(texts_.format);
     if (kind == QVINFO_BYTERATE && texts_.averageRate) {
         std::lock_guard guard(lock_);
-        if (const LONGLONG rate = AverageRate(); rate > 0) text = Formatted(texts_.averageRate, rate * 8 / 1024);
+        if (const LONGLONG rate = AverageRate(); rate > 0)
+            text = FormattedPlugInText(texts_.averageRate, rate * 8 / 1024);
     }
     PutText(text, out, size);
     return text.empty() && kind != QVINFO_FORMATNAME ? S_FALSE : S_OK;
@@ -100,15 +99,15 @@ HRESULT ReadFileBase::GetInfoText(LPWSTR out, LONG size, LONG kind) {
 
 std::u16string ReadFileBase::StreamText(const StreamRow& row, LONG kind) {
     if (kind == 1) return row.Facts().codec;
-    if (kind == 3) return Formatted(ByteRateText, row.Facts().byteRate);
+    if (kind == 3) return FormattedPlugInText(ByteRateText, row.Facts().byteRate);
     if (kind != 2) return {};
     if (row.audio) {
         const WAVEFORMATEX& format = row.audio->Format();
         const std::string channels = PlugInText(format.nChannels == 1 ? texts_.mono : texts_.stereo);
-        return Formatted(texts_.sound, format.nSamplesPerSec, channels.c_str());
+        return FormattedPlugInText(texts_.sound, format.nSamplesPerSec, channels.c_str());
     }
     const BITMAPINFOHEADER& format = row.video->Format();
-    return Formatted(texts_.pictures, format.biWidth, format.biHeight, LONG{format.biBitCount});
+    return FormattedPlugInText(texts_.pictures, format.biWidth, format.biHeight, LONG{format.biBitCount});
 }
 
 HRESULT ReadFileBase::GetStreamText(LPWSTR out, LONG size, LONG stream, LONG kind) {

@@ -55,11 +55,7 @@ HRESULT HostSettings::SetPictureSize(BITMAPINFOHEADER*& header, LONG width, LONG
     return QvVideo_InitBitmapInfo(header, type, width, height, nullptr, 0, nullptr);
 }
 
-std::u16string BitRateText(LONG kilobits) {
-    char text[64];
-    FormatText(text, sizeof text, PlugInText(BitRate).c_str(), kilobits);
-    return ToWide(text);
-}
+std::u16string BitRateText(LONG kilobits) { return ToWide(Formatted(PlugInText(BitRate).c_str(), kilobits)); }
 
 void* RenderClassBase::FindInterface(REFIID iid) {
     return iid == InterfaceId<IQvSummaryFieldEnum> && facts_.summaryFields.empty() ? nullptr

@@ -359,9 +359,8 @@ void AudioPage::FillRates() {
     QVMPEG_PARAMS rates{};
     for (LONG index = 0; index <= 9; ++index) {
         rates.video.nAudioBitrateIndex = index;
-        char text[32];
-        FormatText(text, sizeof text, PlugInText(RateText).c_str(), AudioBitrate(rates, ChosenData(ModeBox) == 0));
-        AddItem(AudioRateBox, text, static_cast<DWORD>(index));
+        const LONG rate = AudioBitrate(rates, ChosenData(ModeBox) == 0);
+        AddItem(AudioRateBox, Formatted(PlugInText(RateText).c_str(), rate), static_cast<DWORD>(index));
     }
 }
 

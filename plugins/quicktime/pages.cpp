@@ -137,12 +137,6 @@ double RateIn(const std::string& text, double otherwise) {
     return rate > 0 ? std::max(rate, LowestRate) : 0;
 }
 
-std::string Decimal(const char* format, double number) {
-    char text[64];
-    FormatText(text, sizeof text, format, number);
-    return text;
-}
-
 }  // namespace
 
 VideoPage::VideoPage() : CQTSettingsPage(VideoDialog, 436, VideoHelp) {}
@@ -170,15 +164,13 @@ HRESULT VideoPage::OnActivate() {
         AddItem(VideoFormatBox, NameOfPictureCode(compressor.code), compressor.code);
     AddItem(SizeBox, PlugInText(ProjectText), ProjectSize);
     AddItem(SizeBox, PlugInText(458), CustomSize);
-    for (const auto& size : Sizes) {
-        char text[64];
-        FormatText(text, sizeof text, PlugInText(size.text).c_str(), size.width, size.height);
-        AddItem(SizeBox, text, SizeOf(size.width, size.height));
-    }
+    for (const auto& size : Sizes)
+        AddItem(SizeBox, Formatted(PlugInText(size.text).c_str(), size.width, size.height),
+                SizeOf(size.width, size.height));
     AddItem(RateBox, PlugInText(ProjectText), 0);
     for (UINT i = 1; i < std::size(Rates); ++i)
-        AddItem(RateBox, Decimal(PlugInText(FirstRateText + i - 1).c_str(), Rates[i]), i);
-    for (DWORD i = 0; i < std::size(Aspects); ++i) AddItem(AspectBox, Decimal("%.3f", Aspects[i]), i);
+        AddItem(RateBox, Formatted(PlugInText(FirstRateText + i - 1).c_str(), Rates[i]), i);
+    for (DWORD i = 0; i < std::size(Aspects); ++i) AddItem(AspectBox, Formatted("%.3f", Aspects[i]), i);
     for (DWORD i = 0; i < FieldOrders; ++i) AddItem(OrderBox, PlugInText(FirstOrderText + i), i);
     SendDlgItemMessage(Window(), QualityBar, QVTBM_SETRANGE, 0, MAKELPARAM(0, HighestQuality));
     for (const int edit : {KeyFrameEdit, TargetEdit, PeakEdit}) LimitText(edit, 5);
@@ -232,7 +224,7 @@ void VideoPage::Fill() {
     frameRate_ = params.keepsRate ? 0 : hasRate ? extra.frameRate : ProjectRate();
     const double projectAspect = video && IsAspect(video->secondExtra.pixelAspect) ? video->secondExtra.pixelAspect : 1;
     const double aspect = IsAspect(extra.pixelAspect) ? extra.pixelAspect : projectAspect;
-    SetDlgItemText(Window(), AspectBox, Decimal("%.3f", aspect).c_str());
+    SetDlgItemText(Window(), AspectBox, Formatted("%.3f", aspect).c_str());
     ChooseData(OrderBox, static_cast<DWORD>(std::clamp<LONG>(extra.pictureProperty, 0, FieldOrders - 1)));
     ShowFrameRate();
     ShowQuality();
@@ -243,9 +235,8 @@ void VideoPage::Fill() {
 void VideoPage::ShowQuality() const {
     const LRESULT quality = SendDlgItemMessage(Window(), QualityBar, QVTBM_GETPOSITION, 0, 0);
     // In tenths of a percent.
-    char text[32];
-    FormatText(text, sizeof text, "%.1z %%", static_cast<LONG>(std::lround(quality * 1000.0 / HighestQuality)));
-    SetDlgItemText(Window(), QualityText, text);
+    const auto share = static_cast<LONG>(std::lround(quality * 1000.0 / HighestQuality));
+    SetDlgItemText(Window(), QualityText, Formatted("%.1z %%", share).c_str());
 }
 
 void VideoPage::ShowFrameRate() {
@@ -254,7 +245,7 @@ void VideoPage::ShowFrameRate() {
     const bool isListed = listed != std::end(Rates);
     const auto item = static_cast<WPARAM>(isListed ? listed - std::begin(Rates) : -1);
     SendDlgItemMessage(Window(), RateBox, CB_SETCURSEL, item, 0);
-    if (!isListed) SetDlgItemText(Window(), RateBox, Decimal("%.6f", frameRate_).c_str());
+    if (!isListed) SetDlgItemText(Window(), RateBox, Formatted("%.6f", frameRate_).c_str());
 }
 
 SIZE VideoPage::ChosenSize() const {
@@ -396,10 +387,7 @@ HRESULT AudioPage::OnActivate() {
     }
     AddItem(SoundRateBox, PlugInText(ProjectText), 0);
     for (const DWORD rate : SoundRates) {
-        if (rate > PageValue(HighestSoundRate)) continue;
-        char text[32];
-        FormatText(text, sizeof text, "$u", rate);
-        AddItem(SoundRateBox, text, rate);
+        if (rate <= PageValue(HighestSoundRate)) AddItem(SoundRateBox, Formatted("$u", rate), rate);
     }
     return S_OK;
 }

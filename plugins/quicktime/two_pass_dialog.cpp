@@ -103,9 +103,7 @@ void TwoPassDialog::TakeTrackbar(HWND trackbar, UINT message, WPARAM wParam) {
 
 void TwoPassDialog::ShowNumbers() const {
     const auto show = [&](int control, const char* format, auto number) {
-        char text[32];
-        FormatText(text, sizeof text, format, number);
-        SetDlgItemText(dialog_, control, text);
+        SetDlgItemText(dialog_, control, Formatted(format, number).c_str());
     };
     const auto showValues = [&](const std::vector<float>& values, int now, int highest, int lowest) {
         show(now, "%.3f", double{values[static_cast<std::size_t>(position_)]});

@@ -208,15 +208,11 @@ HRESULT CWMRenderClass::GetFormatText(const QVRENDER_SETTINGS* settings, LPWSTR 
             return put(hasVideo, WmCodec_GetVideoName(params->video.codec));
         case QVFORMATTEXT_SIZEANDSOUND: {
             std::string text;
-            char part[64];
-            if (params->useVideo && params->video.width && params->video.height) {
-                FormatText(part, sizeof part, "%dx%d;", params->video.width, params->video.height);
-                text = part;
-            }
+            if (params->useVideo && params->video.width && params->video.height)
+                text = Formatted("%dx%d;", params->video.width, params->video.height);
             if (hasAudio) {
                 const std::string channels = PlugInText(params->audio.channels == 1 ? 442 : 443);
-                FormatText(part, sizeof part, PlugInText(441).c_str(), params->audio.sampleRate, channels.c_str());
-                text += part;
+                text += Formatted(PlugInText(441).c_str(), params->audio.sampleRate, channels.c_str());
             }
             return put(true, ToWide(text));
         }

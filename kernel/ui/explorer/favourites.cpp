@@ -23,9 +23,9 @@ bool IsGone(const std::string& target) {
 
 bool IsKept(HWND owner, const std::string& target) {
     if (!IsGone(target)) return true;
-    char question[1024];
-    FormatText(question, sizeof question, KernelText(FolderGoneText), ReadablePath(target).c_str());
-    return QvMessageBox(owner, question, KernelText(WarningText), MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION) == IDYES;
+    const std::string question = Formatted(KernelText(FolderGoneText), ReadablePath(target).c_str());
+    constexpr UINT Style = MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION;
+    return QvMessageBox(owner, question.c_str(), KernelText(WarningText), Style) == IDYES;
 }
 
 }  // namespace

@@ -29,13 +29,6 @@ private:
     HWND focus_;
 };
 
-template <typename... Values>
-std::string Formatted(UINT id, Values... values) {
-    char text[1024]{};
-    FormatText(text, sizeof text, KernelText(id), values...);
-    return text;
-}
-
 bool AcceptsDrops(const _EXPITEM* item) {
     const FsData* const data = DataOf(item);
     if (!data || !item->IsContainer()) return false;
@@ -91,7 +84,7 @@ int FileStorage::Rename(_EXPMSG& message) {
         const std::string from = item.Name(), to = message.text2;
         if (EqualNoCase(from, to)) return AccessDenied;
         if (favourites_.Find(to)) {
-            QvMessageBox(message.hwnd, Formatted(4252, from.c_str(), to.c_str()).c_str(), KernelText(4253),
+            QvMessageBox(message.hwnd, Formatted(KernelText(4252), from.c_str(), to.c_str()).c_str(), KernelText(4253),
                          MB_ICONEXCLAMATION);
             return AlreadyExists;
         }
@@ -130,9 +123,9 @@ int FileStorage::Delete(_EXPMSG& message) {
         for (const char* path = message.text1; *path; path += std::strlen(path) + 1) paths.emplace_back(path);
         return DeleteFiles(message.hwnd, paths, message.flag == 1) ? 0 : Aborted;
     }
-    const std::string question = selected.size() > 1
-                                     ? Formatted(4254, static_cast<DWORD>(selected.size()), names_.favorites.c_str())
-                                     : Formatted(4255, first.Name().c_str(), names_.favorites.c_str());
+    const std::string question =
+        selected.size() > 1 ? Formatted(KernelText(4254), static_cast<DWORD>(selected.size()), names_.favorites.c_str())
+                            : Formatted(KernelText(4255), first.Name().c_str(), names_.favorites.c_str());
     constexpr UINT Style = MB_YESNO | MB_DEFBUTTON2 | MB_ICONQUESTION;
     if (QvMessageBox(message.hwnd, question.c_str(), KernelText(4250), Style) != IDYES) return Aborted;
     for (const LONG position : selected) favourites_.Remove(QvList_Item<_EXPITEM>(message.items, position)->Name());
