@@ -29,17 +29,12 @@ install_packages() {
     done
     [ ${#missing[@]} -gt 0 ] || return 0
 
-    if [ "$(id -u)" -ne 0 ]; then
-        if ! command -v sudo > /dev/null; then
-            echo "Please install: ${missing[*]}"
-            return
-        fi
-        administrator=(sudo)
-    fi
+    if [ "$(id -u)" -ne 0 ]; then administrator=(sudo); fi
     echo "Installing ${missing[*]}"
-    administrator+=(env DEBIAN_FRONTEND=noninteractive apt-get -q)
-    "${administrator[@]}" update
-    "${administrator[@]}" install -y --no-install-recommends "${missing[@]}"
+    # A source of packages that is out of order leaves the others.
+    "${administrator[@]}" env DEBIAN_FRONTEND=noninteractive sh -c \
+        'apt-get -q update; apt-get -q install -y --no-install-recommends "$@"' sh "${missing[@]}" ||
+        echo "Some are still missing. An administrator installs them with: apt-get install ${missing[*]}"
 }
 
 # As many as there are processors, but with a gigabyte of memory for each.
@@ -59,7 +54,9 @@ parallel_jobs() {
 build() {
     (
         cd "$root"
-        [ -f "build/$1/build.ninja" ] || cmake --preset "$1"
+        # A build knows its project by the folder's name: it begins anew where that has been moved or copied.
+        built=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "build/$1/CMakeCache.txt" 2> /dev/null || true)
+        [ "$built" -ef . ] && [ -f "build/$1/build.ninja" ] || cmake --fresh --preset "$1"
         cmake --build "build/$1" --parallel "$(parallel_jobs)" |
             { grep --line-buffered -v -e '^ninja: no work to do' -e 'Re-checking globbed directories' || true; }
     )
