@@ -160,7 +160,8 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
     const std::string mistake = App_ReadDisplaySwitches();
     if (!program.IsWithoutWindow() && !HasDesktop()) {
         if (mistake.empty())
-            std::fputs("Quorvane Tarvex needs a desktop: there is no display.\n", stderr);
+            std::fputs("Quorvane Tarvex needs a desktop: there is no display. On a server, connect with 'ssh -X'.\n",
+                       stderr);
         else  // it may have cost a /NOWINDOW
             std::fprintf(stderr, "Quorvane Tarvex can't follow '%s' on its command line.\n", mistake.c_str());
         return nullptr;
