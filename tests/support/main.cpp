@@ -4,6 +4,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <iostream>
+#include <sstream>
 #include <string>
 
 #include "platform/base/fault.h"
@@ -39,8 +41,19 @@ FaultAnswer PrintCallers(const FaultRecord& record, void*) {
     return FaultAnswer::PassOn;
 }
 
+/// What went wrong stands once more at the end, where people look first: else it is somewhere among hundreds of lines.
+class Reasons final : public testing::EmptyTestEventListener {
+    void OnTestPartResult(const testing::TestPartResult& result) override {
+        if (result.failed()) text_ << result;
+    }
+    void OnTestProgramEnd(const testing::UnitTest&) override { std::cout << text_.str() << std::flush; }
+
+    std::ostringstream text_;
+};
+
 int RunTests(HINSTANCE, LPSTR) {
     testing::InitGoogleTest(&argumentCount, arguments);
+    testing::UnitTest::GetInstance()->listeners().Append(new Reasons);
     return guarded(
         "Tests", [] { return RUN_ALL_TESTS(); }, 1, PrintCallers);
 }
