@@ -163,7 +163,7 @@ TEST(Folder, NothingIsCopiedToAnotherDiskWhereItsNameIsTaken) {
     const TestFolder folder;
     folder.Write("new", "new");
     std::string disk = "/dev/shm/tarvex-test-XXXXXX";
-    ASSERT_TRUE(mkdtemp(disk.data()));
+    if (!mkdtemp(disk.data())) GTEST_SKIP() << "there is one disk only";
     std::ofstream(disk + "/old") << "old";
     const std::filesystem::file_time_type before{};
     std::filesystem::last_write_time(disk, before);
@@ -177,7 +177,7 @@ TEST(Folder, HalfACopyOnAnotherDiskIsFoundAgain) {
     const TestFolder folder;
     folder.Write("film", std::string(10000, 'f'));
     std::string disk = "/dev/shm/tarvex-test-XXXXXX";
-    ASSERT_TRUE(mkdtemp(disk.data()));
+    if (!mkdtemp(disk.data())) GTEST_SKIP() << "there is one disk only";
     const std::string from = folder.Path("film"), to = FromNativePath(disk + "/film");
     const auto countFiles = [&] { return std::distance(std::filesystem::directory_iterator(disk), {}); };
     const auto leaveHalf = [&] {
