@@ -11,7 +11,7 @@ build_packages=(
 )
 test_packages=(
     libgtest-dev libgmock-dev libbenchmark-dev libxdamage-dev
-    ffmpeg xvfb xauth xdotool openbox xclip x11-utils imagemagick desktop-file-utils appstream
+    ffmpeg dbus xvfb xauth xdotool openbox xclip x11-utils imagemagick desktop-file-utils appstream
 )
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
