@@ -68,6 +68,9 @@ int main(int argc, char** argv) {
     if (!mkdtemp(home.data())) return 1;
     setenv("TARVEX_HOME", home.c_str(), 1);
     setenv("XDG_DATA_HOME", (home + "/share").c_str(), 1);  // the trash lies there
+    // Tests press "Yes" by its letter, and read numbers and dates, also where people speak another language.
+    for (const char* formats : {"LC_TIME", "LC_NUMERIC", "LC_MONETARY"}) unsetenv(formats);
+    setenv("LC_ALL", "C.UTF-8", 1);
     argumentCount = argc;
     arguments = argv;
     const int result = RunProgram(argc, argv, RunTests);
