@@ -50,7 +50,6 @@ endfunction()
 function(tarvex_help target folder)
   set(book ${CMAKE_RUNTIME_OUTPUT_DIRECTORY}/help/${target})
   file(GLOB pages CONFIGURE_DEPENDS ${folder}/*)
-  list(TRANSFORM pages PREPEND ${CMAKE_CURRENT_SOURCE_DIR}/ REGEX "^[^/]")
   add_custom_command(OUTPUT ${book}.stamp
     COMMAND ${CMAKE_COMMAND} -E rm -rf ${book}
     COMMAND ${CMAKE_COMMAND} -E make_directory ${book}
@@ -67,7 +66,7 @@ endfunction()
 function(tarvex_plugin module folder)
   file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
   list(FILTER sources EXCLUDE REGEX "/module\\.cpp$")
-  file(GLOB resources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/${folder}/*.rsc)
+  file(GLOB resources CONFIGURE_DEPENDS ${folder}/*.rsc)
   add_library(${folder} OBJECT ${sources})
   target_link_libraries(${folder} PUBLIC plugin_framework)
   set_target_properties(${folder} PROPERTIES PLUGIN_RESOURCES "${resources}")
