@@ -105,7 +105,9 @@ private:
 TEST(Desktop, ALogOutAsksBeforeItEndsAConversion) {
     const TestFolder folder;
     const std::string part = folder.Native("part.mpg"), film = folder.Native("long.mpg");
-    MakeClip(part, "-f lavfi -i testsrc2=size=720x576:rate=25:duration=10 -c:v mpeg2video -q:v 31 -f vob");
+    MakeClip(part,
+             "-f lavfi -i testsrc2=size=720x576:rate=25:duration=10 -c:v mpeg2video -q:v 31 -maxrate 8M "
+             "-bufsize 1M -f vob");
     MakeClip(film, "-stream_loop 99 -i '" + part + "' -c copy -f vob");
 
     const Desktop desktop;
