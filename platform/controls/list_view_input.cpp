@@ -160,10 +160,10 @@ void ListView::FollowBandOutside() {
 
 // ---- Keyboard
 
-/// In a dialog, Return still opens the item, and Esc ends a drag before it ends the dialog.
+/// In a dialog, Return still opens what is selected, and Esc ends a drag before it ends the dialog.
 bool ListView::WantsKey(const MSG* message) const {
     if (!message || message->message != WM_KEYDOWN) return false;
-    return (message->wParam == VK_RETURN && focused_) || (message->wParam == VK_ESCAPE && GetCapture());
+    return (message->wParam == VK_RETURN && selectedCount_ > 0) || (message->wParam == VK_ESCAPE && GetCapture());
 }
 
 void ListView::PressKey(int key, LPARAM keyData) {

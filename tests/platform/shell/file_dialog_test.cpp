@@ -356,6 +356,9 @@ TEST_F(FileDialogTest, FoldersAreChosenWithinTheirRoot) {
     static std::string refused;
     FolderRequest request{.title = "Please select a folder:", .start = folder, .root = folder};
     request.refuse = [](HWND, LPCSTR path) { refused = path; };
+    user::Key(VK_RETURN);
+    EXPECT_EQ(ChooseFolder(request), folder) << "nothing is selected: the folder that is shown";
+
     user::Then([] { user::SavePicture(Dialog(), "folder_dialog"); });
     user::Key(VK_BACK);  // stays within the root
     user::Type("w");
