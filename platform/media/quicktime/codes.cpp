@@ -52,6 +52,7 @@ constexpr CodeName PictureNames[] = {
     {MovieCode("cvid"), "Cinepak"},
     {MovieCode("SVQ1"), "Sorenson Video"},
     {MovieCode("SVQ3"), "Sorenson Video 3"},
+    {MovieCode("s263"), "H.263"},
     {MovieCode("mp4v"), "MPEG-4 Video"},
     {MovieCode("avc1"), "H.264"},
     {MovieCode("hvc1"), "HEVC"},
