@@ -9,7 +9,7 @@
 #include <filesystem>
 #include <string_view>
 
-#include "app/conversion/engine.h"
+#include "app/conversion/job/engine.h"
 #include "app/shell/plugin_setup.h"
 #include "bench/temporary_home.h"
 #include "kernel/fileio/file_io_manager.h"

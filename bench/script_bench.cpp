@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "app/conversion/script_file.h"
+#include "app/conversion/script/script_file.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/plugin_setup.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <optional>
 
-#include "app/conversion/add_files.h"
-#include "app/conversion/engine.h"
-#include "app/conversion/queue.h"
+#include "app/conversion/job/engine.h"
+#include "app/conversion/list/add_files.h"
+#include "app/conversion/list/queue.h"
 #include "app/preferences.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"

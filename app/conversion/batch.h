@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/conversion/script_document.h"
+#include "app/conversion/script/script_document.h"
 
 // Converting every waiting file, one after another, or a part of one as a preview. From the start of either to the
 // handling of its code 9 nothing else runs, and nothing else changes the commands.

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "app/conversion/media_file.h"
-#include "app/conversion/script_file.h"
+#include "app/conversion/list/media_file.h"
+#include "app/conversion/script/script_file.h"
 #include "app/program_texts.h"
 #include "kernel/audio/format_text.h"
 #include "kernel/image/pixeltype.h"

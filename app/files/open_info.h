@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/conversion/open_list.h"
+#include "app/conversion/list/open_list.h"
 
 // What the dialog that opens media files says of the chosen one.
 

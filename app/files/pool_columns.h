@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "app/conversion/pool_items.h"
+#include "app/conversion/list/pool_items.h"
 #include "kernel/controls/spread/spread.h"
 
 /// A column as it is until the user changes it.

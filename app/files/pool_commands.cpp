@@ -1,7 +1,7 @@
 #include "app/files/pool_commands.h"
 
 #include "app/command_ids.h"
-#include "app/conversion/queue.h"
+#include "app/conversion/list/queue.h"
 #include "app/desktop_opening.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/path.h"

@@ -3,7 +3,7 @@
 #include <unordered_set>
 #include <vector>
 
-#include "app/conversion/pool_items.h"
+#include "app/conversion/list/pool_items.h"
 
 // What the pane's commands do with files.
 

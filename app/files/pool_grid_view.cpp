@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "app/command_ids.h"
-#include "app/conversion/queue.h"
+#include "app/conversion/list/queue.h"
 #include "app/files/pool_commands.h"
 #include "app/grid_rows.h"
 #include "kernel/ui/ui_resources.h"

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "app/command_ids.h"
-#include "app/conversion/open_list.h"
+#include "app/conversion/list/open_list.h"
 #include "app/files/pool_commands.h"
 #include "kernel/ui/ui_resources.h"
 #include "platform/base/text.h"

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "app/conversion/pool_items.h"
+#include "app/conversion/list/pool_items.h"
 #include "app/files/pool_view.h"
 
 // The other view of the files: their names alone, in columns.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "app/conversion/open_list.h"
+#include "app/conversion/list/open_list.h"
 #include "app/preferences.h"
 #include "app/shell/frame/frame.h"
 #include "app/shell/script/commands.h"

@@ -5,12 +5,12 @@
 #include <utility>
 
 #include "app/background.h"
-#include "app/conversion/engine.h"
 #include "app/conversion/errors.h"
-#include "app/conversion/installed_effects.h"
-#include "app/conversion/queue.h"
-#include "app/conversion/script_document.h"
-#include "app/conversion/working_folder.h"
+#include "app/conversion/job/engine.h"
+#include "app/conversion/job/working_folder.h"
+#include "app/conversion/list/queue.h"
+#include "app/conversion/script/installed_effects.h"
+#include "app/conversion/script/script_document.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/command_line.h"

@@ -6,7 +6,7 @@
 #include <fstream>
 #include <memory>
 
-#include "app/conversion/audio_render_source.h"
+#include "app/conversion/job/audio_render_source.h"
 #include "kernel/audio/wave_file.h"
 #include "tests/app/conversion/fakes.h"
 

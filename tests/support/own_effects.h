@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "app/conversion/fx_chain.h"
+#include "app/conversion/script/fx_chain.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
 #include "plugins/effects/parameter_interfaces.h"

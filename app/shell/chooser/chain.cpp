@@ -4,7 +4,7 @@
 #include <climits>
 #include <memory>
 
-#include "app/conversion/installed_effects.h"
+#include "app/conversion/script/installed_effects.h"
 #include "app/program.h"
 #include "app/program_texts.h"
 #include "platform/base/memory.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "app/conversion/installed_effects.h"
+#include "app/conversion/script/installed_effects.h"
 #include "app/program_texts.h"
 #include "app/shell/chooser/window.h"
 #include "app/shell/frame/frame.h"

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "app/conversion/installed_effects.h"
+#include "app/conversion/script/installed_effects.h"
 #include "app/program_texts.h"
 #include "app/shell/chooser/package.h"
 #include "app/shell/chooser/window.h"

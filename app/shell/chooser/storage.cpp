@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "app/conversion/installed_effects.h"
+#include "app/conversion/script/installed_effects.h"
 #include "app/program.h"
 #include "app/program_texts.h"
 #include "kernel/fxchain/fx_packages.h"

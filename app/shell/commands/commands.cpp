@@ -4,8 +4,8 @@
 
 #include "app/background.h"
 #include "app/conversion/batch.h"
-#include "app/conversion/open_list.h"
-#include "app/conversion/queue.h"
+#include "app/conversion/list/open_list.h"
+#include "app/conversion/list/queue.h"
 #include "app/files/open_dialog.h"
 #include "app/program_texts.h"
 #include "app/shell/files/pool_pane.h"

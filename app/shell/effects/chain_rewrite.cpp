@@ -1,6 +1,6 @@
 #include "app/shell/effects/chain_rewrite.h"
 
-#include "app/conversion/script_document.h"
+#include "app/conversion/script/script_document.h"
 #include "app/shell/chooser/dialog.h"
 #include "app/shell/effects/guard.h"
 #include "app/shell/effects/presets.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/conversion/fx_chain.h"
+#include "app/conversion/script/fx_chain.h"
 #include "platform/window/window.h"
 
 // The chain editor: a window with the presets and the pages of one effect of a script.

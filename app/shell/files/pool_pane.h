@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/conversion/pool_items.h"
+#include "app/conversion/list/pool_items.h"
 #include "app/shell/frame/frame.h"
 
 // The pane "Files to Convert".

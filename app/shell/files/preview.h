@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/conversion/pool_items.h"
+#include "app/conversion/list/pool_items.h"
 
 // A few seconds of a waiting file, converted as the script says and shown by the desktop's player.
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/conversion/open_list.h"
+#include "app/conversion/list/open_list.h"
 #include "app/shell/frame/frame.h"
 
 // Files and folders dragged onto the program, and rows dragged inside it.

@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "app/conversion/batch.h"
-#include "app/conversion/engine.h"
-#include "app/conversion/installed_effects.h"
-#include "app/conversion/notify.h"
-#include "app/conversion/open_list.h"
+#include "app/conversion/job/engine.h"
+#include "app/conversion/list/notify.h"
+#include "app/conversion/list/open_list.h"
+#include "app/conversion/script/installed_effects.h"
 #include "app/desktop_opening.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"

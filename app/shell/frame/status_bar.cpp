@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "app/background.h"
-#include "app/conversion/pool_items.h"
-#include "app/conversion/script_document.h"
+#include "app/conversion/list/pool_items.h"
+#include "app/conversion/script/script_document.h"
 #include "app/program_texts.h"
 #include "app/shell/frame/frame.h"
 #include "kernel/controls/done_bar.h"

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "app/conversion/open_list.h"
+#include "app/conversion/list/open_list.h"
 #include "app/shell/panes/layout.h"
 #include "platform/window/window.h"
 

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <memory>
 
-#include "app/conversion/render_templates.h"
-#include "app/conversion/script_document.h"
+#include "app/conversion/script/render_templates.h"
+#include "app/conversion/script/script_document.h"
 #include "kernel/fileio/contract/host.h"
 #include "kernel/ui/msgbox.h"
 #include "platform/base/text.h"

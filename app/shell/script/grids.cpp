@@ -4,7 +4,7 @@
 #include <ranges>
 #include <utility>
 
-#include "app/conversion/installed_effects.h"
+#include "app/conversion/script/installed_effects.h"
 #include "app/grid_rows.h"
 #include "app/program_texts.h"
 #include "app/shell/commands/menus.h"

@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "app/conversion/script_document.h"
+#include "app/conversion/script/script_document.h"
 #include "app/shell/toolbars/toolbars.h"
 #include "kernel/controls/spread/spread.h"
 

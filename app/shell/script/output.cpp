@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <optional>
 
-#include "app/conversion/render_templates.h"
-#include "app/conversion/script_document.h"
-#include "app/conversion/script_templates.h"
+#include "app/conversion/script/render_templates.h"
+#include "app/conversion/script/script_document.h"
+#include "app/conversion/script/script_templates.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/frame/status_bar.h"

@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "app/conversion/batch.h"
-#include "app/conversion/script_document.h"
+#include "app/conversion/script/script_document.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
 #include "app/shell/frame/drop_target.h"

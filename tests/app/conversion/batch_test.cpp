@@ -10,12 +10,12 @@
 #include <mutex>
 
 #include "app/background.h"
-#include "app/conversion/add_files.h"
-#include "app/conversion/engine.h"
 #include "app/conversion/errors.h"
-#include "app/conversion/open_list.h"
-#include "app/conversion/queue.h"
-#include "app/conversion/refresh_file.h"
+#include "app/conversion/job/engine.h"
+#include "app/conversion/list/add_files.h"
+#include "app/conversion/list/open_list.h"
+#include "app/conversion/list/queue.h"
+#include "app/conversion/list/refresh_file.h"
 #include "app/preferences.h"
 #include "app/shell/frame/frame.h"
 #include "app/shell/main_loop.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "app/conversion/audio_source_stream.h"
+#include "app/conversion/job/audio_source_stream.h"
 #include "kernel/audio/sample_types.h"
 #include "kernel/fxchain/graph_adaptor.h"
 #include "platform/com/com.h"

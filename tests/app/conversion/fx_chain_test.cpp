@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "app/conversion/script_document.h"
+#include "app/conversion/script/script_document.h"
 #include "platform/base/fault.h"
 #include "tests/kernel/fxchain/test_effects.h"
 #include "tests/support/effects.h"

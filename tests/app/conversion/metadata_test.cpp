@@ -1,4 +1,4 @@
-#include "app/conversion/metadata.h"
+#include "app/conversion/script/metadata.h"
 
 #include <gmock/gmock.h>
 

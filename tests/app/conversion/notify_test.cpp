@@ -1,6 +1,6 @@
-#include "app/conversion/notify.h"
+#include "app/conversion/list/notify.h"
 
-#include "app/conversion/engine.h"
+#include "app/conversion/job/engine.h"
 #include "app/program_texts.h"
 #include "app/shell/files/pool_pane.h"
 #include "platform/base/module.h"

@@ -9,10 +9,10 @@
 #include <thread>
 
 #include "app/conversion/errors.h"
-#include "app/conversion/render_setup.h"
-#include "app/conversion/render_templates.h"
-#include "app/conversion/riff_stream.h"
-#include "app/conversion/script_file.h"
+#include "app/conversion/job/render_setup.h"
+#include "app/conversion/script/render_templates.h"
+#include "app/conversion/script/riff_stream.h"
+#include "app/conversion/script/script_file.h"
 #include "app/preferences.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"

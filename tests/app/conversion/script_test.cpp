@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "app/conversion/script_document.h"
+#include "app/conversion/script/script_document.h"
 #include "tests/app/conversion/fake_plugin.h"
 #include "tests/support/threads.h"
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "app/conversion/audio_source_stream.h"
-#include "app/conversion/render_sink.h"
+#include "app/conversion/job/audio_source_stream.h"
+#include "app/conversion/job/render_sink.h"
 #include "tests/app/conversion/fakes.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "app/conversion/video_source_stream.h"
+#include "app/conversion/job/video_source_stream.h"
 
 #include <gtest/gtest.h>
 

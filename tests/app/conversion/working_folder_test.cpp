@@ -1,4 +1,4 @@
-#include "app/conversion/working_folder.h"
+#include "app/conversion/job/working_folder.h"
 
 #include <dirent.h>
 #include <dlfcn.h>
@@ -23,8 +23,8 @@
 #include <utility>
 
 #include "app/conversion/errors.h"
-#include "app/conversion/media_cache.h"
-#include "app/conversion/pool_items.h"
+#include "app/conversion/list/media_cache.h"
+#include "app/conversion/list/pool_items.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/thread.h"
 #include "tests/support/await.h"

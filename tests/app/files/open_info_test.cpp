@@ -5,8 +5,8 @@
 
 #include <filesystem>
 
-#include "app/conversion/script_document.h"
-#include "app/conversion/script_file.h"
+#include "app/conversion/script/script_document.h"
+#include "app/conversion/script/script_file.h"
 #include "app/files/open_dialog.h"
 #include "app/files/recent_names.h"
 #include "app/preferences.h"

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "app/conversion/engine.h"
 #include "app/conversion/errors.h"
+#include "app/conversion/job/engine.h"
 #include "app/program.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"

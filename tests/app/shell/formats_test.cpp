@@ -10,8 +10,8 @@
 #include <filesystem>
 #include <functional>
 
-#include "app/conversion/engine.h"
-#include "app/conversion/render_templates.h"
+#include "app/conversion/job/engine.h"
+#include "app/conversion/script/render_templates.h"
 #include "app/program.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"

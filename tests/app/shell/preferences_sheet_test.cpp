@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "app/conversion/script_document.h"
+#include "app/conversion/script/script_document.h"
 #include "app/shell/frame/frame.h"
 #include "app/shell/main_loop.h"
 #include "kernel/controls/spread/spread.h"

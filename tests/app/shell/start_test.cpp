@@ -4,8 +4,8 @@
 #include <thread>
 
 #include "app/command_ids.h"
-#include "app/conversion/open_list.h"
-#include "app/conversion/script_document.h"
+#include "app/conversion/list/open_list.h"
+#include "app/conversion/script/script_document.h"
 #include "app/preferences.h"
 #include "app/shell/command_line.h"
 #include "app/shell/frame/frame.h"

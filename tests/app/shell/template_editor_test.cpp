@@ -3,7 +3,7 @@
 #include <cstring>
 #include <map>
 
-#include "app/conversion/render_templates.h"
+#include "app/conversion/script/render_templates.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/ui/msgbox.h"

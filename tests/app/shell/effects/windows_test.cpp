@@ -2,8 +2,8 @@
 
 #include <random>
 
-#include "app/conversion/installed_effects.h"
-#include "app/conversion/script_document.h"
+#include "app/conversion/script/installed_effects.h"
+#include "app/conversion/script/script_document.h"
 #include "app/shell/chooser/chain.h"
 #include "app/shell/chooser/dialog.h"
 #include "app/shell/chooser/storage.h"

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "app/command_ids.h"
-#include "app/conversion/engine.h"
-#include "app/conversion/queue.h"
+#include "app/conversion/job/engine.h"
+#include "app/conversion/list/queue.h"
 #include "app/files/open_dialog.h"
 #include "app/files/pool_columns.h"
 #include "app/preferences.h"

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "app/conversion/add_files.h"
+#include "app/conversion/list/add_files.h"
 #include "app/shell/command_line.h"
 #include "kernel/runtime/results.h"
 #include "kernel/ui/msgbox.h"

@@ -8,8 +8,8 @@
 
 #include "app/background.h"
 #include "app/command_ids.h"
-#include "app/conversion/pool_items.h"
-#include "app/conversion/script_document.h"
+#include "app/conversion/list/pool_items.h"
+#include "app/conversion/script/script_document.h"
 #include "app/shell/commands/command_table.h"
 #include "app/shell/commands/keyboard_map.h"
 #include "app/shell/crash_report.h"

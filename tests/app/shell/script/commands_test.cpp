@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "app/command_ids.h"
-#include "app/conversion/open_list.h"
-#include "app/conversion/script_file.h"
+#include "app/conversion/list/open_list.h"
+#include "app/conversion/script/script_file.h"
 #include "app/preferences.h"
 #include "app/shell/command_line.h"
 #include "app/shell/frame/drop_target.h"
