@@ -74,59 +74,82 @@ private:
 /// Tables begin with four bytes of flags and the number of their rows.
 constexpr int TableHeader = 8;
 
+/// Chunks of samples with the same coding.
+struct Run {
+    std::int64_t begin = 0;
+    std::int64_t end = 0;
+    std::size_t coding = 0;
+};
+constexpr int RunBytes = 12;  ///< the first chunk, its samples, and the coding's number
+
+/// Nothing where the table is damaged.
+std::vector<Run> RunsOf(Atoms& atoms, const Atom& table, std::int64_t chunks, std::size_t codings) {
+    std::vector<Run> runs;
+    for (std::int64_t row = table.begin + TableHeader; row + RunBytes <= table.end; row += RunBytes) {
+        const bool isLast = row + 2 * RunBytes > table.end;
+        const std::int64_t next = isLast ? chunks : static_cast<std::int64_t>(atoms.Number(row + RunBytes)) - 1;
+        const Run run{static_cast<std::int64_t>(atoms.Number(row)) - 1, std::min(next, chunks),
+                      static_cast<std::size_t>(atoms.Number(row + 8)) - 1};
+        if (run.begin < 0 || run.end < run.begin || run.coding >= codings) return {};
+        runs.push_back(run);
+    }
+    return runs;
+}
+
+/// The same runs, all in the first coding.
+FilePatch WithFirstCoding(Atoms& atoms, const Atom& runs) {
+    FilePatch patch{runs.begin, atoms.Bytes(runs.begin, runs.end)};
+    for (std::size_t row = TableHeader; row + RunBytes <= patch.bytes.size(); row += RunBytes) {
+        const auto number = patch.bytes.begin() + static_cast<std::ptrdiff_t>(row) + 8;
+        std::fill_n(number, 3, BYTE{0});
+        number[3] = 1;
+    }
+    return patch;
+}
+
+/// The table of codings with a single one. Behind that, its rest is passed over.
+FilePatch WithOnly(Atoms& atoms, const Atom& form, const Atom& codings) {
+    FilePatch patch{codings.begin + 4, {0, 0, 0, 1}};
+    const std::vector<BYTE> bytes = atoms.Bytes(form.begin - 8, form.end);
+    patch.bytes.insert(patch.bytes.end(), bytes.begin(), bytes.end());
+    return patch;
+}
+
 std::shared_ptr<TrackCodings> CodingsOf(Atoms& atoms, const Atom& track) {
     const std::optional<Atom> tables = atoms.Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("stbl")});
     const std::optional<Atom> codings = tables ? atoms.Find(*tables, {MovieCode("stsd")}) : std::nullopt;
     if (!codings || codings->end - codings->begin < TableHeader || atoms.Number(codings->begin + 4) < 2) return nullptr;
     const std::vector<Atom> forms = atoms.In({.begin = codings->begin + TableHeader, .end = codings->end});
-    const auto isFirst = [&](const Atom& form) { return form.type == forms.front().type; };
-    if (std::ranges::all_of(forms, isFirst)) return nullptr;
+    const auto isOther = [&](const Atom& form) { return form.type != forms.front().type; };
+    if (std::ranges::none_of(forms, isOther)) return nullptr;
 
-    const std::optional<Atom> runs = atoms.Find(*tables, {MovieCode("stsc")});
+    const std::optional<Atom> runTable = atoms.Find(*tables, {MovieCode("stsc")});
     std::optional<Atom> places = atoms.Find(*tables, {MovieCode("stco")});
-    const std::size_t placeBytes = places ? 4 : 8;
+    const std::int64_t placeBytes = places ? 4 : 8;
     if (!places) places = atoms.Find(*tables, {MovieCode("co64")});
-    if (!runs || !places) return nullptr;
+    if (!runTable || !places) return nullptr;
+    const std::int64_t chunks = (places->end - places->begin - TableHeader) / placeBytes;
+    const std::vector<Run> runs = RunsOf(atoms, *runTable, chunks, forms.size());
+    if (std::ranges::none_of(runs, [&](const Run& run) { return isOther(forms[run.coding]); })) return nullptr;
 
     const auto found = std::make_shared<TrackCodings>();
-    constexpr int runBytes = 12;
-    const std::int64_t chunks = (places->end - places->begin - TableHeader) / static_cast<std::int64_t>(placeBytes);
-    FilePatch oneCoding{runs->begin, atoms.Bytes(runs->begin, runs->end)};
-    std::vector<bool> isUsed(forms.size());
-    for (std::int64_t run = runs->begin + TableHeader; run + runBytes <= runs->end; run += runBytes) {
-        const auto first = static_cast<std::int64_t>(atoms.Number(run)) - 1;
-        const auto coding = static_cast<std::size_t>(atoms.Number(run + 8)) - 1;
-        const bool isLast = run + 2 * runBytes > runs->end;
-        const std::int64_t end =
-            isLast ? chunks : std::min(static_cast<std::int64_t>(atoms.Number(run + runBytes)) - 1, chunks);
-        if (first < 0 || end < first || coding >= forms.size()) return nullptr;
-        isUsed[coding] = true;
-        for (std::int64_t chunk = first; chunk < end; ++chunk) {
-            const std::int64_t place = places->begin + TableHeader + chunk * static_cast<std::int64_t>(placeBytes);
-            found->places.emplace_back(atoms.Number(place, placeBytes), coding);
+    for (const Run& run : runs)
+        for (std::int64_t chunk = run.begin; chunk < run.end; ++chunk) {
+            const std::int64_t place = places->begin + TableHeader + chunk * placeBytes;
+            found->places.emplace_back(atoms.Number(place, static_cast<std::size_t>(placeBytes)), run.coding);
         }
-        const auto number = oneCoding.bytes.begin() + (run + 8 - runs->begin);
-        std::fill_n(number, 3, BYTE{0});
-        number[3] = 1;
-    }
     std::ranges::sort(found->places);
-    bool isMixed = false;
-    for (std::size_t i = 0; i < forms.size(); ++i) {
-        FilePatches& view = found->views.emplace_back();
-        if (i > 0 && !isUsed[i]) continue;
-        const Atom& form = forms[i];
-        isMixed = isMixed || !isFirst(form);
-        // Behind the only one, the table's rest is passed over.
-        FilePatch only{codings->begin + 4, {0, 0, 0, 1}};
-        const std::vector<BYTE> bytes = atoms.Bytes(form.begin - 8, form.end);
-        only.bytes.insert(only.bytes.end(), bytes.begin(), bytes.end());
-        view = {std::move(only), oneCoding};
-    }
+
     // FFmpeg keeps a record of each sample here, which takes gigabytes for long plain sound.
     constexpr std::uint64_t most = 1 << 24;
     const std::optional<Atom> sizes = atoms.Find(*tables, {MovieCode("stsz")});
-    if (sizes && atoms.Number(sizes->begin + 8) > most) found->views.clear();
-    return isMixed ? found : nullptr;
+    if (sizes && atoms.Number(sizes->begin + 8) > most) return found;
+    const FilePatch firstAlone = WithFirstCoding(atoms, *runTable);
+    for (std::size_t i = 0; i < forms.size(); ++i) {
+        const bool isUsed = i == 0 || std::ranges::find(runs, i, &Run::coding) != runs.end();
+        found->views.push_back(isUsed ? FilePatches{WithOnly(atoms, forms[i], *codings), firstAlone} : FilePatches());
+    }
+    return found;
 }
 
 }  // namespace
