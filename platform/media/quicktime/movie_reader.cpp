@@ -5,10 +5,8 @@ extern "C" {
 }
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstring>
-#include <numeric>
 #include <optional>
 
 #include "platform/media/ffmpeg/decoded_sound.h"
@@ -17,94 +15,12 @@ extern "C" {
 #include "platform/media/ffmpeg/track_reader.h"
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/mixed_codings.h"
+#include "platform/media/quicktime/picture_timing.h"
 
 namespace {
 
 /// Nothing else may open a file: with FFmpeg's other readers a play list would open whatever it names.
 constexpr const char* Readers = "mov,gif,dv";
-constexpr double HighestRate = 1000;
-constexpr AVRational Still{0, 1};
-
-/// From one picture to the next, in the stream's unit. Only the index tells, where there is one: films are large.
-std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& stream) {
-    std::vector<std::int64_t> times;
-    for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i) {
-        const AVIndexEntry* const entry = avformat_index_get_entry(&stream, i);
-        if (!(entry->flags & AVINDEX_DISCARD_FRAME)) times.push_back(entry->timestamp);
-    }
-    if (!times.empty() || stream.codecpar->codec_id != AV_CODEC_ID_GIF) return times;
-    const PacketPtr packet = NewPacket();
-    for (; av_read_frame(&container, packet.get()) >= 0; av_packet_unref(packet.get())) times.push_back(packet->dts);
-    return times;
-}
-
-/// Clocks with coarse units make rates a little odd. A usual one is meant where both end at the same picture.
-AVRational SimpleRate(double rate, double seconds) {
-    const int whole = static_cast<int>(std::lround(rate)), television = static_cast<int>(std::lround(rate * 1.001));
-    const bool hasTelevision = television > 0 && (television % 12 == 0 || television % 15 == 0);
-    const double wholeError = std::abs(whole - rate), televisionError = std::abs(television / 1.001 - rate);
-    const bool isTelevision = hasTelevision && televisionError < wholeError;
-    if (whole < 1 || (isTelevision ? televisionError : wholeError) * seconds > 0.25) return av_d2q(rate, 1'000'000);
-    return isTelevision ? AVRational{television * 1000, 1001} : AVRational{whole, 1};
-}
-
-/// Phones take fewer pictures when the light fades. At the mean of both rates a film would lose some of the others, so
-/// this is the usual rate that a tenth of it has.
-double FullRate(const std::vector<std::int64_t>& times, double unit, double mean) {
-    constexpr double seconds = 2, clearlyMore = 1.02, muchMore = 1.9;  // a short leap isn't the light
-    const auto pictures = static_cast<std::size_t>(std::lround(mean * seconds));
-    if (pictures == 0 || times.size() < pictures * 2) return mean;
-    std::vector<std::int64_t> lengths(times.size() - pictures);
-    for (std::size_t i = 0; i < lengths.size(); ++i) lengths[i] = times[i + pictures] - times[i];
-    const auto tenth = lengths.begin() + static_cast<std::ptrdiff_t>(lengths.size() / 10);
-    std::ranges::nth_element(lengths, tenth);
-    const double full = static_cast<double>(pictures) / (static_cast<double>(std::max<std::int64_t>(*tenth, 1)) * unit);
-    const bool isUsual =
-        std::ranges::any_of(std::array{24, 25, 30, 50, 60}, [&](int usual) { return std::abs(usual - full) < 0.25; });
-    return isUsual && full > mean * clearlyMore && full < mean * muchMore ? full : mean;
-}
-
-/// Pictures a second where the film moves: with its pauses a film would lose pictures everywhere else.
-AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream) {
-    if (times.size() < 2) {
-        const bool isStill = times.size() == 1 && stream.nb_frames <= 1;
-        // The one picture of a song stays as long as the film says, and other stills for a second.
-        const double seconds = static_cast<double>(stream.duration) * av_q2d(stream.time_base);
-        if (isStill && seconds > 1) return av_d2q(1 / seconds, 1'000'000);
-        // From FFmpeg 6 on, the mean rate of tapes is that of their clock.
-        const bool hasMean = stream.avg_frame_rate.num > 0 && av_q2d(stream.avg_frame_rate) <= HighestRate;
-        const AVRational stated = hasMean ? stream.avg_frame_rate : stream.r_frame_rate;
-        const bool isOdd = isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate;
-        return isOdd ? Still : av_d2q(av_q2d(stated), 1'000'000);
-    }
-    std::vector<std::int64_t> gaps(times.size());
-    std::adjacent_difference(times.begin(), times.end(), gaps.begin());
-    gaps.erase(gaps.begin());
-    const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
-    std::ranges::nth_element(gaps, middle);
-    const double longest = static_cast<double>(*middle) * 1.5;
-    double sum = 0, count = 0;
-    for (const std::int64_t gap : gaps) {
-        if (gap < 0 || static_cast<double>(gap) > longest) continue;
-        sum += static_cast<double>(gap);
-        ++count;
-    }
-    const double seconds = sum * av_q2d(stream.time_base);
-    if (seconds <= 0 || count / seconds > HighestRate) return Still;
-    const double mean = count / seconds, full = FullRate(times, av_q2d(stream.time_base), mean);
-    return SimpleRate(full, full > mean ? 1 : seconds);  // the full one is known less exactly
-}
-
-/// Whether all pictures, and the end, come in step with the rate.
-bool IsSteady(const std::vector<std::int64_t>& times, const AVStream& stream, double rate) {
-    constexpr double tolerance = 0.05;  // seconds
-    const auto isInStep = [&](std::int64_t length) {
-        const double seconds = static_cast<double>(length) * av_q2d(stream.time_base);
-        return std::abs(std::round(seconds * rate) / rate - seconds) < tolerance;
-    };
-    return isInStep(std::max<std::int64_t>(stream.duration, 0)) &&
-           std::ranges::all_of(times, [&](std::int64_t time) { return isInStep(time - times.front()); });
-}
 
 bool HasOnlyKeys(AVStream& stream) {
     const int entries = avformat_index_get_entries_count(&stream);
@@ -192,26 +108,10 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     track->kind = MovieTrackKind::Pictures;
     track->codec = NameOfPictureCode(track->code);
     if (track->codec.empty()) track->codec = name ? name->value : "<unknown>";
-    const std::vector<std::int64_t> times = PictureTimes(container, stream);
-    AVRational rate = RateOf(times, stream);
-    // Slides that stay for different times would come seconds too early or too late at their own rate.
-    constexpr double slowest = 10;
-    if (const double own = av_q2d(rate); own > 0 && own < slowest && !IsSteady(times, stream, own))
-        rate = av_mul_q(rate, {static_cast<int>(std::ceil(slowest / own)), 1});
-    const double end = seconds;
-    // Where pictures are stored in another order, the track's length leaves out pauses between the last ones.
-    const bool hasPauses = std::cmp_equal(times.size(), stream.nb_frames) &&
-                           seconds * av_q2d(rate) > static_cast<double>(stream.nb_frames + 1);
-    if (codec.video_delay > 0 && hasPauses) seconds = std::max(seconds, static_cast<double>(container.duration) / 1e6);
-    track->rateNumerator = rate.num;
-    track->rateDenominator = rate.den;
-    track->count = rate.num ? std::max(std::llround(seconds * av_q2d(rate)), 1LL) : 1;
-    // The last slide can be stored for a moment only, though it stands until the sound ends.
-    const std::int64_t lastLength = times.empty() ? 0 : stream.duration - (times.back() - times.front());
-    if (rate.num && times.size() > 1 && lastLength >= 0) {
-        const double last = end - static_cast<double>(lastLength) * av_q2d(stream.time_base);
-        track->count = std::max<LONGLONG>(track->count, std::llround(last * av_q2d(rate)) + 1);
-    }
+    const PictureTiming timing = TimingOf(container, stream, seconds);
+    track->rateNumerator = timing.rate.num;
+    track->rateDenominator = timing.rate.den;
+    track->count = timing.count;
     track->isAllKeys = HasOnlyKeys(stream);
     track->turns = TurnsOf(stream);
     const bool isOnSide = track->turns % 2 != 0;

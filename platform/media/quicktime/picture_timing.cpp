@@ -1,0 +1,131 @@
+#include "platform/media/quicktime/picture_timing.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+namespace {
+
+constexpr double HighestRate = 1000;
+constexpr AVRational Still{0, 1};
+
+/// From one picture to the next, in the stream's unit. Only the index tells, where there is one: films are large.
+std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& stream) {
+    std::vector<std::int64_t> times;
+    for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i) {
+        const AVIndexEntry* const entry = avformat_index_get_entry(&stream, i);
+        if (!(entry->flags & AVINDEX_DISCARD_FRAME)) times.push_back(entry->timestamp);
+    }
+    if (!times.empty() || stream.codecpar->codec_id != AV_CODEC_ID_GIF) return times;
+    const PacketPtr packet = NewPacket();
+    for (; av_read_frame(&container, packet.get()) >= 0; av_packet_unref(packet.get())) times.push_back(packet->dts);
+    return times;
+}
+
+/// Clocks with coarse units make rates a little odd. A usual one is meant where both end at the same picture.
+AVRational SimpleRate(double rate, double seconds) {
+    const int whole = static_cast<int>(std::lround(rate)), television = static_cast<int>(std::lround(rate * 1.001));
+    const bool hasTelevision = television > 0 && (television % 12 == 0 || television % 15 == 0);
+    const double wholeError = std::abs(whole - rate), televisionError = std::abs(television / 1.001 - rate);
+    const bool isTelevision = hasTelevision && televisionError < wholeError;
+    if (whole < 1 || (isTelevision ? televisionError : wholeError) * seconds > 0.25) return av_d2q(rate, 1'000'000);
+    return isTelevision ? AVRational{television * 1000, 1001} : AVRational{whole, 1};
+}
+
+/// Phones take fewer pictures when the light fades. At the mean of both rates a film would lose some of the others, so
+/// this is the usual rate that a tenth of it has.
+double FullRate(const std::vector<std::int64_t>& times, double unit, double mean) {
+    constexpr double seconds = 2, clearlyMore = 1.02, muchMore = 1.9;  // a short leap isn't the light
+    const auto pictures = static_cast<std::size_t>(std::lround(mean * seconds));
+    if (pictures == 0 || times.size() < pictures * 2) return mean;
+    std::vector<std::int64_t> lengths(times.size() - pictures);
+    for (std::size_t i = 0; i < lengths.size(); ++i) lengths[i] = times[i + pictures] - times[i];
+    const auto tenth = lengths.begin() + static_cast<std::ptrdiff_t>(lengths.size() / 10);
+    std::ranges::nth_element(lengths, tenth);
+    const double full = static_cast<double>(pictures) / (static_cast<double>(std::max<std::int64_t>(*tenth, 1)) * unit);
+    const bool isUsual =
+        std::ranges::any_of(std::array{24, 25, 30, 50, 60}, [&](int usual) { return std::abs(usual - full) < 0.25; });
+    return isUsual && full > mean * clearlyMore && full < mean * muchMore ? full : mean;
+}
+
+/// Pictures a second where the film moves: with its pauses a film would lose pictures everywhere else.
+AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream) {
+    if (times.size() < 2) {
+        const bool isStill = times.size() == 1 && stream.nb_frames <= 1;
+        // The one picture of a song stays as long as the film says, and other stills for a second.
+        const double seconds = static_cast<double>(stream.duration) * av_q2d(stream.time_base);
+        if (isStill && seconds > 1) return av_d2q(1 / seconds, 1'000'000);
+        // From FFmpeg 6 on, the mean rate of tapes is that of their clock.
+        const bool hasMean = stream.avg_frame_rate.num > 0 && av_q2d(stream.avg_frame_rate) <= HighestRate;
+        const AVRational stated = hasMean ? stream.avg_frame_rate : stream.r_frame_rate;
+        const bool isOdd = isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate;
+        return isOdd ? Still : av_d2q(av_q2d(stated), 1'000'000);
+    }
+    std::vector<std::int64_t> gaps(times.size());
+    std::adjacent_difference(times.begin(), times.end(), gaps.begin());
+    gaps.erase(gaps.begin());
+    const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
+    std::ranges::nth_element(gaps, middle);
+    const double longest = static_cast<double>(*middle) * 1.5;
+    double sum = 0, count = 0;
+    for (const std::int64_t gap : gaps) {
+        if (gap < 0 || static_cast<double>(gap) > longest) continue;
+        sum += static_cast<double>(gap);
+        ++count;
+    }
+    const double seconds = sum * av_q2d(stream.time_base);
+    if (seconds <= 0 || count / seconds > HighestRate) return Still;
+    const double mean = count / seconds, full = FullRate(times, av_q2d(stream.time_base), mean);
+    return SimpleRate(full, full > mean ? 1 : seconds);  // the full one is known less exactly
+}
+
+/// Whether all pictures, and the end, come in step with the rate.
+bool IsSteady(const std::vector<std::int64_t>& times, const AVStream& stream, double rate) {
+    constexpr double tolerance = 0.05;  // seconds
+    const auto isInStep = [&](std::int64_t length) {
+        const double seconds = static_cast<double>(length) * av_q2d(stream.time_base);
+        return std::abs(std::round(seconds * rate) / rate - seconds) < tolerance;
+    };
+    return isInStep(std::max<std::int64_t>(stream.duration, 0)) &&
+           std::ranges::all_of(times, [&](std::int64_t time) { return isInStep(time - times.front()); });
+}
+
+/// Slides that stay for different times would come seconds too early or too late at their own rate.
+AVRational RateForSlides(AVRational own, const std::vector<std::int64_t>& times, const AVStream& stream) {
+    constexpr double slowest = 10;
+    const double rate = av_q2d(own);
+    if (rate <= 0 || rate >= slowest || IsSteady(times, stream, rate)) return own;
+    return av_mul_q(own, {static_cast<int>(std::ceil(slowest / rate)), 1});
+}
+
+/// Where pictures are stored in another order, the track's length leaves out pauses between the last ones.
+double EndWithPauses(const AVFormatContext& container, const AVStream& stream, std::size_t pictures, double rate,
+                     double end) {
+    const bool hasPauses =
+        std::cmp_equal(pictures, stream.nb_frames) && end * rate > static_cast<double>(stream.nb_frames + 1);
+    const bool isReordered = stream.codecpar->video_delay > 0;
+    return isReordered && hasPauses ? std::max(end, static_cast<double>(container.duration) / 1e6) : end;
+}
+
+/// The last slide can be stored for a moment only, though it stands until the sound ends.
+LONGLONG CountToLast(const std::vector<std::int64_t>& times, const AVStream& stream, double rate, double end) {
+    if (times.size() < 2) return 1;
+    const std::int64_t lastLength = stream.duration - (times.back() - times.front());
+    if (lastLength < 0) return 1;
+    return std::llround((end - static_cast<double>(lastLength) * av_q2d(stream.time_base)) * rate) + 1;
+}
+
+}  // namespace
+
+PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end) {
+    const std::vector<std::int64_t> times = PictureTimes(container, stream);
+    const AVRational rate = RateForSlides(RateOf(times, stream), times, stream);
+    if (rate.num == 0) return {rate, 1};
+    const double perSecond = av_q2d(rate);
+    const double whole = EndWithPauses(container, stream, times.size(), perSecond, end);
+    return {rate,
+            std::max<LONGLONG>({std::llround(whole * perSecond), CountToLast(times, stream, perSecond, end), 1LL})};
+}
