@@ -1,28 +1,15 @@
 #include "platform/media/ffmpeg/track_reader.h"
 
 #include <algorithm>
-#include <cmath>
 #include <string_view>
 #include <utility>
 
-#include "platform/media/ffmpeg/picture_scaler.h"
 #include "platform/media/ffmpeg/releases.h"
 
 namespace {
 
 /// Damaged containers have no last packet.
 constexpr int MostFailures = 1000;
-
-// In seconds. Up to the first, going on is quicker than going back to a key frame; up to the second, a key frame in
-// between must be known.
-constexpr int NearPictures = 2;
-constexpr int FarPictures = 30;
-
-constexpr int LongestPacket = 10;  ///< of sound, in seconds
-
-bool IsLonger(std::int64_t time, AVRational unit, int seconds) {
-    return av_compare_ts(time, unit, seconds, {1, 1}) > 0;
-}
 
 /// A film whose middle was cut out keeps the pictures that later ones need, with times from even before its beginning.
 /// Then only a time before all of them leads to the first picture.
@@ -200,143 +187,4 @@ PacketPtr TrackReader::End() {
     const AVIndexEntry* const last = entries > 0 ? avformat_index_get_entry(stream, entries - 1) : nullptr;
     hasEndedEarly_ = last && (reached_ == AV_NOPTS_VALUE || reached_ < last->timestamp);
     return nullptr;
-}
-
-SteadyPictures::SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate)
-    : track_(path, facts), rate_(rate), turns_(facts.turns) {
-    const AVCodecParameters& stream = *track_.Stream().codecpar;
-    if (stream.width <= 0 || stream.height <= 0) throw MediaFailure{AVERROR_INVALIDDATA};
-    if (stream.codec_id == AV_CODEC_ID_DVVIDEO && stream.codec_tag == 0)
-        tape_.emplace(PictureShape{stream.width, stream.height, av_q2d(track_.Stream().sample_aspect_ratio)});
-    const double length = 1 / (av_q2d(rate) * av_q2d(track_.Stream().time_base));
-    shift_ = std::llround(std::remainder(static_cast<double>(track_.Start()), length));
-}
-
-SteadyPictures::Picture SteadyPictures::Next() {
-    FramePtr frame = track_.Next();
-    const std::int64_t time = frame ? frame->pts : 0;
-    if (frame && tape_) frame = tape_->Fit(std::move(frame));
-    return {std::move(frame), time, {}};
-}
-
-ComPtr<DecodedPicture> SteadyPictures::Show(Picture& picture) const {
-    if (picture.frame) {
-        const AVCodecParameters& stream = *track_.Stream().codecpar;
-        const bool isOnSide = turns_ % 2 != 0;
-        picture.shown = ComPtr<DecodedPicture>::Adopt(new DecodedPicture(Turned(std::move(picture.frame), turns_),
-                                                                         isOnSide ? stream.height : stream.width,
-                                                                         isOnSide ? stream.width : stream.height));
-    }
-    return picture.shown;
-}
-
-/// To a picture that begins before the limit, or else to the first one.
-void SteadyPictures::SeekTo(std::int64_t limit) {
-    const std::int64_t second = av_rescale_q(1, {1, 1}, track_.Stream().time_base);
-    now_ = {};
-    number_ = -1;
-    isOpen_ = true;
-    // An index can name a key frame behind the wanted time.
-    for (std::int64_t back = 0;; back = std::max(back * 4, second)) {
-        const std::int64_t from = limit - 1 - back;
-        track_.SeekTo(from);
-        next_ = Next();
-        if ((next_.frame && next_.time < limit) || from < track_.Start()) return;
-    }
-}
-
-ComPtr<DecodedPicture> SteadyPictures::Read(std::int64_t number) {
-    const AVRational unit = track_.Stream().time_base;
-    // The end of what may have begun, in half frames.
-    const std::int64_t limit = av_rescale_q_rnd(2 * number + 1, {rate_.den, rate_.num * 2}, unit, AV_ROUND_UP) + shift_;
-    const auto exists = [](const Picture& picture) { return picture.frame || picture.shown; };
-    const std::int64_t distance = exists(next_) ? limit - next_.time : 0;
-    const bool isFar = IsLonger(distance, unit, FarPictures) ||
-                       (IsLonger(distance, unit, NearPictures) && track_.MayHaveKey(next_.time, limit - 1));
-    if (!isOpen_ || (exists(now_) && now_.time >= limit) || isFar) SeekTo(limit);
-    const std::int64_t latest = limit - av_rescale_q(5, {rate_.den, rate_.num * 4}, unit);
-    const std::int64_t before = std::exchange(number_, number);
-    while (number != before && exists(next_) && next_.time < limit) {
-        now_ = std::move(next_);
-        next_ = Next();
-        if (number == before + 1 && now_.time >= latest) break;
-    }
-    return Show(exists(now_) ? now_ : next_);
-}
-
-bool SteadyPictures::IsLost(std::int64_t number) const {
-    if (next_.frame || next_.shown || !track_.HasEndedEarly()) return false;
-    return av_compare_ts(number - 1, av_inv_q(rate_), now_.time, track_.Stream().time_base) > 0;
-}
-
-SteadySound::SteadySound(LPCSTR path, const TrackFacts& facts, int runUp, int frame)
-    : track_(path, facts), runUp_(runUp), frame_(frame) {
-    if (track_.SampleRate() <= 0 || frame <= 0) throw MediaFailure{AVERROR_INVALIDDATA};
-    first_ = av_rescale_q(track_.Start(), track_.Stream().time_base, {1, track_.SampleRate()});
-}
-
-/// Whole coded frames from the first sample on.
-std::int64_t SteadySound::PositionOf(std::int64_t time) const {
-    const std::int64_t samples = av_rescale_q(time, track_.Stream().time_base, {1, track_.SampleRate()}) - first_;
-    return first_ + av_rescale(samples, 1, frame_) * frame_;
-}
-
-/// Whether it is certain what sounds then. Decoders that begin in the middle leave out what began before, but not in
-/// the time of their first frame: the next one that has a time tells where that stands.
-bool SteadySound::Enter(std::int64_t time) {
-    track_.SeekTo(time);
-    ahead_.clear();
-    now_ = track_.Next();
-    if (!now_) return false;
-    std::int64_t samples = now_->nb_samples;
-    start_ = PositionOf(now_->pts);
-    end_ = start_ + samples;
-    const std::int64_t most = std::int64_t{LongestPacket} * track_.SampleRate();
-    while (FramePtr frame = samples < most ? track_.Next() : nullptr) {
-        ahead_.push_back(std::move(frame));
-        if (ahead_.back()->best_effort_timestamp != AV_NOPTS_VALUE) {
-            start_ = PositionOf(ahead_.back()->pts) - samples;
-            end_ = start_ + now_->nb_samples;
-            return true;
-        }
-        samples += ahead_.back()->nb_samples;
-    }
-    return samples >= most;
-}
-
-void SteadySound::SeekTo(std::int64_t position) {
-    const AVRational unit = track_.Stream().time_base, sample{1, track_.SampleRate()};
-    const std::int64_t length = std::max(track_.Codec().frame_size, 2048), needed = runUp_ * length;
-    // Where the index of a container is coarse or wrong, the first try can land behind the wanted place. Coders begin
-    // before their track does.
-    for (std::int64_t back = needed + length;; back *= 4) {
-        const std::int64_t from = position - back;
-        const bool isCertain = Enter(av_rescale_q(from, sample, unit));
-        if ((isCertain && start_ + needed <= position) || from < first_ - needed) break;
-    }
-    from_ = std::min(start_, position);
-}
-
-void SteadySound::Step() {
-    if (ahead_.empty()) {
-        now_ = track_.Next();
-    } else {
-        now_ = std::move(ahead_.front());
-        ahead_.pop_front();
-    }
-    from_ = end_;
-    if (!now_) return;
-    // Times wander a little, and samples don't. But what was lost mustn't draw the rest forward.
-    const std::int64_t start = PositionOf(now_->pts), tolerance = track_.SampleRate() / 20;
-    start_ = std::abs(start - end_) > tolerance ? start : end_;
-    end_ = start_ + now_->nb_samples;
-}
-
-const AVFrame* SteadySound::At(std::int64_t position, int* offset) {
-    const bool isBehindEnd = !now_ && end_ >= 0 && position >= end_;
-    if (isBehindEnd) return nullptr;
-    if (!now_ || position < from_ || position > end_ + track_.SampleRate()) SeekTo(position);
-    while (now_ && end_ <= position) Step();
-    *offset = static_cast<int>(position - start_);
-    return now_.get();
 }

@@ -1,12 +1,10 @@
 #pragma once
 
-#include <deque>
 #include <memory>
 #include <utility>
+#include <vector>
 
-#include "platform/media/ffmpeg/decoded_picture.h"
 #include "platform/media/ffmpeg/media_file.h"
-#include "platform/media/ffmpeg/steady_shape.h"
 
 /// Of a track that has several, as where clips of different cameras were joined.
 struct TrackCodings {
@@ -74,68 +72,4 @@ private:
     std::size_t coding_ = 0;
     PacketPtr held_;          ///< in another coding, until the decoder has given all from before
     ResamplerPtr converter_;  ///< while sound comes at another rate
-};
-
-/// The pictures of a track at a steady rate: frame n is the last picture that begins before (n + 1/2) / rate. Read one
-/// after the other, a picture that the next one has just overtaken still comes first: the times of browsers and screen
-/// recorders wander, and many would be lost while others came twice.
-class SteadyPictures {
-public:
-    SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate);
-    /// The same object as long as the same picture shows. NULL for a track without any.
-    ComPtr<DecodedPicture> Read(std::int64_t number);
-    /// Whether the file has lost that picture, and Read only gave the last one before.
-    bool IsLost(std::int64_t number) const;
-    const TrackReader& Track() const { return track_; }
-
-private:
-    struct Picture {
-        FramePtr frame;
-        std::int64_t time = 0;
-        ComPtr<DecodedPicture> shown;  ///< made when somebody looks at it
-    };
-    Picture Next();
-    void SeekTo(std::int64_t limit);
-    ComPtr<DecodedPicture> Show(Picture& picture) const;
-
-    TrackReader track_;
-    AVRational rate_;
-    /// Of the first picture from the steady rate. Where a track begins half a frame late, pictures whose times wander
-    /// a little would be lost or come twice.
-    std::int64_t shift_ = 0;
-    int turns_;
-    std::optional<SteadyShape> tape_;  ///< elsewhere, the container's shape counts
-    Picture now_;
-    Picture next_;
-    std::int64_t number_ = -1;  ///< that was read last
-    bool isOpen_ = false;
-};
-
-/// The sound of a track, from any sample on the same as in one go.
-class SteadySound {
-public:
-    /// `runUp`: how many packets the decoder needs before it is right. `frame`: the length of coded frames, where the
-    /// container's times are too coarse to tell samples; else 1.
-    SteadySound(LPCSTR path, const TrackFacts& facts, int runUp, int frame);
-    /// The decoder's frame that holds the sample, and the sample's place in it: below 0 where the track is silent until
-    /// this frame. NULL behind the end.
-    const AVFrame* At(std::int64_t position, int* offset);
-    const TrackReader& Track() const { return track_; }
-
-private:
-    std::int64_t PositionOf(std::int64_t time) const;
-    bool Enter(std::int64_t time);
-    void SeekTo(std::int64_t position);
-    void Step();
-
-    TrackReader track_;
-    int runUp_;
-    int frame_;
-    std::int64_t first_;  ///< position of the track's first sample
-    FramePtr now_;
-    std::deque<FramePtr> ahead_;  ///< those behind it that were looked at already
-    // The answer to all positions from `from_` to `end_`.
-    std::int64_t from_ = 0;
-    std::int64_t start_ = 0;
-    std::int64_t end_ = -1;
 };

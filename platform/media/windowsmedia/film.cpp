@@ -8,6 +8,8 @@
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "platform/media/ffmpeg/decoded_sound.h"
+#include "platform/media/ffmpeg/steady_pictures.h"
+#include "platform/media/ffmpeg/steady_sound.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "platform/media/ffmpeg/track_reader.h"
+#include "platform/media/ffmpeg/ffmpeg.h"
 #include "platform/media/windowsmedia/reader.h"
 
 // Internal to this folder: an opened file with its streams, decoded piece by piece.

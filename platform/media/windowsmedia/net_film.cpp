@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
 #include <map>
 
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
+#include "platform/media/ffmpeg/decoded_picture.h"
 #include "platform/media/ffmpeg/decoded_sound.h"
 
 namespace {

@@ -4,7 +4,8 @@
 #include "platform/media/ffmpeg/picture_feed.h"
 #include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/sound_feed.h"
-#include "platform/media/ffmpeg/track_reader.h"
+#include "platform/media/ffmpeg/steady_pictures.h"
+#include "platform/media/ffmpeg/steady_sound.h"
 #include "tests/support/gray_film.h"
 
 // Films of any format on their way through the layer: from a container into planes or bitmaps, and into another one.

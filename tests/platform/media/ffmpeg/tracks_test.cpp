@@ -8,7 +8,8 @@
 #include "platform/media/ffmpeg/picture_feed.h"
 #include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/sound_feed.h"
-#include "platform/media/ffmpeg/track_reader.h"
+#include "platform/media/ffmpeg/steady_pictures.h"
+#include "platform/media/ffmpeg/steady_sound.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/gray_film.h"
 

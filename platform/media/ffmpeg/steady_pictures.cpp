@@ -1,0 +1,87 @@
+#include "platform/media/ffmpeg/steady_pictures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/media/ffmpeg/picture_scaler.h"
+
+namespace {
+
+// In seconds. Up to the first, going on is quicker than going back to a key frame; up to the second, a key frame in
+// between must be known.
+constexpr int NearPictures = 2;
+constexpr int FarPictures = 30;
+
+bool IsLonger(std::int64_t time, AVRational unit, int seconds) {
+    return av_compare_ts(time, unit, seconds, {1, 1}) > 0;
+}
+
+}  // namespace
+
+SteadyPictures::SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate)
+    : track_(path, facts), rate_(rate), turns_(facts.turns) {
+    const AVCodecParameters& stream = *track_.Stream().codecpar;
+    if (stream.width <= 0 || stream.height <= 0) throw MediaFailure{AVERROR_INVALIDDATA};
+    if (stream.codec_id == AV_CODEC_ID_DVVIDEO && stream.codec_tag == 0)
+        tape_.emplace(PictureShape{stream.width, stream.height, av_q2d(track_.Stream().sample_aspect_ratio)});
+    const double length = 1 / (av_q2d(rate) * av_q2d(track_.Stream().time_base));
+    shift_ = std::llround(std::remainder(static_cast<double>(track_.Start()), length));
+}
+
+SteadyPictures::Picture SteadyPictures::Next() {
+    FramePtr frame = track_.Next();
+    const std::int64_t time = frame ? frame->pts : 0;
+    if (frame && tape_) frame = tape_->Fit(std::move(frame));
+    return {std::move(frame), time, {}};
+}
+
+ComPtr<DecodedPicture> SteadyPictures::Show(Picture& picture) const {
+    if (picture.frame) {
+        const AVCodecParameters& stream = *track_.Stream().codecpar;
+        const bool isOnSide = turns_ % 2 != 0;
+        picture.shown = ComPtr<DecodedPicture>::Adopt(new DecodedPicture(Turned(std::move(picture.frame), turns_),
+                                                                         isOnSide ? stream.height : stream.width,
+                                                                         isOnSide ? stream.width : stream.height));
+    }
+    return picture.shown;
+}
+
+/// To a picture that begins before the limit, or else to the first one.
+void SteadyPictures::SeekTo(std::int64_t limit) {
+    const std::int64_t second = av_rescale_q(1, {1, 1}, track_.Stream().time_base);
+    now_ = {};
+    number_ = -1;
+    isOpen_ = true;
+    // An index can name a key frame behind the wanted time.
+    for (std::int64_t back = 0;; back = std::max(back * 4, second)) {
+        const std::int64_t from = limit - 1 - back;
+        track_.SeekTo(from);
+        next_ = Next();
+        if ((next_.frame && next_.time < limit) || from < track_.Start()) return;
+    }
+}
+
+ComPtr<DecodedPicture> SteadyPictures::Read(std::int64_t number) {
+    const AVRational unit = track_.Stream().time_base;
+    // The end of what may have begun, in half frames.
+    const std::int64_t limit = av_rescale_q_rnd(2 * number + 1, {rate_.den, rate_.num * 2}, unit, AV_ROUND_UP) + shift_;
+    const auto exists = [](const Picture& picture) { return picture.frame || picture.shown; };
+    const std::int64_t distance = exists(next_) ? limit - next_.time : 0;
+    const bool isFar = IsLonger(distance, unit, FarPictures) ||
+                       (IsLonger(distance, unit, NearPictures) && track_.MayHaveKey(next_.time, limit - 1));
+    if (!isOpen_ || (exists(now_) && now_.time >= limit) || isFar) SeekTo(limit);
+    const std::int64_t latest = limit - av_rescale_q(5, {rate_.den, rate_.num * 4}, unit);
+    const std::int64_t before = std::exchange(number_, number);
+    while (number != before && exists(next_) && next_.time < limit) {
+        now_ = std::move(next_);
+        next_ = Next();
+        if (number == before + 1 && now_.time >= latest) break;
+    }
+    return Show(exists(now_) ? now_ : next_);
+}
+
+bool SteadyPictures::IsLost(std::int64_t number) const {
+    if (next_.frame || next_.shown || !track_.HasEndedEarly()) return false;
+    return av_compare_ts(number - 1, av_inv_q(rate_), now_.time, track_.Stream().time_base) > 0;
+}
