@@ -36,6 +36,27 @@ AVChannelLayout ChannelsOf(const WAVEFORMATEX& format) {
 
 }  // namespace
 
+FramePtr SilenceLike(const AVFrame& frame, int samples) {
+    FramePtr silence = NewFrame();
+    CheckMedia(av_frame_copy_props(silence.get(), &frame));
+    silence->format = frame.format;
+    silence->sample_rate = frame.sample_rate;
+    silence->nb_samples = samples;
+    CheckMedia(av_channel_layout_copy(&silence->ch_layout, &frame.ch_layout));
+    CheckMedia(av_frame_get_buffer(silence.get(), 0));
+    av_samples_set_silence(silence->extended_data, 0, samples, frame.ch_layout.nb_channels,
+                           static_cast<AVSampleFormat>(frame.format));
+    return silence;
+}
+
+FramePtr FilledUp(FramePtr frame, int samples) {
+    if (frame->nb_samples >= samples) return frame;
+    FramePtr whole = SilenceLike(*frame, samples);
+    CheckMedia(av_samples_copy(whole->extended_data, frame->extended_data, 0, 0, frame->nb_samples,
+                               frame->ch_layout.nb_channels, static_cast<AVSampleFormat>(frame->format)));
+    return whole;
+}
+
 SoundFeed::SoundFeed(const WAVEFORMATEX& format, const AVCodecContext& encoder)
     : blockAlign_(format.nBlockAlign),
       isPacked24_(format.wBitsPerSample == 24),

@@ -5,6 +5,11 @@
 #include "platform/media/ffmpeg/ffmpeg.h"
 #include "platform/media/wave_format.h"
 
+/// Of the kind and at the time of a frame.
+FramePtr SilenceLike(const AVFrame& frame, int samples);
+/// With silence behind it until it has so many samples: some encoders know only whole frames.
+FramePtr FilledUp(FramePtr frame, int samples);
+
 /// Cuts sound into the frames of an encoder, in its rate, channels and samples.
 class SoundFeed {
 public:

@@ -91,31 +91,13 @@ constexpr PictureRow PictureRows[] = {
 
 // ---- Sound
 
-FramePtr SilenceLike(const AVFrame& frame, int samples) {
-    FramePtr silence = NewFrame();
-    CheckMedia(av_frame_copy_props(silence.get(), &frame));
-    silence->format = frame.format;
-    silence->sample_rate = frame.sample_rate;
-    silence->nb_samples = samples;
-    CheckMedia(av_channel_layout_copy(&silence->ch_layout, &frame.ch_layout));
-    CheckMedia(av_frame_get_buffer(silence.get(), 0));
-    av_samples_set_silence(silence->extended_data, 0, samples, frame.ch_layout.nb_channels,
-                           static_cast<AVSampleFormat>(frame.format));
-    return silence;
-}
-
 /// Fills the last packet of a codec that only knows whole ones.
 class WholePacketCoder final : public CodecCoder {
 public:
     using CodecCoder::CodecCoder;
 
     void Encode(FramePtr frame, const TakePacket& take) override {
-        const int wanted = codec_->frame_size;
-        if (!frame || frame->nb_samples >= wanted) return CodecCoder::Encode(std::move(frame), take);
-        FramePtr whole = SilenceLike(*frame, wanted);
-        av_samples_copy(whole->extended_data, frame->extended_data, 0, 0, frame->nb_samples,
-                        frame->ch_layout.nb_channels, static_cast<AVSampleFormat>(frame->format));
-        CodecCoder::Encode(std::move(whole), take);
+        CodecCoder::Encode(frame ? FilledUp(std::move(frame), codec_->frame_size) : nullptr, take);
     }
 };
 

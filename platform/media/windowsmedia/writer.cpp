@@ -132,27 +132,13 @@ private:
             }
             next_ = frame->pts + frameSize_;
             Clip(*frame);
-            take(frame->nb_samples < frameSize_ ? Filled(*frame) : std::move(frame));
+            take(FilledUp(std::move(frame), frameSize_));  // a shorter frame would be the last one
         }
     }
     FramePtr Silence(LONGLONG time) const {
-        FramePtr frame = NewFrame();
-        frame->format = last_->format;
-        frame->sample_rate = last_->sample_rate;
-        frame->nb_samples = frameSize_;
-        CheckMedia(av_channel_layout_copy(&frame->ch_layout, &last_->ch_layout));
-        CheckMedia(av_frame_get_buffer(frame.get(), 0));
-        av_samples_set_silence(frame->extended_data, 0, frameSize_, frame->ch_layout.nb_channels,
-                               static_cast<AVSampleFormat>(frame->format));
+        FramePtr frame = SilenceLike(*last_, frameSize_);
         frame->pts = time;
         return frame;
-    }
-    /// A shorter frame would be the last one.
-    FramePtr Filled(const AVFrame& frame) const {
-        FramePtr whole = Silence(frame.pts);
-        CheckMedia(av_samples_copy(whole->extended_data, frame.extended_data, 0, 0, frame.nb_samples,
-                                   frame.ch_layout.nb_channels, static_cast<AVSampleFormat>(frame.format)));
-        return whole;
     }
     /// Rate converters overshoot, and the encoder refuses what lies beyond full scale.
     static void Clip(const AVFrame& frame) {
