@@ -1,6 +1,7 @@
 #include "plugins/framework/settings_page.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
@@ -161,8 +162,12 @@ BOOL SettingsPageBase::ShowHelp(const HELPINFO* request) const {
     char book[MAX_PATH]{};
     QvHelp_CreateHelpFilePathEX(QVHELP_WINHELP, PlugInModule(), book, sizeof book);
     if (!request) return WinHelp(window_, book, HELP_QUIT, 0);
-    if (!help_ || request->iContextType != HELPINFO_WINDOW) return FALSE;
-    QvHelp_ContextPopupHelp(QVHELP_WINHELP, static_cast<HWND>(request->hItemHandle), 0, request->iCtrlId, help_, book);
+    if (help_.empty() || request->iContextType != HELPINFO_WINDOW) return FALSE;
+    std::vector<DWORD> table;
+    for (const auto& [control, text] : help_) table.insert(table.end(), {static_cast<DWORD>(control), text});
+    table.push_back(0);
+    QvHelp_ContextPopupHelp(QVHELP_WINHELP, static_cast<HWND>(request->hItemHandle), 0, request->iCtrlId, table.data(),
+                            book);
     return TRUE;
 }
 

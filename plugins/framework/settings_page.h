@@ -1,18 +1,25 @@
 #pragma once
 
 #include <array>
+#include <span>
 #include <string>
 
 #include "platform/window/dialog.h"
 #include "plugins/framework/render_class.h"
 
+/// A control, and the number of its text in the plug-in's book.
+struct HelpRow {
+    int control;
+    DWORD text;
+};
+
 /// A page on which a writer's settings are edited: a dialog of the plug-in's that works on a copy of its class's
 /// current settings, and gives it back when the host applies it.
 class SettingsPageBase : public ComObject<IQvPropertyPage> {
 public:
-    /// The dialog's number, that of the text which is its title, the name of the plug-in's help file, and pairs of a
-    /// control and the number of its text in the plug-in's book, ended by a 0.
-    SettingsPageBase(UINT dialog, UINT title, LPCSTR helpFile, const DWORD* help = nullptr)
+    /// The dialog's number, that of the text which is its title, the name of the plug-in's help file, and what that
+    /// says of the controls.
+    SettingsPageBase(UINT dialog, UINT title, LPCSTR helpFile, std::span<const HelpRow> help = {})
         : dialog_(dialog), title_(title), helpFile_(helpFile), help_(help) {}
 
     HRESULT SetPageSite(IPropertyPageSite* site) override;
@@ -79,7 +86,7 @@ private:
     const UINT dialog_;
     const UINT title_;
     const LPCSTR helpFile_;
-    const DWORD* const help_;
+    const std::span<const HelpRow> help_;
     ComPtr<IPropertyPageSite> site_;
     ComPtr<IQvRenderFileClass> class_;
     HostSettings settings_;

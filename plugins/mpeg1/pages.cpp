@@ -48,59 +48,19 @@ constexpr UINT PixelAspectTexts[] = {438, 439, 440, 441, 488, 442, 489, 490, 491
 constexpr LONG VideoRates[] = {400000,   1856000,  3500000,  4000000,  4700000,  9800000,
                                15000000, 20000000, 50000000, 80000000, 100000000};
 
-constexpr DWORD MpegHelp[] = {Mpeg1Button,
-                              6,
-                              Mpeg2Button,
-                              7,
-                              PixelAspectBox,
-                              8,
-                              DisplayAspectBox,
-                              9,
-                              ProfileBox,
-                              10,
-                              LevelBox,
-                              11,
-                              VideoFormatBox,
-                              12,
-                              QualityBar,
-                              13,
-                              SizeBox,
-                              41,
-                              WidthEdit,
-                              14,
-                              HeightEdit,
-                              15,
-                              FrameRateBox,
-                              16,
-                              SeparateCheck,
-                              17,
-                              0};
-constexpr DWORD SequenceHelp[] = {PFramesEdit,
-                                  18,
-                                  BFramesEdit,
-                                  19,
-                                  AllOpenButton,
-                                  20,
-                                  AllClosedButton,
-                                  21,
-                                  SomeClosedButton,
-                                  22,
-                                  SomeClosedEdit,
-                                  22,
-                                  OneHeaderButton,
-                                  23,
-                                  AllHeadersButton,
-                                  24,
-                                  SomeHeadersButton,
-                                  25,
-                                  SomeHeadersEdit,
-                                  25,
-                                  0};
-constexpr DWORD AudioHelp[] = {ModeBox, 26, AudioRateBox, 27, FrequencyBox, 28, 0};
-constexpr DWORD BitrateHelp[] = {
-    ConstantButton,    29, VariableButton,     30, MaximumBox, 31, AverageModeButton, 32, AverageBox,          33,
-    AverageVbvCheck,   34, ScaleModeButton,    35, ScaleBar,   36, ScaleVbvCheck,     37, OptimizedModeButton, 38,
-    LargestAverageBox, 39, SmallestAverageBox, 40, 0};
+constexpr HelpRow MpegHelp[] = {{Mpeg1Button, 6},   {Mpeg2Button, 7}, {PixelAspectBox, 8},  {DisplayAspectBox, 9},
+                                {ProfileBox, 10},   {LevelBox, 11},   {VideoFormatBox, 12}, {QualityBar, 13},
+                                {SizeBox, 41},      {WidthEdit, 14},  {HeightEdit, 15},     {FrameRateBox, 16},
+                                {SeparateCheck, 17}};
+constexpr HelpRow SequenceHelp[] = {{PFramesEdit, 18},     {BFramesEdit, 19},      {AllOpenButton, 20},
+                                    {AllClosedButton, 21}, {SomeClosedButton, 22}, {SomeClosedEdit, 22},
+                                    {OneHeaderButton, 23}, {AllHeadersButton, 24}, {SomeHeadersButton, 25},
+                                    {SomeHeadersEdit, 25}};
+constexpr HelpRow AudioHelp[] = {{ModeBox, 26}, {AudioRateBox, 27}, {FrequencyBox, 28}};
+constexpr HelpRow BitrateHelp[] = {{ConstantButton, 29},      {VariableButton, 30},    {MaximumBox, 31},
+                                   {AverageModeButton, 32},   {AverageBox, 33},        {AverageVbvCheck, 34},
+                                   {ScaleModeButton, 35},     {ScaleBar, 36},          {ScaleVbvCheck, 37},
+                                   {OptimizedModeButton, 38}, {LargestAverageBox, 39}, {SmallestAverageBox, 40}};
 
 LONG WholeBlocks(DWORD size, LONG largest) {
     return std::min(static_cast<LONG>((std::max(size, SmallestSide) + 15) / 16 * 16), largest);

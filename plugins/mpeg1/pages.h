@@ -7,7 +7,7 @@
 /// What the pages for the settings of MPEG films share.
 class CMpegSettingsPage : public SettingsPageBase {
 protected:
-    CMpegSettingsPage(UINT dialog, UINT title, const DWORD* help)
+    CMpegSettingsPage(UINT dialog, UINT title, std::span<const HelpRow> help)
         : SettingsPageBase(dialog, title, "vantrel.hlp", help) {}
 
     HRESULT OnReload() override;

@@ -9,7 +9,7 @@
 /// What the pages for the settings of movies share: they work on the atoms, which the plain formats follow.
 class CQTSettingsPage : public SettingsPageBase {
 protected:
-    CQTSettingsPage(UINT dialog, UINT title, const DWORD* help)
+    CQTSettingsPage(UINT dialog, UINT title, std::span<const HelpRow> help)
         : SettingsPageBase(dialog, title, "QVQTPLUG.HLP", help) {}
 
     HRESULT OnActivate() override;

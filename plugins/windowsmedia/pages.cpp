@@ -85,15 +85,15 @@ void ChangeSound(QVWMF_PARAMS& params, const QVWMF_AUDIO_PART& sound) {
     KeepRoomForPictures(params);
 }
 
-constexpr DWORD AudioHelp[] = {FormatBox, 30, AttributesBox, 35, 0};
-constexpr DWORD VideoHelp[] = {FormatBox,  40,         FramesEdit, 45,      KeyFrameEdit, 50,        BufferCheck,
-                               55,         BufferEdit, 55,         SizeBox, 60,           WidthEdit, 65,
-                               HeightEdit, 70,         QualityBar, 75,      QualityText,  75,        0};
-constexpr DWORD BitrateHelp[] = {ModemCheck, 80, FastModemCheck, 80, IsdnCheck, 80, BroadbandCheck, 80, LanCheck, 80,
-                                 ModemEdit,  80, FastModemEdit,  80, IsdnEdit,  80, BroadbandEdit,  80, LanEdit,  80,
-                                 0};
-constexpr DWORD SummaryHelp[] = {TitleEdit, 85,         AuthorEdit, 90, CopyrightEdit, 95, DescriptionEdit,
-                                 100,       RatingEdit, 105,        0};
+constexpr HelpRow AudioHelp[] = {{FormatBox, 30}, {AttributesBox, 35}};
+constexpr HelpRow VideoHelp[] = {{FormatBox, 40},  {FramesEdit, 45}, {KeyFrameEdit, 50}, {BufferCheck, 55},
+                                 {BufferEdit, 55}, {SizeBox, 60},    {WidthEdit, 65},    {HeightEdit, 70},
+                                 {QualityBar, 75}, {QualityText, 75}};
+constexpr HelpRow BitrateHelp[] = {{ModemCheck, 80},    {FastModemCheck, 80}, {IsdnCheck, 80},     {BroadbandCheck, 80},
+                                   {LanCheck, 80},      {ModemEdit, 80},      {FastModemEdit, 80}, {IsdnEdit, 80},
+                                   {BroadbandEdit, 80}, {LanEdit, 80}};
+constexpr HelpRow SummaryHelp[] = {
+    {TitleEdit, 85}, {AuthorEdit, 90}, {CopyrightEdit, 95}, {DescriptionEdit, 100}, {RatingEdit, 105}};
 
 }  // namespace
 

@@ -7,7 +7,8 @@
 /// What the pages for the settings of Windows Media files share.
 class CWMSettingsPage : public SettingsPageBase {
 protected:
-    CWMSettingsPage(UINT dialog, UINT title, const DWORD* help) : SettingsPageBase(dialog, title, "QVWMF.HLP", help) {}
+    CWMSettingsPage(UINT dialog, UINT title, std::span<const HelpRow> help)
+        : SettingsPageBase(dialog, title, "QVWMF.HLP", help) {}
 
     HRESULT OnReload() override;
     HRESULT OnApply() override;
