@@ -7,6 +7,7 @@
 
 #include "platform/base/clock.h"
 #include "platform/media/ffmpeg/ffmpeg.h"
+#include "platform/media/mpeg/film_length.h"
 #include "platform/media/mpeg/mpeg_index.h"
 
 namespace {
@@ -16,19 +17,6 @@ constexpr std::size_t FirstLookBytes = 1 << 13;
 constexpr std::size_t SecondLookBytes = 1 << 16;
 constexpr int SureScore = 25;
 constexpr int LowestScore = 1;
-
-// Where films end: so much is read first, and so much at most when no whole picture lies in it.
-constexpr std::int64_t EndingBytes = 1 << 18;
-constexpr std::int64_t LongestEndingBytes = 1 << 23;
-
-/// So many bytes tell how fast the clock goes at their place.
-constexpr std::int64_t NearBytes = 1 << 19;
-
-constexpr std::int64_t StampsPerSecond = 90000;
-constexpr std::int64_t StampCycle = std::int64_t{1} << 33;
-
-/// Rests that are read at once: they give exact lengths.
-constexpr std::int64_t ShortRestBytes = 1 << 21;
 
 constexpr std::size_t MostShelfBytes = std::size_t{64} << 20;
 constexpr std::size_t MostShelfFilms = 64;
@@ -83,12 +71,6 @@ std::optional<MpegIndex::Kind> KindOf(FileWindow& file, std::int64_t begin, cons
         return std::nullopt;
     }
     return std::nullopt;
-}
-
-/// Frames or samples in the time of so many stamps.
-std::int64_t LengthOf(std::int64_t stamps, const Fraction& rate) {
-    const std::int64_t divisor = StampsPerSecond * rate.denominator;
-    return (stamps * rate.numerator + divisor / 2) / divisor;
 }
 
 }  // namespace
@@ -188,6 +170,7 @@ bool MpegFilm::ReadStreams(FileWindow& file) {
         streams_.push_back(stream);
     }
     lengths_.resize(streams_.size());
+    finder_ = std::make_unique<FilmLengths>(*index_, begin_, key_.size);
     return !streams_.empty() || HasUnreadable(true) || HasUnreadable(false);
 }
 
@@ -200,112 +183,10 @@ std::int64_t MpegFilm::Length(std::size_t stream) {
         if (!lengths_[stream]) {
             const UniqueFile opened = OpenFile();
             FileWindow file(opened.get());
-            lengths_[stream] = FindLength(stream, file);
+            lengths_[stream] = finder_->Find(stream, streams_[stream], file);
         }
         return std::max(*lengths_[stream], index_->Length(stream));
     } catch (const MediaFailure&) {
         return index_->Length(stream);
     }
-}
-
-std::int64_t MpegFilm::FindLength(std::size_t stream, FileWindow& file) {
-    const std::int64_t size = key_.size - begin_;
-    if (size - index_->BytesRead() <= ShortRestBytes) {
-        index_->ReadWhole(file);
-        return index_->Length(stream);
-    }
-    if (const std::optional<std::int64_t> noted = index_->NotedLength(stream, size)) return *noted;
-    index_->ReadSample(file);
-    const Fraction& rate = streams_[stream].rate;
-    const auto estimated =
-        static_cast<std::int64_t>(static_cast<double>(index_->Length(stream)) * static_cast<double>(size) /
-                                  static_cast<double>(index_->BytesRead()));
-    if (const std::optional<std::int64_t> stamps = StampsBetweenEnds(stream, file)) {
-        const std::int64_t expected = estimated * rate.denominator * StampsPerSecond / rate.numerator;
-        return LengthOf(std::max(*stamps, StampsAcrossJoints(*stamps, expected, file)), rate);
-    }
-    // Streams without time stamps go on as they began, or say themselves where they are.
-    const std::int64_t counted = streams_[stream].isPictures ? LengthFromNumbers(file).value_or(0) : 0;
-    const bool isPlausible = counted > estimated / 4 && counted / 4 < estimated;
-    return isPlausible ? counted : estimated;
-}
-
-/// The end of the file may belong to another film than its begin. Where the time between the two doesn't suit the
-/// bytes, the clocks at some places in the file tell more. A part in which the clock leaps lasts as long as its bytes
-/// do elsewhere; `expected` is what the whole lasts if it goes on as it begins.
-std::int64_t MpegFilm::StampsAcrossJoints(std::int64_t stamps, std::int64_t expected, FileWindow& file) const {
-    constexpr int parts = 32;
-    const auto clockAt = [&](std::int64_t position) {
-        ProgramItem item = ReadProgramItem(file, position);
-        while (item.kind != ProgramItem::Kind::Pack && item.kind != ProgramItem::Kind::End)
-            item = ReadProgramItem(file, item.next);
-        return item;
-    };
-    const ProgramItem first = clockAt(0);
-    if (first.bytesPerSecond == 0) return 0;
-    const std::int64_t least = key_.size / first.bytesPerSecond * StampsPerSecond * 9 / 10;
-    const std::int64_t before = (clockAt(key_.size / 2).clock - first.clock) & (StampCycle - 1);
-    const bool isEven = before < (stamps - before) * 2 && stamps - before < before * 2;
-    if (stamps >= least && stamps * 4 / 3 >= expected && isEven) return 0;
-
-    int leaps = 0;
-    std::int64_t sum = 0, usual = expected / parts, last = first.clock;
-    for (int i = 1; i <= parts; ++i) {
-        const ProgramItem next = clockAt((key_.size - EndingBytes) / parts * i);
-        if (next.kind == ProgramItem::Kind::End) return 0;
-        const std::int64_t length = (next.clock - last) & (StampCycle - 1);
-        last = next.clock;
-        const bool isOneFilm = length >= least / parts && length <= std::max(usual, least / parts) * 8;
-        if (isOneFilm)
-            usual = length;
-        else
-            ++leaps;
-        sum += isOneFilm ? length : usual;
-    }
-    if (leaps <= parts / 8) return sum;
-
-    // Between many short films the clock also goes on by chance, and not as far as the bytes do.
-    double time = 0, bytes = 0;
-    for (int i = 0; i < parts; ++i) {
-        const ProgramItem begin = clockAt((key_.size - NearBytes) / parts * i);
-        const ProgramItem end = clockAt(begin.position + NearBytes);
-        const std::int64_t length = (end.clock - begin.clock) & (StampCycle - 1);
-        if (end.kind == ProgramItem::Kind::End || length > StampCycle / 2) continue;
-        time += static_cast<double>(length);
-        bytes += static_cast<double>(end.position - begin.position);
-    }
-    return bytes > 0 ? static_cast<std::int64_t>(time / bytes * static_cast<double>(key_.size)) : sum;
-}
-
-/// What the last bytes of the file hold.
-MpegIndex& MpegFilm::Ending(std::int64_t bytes, FileWindow& file) {
-    if (!ending_ || bytes > EndingBytes) {
-        const auto kind = index_->IsProgram() ? MpegIndex::Kind::Program : MpegIndex::Kind::Pictures;
-        ending_ = std::make_unique<MpegIndex>(kind, key_.size - bytes);
-        ending_->ReadWhole(file);
-    }
-    return *ending_;
-}
-
-/// Groups of pictures tell the time at which they show.
-std::optional<std::int64_t> MpegFilm::LengthFromNumbers(FileWindow& file) {
-    const std::optional<std::int64_t> begin = index_->FirstNumber();
-    std::optional<std::int64_t> end;
-    for (std::int64_t bytes = EndingBytes; begin && !end && bytes <= std::min(LongestEndingBytes, key_.size);
-         bytes *= 2)
-        end = Ending(bytes, file).FirstNumber();
-    if (!end) return std::nullopt;
-    return *end - *begin + ending_->Length(0);
-}
-
-std::optional<std::int64_t> MpegFilm::StampsBetweenEnds(std::size_t stream, FileWindow& file) {
-    const std::optional<std::int64_t> begin = index_->BeginStamp(file);
-    std::optional<std::int64_t> end;
-    for (std::int64_t bytes = EndingBytes; begin && !end && bytes <= std::min(LongestEndingBytes, key_.size);
-         bytes *= 2)
-        end = Ending(bytes, file).EndStamp(streams_[stream].number);
-    if (!end) return std::nullopt;
-    // The end of another film may have smaller stamps than the begin of this.
-    const std::int64_t stamps = (*end - *begin) & (StampCycle - 1);
-    return stamps > StampCycle / 2 ? 0 : stamps;
 }

@@ -9,6 +9,7 @@
 #include "platform/media/mpeg/mpeg_headers.h"
 
 class FileWindow;
+class FilmLengths;
 class MpegIndex;
 
 /// What is the same for everybody who reads a film. Frame n is what shows at n / rate, sample k what sounds at
@@ -59,17 +60,12 @@ private:
     explicit MpegFilm(Key key);
     static UniqueFile OpenFile(Key& key);  ///< by its path, and learns the rest
     bool ReadStreams(FileWindow& file);
-    std::int64_t FindLength(std::size_t stream, FileWindow& file);
-    MpegIndex& Ending(std::int64_t bytes, FileWindow& file);
-    std::optional<std::int64_t> StampsBetweenEnds(std::size_t stream, FileWindow& file);
-    std::optional<std::int64_t> LengthFromNumbers(FileWindow& file);
-    std::int64_t StampsAcrossJoints(std::int64_t stamps, std::int64_t expected, FileWindow& file) const;
 
     Key key_;
     std::int64_t begin_ = 0;  ///< of the film in its file
     std::unique_ptr<MpegIndex> index_;
     std::vector<Stream> streams_;
     Lock lengthsLock_;
-    std::unique_ptr<MpegIndex> ending_;  ///< of the last part of the file only
+    std::unique_ptr<FilmLengths> finder_;
     std::vector<std::optional<std::int64_t>> lengths_;
 };
