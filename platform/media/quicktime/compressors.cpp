@@ -78,6 +78,53 @@ DWORD SetFields(AVCodecContext& codec, DWORD fieldOrder) {
     return fieldOrder;
 }
 
+/// What each encoder is told beside size and rates. The order of the fields that it codes; 0 for whole pictures.
+DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression) {
+    switch (compression.code) {
+        case MovieCode("raw "):
+            // Rows have an even number of bytes, which not every reader knows.
+            if (compression.hasAlpha || compression.width % 2 != 0) codec.pix_fmt = AV_PIX_FMT_ARGB;
+            return 0;
+        case MovieCode("rle "):
+            if (compression.hasAlpha) codec.pix_fmt = AV_PIX_FMT_ARGB;
+            return 0;
+        case MovieCode("jpeg"):
+            codec.color_range = AVCOL_RANGE_JPEG;
+            codec.colorspace = AVCOL_SPC_SMPTE170M;
+            // Streaming knows these tables alone.
+            CheckMedia(av_opt_set(codec.priv_data, "huffman", "default", 0));
+            SetRate(codec, compression);
+            return 0;
+        case MovieCode("SVQ1"):
+            codec.flags |= AV_CODEC_FLAG_QSCALE;
+            codec.global_quality = static_cast<int>(Graded(compression.quality, 12000, 120));
+            return 0;
+        case MovieCode("mp4v"):
+            SetColours(codec);
+            SetRate(codec, compression);
+            return SetFields(codec, compression.fieldOrder);
+        case MovieCode("avc1"): {
+            // Odd sizes are refused; the feed repeats the last column.
+            codec.width += codec.width % 2;
+            codec.height += codec.height % 2;
+            SetColours(codec);
+            constexpr double coarsest = 40, finest = 16;
+            const double part = static_cast<double>(std::min(compression.quality, HighestQuality)) / HighestQuality;
+            if (compression.dataRate)
+                SetRate(codec, compression);
+            else
+                CheckMedia(av_opt_set_double(codec.priv_data, "crf", coarsest - (coarsest - finest) * part, 0));
+            // The colours of each field need even lines, too.
+            const DWORD fieldOrder = codec.height % 4 == 0 ? SetFields(codec, compression.fieldOrder) : 0;
+            // Without this readers take the upper field for the first one.
+            if (fieldOrder == 2) CheckMedia(av_opt_set(codec.priv_data, "x264-params", "bff=1:pic-struct=1", 0));
+            return fieldOrder;
+        }
+        default:
+            return 0;
+    }
+}
+
 struct PictureRow {
     DWORD code;
     const char* encoder;
@@ -193,50 +240,7 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
     codec->thread_count = 0;
     codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     codec->sample_aspect_ratio = av_d2q(compression.pixelAspect, 255);
-    DWORD fieldOrder = 0;
-    switch (compression.code) {
-        case MovieCode("raw "):
-            // Rows have an even number of bytes, which not every reader knows.
-            if (compression.hasAlpha || compression.width % 2 != 0) codec->pix_fmt = AV_PIX_FMT_ARGB;
-            break;
-        case MovieCode("rle "):
-            if (compression.hasAlpha) codec->pix_fmt = AV_PIX_FMT_ARGB;
-            break;
-        case MovieCode("jpeg"):
-            codec->color_range = AVCOL_RANGE_JPEG;
-            codec->colorspace = AVCOL_SPC_SMPTE170M;
-            // Streaming knows these tables alone.
-            CheckMedia(av_opt_set(codec->priv_data, "huffman", "default", 0));
-            SetRate(*codec, compression);
-            break;
-        case MovieCode("SVQ1"):
-            codec->flags |= AV_CODEC_FLAG_QSCALE;
-            codec->global_quality = static_cast<int>(Graded(compression.quality, 12000, 120));
-            break;
-        case MovieCode("mp4v"):
-            fieldOrder = SetFields(*codec, compression.fieldOrder);
-            SetColours(*codec);
-            SetRate(*codec, compression);
-            break;
-        case MovieCode("avc1"):
-            // Odd sizes are refused; the feed repeats the last column.
-            codec->width += codec->width % 2;
-            codec->height += codec->height % 2;
-            // The colours of each field need even lines, too.
-            if (codec->height % 4 == 0) fieldOrder = SetFields(*codec, compression.fieldOrder);
-            // Without this readers take the upper field for the first one.
-            if (fieldOrder == 2) CheckMedia(av_opt_set(codec->priv_data, "x264-params", "bff=1:pic-struct=1", 0));
-            SetColours(*codec);
-            if (compression.dataRate)
-                SetRate(*codec, compression);
-            else
-                CheckMedia(av_opt_set_double(codec->priv_data, "crf",
-                                             40 - 24.0 * std::min(compression.quality, HighestQuality) / HighestQuality,
-                                             0));
-            break;
-        default:
-            break;
-    }
+    const DWORD fieldOrder = SetUp(*codec, compression);
     OpenEncoder(*codec);
     const PictureForm form = FormFor(*codec, fieldOrder, compression.sourceAspect);
     std::unique_ptr<TrackCoder> coder;
