@@ -111,16 +111,9 @@ FramePtr PictureFeed::WithBorders(FramePtr picture) {
     auto frame = std::ranges::find_if(bordered_, [](const FramePtr& made) { return av_frame_is_writable(made.get()); });
     if (frame == bordered_.end()) {
         frame = bordered_.insert(frame, NewPicture(form_.format, form_.width, form_.height));
-        const int* const strides = (*frame)->linesize;
-        const std::ptrdiff_t steps[]{strides[0], strides[1], strides[2], strides[3]};
-        CheckMedia(av_image_fill_black((*frame)->data, steps, form_.format,
-                                       form_.colours.isFullRange ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG, form_.width,
-                                       form_.height));
+        FillBlack(**frame, form_.colours.isFullRange ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG);
     }
-    const FramePtr inside(CheckMedia(av_frame_clone(frame->get())));
-    inside->crop_left = static_cast<std::size_t>(area_.left);
-    inside->crop_top = static_cast<std::size_t>(area_.top);
-    CheckMedia(av_frame_apply_cropping(inside.get(), AV_FRAME_CROP_UNALIGNED));
+    const FramePtr inside = PartOf(**frame, area_);
     av_image_copy(inside->data, inside->linesize, const_cast<const BYTE**>(picture->data), picture->linesize,
                   form_.format, area_.width, area_.height);
     return FramePtr(CheckMedia(av_frame_clone(frame->get())));

@@ -130,6 +130,23 @@ FramePtr Turned(FramePtr frame, int turns) {
     return turned;
 }
 
+void FillBlack(AVFrame& frame, AVColorRange range) {
+    const int* const strides = frame.linesize;
+    const std::ptrdiff_t steps[]{strides[0], strides[1], strides[2], strides[3]};
+    CheckMedia(av_image_fill_black(frame.data, steps, static_cast<AVPixelFormat>(frame.format), range, frame.width,
+                                   frame.height));
+}
+
+FramePtr PartOf(const AVFrame& frame, const PictureArea& area) {
+    FramePtr part(CheckMedia(av_frame_clone(&frame)));
+    part->crop_left = static_cast<std::size_t>(area.left);
+    part->crop_top = static_cast<std::size_t>(area.top);
+    part->crop_right = static_cast<std::size_t>(frame.width - area.left - area.width);
+    part->crop_bottom = static_cast<std::size_t>(frame.height - area.top - area.height);
+    CheckMedia(av_frame_apply_cropping(part.get(), AV_FRAME_CROP_UNALIGNED));
+    return part;
+}
+
 PlanarPicture PlanesOf(const AVFrame& frame) {
     return {{frame.data[0], frame.data[1], frame.data[2]},
             {frame.linesize[0], frame.linesize[1], frame.linesize[2]},

@@ -2,6 +2,7 @@
 
 #include "platform/media/ffmpeg/colours.h"
 #include "platform/media/ffmpeg/ffmpeg.h"
+#include "platform/media/picture_area.h"
 
 /// Changes size and pixel form with FFmpeg's scaler. From planes to planes the numbers keep their meaning: for another
 /// matrix it would go through pixels, so that is ChangeCode's.
@@ -17,6 +18,10 @@ private:
 constexpr int MirroredTurns = 4;  ///< added where the rows are to be put upside down first
 /// By quarters, clockwise.
 FramePtr Turned(FramePtr frame, int turns);
+
+void FillBlack(AVFrame& frame, AVColorRange range);
+/// Shares the samples of that area.
+FramePtr PartOf(const AVFrame& frame, const PictureArea& area);
 
 PlanarPicture PlanesOf(const AVFrame& frame);
 /// What the frame says about its colours, or what pictures of its size usually have.

@@ -22,14 +22,8 @@ FramePtr SteadyShape::Fit(FramePtr frame) {
     bordered->width = shape_->width;
     bordered->height = shape_->height;
     CheckMedia(av_frame_get_buffer(bordered.get(), 0));
-    const int* const strides = bordered->linesize;
-    const std::ptrdiff_t steps[]{strides[0], strides[1], strides[2], strides[3]};
-    CheckMedia(av_image_fill_black(bordered->data, steps, static_cast<AVPixelFormat>(frame->format), frame->color_range,
-                                   bordered->width, bordered->height));
-    const FramePtr inside(CheckMedia(av_frame_clone(bordered.get())));
-    inside->crop_left = inside->crop_right = static_cast<std::size_t>(area.left);
-    inside->crop_top = inside->crop_bottom = static_cast<std::size_t>(area.top);
-    CheckMedia(av_frame_apply_cropping(inside.get(), AV_FRAME_CROP_UNALIGNED));
+    FillBlack(*bordered, frame->color_range);
+    const FramePtr inside = PartOf(*bordered, area);
     // The scaler writes a few columns more than it is asked for.
     const FramePtr scaled = NewFrame();
     scaled->format = inside->format;
