@@ -88,7 +88,8 @@ private:
     const Kind kind_;
     const std::int64_t begin_;
     Lock scanning_;  ///< of the one who reads on
-    Lock data_;      ///< of everything below, for moments only
+    /// Of everything below, for moments only. Nobody but the one who reads on changes that, so he looks at it without.
+    Lock data_;
     std::int64_t position_;
     std::int64_t filmPosition_;
     bool isComplete_ = false;
