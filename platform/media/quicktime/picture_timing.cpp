@@ -98,7 +98,10 @@ AVRational RateForSlides(AVRational own, const std::vector<std::int64_t>& times,
     constexpr double slowest = 10;
     const double rate = av_q2d(own);
     if (rate <= 0 || rate >= slowest || IsSteady(times, stream, rate)) return own;
-    return av_mul_q(own, {static_cast<int>(std::ceil(slowest / rate)), 1});
+    AVRational raised = av_mul_q(own, {static_cast<int>(std::ceil(slowest / rate)), 1});
+    // Readers count in quarters of a picture.
+    av_reduce(&raised.num, &raised.den, raised.num, raised.den, INT32_MAX / 4);
+    return raised;
 }
 
 /// Where pictures are stored in another order, the track's length leaves out pauses between the last ones.
@@ -113,9 +116,10 @@ double EndWithPauses(const AVFormatContext& container, const AVStream& stream, s
 /// The last slide can be stored for a moment only, though it stands until the sound ends.
 LONGLONG CountToLast(const std::vector<std::int64_t>& times, const AVStream& stream, double rate, double end) {
     if (times.size() < 2) return 1;
-    const std::int64_t lastLength = stream.duration - (times.back() - times.front());
-    if (lastLength < 0) return 1;
-    return std::llround((end - static_cast<double>(lastLength) * av_q2d(stream.time_base)) * rate) + 1;
+    // Damaged movies have lengths beyond all counting, or none.
+    const double begin = static_cast<double>(times.front()), last = static_cast<double>(times.back());
+    const double lastLength = static_cast<double>(stream.duration) - (last - begin);
+    return lastLength < 0 ? 1 : std::llround((end - lastLength * av_q2d(stream.time_base)) * rate) + 1;
 }
 
 }  // namespace
