@@ -261,7 +261,9 @@ private:
 
 std::unique_ptr<TrackCoder> NewSorensonCoder(CodecPtr codec, const PictureCompression& compression) {
     SorensonRates rates(*codec, compression);
-    if (const std::size_t atOnce = SorensonStretches::AtOnce(*codec); atOnce > 1)
+    const std::size_t atOnce = SorensonStretches::AtOnce(*codec);
+    // Where each picture has a size of its own, its quality hangs on all before: most would be coded several times.
+    if (atOnce > 1 && compression.sizes.empty())
         return std::make_unique<SorensonStretches>(std::move(codec), std::move(rates), atOnce);
     return std::make_unique<SorensonCoder>(std::move(codec), std::move(rates));
 }
