@@ -4,9 +4,9 @@
 #include <cstdlib>
 #include <utility>
 
-#include "kernel/controls/spread/cell_controls.h"
 #include "kernel/controls/spread/edit.h"
 #include "kernel/controls/spread/paint.h"
+#include "kernel/controls/spread/press.h"
 #include "kernel/controls/spread/scrolling.h"
 #include "kernel/controls/spread/selection.h"
 #include "kernel/controls/spread/slider_cells.h"
@@ -19,14 +19,19 @@ constexpr LONG GrabBefore = -1, GrabBehind = 2;
 constexpr LONG LeastMeasuredWidth = 8;
 
 constexpr UINT ResizeCursor = 9;
-constexpr UINT DragColumnCursor = 18;  // each followed by the one for several
-constexpr UINT DragRowCursor = 20;
-constexpr UINT HideColumnCursor = 26;
 
 bool IsList(const Spread& spread) { return (spread.options & QVSPO_LIST) != 0; }
 bool HasCapture(const Spread& spread) { return GetCapture() == spread.window; }
 
-RECT ClientArea(const Spread& spread) { return {0, 0, spread.geometry.client.cx, spread.geometry.client.cy}; }
+/// A held button scrolls beyond it.
+RECT BoundaryOfPress(const Spread& spread, POINT point) {
+    RECT boundary = ScrollingArea(spread.geometry);
+    if (spread.area != SpreadArea::Cells || !PtInRect(&boundary, point)) boundary = CellsArea(spread.geometry);
+    if (spread.area == SpreadArea::RowHeader) boundary.left = 0;
+    if (spread.area == SpreadArea::ColumnHeader) boundary.top = 0;
+    InflateRect(&boundary, -1, -1);
+    return boundary;
+}
 
 void BeginPress(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
     SetFocus(spread.window);
@@ -39,6 +44,7 @@ void BeginPress(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
                     .withShift = (keys & MK_SHIFT) != 0,
                     .withControl = (keys & MK_CONTROL) != 0,
                     .still = {point.x - dx, point.y - dy, point.x + dx, point.y + dy},
+                    .boundary = BoundaryOfPress(spread, point),
                     .selectionBefore = spread};
     SetCapture(spread.window);
 }
@@ -51,197 +57,6 @@ SpreadPress EndPress(Spread& spread) {
     return press;
 }
 
-/// A pointer below the last row or beside the last column still means these.
-void ExtendToPoint(Spread& spread, POINT point) {
-    const SpreadGeometry& geometry = spread.geometry;
-    const bool alongTitles = spread.area == SpreadArea::ColumnHeader;
-    DWORD row = alongTitles ? QVSPREAD_ALL : RowAt(geometry, point.y), column = ColumnAt(geometry, point.x);
-    // The corner would mean everything.
-    if (alongTitles && column == QVSPREAD_ALL && !(spread.style & QVSPS_ROWSELECT)) column = geometry.across.position;
-    if (row != QVSPREAD_ALL) row = std::min(row, LastRow(geometry));
-    if (column != QVSPREAD_ALL && geometry.columnCount) column = std::min(column, geometry.columnCount - 1);
-    ExtendTo(spread, row, column);
-}
-
-void ShowDragCursor(const Spread& spread, POINT point) {
-    const RECT area = ClientArea(spread);
-    const bool ofColumn = spread.area == SpreadArea::ColumnHeader;
-    if (!PtInRect(&area, point)) {
-        SetCursor(QvGetUICursor(ofColumn && spread.options & QVSPO_DRAGCURSOR ? HideColumnCursor : IDC_NO));
-        return;
-    }
-    const bool several = std::any_of(spread.ranges.begin(), spread.ranges.end(), [&](const QVSPREADRANGE& range) {
-        return ofColumn ? range.firstColumn != range.secondColumn : range.firstRow != range.secondRow;
-    });
-    SetCursor(QvGetUICursor((ofColumn ? DragColumnCursor : DragRowCursor) + (several || spread.ranges.size() > 1)));
-}
-
-// ---- Cells and row header
-
-/// The row that was pressed is the current one, whatever becomes of the selection.
-void SelectInList(Spread& spread) {
-    const SpreadPress& press = spread.press;
-    if (press.withShift && AllowsSeveral(spread)) {
-        KeepExtendedRange(spread);
-        SetCurrentCell(spread, press.row, press.column, false);
-        ExtendTo(spread, press.row, press.column);
-        return;
-    }
-    const bool releaseDecides = press.withControl ? (spread.options & QVSPO_MULTIRANGE) != 0
-                                                  : press.inSelection && spread.options & QVSPO_DRAGSELECTION;
-    SetCurrentCell(spread, press.row, press.column, !releaseDecides);
-}
-
-void SelectInSheet(Spread& spread) {
-    const SpreadPress& press = spread.press;
-    if (press.withShift && AllowsSeveral(spread)) {
-        KeepExtendedRange(spread);
-        ExtendTo(spread, press.row, press.column);
-        return;
-    }
-    if (press.withControl && spread.options & QVSPO_MULTIRANGE) return;  // the release decides
-    const bool keepsSelection = press.inSelection && spread.options & QVSPO_DRAGSELECTION;
-    if (!keepsSelection || spread.area == SpreadArea::RowHeader)
-        SetCurrentCell(spread, press.row, press.column, !keepsSelection);
-}
-
-void PressCellButton(Spread& spread) {
-    const SpreadPress& press = spread.press;
-    if (press.row >= spread.geometry.rowCount || press.column >= spread.geometry.columnCount) return;
-    if (FindButtonCell(spread, press.column) && !IsList(spread)) {
-        PressButtonCell(spread);
-        return;
-    }
-    const WORD flags = spread.geometry.columns[press.column].flags;
-    if (!(flags & QVSPCOL_BUTTON)) return;
-    spread.press.onButton = spread.press.isOverButton = true;
-    InvalidateCell(spread, press.row, press.column, QVSPREDRAW_CELL);
-    QVSPREADNMHDR record{{}, press.row, press.column, press.point.x, press.point.y};
-    const auto cell = CellRect(spread.geometry, press.row, press.column);
-    if (cell && flags & QVSPCOL_IMAGE && !IsList(spread)) {  // a menu comes to lie below the image
-        record.x = cell->left;
-        record.y = cell->bottom;
-    }
-    Notify(spread, &record.header, QVSPN_BUTTONDOWN);
-}
-
-void PressCells(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
-    const bool inHeader = spread.area == SpreadArea::RowHeader;
-    BeginPress(spread, point, keys, isLeft);
-    SpreadPress& press = spread.press;
-    if (inHeader && !(spread.style & QVSPS_ROWSELECT)) {
-        EndPress(spread);
-        return;
-    }
-    press.boundary = ScrollingArea(spread.geometry);
-    if (inHeader || !PtInRect(&press.boundary, point)) press.boundary = CellsArea(spread.geometry);
-    if (inHeader) press.boundary.left = 0;
-    InflateRect(&press.boundary, -1, -1);
-    if (press.row != QVSPREAD_ALL && press.row > LastRow(spread.geometry)) return;
-
-    press.inSelection = IsSelected(spread, press.row, press.column);
-    if (IsList(spread)) {
-        SelectInList(spread);
-        press.inSelection = IsSelected(spread, press.row, press.column);  // it can be dragged at once
-    } else {
-        SelectInSheet(spread);
-    }
-    press.canDrag =
-        press.inSelection && (spread.options & QVSPO_DRAGSELECTION || (inHeader && spread.style & QVSPS_DRAGROWS));
-    if (isLeft && !inHeader) PressCellButton(spread);
-}
-
-void TrackCellButton(Spread& spread, POINT point) {
-    SpreadPress& press = spread.press;
-    const bool isOver =
-        RowAt(spread.geometry, point.y) == press.row && ColumnAt(spread.geometry, point.x) == press.column;
-    if (isOver == std::exchange(press.isOverButton, isOver)) return;
-    InvalidateCell(spread, press.row, press.column, QVSPREDRAW_CELL);
-    Notify(spread, isOver ? QVSPN_BUTTONDOWN : QVSPN_BUTTONLEAVE, point);
-}
-
-/// Only another row is a goal for a drag in a list, so a shaking hand still clicks, also at the edge of its row.
-bool IsAtRowOfPress(const Spread& spread, POINT point) {
-    const SpreadGeometry& geometry = spread.geometry;
-    const LONG from = spread.press.point.y;
-    const RECT area = ClientArea(spread);
-    return PtInRect(&area, point) &&
-           (std::abs(point.y - from) < geometry.rowHeight / 2 || RowAt(geometry, point.y) == RowAt(geometry, from));
-}
-
-bool StillClicks(const Spread& spread, POINT point) {
-    return PtInRect(&spread.press.still, point) ||
-           (IsList(spread) && !spread.press.onButton && IsAtRowOfPress(spread, point));
-}
-
-void BeginMove(Spread& spread, POINT point) {
-    SpreadPress& press = spread.press;
-    press.hasMoved = true;
-    if (press.canDrag && !press.onButton) {
-        press.isDrag = true;
-        press.isGridsDrag = Notify(spread, press.byRightButton ? QVSPN_BEGINRDRAG : QVSPN_BEGINDRAG, point) == 0;
-    } else if (press.withControl && spread.options & QVSPO_MULTIRANGE && !IsList(spread)) {
-        ToggleCell(spread, press.row, press.column);
-    }
-}
-
-void MoveOverCells(Spread& spread, POINT point) {
-    const SpreadPress& press = spread.press;
-    if (!press.hasMoved) {
-        if (StillClicks(spread, point)) return;
-        BeginMove(spread, point);
-    }
-    const bool isOutside = !IsRectEmpty(&press.boundary) && !PtInRect(&press.boundary, point);
-    if (press.onButton) {
-        TrackCellButton(spread, point);
-    } else if (press.isDrag) {
-        if (!press.isGridsDrag || !(spread.style & QVSPS_DRAGROWS)) return;
-        ShowDragCursor(spread, point);
-        if (isOutside) BeginAutoScroll(spread, SpreadScrollTimer);
-    } else if (AllowsSeveral(spread) && !IsList(spread)) {
-        if (isOutside)
-            BeginAutoScroll(spread, SpreadExtendTimer);
-        else
-            ExtendToPoint(spread, point);
-    }
-}
-
-void ClickCell(Spread& spread, const SpreadPress& press) {
-    if (press.row != QVSPREAD_ALL && press.row > LastRow(spread.geometry)) return;
-    if (press.withControl && spread.options & QVSPO_MULTIRANGE) {
-        if (press.withShift) return;
-        ToggleCell(spread, press.row, press.column);
-        SetCurrentCell(spread, press.row, press.column, false);
-        Notify(spread, QVSPN_SELCHANGE);
-    } else if (press.inSelection && spread.options & QVSPO_DRAGSELECTION && !press.withShift) {
-        SetCurrentCell(spread, press.row, press.column, true);
-    }
-}
-
-void ReleaseCells(Spread& spread, POINT point, bool isLeft) {
-    const SpreadPress press = EndPress(spread);
-    const DWORD row = RowAt(spread.geometry, point.y);
-    // Nothing but a drag can follow a press in a list, so a shaking hand still clicks, also while rows come and go.
-    const bool staysInRow = row == RowAt(spread.geometry, press.point.y);
-    const bool isClick = !press.hasMoved || (IsList(spread) && !press.isDrag && staysInRow);
-    if (isClick) {
-        // The right button leaves the selection to the menu that it opens.
-        if (isLeft) ClickCell(spread, press);
-    } else if (press.isDrag) {
-        const RECT area = ClientArea(spread);
-        if (press.isGridsDrag && spread.style & QVSPS_DRAGROWS && PtInRect(&area, point) && row != press.row)
-            Notify(spread, QVSPN_ROWSDROPPED, point);
-    } else if (spread.area == SpreadArea::RowHeader && AllowsSeveral(spread)) {
-        ExtendToPoint(spread, point);
-    }
-    if (!isLeft) {
-        Notify(spread, QVSPN_RCLICK, press.point);
-    } else if (press.onButton && press.isOverButton) {
-        Notify(spread, press.hasMoved ? QVSPN_BUTTONCLICKMOVED : QVSPN_BUTTONCLICK, point);
-        InvalidateCell(spread, press.row, press.column, QVSPREDRAW_CELL);
-    }
-}
-
 // ---- Column header
 
 /// A column that is selected from top to bottom, but not together with everything else.
@@ -250,14 +65,11 @@ bool IsWholeColumn(const Spread& spread, DWORD column) {
     return index >= 0 && !Contains(spread.ranges[static_cast<std::size_t>(index)], QVSPREAD_ALL, QVSPREAD_ALL);
 }
 
-void PressColumnHeader(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
-    BeginPress(spread, point, keys, isLeft);
+void PressColumnHeader(Spread& spread) {
     SpreadPress& press = spread.press;
     press.row = QVSPREAD_ALL;
+    const bool isLeft = !press.byRightButton;
     const bool selects = (spread.style & QVSPS_COLUMNSELECT) != 0, isWhole = IsWholeColumn(spread, press.column);
-    press.boundary = CellsArea(spread.geometry);
-    press.boundary.top = 0;
-    InflateRect(&press.boundary, -1, -1);
     if (isLeft && selects && press.withShift && AllowsSeveral(spread))
         ExtendTo(spread, QVSPREAD_ALL, press.column);
     else if (isLeft && spread.style & QVSPS_DRAGCOLUMNS && (!selects || isWhole))
@@ -270,9 +82,8 @@ void MoveOverColumnHeader(Spread& spread, POINT point) {
     SpreadPress& press = spread.press;
     if (press.canDrag) {
         // A shaking hand still clicks. Who takes the column farther and puts it back has changed their mind.
-        const RECT area = ClientArea(spread);
         const bool isNear = std::abs(point.x - press.point.x) < spread.geometry.rowHeight / 2;
-        if (!press.hasMoved && isNear && PtInRect(&area, point)) return;
+        if (!press.hasMoved && isNear && IsInWindow(spread, point)) return;
         press.hasMoved = press.isDrag = press.isGridsDrag = true;
         ShowDragCursor(spread, point);
     } else if (spread.style & QVSPS_COLUMNSELECT && AllowsSeveral(spread)) {
@@ -280,12 +91,11 @@ void MoveOverColumnHeader(Spread& spread, POINT point) {
     } else {
         return;
     }
-    if (!PtInRect(&press.boundary, point)) BeginAutoScroll(spread, SpreadScrollTimer);
+    if (IsBeyondBoundary(press, point)) BeginAutoScroll(spread, SpreadScrollTimer);
 }
 
 void DropColumn(Spread& spread, DWORD dragged, POINT point) {
-    const RECT area = ClientArea(spread);
-    const bool isInside = PtInRect(&area, point);
+    const bool isInside = IsInWindow(spread, point);
     DWORD target = isInside ? ColumnAt(spread.geometry, point.x) : QVSPREAD_ALL;
     if (isInside && target == QVSPREAD_ALL) target = 0;
     const bool ofSelection = (spread.style & QVSPS_COLUMNSELECT) != 0;
@@ -295,17 +105,17 @@ void DropColumn(Spread& spread, DWORD dragged, POINT point) {
     Notify(spread, &record.header, QVSPN_COLUMNDROPPED);
 }
 
-void ReleaseColumnHeader(Spread& spread, POINT point, bool isLeft) {
-    const SpreadPress press = EndPress(spread);
-    if (!isLeft)
-        Notify(spread, QVSPN_RCLICK, press.point);
-    else if (press.isDrag)
+void ReleaseColumnHeader(Spread& spread, const SpreadPress& press, POINT point) {
+    if (press.byRightButton) return;
+    if (press.isDrag)
         DropColumn(spread, press.column, point);
     else if (ColumnAt(spread.geometry, point.x) == press.column)
         Notify(spread, QVSPN_COLUMNCLICK, point);
     else if (spread.style & QVSPS_COLUMNSELECT && AllowsSeveral(spread))
         ExtendToPoint(spread, point);  // the columns may have scrolled under a pointer at rest
 }
+
+constexpr PressHandler ColumnHeaderPress{PressColumnHeader, MoveOverColumnHeader, ReleaseColumnHeader};
 
 // ---- Dividers
 
@@ -324,74 +134,61 @@ DWORD LastHiddenBehind(const SpreadGeometry& geometry, DWORD column) {
     return next - 1;
 }
 
-void PressDivider(Spread& spread, POINT point, WPARAM keys) {
-    BeginPress(spread, point, keys, true);
+void PressDivider(Spread& spread) {
     const bool uncovers = spread.press.withShift;
+    const LONG x = spread.press.point.x;
     if (uncovers) spread.hotColumn = LastHiddenBehind(spread.geometry, spread.hotColumn);
     const LONG width = spread.geometry.columns[spread.hotColumn].pixelWidth;
-    RECT room = ClientArea(spread);
-    room.left = point.x - width + (uncovers ? 0 : 4);
+    RECT room{x - width + (uncovers ? 0 : 4), 0, spread.geometry.client.cx, spread.geometry.client.cy};
     MapWindowPoints(spread.window, nullptr, reinterpret_cast<POINT*>(&room), 2);
     ClipCursor(&room);
-    MoveResizeLine(spread, point.x - spread.grab);
+    MoveResizeLine(spread, x - spread.grab);
 }
 
-void ReleaseDivider(Spread& spread, POINT point) {
-    const SpreadPress press = EndPress(spread);
+void MoveDivider(Spread& spread, POINT point) { MoveResizeLine(spread, point.x - spread.grab); }
+
+void ReleaseDivider(Spread& spread, const SpreadPress& press, POINT point) {
     if (point.x == press.point.x || spread.hotColumn >= spread.geometry.columnCount) return;
     _spreadcol& column = spread.geometry.columns[spread.hotColumn];
     ResizeColumn(column, std::max<LONG>(column.pixelWidth + point.x - press.point.x, 0), spread.geometry.digit.cx);
     RequireLayout(spread);
 }
 
-// ---- What the areas do with each act
+constexpr PressHandler DividerPress{PressDivider, MoveDivider, ReleaseDivider};
 
-void Press(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
-    if (HasCapture(spread)) return;  // the other button has it
+// ---- All areas
+
+const PressHandler& HandlerOfPress(const Spread& spread) {
     switch (spread.area) {
-        case SpreadArea::Cells:
-        case SpreadArea::RowHeader:
-            PressCells(spread, point, keys, isLeft);
-            break;
         case SpreadArea::ColumnHeader:
-            PressColumnHeader(spread, point, keys, isLeft);
-            break;
+            return ColumnHeaderPress;
         case SpreadArea::Divider:
-            if (isLeft) PressDivider(spread, point, keys);
-            break;
+            return DividerPress;
+        default:
+            return IsList(spread) ? ListPress : SheetPress;
     }
 }
 
+void Press(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
+    if (HasCapture(spread)) return;  // the other button has it
+    if (spread.area == SpreadArea::Divider && !isLeft) return;
+    BeginPress(spread, point, keys, isLeft);
+    if (spread.area == SpreadArea::RowHeader && !(spread.style & QVSPS_ROWSELECT))
+        EndPress(spread);  // there it only gives the grid the focus
+    else
+        HandlerOfPress(spread).press(spread);
+}
+
 void Move(Spread& spread, POINT point) {
-    if (!HasCapture(spread)) return;
-    switch (spread.area) {
-        case SpreadArea::Cells:
-        case SpreadArea::RowHeader:
-            MoveOverCells(spread, point);
-            break;
-        case SpreadArea::ColumnHeader:
-            MoveOverColumnHeader(spread, point);
-            break;
-        case SpreadArea::Divider:
-            MoveResizeLine(spread, point.x - spread.grab);
-            break;
-    }
+    if (HasCapture(spread)) HandlerOfPress(spread).move(spread, point);
 }
 
 void Release(Spread& spread, POINT point, bool isLeft) {
     if (!HasCapture(spread) || isLeft == spread.press.byRightButton) return;
-    switch (spread.area) {
-        case SpreadArea::Cells:
-        case SpreadArea::RowHeader:
-            ReleaseCells(spread, point, isLeft);
-            break;
-        case SpreadArea::ColumnHeader:
-            ReleaseColumnHeader(spread, point, isLeft);
-            break;
-        case SpreadArea::Divider:
-            ReleaseDivider(spread, point);
-            break;
-    }
+    const PressHandler& handler = HandlerOfPress(spread);
+    const SpreadPress press = EndPress(spread);
+    handler.release(spread, press, point);
+    if (press.byRightButton) Notify(spread, QVSPN_RCLICK, press.point);
 }
 
 void DoubleClick(Spread& spread, POINT point, WPARAM keys) {
