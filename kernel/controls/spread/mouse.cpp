@@ -1,13 +1,9 @@
 #include "kernel/controls/spread/mouse.h"
 
-#include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "kernel/controls/spread/edit.h"
-#include "kernel/controls/spread/paint.h"
 #include "kernel/controls/spread/press.h"
-#include "kernel/controls/spread/scrolling.h"
 #include "kernel/controls/spread/selection.h"
 #include "kernel/controls/spread/slider_cells.h"
 #include "kernel/ui/ui_cursors.h"
@@ -16,7 +12,6 @@ namespace {
 
 // The pointer holds a divider from one pixel before to two behind it.
 constexpr LONG GrabBefore = -1, GrabBehind = 2;
-constexpr LONG LeastMeasuredWidth = 8;
 
 constexpr UINT ResizeCursor = 9;
 
@@ -57,111 +52,10 @@ SpreadPress EndPress(Spread& spread) {
     return press;
 }
 
-// ---- Column header
-
-/// A column that is selected from top to bottom, but not together with everything else.
-bool IsWholeColumn(const Spread& spread, DWORD column) {
-    const int index = RangeAt(spread, QVSPREAD_ALL, column);
-    return index >= 0 && !Contains(spread.ranges[static_cast<std::size_t>(index)], QVSPREAD_ALL, QVSPREAD_ALL);
-}
-
-void PressColumnHeader(Spread& spread) {
-    SpreadPress& press = spread.press;
-    press.row = QVSPREAD_ALL;
-    const bool isLeft = !press.byRightButton;
-    const bool selects = (spread.style & QVSPS_COLUMNSELECT) != 0, isWhole = IsWholeColumn(spread, press.column);
-    if (isLeft && selects && press.withShift && AllowsSeveral(spread))
-        ExtendTo(spread, QVSPREAD_ALL, press.column);
-    else if (isLeft && spread.style & QVSPS_DRAGCOLUMNS && (!selects || isWhole))
-        press.canDrag = press.column < spread.geometry.columnCount;
-    else if (selects && !isWhole)
-        SetCurrentCell(spread, QVSPREAD_ALL, press.column, true);
-}
-
-void MoveOverColumnHeader(Spread& spread, POINT point) {
-    SpreadPress& press = spread.press;
-    if (press.canDrag) {
-        // A shaking hand still clicks. Who takes the column farther and puts it back has changed their mind.
-        const bool isNear = std::abs(point.x - press.point.x) < spread.geometry.rowHeight / 2;
-        if (!press.hasMoved && isNear && IsInWindow(spread, point)) return;
-        press.hasMoved = press.isDrag = press.isGridsDrag = true;
-        ShowDragCursor(spread, point);
-    } else if (spread.style & QVSPS_COLUMNSELECT && AllowsSeveral(spread)) {
-        ExtendToPoint(spread, point);
-    } else {
-        return;
-    }
-    if (IsBeyondBoundary(press, point)) BeginAutoScroll(spread, SpreadScrollTimer);
-}
-
-void DropColumn(Spread& spread, DWORD dragged, POINT point) {
-    const bool isInside = IsInWindow(spread, point);
-    DWORD target = isInside ? ColumnAt(spread.geometry, point.x) : QVSPREAD_ALL;
-    if (isInside && target == QVSPREAD_ALL) target = 0;
-    const bool ofSelection = (spread.style & QVSPS_COLUMNSELECT) != 0;
-    if (ofSelection ? !isInside || IsWholeColumn(spread, target) : target == dragged) return;
-    QVSPREADNMDRAG record{{}, QVSPREAD_ALL, target, point.x, point.y, dragged, 1};
-    if (ofSelection) record.row = RowAt(spread.geometry, point.y);
-    Notify(spread, &record.header, QVSPN_COLUMNDROPPED);
-}
-
-void ReleaseColumnHeader(Spread& spread, const SpreadPress& press, POINT point) {
-    if (press.byRightButton) return;
-    if (press.isDrag)
-        DropColumn(spread, press.column, point);
-    else if (ColumnAt(spread.geometry, point.x) == press.column)
-        Notify(spread, QVSPN_COLUMNCLICK, point);
-    else if (spread.style & QVSPS_COLUMNSELECT && AllowsSeveral(spread))
-        ExtendToPoint(spread, point);  // the columns may have scrolled under a pointer at rest
-}
-
-constexpr PressHandler ColumnHeaderPress{PressColumnHeader, MoveOverColumnHeader, ReleaseColumnHeader};
-
-// ---- Dividers
-
-void MoveResizeLine(Spread& spread, LONG x) {
-    const HDC dc = GetDC(spread.window);
-    InvertResizeLine(spread, dc);
-    spread.resizeLine = x;
-    InvertResizeLine(spread, dc);
-    ReleaseDC(spread.window, dc);
-}
-
-/// Shift uncovers the hidden columns behind a divider, from the last one on.
-DWORD LastHiddenBehind(const SpreadGeometry& geometry, DWORD column) {
-    DWORD next = column + 1;
-    while (next < geometry.columnCount && geometry.columns[next].pixelWidth < 2) ++next;
-    return next - 1;
-}
-
-void PressDivider(Spread& spread) {
-    const bool uncovers = spread.press.withShift;
-    const LONG x = spread.press.point.x;
-    if (uncovers) spread.hotColumn = LastHiddenBehind(spread.geometry, spread.hotColumn);
-    const LONG width = spread.geometry.columns[spread.hotColumn].pixelWidth;
-    RECT room{x - width + (uncovers ? 0 : 4), 0, spread.geometry.client.cx, spread.geometry.client.cy};
-    MapWindowPoints(spread.window, nullptr, reinterpret_cast<POINT*>(&room), 2);
-    ClipCursor(&room);
-    MoveResizeLine(spread, x - spread.grab);
-}
-
-void MoveDivider(Spread& spread, POINT point) { MoveResizeLine(spread, point.x - spread.grab); }
-
-void ReleaseDivider(Spread& spread, const SpreadPress& press, POINT point) {
-    if (point.x == press.point.x || spread.hotColumn >= spread.geometry.columnCount) return;
-    _spreadcol& column = spread.geometry.columns[spread.hotColumn];
-    ResizeColumn(column, std::max<LONG>(column.pixelWidth + point.x - press.point.x, 0), spread.geometry.digit.cx);
-    RequireLayout(spread);
-}
-
-constexpr PressHandler DividerPress{PressDivider, MoveDivider, ReleaseDivider};
-
-// ---- All areas
-
 const PressHandler& HandlerOfPress(const Spread& spread) {
     switch (spread.area) {
         case SpreadArea::ColumnHeader:
-            return ColumnHeaderPress;
+            return TitlePress;
         case SpreadArea::Divider:
             return DividerPress;
         default:
@@ -242,14 +136,6 @@ HCURSOR AreaCursor(const Spread& spread) {
     return QvGetUICursor(spread.area == SpreadArea::Divider ? ResizeCursor : IDC_ARROW);
 }
 
-void FitColumn(Spread& spread, DWORD column) {
-    LONG width = spread.source.GetColumnWidth(&spread.source, column);
-    if (width == 0) width = MeasureColumn(spread, column);
-    if (width == 0) return;
-    ResizeColumn(spread.geometry.columns[column], std::max(width, LeastMeasuredWidth), spread.geometry.digit.cx);
-    RequireLayout(spread);
-}
-
 void OnMouse(Spread& spread, UINT message, WPARAM keys, POINT point) {
     if (PassToHeldSlider(spread, message, keys, MAKELPARAM(point.x, point.y))) return;
     if (spread.press.isRowOpen) CancelMouse(spread);  // nobody brought it back
@@ -286,9 +172,7 @@ void CancelMouse(Spread& spread) {
 
 void OnCaptureLost(Spread& spread) {
     if (PassToHeldSlider(spread, WM_CAPTURECHANGED, 0, 0)) return;
-    if (spread.resizeLine < 0) return;
-    MoveResizeLine(spread, -1);
-    ClipCursor(nullptr);
+    EndResize(spread);
 }
 
 void UndoMouse(Spread& spread) {
@@ -312,14 +196,4 @@ void FindRowOfPress(Spread& spread) {
     SpreadPress& press = spread.press;
     if (std::exchange(press.isRowOpen, false)) press.row = spread.currentRow;
     press.selectionBefore = spread;  // Esc during a drag must not bring back an older one
-}
-
-void InvertResizeLine(const Spread& spread, HDC dc) {
-    if (spread.resizeLine < 0) return;
-    // On the white of the cells it comes out in the colour of the selection.
-    const HBRUSH brush = CreateSolidBrush(GetSysColor(COLOR_HIGHLIGHT) ^ RGB(255, 255, 255));
-    const HGDIOBJ old = SelectObject(dc, brush);
-    PatBlt(dc, spread.resizeLine - 1, 0, 3, spread.geometry.client.cy, PATINVERT);
-    SelectObject(dc, old);
-    DeleteObject(brush);
 }

@@ -2,8 +2,8 @@
 
 #include "kernel/controls/spread/instance.h"
 
-// Each area of the grid has its own way with the mouse: cells, row header, column header, and the dividers in it. The
-// area under the pointer is chosen before a button goes down and keeps the mouse until the button is up.
+// Each area of the grid has its own way with the mouse (press.h): cells, row header, column header, and the dividers in
+// it. The area under the pointer is chosen before a button goes down and keeps the mouse until the button is up.
 
 void ChooseArea(Spread& spread, POINT point);
 HCURSOR AreaCursor(const Spread& spread);

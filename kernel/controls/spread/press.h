@@ -11,6 +11,7 @@ struct PressHandler {
     void (*release)(Spread& spread, const SpreadPress& press, POINT point);  ///< the mouse is free again
 };
 extern const PressHandler ListPress, SheetPress;  ///< with their row headers
+extern const PressHandler TitlePress, DividerPress;
 
 bool IsInWindow(const Spread& spread, POINT point);
 /// Where the grid scrolls while the button is held.
@@ -38,3 +39,8 @@ bool IsOnCheckBox(const Spread& spread);
 void PressCheckBox(Spread& spread, POINT told);
 void TrackCheckBox(Spread& spread, POINT point);
 void ReleaseCheckBox(Spread& spread, const SpreadPress& press, POINT point);
+
+// ---- Dividers
+
+/// The line goes, and the pointer is free.
+void EndResize(Spread& spread);
