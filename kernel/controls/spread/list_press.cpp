@@ -61,7 +61,7 @@ void Release(Spread& spread, const SpreadPress& press, POINT point) {
         ClickCell(spread, press);
     else if (spread.area == SpreadArea::RowHeader && AllowsSeveral(spread))
         ExtendToPoint(spread, point);
-    ReleaseCheckBox(spread, press, point);
+    if (press.isOverButton) ClickCheckBox(spread, press, point);
 }
 
 }  // namespace

@@ -113,8 +113,7 @@ void TrackCheckBox(Spread& spread, POINT point) {
     Notify(spread, isOver ? QVSPN_BUTTONDOWN : QVSPN_BUTTONLEAVE, point);
 }
 
-void ReleaseCheckBox(Spread& spread, const SpreadPress& press, POINT point) {
-    if (!press.isOverButton) return;
+void ClickCheckBox(Spread& spread, const SpreadPress& press, POINT point) {
     Notify(spread, press.hasMoved ? QVSPN_BUTTONCLICKMOVED : QVSPN_BUTTONCLICK, point);
     InvalidateCell(spread, press.row, press.column, QVSPREDRAW_CELL);
 }

@@ -38,7 +38,7 @@ bool IsOnCheckBox(const Spread& spread);
 /// `told` is where the client hears that it was.
 void PressCheckBox(Spread& spread, POINT told);
 void TrackCheckBox(Spread& spread, POINT point);
-void ReleaseCheckBox(Spread& spread, const SpreadPress& press, POINT point);
+void ClickCheckBox(Spread& spread, const SpreadPress& press, POINT point);
 
 // ---- Dividers
 
