@@ -66,11 +66,13 @@ const PressHandler& HandlerOfPress(const Spread& spread) {
 void Press(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
     if (HasCapture(spread)) return;  // the other button has it
     if (spread.area == SpreadArea::Divider && !isLeft) return;
+    const PressHandler& handler = HandlerOfPress(spread);
+    const bool onlyFocuses = spread.area == SpreadArea::RowHeader && !(spread.style & QVSPS_ROWSELECT);
     BeginPress(spread, point, keys, isLeft);
-    if (spread.area == SpreadArea::RowHeader && !(spread.style & QVSPS_ROWSELECT))
-        EndPress(spread);  // there it only gives the grid the focus
+    if (onlyFocuses)
+        EndPress(spread);
     else
-        HandlerOfPress(spread).press(spread);
+        handler.press(spread);
 }
 
 void Move(Spread& spread, POINT point) {
