@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <utility>
 
 #include "app/background.h"
@@ -38,6 +39,7 @@
 #include "platform/base/slow_work.h"
 #include "platform/base/text.h"
 #include "platform/base/thread.h"
+#include "platform/shell/notification.h"
 #include "platform/shell/open_document.h"
 #include "platform/window/dialog.h"
 
@@ -115,6 +117,18 @@ void StartAnew() {
     ShellExecute(nullptr, nullptr, path, nullptr, nullptr, SW_SHOW);
 }
 
+void TellMissingDesktop() {
+    if (!std::getenv("WAYLAND_DISPLAY")) {
+        std::fputs("Quorvane Tarvex needs a desktop: there is no display. On a server, connect with 'ssh -X'.\n",
+                   stderr);
+        return;
+    }
+    constexpr char Remedy[] =
+        "Quorvane Tarvex needs XWayland, which doesn't answer. Install it, or switch it on in the desktop's settings.";
+    std::fprintf(stderr, "%s\n", Remedy);
+    ShowNotification(PROGRAM_SHORTNAME, Remedy);  // whoever has chosen the program in a menu sees no terminal
+}
+
 /// The marks around the details are for logs. A terminal shows them as a paragraph.
 void PrintBox(LPCSTR text) {
     std::string lines = text;
@@ -160,8 +174,7 @@ HWND App_Init(HINSTANCE instance, int showCommand) {
     const std::string mistake = App_ReadDisplaySwitches();
     if (!program.IsWithoutWindow() && !HasDesktop()) {
         if (mistake.empty())
-            std::fputs("Quorvane Tarvex needs a desktop: there is no display. On a server, connect with 'ssh -X'.\n",
-                       stderr);
+            TellMissingDesktop();
         else  // it may have cost a /NOWINDOW
             std::fprintf(stderr, "Quorvane Tarvex can't follow '%s' on its command line.\n", mistake.c_str());
         return nullptr;

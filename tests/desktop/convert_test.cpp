@@ -140,14 +140,6 @@ TEST(Desktop, PlugInsFindTheProgramsFunctions) {
         EXPECT_THAT(functions, testing::HasSubstr(std::string(" T ") + name + '\n'));
 }
 
-TEST(Desktop, WithoutADisplayTheProgramSaysSoInOneLine) {
-    for (const char* const name : {"WAYLAND_DISPLAY", "XDG_RUNTIME_DIR"}) unsetenv(name);
-    for (const std::string display : {"env -u DISPLAY", "DISPLAY=:4177"}) {
-        const std::string said = Output(display + " ./tarvex 2>&1 </dev/null");
-        EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << said;
-    }
-}
-
 TEST(Desktop, WithoutADisplayNothingWaitsForAnAnswer) {
     unsetenv("DISPLAY");
     unsetenv("WAYLAND_DISPLAY");

@@ -88,7 +88,7 @@ public:
         std::fclose(told);
         setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
         unsetenv("WAYLAND_DISPLAY");
-        setenv("SDL_VIDEODRIVER", "x11", 1);
+        setenv("SDL_VIDEODRIVER", "wayland", 1);  // as some people have it for other programs
         manager_ = std::make_unique<Running>("openbox >/dev/null 2>&1");
         // What it is asked before it has begun is lost.
         Await([] { return std::system("xdotool get_desktop >/dev/null 2>&1") == 0; });

@@ -530,9 +530,9 @@ int ChosenScale() {
 }  // namespace
 
 std::unique_ptr<DesktopBackend> CreateSdlBackend() {
-    if (!std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY")) return nullptr;
-    // X11 first: only there windows have positions. Without a Wayland desktop its library would fill the terminal.
-    SDL_SetHint(SDL_HINT_VIDEODRIVER, std::getenv("WAYLAND_DISPLAY") ? "x11,wayland" : "x11");
+    if (!std::getenv("DISPLAY")) return nullptr;
+    // Only there windows have positions on the screen. Some people choose Wayland for whatever uses SDL.
+    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
     SDL_SetHint(SDL_HINT_APP_NAME, "Tarvex");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
