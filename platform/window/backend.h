@@ -78,6 +78,7 @@ struct DesktopBackend {
     virtual ~DesktopBackend() = default;
 
     virtual bool HasUser() const = 0;  ///< without one, boxes log their text and take the default answer
+    /// Null when it can't be made, as when it's larger than the desktop allows.
     virtual std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) = 0;
     virtual void Show(NativeWindow& window, int command) = 0;  ///< an SW_ value
     virtual void SetPlace(NativeWindow& window, const RECT& client) = 0;

@@ -29,8 +29,6 @@ HICON IconOf(const Window& window) {
 
 void CreateOnDesktop(Window& topLevel) {
     const RECT area = SurfaceArea(topLevel);
-    topLevel.surface = std::make_shared<Surface>(area.right - area.left, area.bottom - area.top, Backend().Scale());
-    topLevel.isNewlySized = true;
     NativeWindow* owner = topLevel.owner ? TopLevelOf(*topLevel.owner).native.get() : nullptr;
     topLevel.native =
         Backend().CreateNativeWindow({.window = topLevel.handle,
@@ -44,6 +42,9 @@ void CreateOnDesktop(Window& topLevel) {
                                       .isDialog = IsOfClass(topLevel, "#32770"),
                                       .owner = owner,
                                       .title = topLevel.text});
+    if (!topLevel.native) return;
+    topLevel.surface = std::make_shared<Surface>(area.right - area.left, area.bottom - area.top, Backend().Scale());
+    topLevel.isNewlySized = true;
     topLevel.desktopPlace = area;
     FollowLookOnDesktop(topLevel);
 }
@@ -90,10 +91,8 @@ RECT SurfaceArea(const Window& topLevel) {
 }
 
 void ShowOnDesktop(Window& topLevel, int command) {
-    if (!topLevel.native) {
-        if (command == SW_HIDE) return;
-        CreateOnDesktop(topLevel);
-    }
+    if (!topLevel.native && command != SW_HIDE) CreateOnDesktop(topLevel);
+    if (!topLevel.native) return;
     if (command != SW_HIDE) TellLimits(topLevel);
     Backend().Show(*topLevel.native, command);
 }

@@ -248,6 +248,32 @@ TEST_F(Painting, AWindowOfAnotherSizeIsShownOnlyWhole) {
     EXPECT_FALSE(corners.empty());
 }
 
+TEST_F(Painting, AWindowTooLargeForTheDesktopIsSeenOnceItIsSmaller) {
+    struct Limited : HeadlessBackend {
+        explicit Limited(std::uint32_t* shown) : HeadlessBackend(true, {1280, 1024}), shown_(shown) {}
+        std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) override {
+            const bool isTooLarge = request.client.right - request.client.left > 16384;
+            return isTooLarge ? nullptr : HeadlessBackend::CreateNativeWindow(request);
+        }
+        void Present(NativeWindow&, const Surface& surface, const Region&) override {
+            *shown_ = surface.PixelAt(150, 50);
+        }
+        std::uint32_t* shown_;
+    };
+    std::uint32_t shown = 0;
+    UseBackend(std::make_unique<Limited>(&shown));
+    const HWND window = CreateTop(20000, 100, "White");
+    colours[window] = RGB(255, 0, 0);
+    SetWindowText(window, "a title");
+    UpdateWindow(window);
+    MoveWindow(window, 0, 0, 200, 100, TRUE);
+    UpdateWindow(window);
+    ShowWindow(window, SW_HIDE);
+    ShowWindow(window, SW_SHOW);
+    UpdateWindow(window);
+    EXPECT_EQ(shown, Red);
+}
+
 TEST_F(Painting, TheScreenCanBeCopied) {
     const HWND lower = CreateTop(200, 100, "White");
     const HWND upper = Create(WS_POPUP | WS_VISIBLE, {150, 120, 160, 130}, nullptr, "White");

@@ -181,8 +181,8 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
     SDL_Window* const made = SDL_CreateWindow(request.title.c_str(), area.left * scale_, area.top * scale_,
                                               std::max<int>((area.right - area.left) * scale_, 1),
                                               std::max<int>((area.bottom - area.top) * scale_, 1), flags);
+    if (!made) return nullptr;
     auto window = std::make_unique<SdlWindow>(made, request.window);
-    if (!made) return window;
     LearnConnection(*window);
     window->isResizable = request.resizable;
     window->isMenuOrTip = request.isMenuOrTip;
