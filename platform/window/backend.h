@@ -135,7 +135,7 @@ struct DesktopBackend {
 };
 
 std::unique_ptr<DesktopBackend> CreateHeadlessBackend(bool hasUser);
-/// Null when there is no display.
+/// Null when no X server answers. XWayland is one.
 std::unique_ptr<DesktopBackend> CreateSdlBackend();
 
 /// Chosen once, before the first window. A program that never chooses gets the desktop, or headless without a user.

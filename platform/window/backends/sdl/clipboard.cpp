@@ -85,7 +85,7 @@ void LeaveToManager(const std::string& text) {
 }  // namespace
 
 SdlClipboard::~SdlClipboard() {
-    if (connection_.display && IsOurs()) LeaveToManager(Text());
+    if (IsOurs()) LeaveToManager(Text());
 }
 
 std::string SdlClipboard::Text() {
@@ -93,21 +93,15 @@ std::string SdlClipboard::Text() {
     std::string result = text ? text : "";
     SDL_free(text);
     // KDE's file manager gives no text beside the files on Wayland.
-    return result.empty() && connection_.display && !IsOurs() ? CopiedFiles() : result;
+    return result.empty() && !IsOurs() ? CopiedFiles() : result;
 }
 
 void SdlClipboard::SetText(const std::string& text) {
     SDL_SetClipboardText(text.c_str());
-    isOurs_ = true;
-    owner_ = connection_.display ? OwnerOf(connection_.display) : 0;
+    owner_ = OwnerOf(display_);
 }
 
-bool SdlClipboard::IsOurs() {
-    SDL_PumpEvents();
-    // Newer versions of SDL report our own copies, too.
-    if (owner_) return OwnerOf(connection_.display) == owner_;
-    return isOurs_ && !SDL_HasEvent(SDL_CLIPBOARDUPDATE);
-}
+bool SdlClipboard::IsOurs() const { return owner_ && OwnerOf(display_) == owner_; }
 
 /// SDL leaves the text that was pasted where it looks for the next one, and finds it again when that clipboard has
 /// none.

@@ -9,7 +9,7 @@
 /// Texts that were copied here or elsewhere, and files as their addresses.
 class SdlClipboard {
 public:
-    explicit SdlClipboard(const x11::Connection& connection) : connection_(connection) {}
+    explicit SdlClipboard(x11::Display* display) : display_(display) {}
     /// What was copied here goes to the desktop's clipboard manager, which keeps it when this program has ended.
     ~SdlClipboard();
     SdlClipboard(const SdlClipboard&) = delete;
@@ -18,13 +18,11 @@ public:
     std::string Text();
     void SetText(const std::string& text);
     /// False once another program has copied something since.
-    bool IsOurs();
+    bool IsOurs() const;
 
     void Note(const _XEvent& event);
-    void NoteChange() { isOurs_ = false; }
 
 private:
-    const x11::Connection& connection_;
-    bool isOurs_ = false;
+    x11::Display* const display_;
     x11::WindowId owner_ = 0;  ///< SDL's window, since we copied
 };

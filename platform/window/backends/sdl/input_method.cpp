@@ -36,8 +36,7 @@ std::string TextOf(GVariant* arguments) {
 
 std::unique_ptr<InputMethod> InputMethod::Find() {
     const char* const chosen = std::getenv("XMODIFIERS");
-    if (!std::getenv("DISPLAY") || !chosen) return nullptr;
-    if (std::string_view(chosen).find("@im=ibus") == std::string_view::npos) return nullptr;
+    if (!chosen || std::string_view(chosen).find("@im=ibus") == std::string_view::npos) return nullptr;
 
     GDBusConnection* const connection = ConnectToSessionBus();
     if (!connection) return nullptr;

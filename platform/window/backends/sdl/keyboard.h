@@ -40,7 +40,7 @@ private:
     RECT textPlace_{};
     bool isKeyTaken_ = false;           ///< the one whose events come next, by the input method
     std::optional<char> serverLetter_;  ///< of the key event that comes next
-    bool isAltGraph_ = true;            ///< the right Alt key chooses characters; only X servers know when it doesn't
+    bool isAltGraph_ = true;            ///< the right Alt key chooses characters
     unsigned toldModifiers_ = 0;        ///< as the X server counts them
     bool hadKeyboardTaken_ = false;     ///< since the last key was pressed, as Alt+Tab does
 };

@@ -13,9 +13,8 @@ constexpr Uint32 SecondReportMilliseconds = 150;
 }  // namespace
 
 void SdlPictures::Prepare(SdlWindow& window, const Surface& surface) const {
-    if (!window.id || surface.Width() <= 0 || surface.Height() <= 0) return;
-    x11::SetBackground(connection_.display, window.id, surface.Pixels(), surface.Stride(),
-                       surface.Height() * surface.Scale());
+    if (surface.Width() <= 0 || surface.Height() <= 0) return;
+    x11::SetBackground(display_, window.id, surface.Pixels(), surface.Stride(), surface.Height() * surface.Scale());
     window.isPrepared = true;
     window.preparedUntil = SDL_GetTicks() + SizeAnswerMilliseconds;
 }
@@ -26,7 +25,7 @@ bool SdlPictures::AwaitsSize(SdlWindow& window, const Surface& surface, const SD
     const bool fits = target.w == surface.Stride() && target.h == surface.Height() * surface.Scale();
     if (!fits && !SDL_TICKS_PASSED(SDL_GetTicks(), window.preparedUntil)) return true;
     window.isPrepared = false;
-    x11::SetBackground(connection_.display, window.id, nullptr, 0, 0);
+    x11::SetBackground(display_, window.id, nullptr, 0, 0);
     return false;
 }
 
@@ -46,7 +45,6 @@ bool SdlPictures::Present(SdlWindow& window, const Surface& surface, const Regio
     }
     if (drawn.empty()) return true;
     SDL_UpdateWindowSurfaceRects(window.window, drawn.data(), static_cast<int>(drawn.size()));
-    if (!window.id) return true;
     const RECT area = damage.Bounds();
     drawnParts_.push_back({window.Number(),
                            {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_},
@@ -57,8 +55,7 @@ bool SdlPictures::Present(SdlWindow& window, const Surface& surface, const Regio
 void SdlPictures::ReportAgain() {
     while (!drawnParts_.empty() && SDL_TICKS_PASSED(SDL_GetTicks(), drawnParts_.front().reportAt)) {
         const DrawnPart& part = drawnParts_.front();
-        if (const SdlWindow* window = SdlWindow::Find(part.window))
-            x11::ReportDrawn(connection_.display, window->id, part.area);
+        if (const SdlWindow* window = SdlWindow::Find(part.window)) x11::ReportDrawn(display_, window->id, part.area);
         drawnParts_.pop_front();
     }
 }

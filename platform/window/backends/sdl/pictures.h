@@ -11,7 +11,7 @@
 /// Brings what was drawn to the screen.
 class SdlPictures {
 public:
-    SdlPictures(const x11::Connection& connection, int scale) : connection_(connection), scale_(scale) {}
+    SdlPictures(x11::Display* display, int scale) : display_(display), scale_(scale) {}
 
     /// What the window shows as soon as it has its next place.
     void Prepare(SdlWindow& window, const Surface& surface) const;
@@ -33,7 +33,7 @@ private:
         Uint32 reportAt = 0;
     };
 
-    const x11::Connection& connection_;
+    x11::Display* const display_;
     const int scale_;
     std::deque<DrawnPart> drawnParts_;  ///< the oldest first
 };

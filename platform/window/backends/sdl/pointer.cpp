@@ -61,9 +61,7 @@ void SdlPointer::Note(const XEvent& event, std::vector<DesktopEvent>& events) {
 }
 
 void SdlPointer::TakeMove(const SDL_MouseMotionEvent& event, std::vector<DesktopEvent>& events) {
-    events.push_back({.kind = Kind::PointerMove,
-                      .window = HandleOf(event.windowID),
-                      .point = PlaceOf(event.windowID, event.x, event.y)});
+    events.push_back({.kind = Kind::PointerMove, .window = HandleOf(event.windowID), .point = PlaceOfEvent()});
 }
 
 void SdlPointer::TakeButton(const SDL_MouseButtonEvent& event, std::vector<DesktopEvent>& events) {
@@ -74,7 +72,7 @@ void SdlPointer::TakeButton(const SDL_MouseButtonEvent& event, std::vector<Deskt
     events.push_back({.kind = isPress ? Kind::ButtonDown : Kind::ButtonUp,
                       .window = HandleOf(event.windowID),
                       .time = serverTime_.value_or(event.timestamp),
-                      .point = PlaceOf(event.windowID, event.x, event.y),
+                      .point = PlaceOfEvent(),
                       .button = KeyOfButton(event.button),
                       .isByFinger = serverTime_ == lastMoveTime_});  // it brings the pointer along
 }
@@ -100,25 +98,17 @@ void SdlPointer::TakeWheel(const SDL_MouseWheelEvent& event, std::vector<Desktop
                               .isSideways = isSideways});
 }
 
-POINT SdlPointer::PlaceOf(Uint32 window, int x, int y) {
-    if (const std::optional<POINT> point = std::exchange(serverPoint_, std::nullopt))
-        return {point->x / scale_, point->y / scale_};
-    // Moves without a button come by an extension of the server, whose events SDL keeps to itself.
-    if (connection_.display) return Place();
-    int left = 0, top = 0;
-    if (SDL_Window* const under = SDL_GetWindowFromID(window)) SDL_GetWindowPosition(under, &left, &top);
-    return {(left + x) / scale_, (top + y) / scale_};
+/// Moves without a button come by an extension of the server, whose events SDL keeps to itself.
+POINT SdlPointer::PlaceOfEvent() {
+    const std::optional<POINT> point = std::exchange(serverPoint_, std::nullopt);
+    return point ? POINT{point->x / scale_, point->y / scale_} : Place();
 }
 
 // ---- The pointer now
 
 /// SDL only knows where it was when it last moved over a window of ours.
 POINT SdlPointer::Place() const {
-    POINT place{};
-    if (connection_.display)
-        place = x11::QueryPointer(connection_.display).place;
-    else
-        SDL_GetGlobalMouseState(&place.x, &place.y);
+    const POINT place = x11::QueryPointer(display_).place;
     return {place.x / scale_, place.y / scale_};
 }
 
@@ -143,20 +133,19 @@ void SdlPointer::KeepGrab() {
 /// SDL 3 does so only while the pointer is in that window as well, so it's told that.
 void SdlPointer::Capture() const {
     constexpr int MostTries = 10;  // a mouse that moves is soon back in the old window
-    Display* const display = connection_.display;
     SDL_CaptureMouse(SDL_TRUE);
     SDL_Window* const holder = SDL_GetKeyboardFocus();
     const auto isCaptured = [&] { return !holder || SDL_GetWindowFlags(holder) & SDL_WINDOW_MOUSE_CAPTURE; };
-    for (int tries = 0; display && !isCaptured() && tries < MostTries; ++tries) {
-        Enter(display, SdlWindow::Of(holder)->id);
+    for (int tries = 0; !isCaptured() && tries < MostTries; ++tries) {
+        Enter(display_, SdlWindow::Of(holder)->id);
         SDL_PumpEvents();
         SDL_CaptureMouse(SDL_TRUE);
     }
-    if (display) KeepCapture(display);
+    KeepCapture(display_);
 }
 
 void SdlPointer::TakeFingers(const SdlWindow& window) const {
     unsigned char nothing[XIMaskLen(XI_LASTEVENT)]{};
     XIEventMask events{XIAllMasterDevices, sizeof nothing, nothing};
-    XISelectEvents(connection_.display, window.id, &events, 1);
+    XISelectEvents(display_, window.id, &events, 1);
 }

@@ -12,7 +12,7 @@
 /// X server knows where on the screen, and when. Its events come before what SDL makes of them.
 class SdlPointer {
 public:
-    SdlPointer(const x11::Connection& connection, int scale) : connection_(connection), scale_(scale) {}
+    SdlPointer(x11::Display* display, int scale) : display_(display), scale_(scale) {}
 
     void Note(const _XEvent& event, std::vector<DesktopEvent>& events);
     void TakeMove(const SDL_MouseMotionEvent& event, std::vector<DesktopEvent>& events);
@@ -31,10 +31,10 @@ public:
 
 private:
     void AddMissedPress(unsigned button, std::vector<DesktopEvent>& events);
-    POINT PlaceOf(Uint32 window, int x, int y);
+    POINT PlaceOfEvent();
     void Capture() const;
 
-    const x11::Connection& connection_;
+    x11::Display* const display_;
     const int scale_;
     bool isGrabbed_ = false;
     Uint32 heldButtons_ = 0;            ///< as SDL tells them

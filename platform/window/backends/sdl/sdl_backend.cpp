@@ -1,7 +1,6 @@
 #include <SDL.h>
 #include <SDL_syswm.h>
 #include <poll.h>
-#include <wayland-client-core.h>
 
 #include <algorithm>
 #include <chrono>
@@ -43,10 +42,20 @@ struct VideoSession {
     VideoSession& operator=(const VideoSession&) = delete;
 };
 
+/// SDL's connection to the X server, and the window's number there.
+auto OnServer(SDL_Window* window) {
+    SDL_SysWMinfo information{};
+    SDL_VERSION(&information.version);
+    SDL_GetWindowWMInfo(window, &information);
+    return information.info.x11;
+}
+
 class SdlBackend : public DesktopBackend {
 public:
-    SdlBackend(int scale, std::unique_ptr<InputMethod> inputMethod)
-        : scale_(scale), keyboard_(std::move(inputMethod)) {}
+    SdlBackend(x11::Display* display, int scale, std::unique_ptr<InputMethod> inputMethod)
+        : display_(display), scale_(scale), keyboard_(std::move(inputMethod)) {
+        x11::FollowMonitors(display_);
+    }
     SdlBackend(const SdlBackend&) = delete;
     SdlBackend& operator=(const SdlBackend&) = delete;
 
@@ -60,11 +69,7 @@ public:
     }
     void SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) override;
     void SetTitle(NativeWindow& window, const std::string& title) override {
-        const std::string text = TextFromOutside(title);  // it may name any file
-        if (Of(window).id)
-            x11::SetTitle(connection_.display, Of(window).id, text);
-        else
-            SDL_SetWindowTitle(Of(window).window, text.c_str());
+        x11::SetTitle(display_, Of(window).id, TextFromOutside(title));  // it may name any file
     }
     void SetIcon(NativeWindow& window, HICON icon) override {
         if (const SurfaceHandle picture = PictureOfIcon(icon, scale_))
@@ -100,7 +105,7 @@ public:
     UINT DoubleClickTime() override { return doubleClickTime_; }
     bool ReadScreen(const RECT& area, Surface& picture) override;
 
-    std::string AnnounceProgram() override { return connection_.display ? AnnounceOtherProgram() : ""; }
+    std::string AnnounceProgram() override { return AnnounceOtherProgram(); }
 
     std::string ClipboardText() override { return clipboard_.Text(); }
     void SetClipboardText(const std::string& text) override { clipboard_.SetText(text); }
@@ -108,7 +113,7 @@ public:
 
     std::vector<DesktopEvent> TakeEvents() override;
     std::optional<std::chrono::milliseconds> LongestSleep() override { return pictures_.TimeToNextReport(); }
-    int EventDescriptor() override { return connection_.descriptor; }
+    int EventDescriptor() override { return ConnectionNumber(display_); }
 
 private:
     VideoSession session_;
@@ -121,7 +126,6 @@ private:
     void AddLeaving(std::vector<DesktopEvent>& events);
 
     bool IsOldNews(HWND focused);
-    void LearnConnection(SdlWindow& window);
     void ShowRestored(SdlWindow& window);
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
@@ -132,15 +136,15 @@ private:
     RECT ToUnits(const RECT& r) const { return {r.left / scale_, r.top / scale_, r.right / scale_, r.bottom / scale_}; }
     RECT ToUnits(const SDL_Rect& r) const { return ToUnits(RECT{r.x, r.y, r.x + r.w, r.y + r.h}); }
 
-    int scale_ = 1;
+    x11::Display* const display_;  ///< SDL's connection
+    const int scale_;
     /// People with slow hands choose more than usual. What desktops begin with is a little less, and nobody's choice.
     const UINT doubleClickTime_ =
         std::max(DesktopBackend::DoubleClickTime(), static_cast<UINT>(std::max(0, x11::DoubleClickTime().value_or(0))));
-    x11::Connection connection_;
-    SdlPictures pictures_{connection_, scale_};
+    SdlPictures pictures_{display_, scale_};
     SdlKeyboard keyboard_;
-    SdlPointer pointer_{connection_, scale_};
-    SdlClipboard clipboard_{connection_};
+    SdlPointer pointer_{display_, scale_};
+    SdlClipboard clipboard_{display_};
     FileDrops drops_;
     CursorSet cursors_;
     bool hasLostFocus_ = false;
@@ -153,27 +157,12 @@ private:
 
 // ---- Windows
 
-void SdlBackend::LearnConnection(SdlWindow& window) {
-    SDL_SysWMinfo information;
-    SDL_VERSION(&information.version);
-    if (!SDL_GetWindowWMInfo(window.window, &information)) return;
-    if (information.subsystem == SDL_SYSWM_X11) {
-        if (!connection_.display) x11::FollowMonitors(information.info.x11.display);
-        connection_ = {information.info.x11.display, ConnectionNumber(information.info.x11.display)};
-        window.id = information.info.x11.window;
-    } else if (information.subsystem == SDL_SYSWM_WAYLAND) {
-        connection_.descriptor = wl_display_get_fd(information.info.wl.display);
-    }
-}
-
 std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowRequest& request) {
     Uint32 flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_ALLOW_HIGHDPI;
     if (!request.decorated) flags |= SDL_WINDOW_BORDERLESS;
     if (request.resizable) flags |= SDL_WINDOW_RESIZABLE;
     if (request.topmost) flags |= SDL_WINDOW_ALWAYS_ON_TOP;
     if (!request.inTaskList) flags |= SDL_WINDOW_SKIP_TASKBAR;
-    // SDL 3, which stands in for SDL 2 on newer systems, would place them within another window.
-    if (request.isMenuOrTip && !connection_.display) flags |= SDL_WINDOW_POPUP_MENU;
     // Menus and tips are none of the window manager's business: it would give them the keyboard.
     SDL_SetHint(SDL_HINT_X11_FORCE_OVERRIDE_REDIRECT, request.isMenuOrTip ? "1" : "0");
 
@@ -182,22 +171,19 @@ std::unique_ptr<NativeWindow> SdlBackend::CreateNativeWindow(const NativeWindowR
                                               std::max<int>((area.right - area.left) * scale_, 1),
                                               std::max<int>((area.bottom - area.top) * scale_, 1), flags);
     if (!made) return nullptr;
-    auto window = std::make_unique<SdlWindow>(made, request.window);
-    LearnConnection(*window);
+    auto window = std::make_unique<SdlWindow>(made, OnServer(made).window, request.window);
     window->isResizable = request.resizable;
     window->isMenuOrTip = request.isMenuOrTip;
     window->requestedPlaces.push_back(area);
-    if (!window->id) return window;
 
-    x11::Display* const display = connection_.display;
-    x11::ShareColours(display, window->id);
+    x11::ShareColours(display_, window->id);
     pointer_.TakeFingers(*window);
     if (request.isMenuOrTip)
-        x11::AnnounceMenu(display, window->id);
+        x11::AnnounceMenu(display_, window->id);
     else
-        x11::PositionByClientArea(display, window->id);
-    if (request.isDialog) x11::AnnounceDialog(display, window->id, request.resizable);
-    if (request.owner) x11::SetOwner(display, window->id, Of(*request.owner).id);
+        x11::PositionByClientArea(display_, window->id);
+    if (request.isDialog) x11::AnnounceDialog(display_, window->id, request.resizable);
+    if (request.owner) x11::SetOwner(display_, window->id, Of(*request.owner).id);
     return window;
 }
 
@@ -214,7 +200,7 @@ void SdlBackend::Show(NativeWindow& window, int command) {
             SDL_MaximizeWindow(target);
             break;
         case SW_RESTORE:
-            if (Of(window).id) x11::Map(connection_.display, Of(window).id);
+            x11::Map(display_, Of(window).id);
             SDL_RestoreWindow(target);
             break;
         default:
@@ -225,15 +211,11 @@ void SdlBackend::Show(NativeWindow& window, int command) {
 
 /// SDL gives the keyboard to every window that it shows where the window manager isn't one of today's.
 void SdlBackend::ShowRestored(SdlWindow& window) {
-    if (!window.id) {
-        SDL_ShowWindow(window.window);
-        return;
-    }
-    const x11::WindowId holder = x11::KeyboardHolder(connection_.display);
-    if (isBehind_ && !window.isMenuOrTip) x11::LeaveKeyboard(connection_.display, window.id);
-    x11::Map(connection_.display, window.id);
+    const x11::WindowId holder = x11::KeyboardHolder(display_);
+    if (isBehind_ && !window.isMenuOrTip) x11::LeaveKeyboard(display_, window.id);
+    x11::Map(display_, window.id);
     SDL_ShowWindow(window.window);
-    if (window.isMenuOrTip) x11::HandKeyboardBack(connection_.display, window.id, holder);
+    if (window.isMenuOrTip) x11::HandKeyboardBack(display_, window.id, holder);
 }
 
 /// The desktop tells late of every place that we ask for. Only the last one still holds then.
@@ -249,20 +231,15 @@ void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
     Of(window).requestedPlaces.push_back(client);
     const RECT area{client.left * scale_, client.top * scale_, std::max(client.right, client.left + 1) * scale_,
                     std::max(client.bottom, client.top + 1) * scale_};
-    if (Of(window).id) {
-        const SIZE size{area.right - area.left, area.bottom - area.top};
-        if (!Of(window).isResizable) x11::SetLimits(connection_.display, Of(window).id, size, size);
-        x11::Place(connection_.display, Of(window).id, area);
-        return;
-    }
-    SDL_SetWindowPosition(Of(window).window, area.left, area.top);
-    SDL_SetWindowSize(Of(window).window, area.right - area.left, area.bottom - area.top);
+    const SIZE size{area.right - area.left, area.bottom - area.top};
+    if (!Of(window).isResizable) x11::SetLimits(display_, Of(window).id, size, size);
+    x11::Place(display_, Of(window).id, area);
 }
 
 /// Desktops keep the size of a window that fills half the screen, and SDL has no event for what stays as it is.
 void SdlBackend::ConfirmPlace(NativeWindow& window) {
     SdlWindow& own = Of(window);
-    if (!own.id || own.requestedPlaces.empty()) return;
+    if (own.requestedPlaces.empty()) return;
     const RECT wanted = own.requestedPlaces.back();
     const Uint32 end = SDL_GetTicks() + SizeAnswerMilliseconds;
     for (RECT now = PlaceOf(own.window); !EqualRect(&now, &wanted); now = PlaceOf(own.window)) {
@@ -279,20 +256,14 @@ void SdlBackend::ConfirmPlace(NativeWindow& window) {
 
 void SdlBackend::SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) {
     const SIZE least{minimum.cx * scale_, minimum.cy * scale_}, most{maximum.cx * scale_, maximum.cy * scale_};
-    if (Of(window).id) {
-        x11::SetLimits(connection_.display, Of(window).id, least, most);
-        return;
-    }
-    SDL_SetWindowMinimumSize(Of(window).window, least.cx, least.cy);
-    SDL_SetWindowMaximumSize(Of(window).window, most.cx, most.cy);
+    x11::SetLimits(display_, Of(window).id, least, most);
 }
 
 void SdlBackend::SetShape(NativeWindow& window, const Region* shape) {
-    if (!Of(window).id) return;
     std::vector<RECT> rectangles;
     if (shape)
         for (const RECT& r : shape->Rectangles()) rectangles.push_back(InPixels(r));
-    x11::SetShape(connection_.display, Of(window).id, shape ? &rectangles : nullptr);
+    x11::SetShape(display_, Of(window).id, shape ? &rectangles : nullptr);
 }
 
 void SdlBackend::Raise(NativeWindow& window, bool activate) {
@@ -303,7 +274,7 @@ void SdlBackend::Raise(NativeWindow& window, bool activate) {
     awaitedFocus_ = Of(window).handle;
     awaitedUntil_ = SDL_GetTicks() + FocusAnswerMilliseconds;
     SDL_RaiseWindow(Of(window).window);
-    if (Of(window).id) x11::GiveKeyboard(connection_.display, Of(window).id);
+    x11::GiveKeyboard(display_, Of(window).id);
 }
 
 /// Until the window that we raised has the keyboard, the desktop still tells of earlier changes.
@@ -331,8 +302,7 @@ std::vector<MonitorRecord> SdlBackend::Monitors() {
 }
 
 bool SdlBackend::ReadScreen(const RECT& area, Surface& picture) {
-    if (!connection_.display) return false;
-    const std::vector<std::uint32_t> pixels = x11::ReadScreen(connection_.display, InPixels(area));
+    const std::vector<std::uint32_t> pixels = x11::ReadScreen(display_, InPixels(area));
     std::ranges::copy(pixels, picture.Pixels());
     return !pixels.empty();
 }
@@ -347,7 +317,6 @@ RECT SdlBackend::PlaceOf(SDL_Window* window) const {
 }
 
 void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events) {
-    if (message.subsystem != SDL_SYSWM_X11) return;
     const XEvent& event = message.msg.x11.event;
     keyboard_.Note(event, events);
     pointer_.Note(event, events);
@@ -370,7 +339,7 @@ std::vector<DesktopEvent> SdlBackend::TakeEvents() {
 }
 
 void SdlBackend::AddLeaving(std::vector<DesktopEvent>& events) {
-    pollfd connection{connection_.descriptor, POLLIN, 0};
+    pollfd connection{EventDescriptor(), POLLIN, 0};
     SDL_Event event;
     const Uint32 end = SDL_GetTicks() + FocusChangeMilliseconds;
     for (Uint32 now = SDL_GetTicks(); hasLostFocus_ && !SDL_TICKS_PASSED(now, end); now = SDL_GetTicks()) {
@@ -435,9 +404,6 @@ void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events)
         case SDL_DROPCOMPLETE:
             TakeDrop(event.drop, events);
             break;
-        case SDL_CLIPBOARDUPDATE:
-            clipboard_.NoteChange();
-            break;
         case SDL_DISPLAYEVENT:
             events.push_back({.kind = Kind::MonitorsChanged});
             break;
@@ -488,10 +454,8 @@ void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>&
     if (files.empty() || !window) return;
     // The list of files may take a while to come, and the pointer has gone on.
     const POINT dropped{drops_.Place().x / scale_, drops_.Place().y / scale_};
-    events.push_back({.kind = Kind::FilesDropped,
-                      .window = window->handle,
-                      .point = connection_.display ? dropped : PointerPosition(),
-                      .files = std::move(files)});
+    events.push_back(
+        {.kind = Kind::FilesDropped, .window = window->handle, .point = dropped, .files = std::move(files)});
 }
 
 /// An X server starts anew when its last program has ended, and for that moment turns the next one away.
@@ -527,6 +491,14 @@ int ChosenScale() {
     return std::max(1, nearest * HeightForDialogs <= screen.h ? nearest : resolution / UnitsPerInch);
 }
 
+/// SDL tells its connection only by a window.
+x11::Display* ServerConnection() {
+    SDL_Window* const window = SDL_CreateWindow("", 0, 0, 1, 1, SDL_WINDOW_HIDDEN);
+    x11::Display* const display = OnServer(window).display;
+    SDL_DestroyWindow(window);
+    return display;
+}
+
 }  // namespace
 
 std::unique_ptr<DesktopBackend> CreateSdlBackend() {
@@ -553,5 +525,5 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     x11::KnowDecorations();
     if (const std::optional<unsigned long> visual = x11::VisualOfDeepScreen())
         SDL_SetHint(SDL_HINT_VIDEO_X11_WINDOW_VISUALID, std::to_string(*visual).c_str());
-    return std::make_unique<SdlBackend>(ChosenScale(), std::move(inputMethod));
+    return std::make_unique<SdlBackend>(ServerConnection(), ChosenScale(), std::move(inputMethod));
 }

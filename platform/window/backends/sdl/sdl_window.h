@@ -13,8 +13,8 @@
 constexpr Uint32 SizeAnswerMilliseconds = 200;
 
 struct SdlWindow : NativeWindow {
-    SdlWindow(SDL_Window* made, HWND owner) : window(made), handle(owner) {
-        if (window) SDL_SetWindowData(window, Record, this);
+    SdlWindow(SDL_Window* made, x11::WindowId idOnServer, HWND owner) : window(made), id(idOnServer), handle(owner) {
+        SDL_SetWindowData(window, Record, this);
     }
     ~SdlWindow() override { SDL_DestroyWindow(window); }
 
@@ -25,8 +25,8 @@ struct SdlWindow : NativeWindow {
     static SdlWindow* Find(Uint32 number) { return Of(SDL_GetWindowFromID(number)); }
 
     SDL_Window* const window;
+    const x11::WindowId id;
     const HWND handle;
-    x11::WindowId id = 0;  ///< 0 on Wayland
     bool isResizable = false;
     bool isMenuOrTip = false;
     std::vector<RECT> requestedPlaces;  ///< that the desktop hasn't confirmed yet

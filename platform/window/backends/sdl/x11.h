@@ -18,16 +18,10 @@ using Display = _XDisplay;
 using WindowId = unsigned long;
 using Atom = unsigned long;
 
-/// SDL's connection, known from the first window on.
-struct Connection {
-    Display* display = nullptr;  ///< null on Wayland
-    int descriptor = -1;         ///< readable when there are events, on Wayland too
-};
-
 struct CloseDisplay {
     void operator()(Display* display) const;
 };
-/// For questions before there is a window, and for answers that SDL isn't to see. Null without a server.
+/// For questions before SDL has a connection, and for answers that it isn't to see. Null without a server.
 using OwnConnection = std::unique_ptr<Display, CloseDisplay>;
 OwnConnection Connect();
 
