@@ -503,7 +503,7 @@ x11::Display* ServerConnection() {
 
 std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     if (!std::getenv("DISPLAY")) return nullptr;
-    // Only there windows have positions on the screen. Some people choose Wayland for whatever uses SDL.
+    // X11 alone, since only there windows have positions: some people choose Wayland for whatever uses SDL.
     SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11", SDL_HINT_OVERRIDE);
     SDL_SetHint(SDL_HINT_APP_NAME, "Tarvex");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
