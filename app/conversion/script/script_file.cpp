@@ -215,8 +215,14 @@ bool HasRoot(const std::string& folder) {
     return length > 1 && (root[0] == '\\' || root[1] == ':');
 }
 
+/// Whether results can go to a folder below `home`, or it can be made there.
+bool IsOpenToUser(std::string folder, const std::string& home) {
+    while (folder.size() > home.size() && !IsFolder(folder)) folder.resize(folder.rfind('\\'));
+    return !(GetFileAttributes(folder.c_str()) & FILE_ATTRIBUTE_READONLY);
+}
+
 /// Scripts come from people whose home has another name, and from homes that had one: what they name in a home that
-/// isn't there lies in the user's own.
+/// isn't there, or where only somebody else may write, lies in the user's own.
 std::string InOwnHome(const std::string& folder) {
     std::string home = HomeFolder();
     if (home.ends_with('\\')) home.pop_back();
@@ -225,7 +231,8 @@ std::string InOwnHome(const std::string& folder) {
     const bool isHome =
         start > std::string_view("C:\\").size() && end > start && other.starts_with(home.substr(0, start));
     if (!isHome || own.size() >= MAX_PATH) return folder;
-    return AskSlowDisk(LongestDiskAnswer, [other] { return IsFolder(other); }) == false ? own : folder;
+    return AskSlowDisk(LongestDiskAnswer, [folder, other] { return IsOpenToUser(folder, other); }) == false ? own
+                                                                                                           : folder;
 }
 
 HRESULT ReadSettings(OutputSettings& output, const Bytes& data) {

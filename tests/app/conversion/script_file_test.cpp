@@ -249,6 +249,12 @@ TEST_F(ScriptFile, SavesInTheHomeOfWhoeverHasIt) {
     EXPECT_EQ(folderOf(folder.Path("homes\\anna\\Films")), folder.Path("homes\\ben\\Films\\"));
     for (const char* other : {"homes\\carl\\Films\\", "homes\\ben\\Films\\", "homes\\", "stick\\anna\\Films\\"})
         EXPECT_EQ(folderOf(folder.Path(other)), folder.Path(other));
+    std::filesystem::create_directories(folder.Native("homes/carl/For all"));
+    std::filesystem::permissions(folder.Native("homes/carl"), std::filesystem::perms{0555});
+    EXPECT_EQ(folderOf(folder.Path("homes\\carl\\Films\\")), folder.Path("homes\\ben\\Films\\"))
+        << "only somebody else may write there";
+    EXPECT_EQ(folderOf(folder.Path("homes\\carl\\For all\\")), folder.Path("homes\\carl\\For all\\"));
+    std::filesystem::permissions(folder.Native("homes/carl"), std::filesystem::perms{0755});
     setenv("HOME", "/root", 1);
     EXPECT_EQ(folderOf("C:\\disk that is away\\Films"), "C:\\disk that is away\\Films\\");
     setenv("HOME", before.c_str(), 1);
