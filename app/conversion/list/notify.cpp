@@ -32,7 +32,7 @@ void OnComplete(ConversionItem& item) {
     SetStatus(item, ItemStatus::Complete);
     Batch_OnFileConverted();
     MediaFileRecord* const record = item.record;
-    if (record && record->isOffline) MediaPool_RefreshFile(record->path);
+    if (record) MediaPool_RefreshFile(record->path);  // it may still have been copied when it was added
     if (preferences.removesConverted && record && !(record->flags & MEDIAFILE_PREVIEWED)) Queue_RemoveRecords({record});
     NoteChange(CHANGE_DISK);
 }

@@ -629,6 +629,14 @@ TEST_P(Conversion, WhatABatchHasComeToStaysWhileFailedFilmsAreLookedAt) {
     EXPECT_EQ(status(), before);
 }
 
+TEST_P(Conversion, AFileThatWasStillCopiedWhenItWasAddedIsShownWhole) {
+    Add({"a.in"});
+    folder.Write("a.in", std::string(5120, 'a'));
+    Convert();
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    EXPECT_EQ(Item_GetColumnText(*Item("a.in"), COLUMN_SIZE), "5.00KB");
+}
+
 TEST_P(Conversion, AFileWhoseTimeLosesItsFractionIsTheSame) {
     const auto cutTime = [this](const std::string& name) {
         const std::string path = folder.Native(name);
