@@ -22,6 +22,8 @@ void Convert_AddErrorTexts() {
         {CONVERT_E_READFORWARD,
          "\n\nFiles can't be converted straight from places that only the file manager reads, such as a phone, a "
          "server or an archive. Copy them to a disk first."},
+        {CONVERT_E_UNFINISHED,
+         "\n\nThe file isn't complete. If it is still being copied or recorded, add it again when that is done."},
         {CONVERT_E_SEVERALFILES, "\n\nThe details name each of them and its reason."},
     };
     static const HRESULT added = QvErrorHandler_AddErrorTable(Rows, std::size(Rows));

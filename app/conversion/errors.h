@@ -16,6 +16,7 @@ constexpr HRESULT CONVERT_E_NOTHINGWANTED = MakeHresult(0x8004E1F6);  ///< by a 
 constexpr HRESULT CONVERT_E_FATFULL = MakeHresult(0x8004E1F7);        ///< or the film longer than its files can be
 constexpr HRESULT CONVERT_E_NOFORMAT = MakeHresult(0x8004E1F8);       ///< a script's plug-in isn't there any more
 constexpr HRESULT CONVERT_E_READFORWARD = MakeHresult(0x8004E1F9);    ///< only, or not at all, at the source's place
+constexpr HRESULT CONVERT_E_UNFINISHED = MakeHresult(0x8004E1FA);     ///< somebody is still writing the source
 
 /// Makes their texts known to the error handler, once for the process.
 void Convert_AddErrorTexts();

@@ -73,15 +73,28 @@ bool IsReadForwardOnly(const std::string& path) {
     return file && SeekFile(file.get(), 0, FILE_BEGIN) < 0;
 }
 
+/// Copies and recordings are written to all the time.
+bool IsJustWritten(const std::string& path) {
+    constexpr ULONGLONG Minute = 600'000'000;
+    FILETIME time{};
+    GetSystemTimeAsFileTime(&time);
+    const ULONGLONG now = FileTimeValue(time), written = FileState::At(path).written.value;
+    return std::max(now, written) - std::min(now, written) < Minute;  // servers have a clock of their own
+}
+
 HRESULT ScanFile(const std::string& path, Record* record) {
     if (IsAddress(path)) return CONVERT_E_READFORWARD;
     const std::string spelled = MediaCache_Spelling(path);
     if (const HRESULT hr = CheckLength(spelled); FAILED(hr)) return hr;
-    const HRESULT hr = MediaFile_Create(spelled, 0, 0, record);
+    HRESULT hr = MediaFile_Create(spelled, 0, 0, record);
+    const bool isUnknown = hr == QV_E_UNSUPPORTED && IsNamedForReader(spelled);
+    // While a server is away for a moment, no reader knows its films.
+    if (isUnknown) hr = MediaFile_Create(spelled, 0, 0, record);
     if (SUCCEEDED(hr)) (*record)->details = Item_Describe(**record);
     if (FAILED(hr) && IsReadForwardOnly(spelled) && IsNamedForReader(spelled)) return CONVERT_E_READFORWARD;
-    // The format is one that is read: more often a copy or a recording has broken off.
-    return hr == QV_E_UNSUPPORTED && IsNamedForReader(spelled) ? QV_E_FORMAT : hr;
+    // The format is one that is read: more often a copy or a recording has broken off, or still goes on.
+    if (isUnknown && hr == QV_E_UNSUPPORTED) hr = QV_E_FORMAT;
+    return hr == QV_E_FORMAT && IsJustWritten(spelled) ? CONVERT_E_UNFINISHED : hr;
 }
 
 /// Whether only a film or song fails so. Disks of Windows and home folders have many other files that can't be opened.

@@ -512,6 +512,14 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     folder.Write(deep + "/damaged.in", "source");
     folder.Write(deep + "/damaged by ftp.in", "source");
     folder.Write(deep + "/foreign.in", "");
+    folder.Write(deep + "/foreign so far.in", "half of a cop");
+    FILETIME now{};
+    GetSystemTimeAsFileTime(&now);
+    UniqueFile copy(CreateFile(folder.Path(deep + "/foreign so far.in").c_str(), GENERIC_WRITE, 0, nullptr,
+                               OPEN_EXISTING, 0, nullptr));
+    ASSERT_TRUE(SetFileTime(copy.get(), nullptr, nullptr, &now));
+    copy.reset();
+    folder.Write(deep + "/on a busy server.in", "source");
     folder.Write(deep + "/scratched.in", "source");
     folder.Write(deep + "/Camera.MTS", "of a kind that no plug-in reads");
     for (int i = 1; i <= 200; ++i) folder.Write(deep + "/Camera " + std::to_string(i) + ".MTS", "another one");
@@ -531,9 +539,10 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     folder.Write(deep + "/long.txt", "text");
     AddFilesInBackground({folder.Path("folder")});
     ServeUntil([&] { return !boxes.empty(); });
-    EXPECT_THAT(Rows(), ElementsAre("a.in 1 "));
+    EXPECT_THAT(Rows(), ElementsAre("a.in 1 ", "on a busy server.in 2 "));
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
+                                HasSubstr("so far.in could not be opened. The file isn't complete"),
                                 HasSubstr("ftp.in could not be opened. Files can't be converted straight from places"),
                                 HasSubstr("foreign.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("scratched.in could not be opened. An error occurred reading the file"),

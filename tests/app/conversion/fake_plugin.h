@@ -4,6 +4,7 @@
 #include <functional>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "kernel/fileio/contract/host.h"
@@ -183,7 +184,8 @@ private:
 };
 
 /// Opens ".in" files; of them, those called "damaged..." can't be read, "scratched..." neither, as their disk fails,
-/// "foreign..." are of another format, and "protected..." need a licence.
+/// "foreign..." are of another format, "on a busy server..." only open at the second try, and "protected..." need a
+/// licence.
 class FakeManager final : public ComObject<IQvFileIOManager, IQvDrmInfo> {
 public:
     FakeManager()
@@ -200,7 +202,9 @@ public:
                 CreateFile(format.source.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr)))
             return E_FAIL;
         const bool isForeign = format.source.find("\\foreign") != std::string::npos;
-        if (!format.source.ends_with(".in") || isForeign) return QV_E_UNSUPPORTED;
+        const bool isAway =
+            format.source.find("\\on a busy server") != std::string::npos && !std::exchange(isBack_, true);
+        if (!format.source.ends_with(".in") || isForeign || isAway) return QV_E_UNSUPPORTED;
         if (format.source.find("\\damaged") != std::string::npos) return QV_E_FORMAT;
         if (format.source.find("\\scratched") != std::string::npos) return E_FAIL;
         FakeFormat::Know(*file = new FakeReader(format, reader_));
@@ -286,6 +290,7 @@ private:
 
     ::Lock lock_;
     bool isLocked_ = false;
+    bool isBack_ = false;  ///< the busy server
     ComPtr<IQvRenderFileClass> writer_;
     ComPtr<IQvReadFileClass> reader_;
 };
