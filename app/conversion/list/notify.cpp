@@ -32,7 +32,6 @@ void OnComplete(ConversionItem& item) {
     SetStatus(item, ItemStatus::Complete);
     Batch_OnFileConverted();
     MediaFileRecord* const record = item.record;
-    if (record) MediaPool_RefreshFile(record->path);  // it may still have been copied when it was added
     if (preferences.removesConverted && record && !(record->flags & MEDIAFILE_PREVIEWED)) Queue_RemoveRecords({record});
     NoteChange(CHANGE_DISK);
 }
@@ -54,6 +53,8 @@ void OnNotice(WORD code, const EngineNotifyRecord& notice) {
             break;
         case ENGINE_OUTPUTPATH:
             item->outputPath = notice.text;
+            // When it was added it may still have been copied, or its disk has been away since.
+            if (item->record) MediaPool_RefreshFile(item->record->path);
             break;
         case ENGINE_STATUSTEXT:
             item->progressText = notice.text;
