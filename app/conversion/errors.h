@@ -17,6 +17,7 @@ constexpr HRESULT CONVERT_E_FATFULL = MakeHresult(0x8004E1F7);        ///< or th
 constexpr HRESULT CONVERT_E_NOFORMAT = MakeHresult(0x8004E1F8);       ///< a script's plug-in isn't there any more
 constexpr HRESULT CONVERT_E_READFORWARD = MakeHresult(0x8004E1F9);    ///< only, or not at all, at the source's place
 constexpr HRESULT CONVERT_E_UNFINISHED = MakeHresult(0x8004E1FA);     ///< somebody is still writing the source
+constexpr HRESULT CONVERT_E_INUSE = MakeHresult(0x8004E1FB);          ///< another program keeps the source to itself
 
 /// Makes their texts known to the error handler, once for the process.
 void Convert_AddErrorTexts();
