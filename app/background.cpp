@@ -55,7 +55,7 @@ BgOp* TakeFirst(tQVQHEAD& head) { return static_cast<BgOp*>(QvQueueRemove(&head,
 
 /// Under the queue's lock.
 void CountResult(HRESULT result) {
-    queue.lastResult = result;
+    if (!queue.running || !(queue.running->flags & BGOP_UNASKED)) queue.lastResult = result;
     queue.lastDone = ++queue.done;
     queue.lastRunTime = queue.runTime;
 }

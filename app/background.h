@@ -15,6 +15,7 @@ constexpr DWORD BGOP_OVERLAY = 0x2;     ///< the frame takes no input meanwhile
 constexpr DWORD BGOP_SUPERSEDED = 0x4;  ///< cancelled when another one is queued
 constexpr DWORD BGOP_NEWGROUP = 0x8;    ///< what an earlier group's failure holds back is dropped
 constexpr DWORD BGOP_COUNTED = 0x10;    ///< the worker waits for phase 1
+constexpr DWORD BGOP_UNASKED = 0x40;    ///< a counted one of the program itself: no exit code comes of it
 
 constexpr HRESULT BGOP_AGAIN = 0x0004E002;  ///< phase 1 now, and then phase 0 once more
 

@@ -10,7 +10,7 @@ namespace {
 class RefreshOperation final : public BgOp {
 public:
     explicit RefreshOperation(const MediaFileRecord& record) {
-        flags = BGOP_COUNTED;
+        flags = BGOP_COUNTED | BGOP_UNASKED;
         path = known_.path = record.path;
         known_.lastWrite = record.lastWrite;
         known_.isOffline = record.isOffline;
