@@ -53,7 +53,30 @@ using ListSettings = std::array<std::pair<LONG, DWORD>, 5>;
 struct FilesPane : Pane {
     FilesPane();
     ~FilesPane() override;
+    void LoadSettings();
     void SaveSettings() override;
+    ListSettings CurrentSettings() const;
+
+    void Create();
+    void LayOut() const;
+    void Refresh(DWORD changes);
+    void ShowStreams() const;
+    void PaintStreams() const;
+
+    HWND View() const { return showsGrid ? grid.Window() : list; }
+    std::vector<ConversionItem*> SelectedItems() const;
+    ConversionItem* CurrentItem() const;
+    void Select(const std::vector<ConversionItem*>& items, const ConversionItem* current);
+
+    void ShowView(bool isGrid);
+    void OnCommand(UINT command);
+    void RunCommand(UINT command, const PoolChoice& choice);
+    void ShowContextMenu(POINT screen);
+    void ShowMenuByKey(POINT screen);
+
+    bool BeginDrag(bool leftButton);
+    void OnDragMessage(UINT message);
+    void EndDrag();
 
     PoolViewEvents events;
     PoolGridView grid{events};
@@ -67,44 +90,42 @@ struct FilesPane : Pane {
     std::unique_ptr<OpenList> dragged;  ///< while a drag that began here goes on
     bool isLeftDrag = false;
 };
-FilesPane* pane = nullptr;
 
-HWND View() { return pane->showsGrid ? pane->grid.Window() : pane->list; }
-
-std::vector<ConversionItem*> SelectedItems() {
-    return pane->showsGrid ? pane->grid.Selection() : PoolList_Selection(pane->list);
+std::vector<ConversionItem*> FilesPane::SelectedItems() const {
+    return showsGrid ? grid.Selection() : PoolList_Selection(list);
 }
 
-ConversionItem* CurrentItem() { return pane->showsGrid ? pane->grid.Current() : PoolList_Focused(pane->list); }
+ConversionItem* FilesPane::CurrentItem() const { return showsGrid ? grid.Current() : PoolList_Focused(list); }
 
-void ShowStreams() { InvalidateRect(pane->strip, nullptr, FALSE); }
+void FilesPane::ShowStreams() const { InvalidateRect(strip, nullptr, FALSE); }
 
 // ---- Commands
 
-void Select(const std::vector<ConversionItem*>& items, const ConversionItem* current) {
-    if (pane->showsGrid)
-        pane->grid.Select(items, current);
+void FilesPane::Select(const std::vector<ConversionItem*>& items, const ConversionItem* current) {
+    if (showsGrid)
+        grid.Select(items, current);
     else
-        PoolList_Select(pane->list, items, current);
+        PoolList_Select(list, items, current);
 }
 
-void ShowView(bool grid) {
+void FilesPane::ShowView(bool isGrid) {
     const std::vector<ConversionItem*> selected = SelectedItems();
     const ConversionItem* const current = CurrentItem();
-    pane->showsGrid = grid;
+    showsGrid = isGrid;
     Select(selected, current);
-    ShowWindow(grid ? pane->list : pane->grid.Window(), SW_HIDE);
+    ShowWindow(isGrid ? list : grid.Window(), SW_HIDE);
     ShowWindow(View(), SW_SHOW);
     SetFocus(View());
 }
 
-void RunCommand(UINT command, const PoolChoice& choice) {
+void FilesPane::RunCommand(UINT command, const PoolChoice& choice) {
+    const HWND streams = strip;  // a message box may outlive the pane
     switch (command) {
         case ToggleLines:
-            pane->grid.ToggleLines();
+            grid.ToggleLines();
             break;
         case AutoSizeColumns:
-            pane->grid.FitColumns();
+            grid.FitColumns();
             break;
         case ShowGrid:
             ShowView(true);
@@ -113,157 +134,121 @@ void RunCommand(UINT command, const PoolChoice& choice) {
             ShowView(false);
             break;
         case ToggleView:
-            ShowView(!pane->showsGrid);
+            ShowView(!showsGrid);
             break;
         case COMMAND_PREVIEW:
             if (const ConversionItem* const item = MediaPool_FindItemByCookie(choice.current)) Preview_Start(*item);
             break;
         case COMMAND_REMOVE:
-            pane->awaitsRemoval = !choice.selected.empty();
+            awaitsRemoval = !choice.selected.empty();
             [[fallthrough]];
         default:
-            if (!PoolCommand_Run(command, choice)) pane->grid.ToggleColumn(command);
+            if (!PoolCommand_Run(command, choice)) grid.ToggleColumn(command);
     }
-    if (pane) ShowStreams();  // a message box may have outlived it
+    InvalidateRect(streams, nullptr, FALSE);
 }
 
-void OnCommand(UINT command) { RunCommand(command, {SelectedItems(), CurrentItem()}); }
+void FilesPane::OnCommand(UINT command) { RunCommand(command, {SelectedItems(), CurrentItem()}); }
 
-void ShowContextMenu(POINT screen) {
-    const HMENU menu = Menu_LoadPopup(pane->showsGrid ? GridMenu : POOLLIST_MENU, 0);
+void FilesPane::ShowContextMenu(POINT screen) {
+    const HMENU menu = Menu_LoadPopup(showsGrid ? GridMenu : POOLLIST_MENU, 0);
     if (!menu) return;
     const PoolChoice choice(SelectedItems(), CurrentItem());
     for (const UINT command :
          {COMMAND_REMOVE, COMMAND_REMOVECONVERTED, COMMAND_RESET, COMMAND_RESETALL, COMMAND_PREVIEW})
         if (!Command_IsPossible(command)) EnableMenuItem(menu, command, MF_BYCOMMAND | MF_GRAYED);
     PoolCommand_PrepareMenu(menu, CurrentItem());
-    pane->grid.MarkMenu(menu);
-    const UINT command = Menu_TrackPopup(pane->window, menu, &screen, TPM_RIGHTBUTTON);
-    if (command && pane) RunCommand(command, choice);
+    grid.MarkMenu(menu);
+    const UINT command = Menu_TrackPopup(window, menu, &screen, TPM_RIGHTBUTTON);
+    if (command) RunCommand(command, choice);  // without one the pane may be gone
 }
 
 /// The keyboard names no place: the menu opens in the corner of the list.
-void ShowMenuByKey(POINT screen) {
+void FilesPane::ShowMenuByKey(POINT screen) {
     if (screen.x == -1 && screen.y == -1) {
         screen = {};
-        ClientToScreen(pane->list, &screen);
+        ClientToScreen(list, &screen);
     }
     ShowContextMenu(screen);
 }
 
 // ---- Drags that begin here
 
-void EndDrag() {
-    pane->dragged.reset();
-    if (GetCapture() == pane->content) ReleaseCapture();
+void FilesPane::EndDrag() {
+    dragged.reset();
+    if (GetCapture() == content) ReleaseCapture();
 }
 
-bool BeginDrag(bool leftButton) {
+bool FilesPane::BeginDrag(bool leftButton) {
     auto files = std::make_unique<OpenList>();
     for (const ConversionItem* item : SelectedItems())
         if (item->record && !item->record->isOffline) OpenList_AddPath(*files, item->record->path);
-    if (!DragDrop_Begin(program.frameState, *files, PANE_FILES)) return false;
-    pane->dragged = std::move(files);
-    pane->isLeftDrag = leftButton;
-    SetCapture(pane->content);
+    if (!DragDrop_Begin(frame, *files, PANE_FILES)) return false;
+    dragged = std::move(files);
+    isLeftDrag = leftButton;
+    SetCapture(content);
     return true;
 }
 
-void OnDragMessage(UINT message) {
+void FilesPane::OnDragMessage(UINT message) {
     POINT screen;
     GetCursorPos(&screen);
-    const bool ends = message == (pane->isLeftDrag ? WM_LBUTTONUP : WM_RBUTTONUP);
+    const bool ends = message == (isLeftDrag ? WM_LBUTTONUP : WM_RBUTTONUP);
     if (ends) {
-        const std::unique_ptr<OpenList> files = std::move(pane->dragged);
+        const std::unique_ptr<OpenList> files = std::move(dragged);
+        const HWND view = View();
         EndDrag();
-        DragDrop_Drop(program.frameState, *files, screen, !pane->isLeftDrag);
+        DragDrop_Drop(frame, *files, screen, !isLeftDrag);
         // A hand that shakes while it presses the right button wants the menu.
-        if (!pane->isLeftDrag && WindowFromPoint(screen) == View()) ShowContextMenu(screen);
+        if (message == WM_RBUTTONUP && WindowFromPoint(screen) == view) ShowContextMenu(screen);
     } else if (message == WM_RBUTTONDOWN) {
-        DragDrop_EndInternal(program.frameState, screen);
+        DragDrop_EndInternal(frame, screen);
     } else if (message == WM_MOUSEMOVE) {
-        SetCursor(QvGetUICursor(static_cast<UINT>(DragDrop_Over(program.frameState, *pane->dragged, screen))));
+        SetCursor(QvGetUICursor(static_cast<UINT>(DragDrop_Over(frame, *dragged, screen))));
     }
 }
 
 // ---- Windows
 
-void LayOut(HWND parent) {
+void FilesPane::LayOut() const {
     RECT client;
-    GetClientRect(parent, &client);
+    GetClientRect(content, &client);
     const int line = QvGetUIFontSize(QVFONT_UI)->cy;
     const int stripTop = std::max<int>(client.bottom - 2 * (line + 1) - 2 * StripMargin, 0);
-    for (const HWND view : {pane->grid.Window(), pane->list}) MoveWindow(view, 0, 0, client.right, stripTop, TRUE);
-    MoveWindow(pane->strip, 0, stripTop, client.right, client.bottom - stripTop, TRUE);
+    for (const HWND view : {grid.Window(), list}) MoveWindow(view, 0, 0, client.right, stripTop, TRUE);
+    MoveWindow(strip, 0, stripTop, client.right, client.bottom - stripTop, TRUE);
 }
 
-void Refresh(DWORD changes) {
+void FilesPane::Refresh(DWORD changes) {
     if (!(changes & (CHANGE_ITEMS | CHANGE_ROWS | CHANGE_FILES))) return;
     // Files change their places in the queue without the list being sorted anew.
     if (MediaPool_Sort().column == COLUMN_ORDER) MediaPool_SortItems();
-    pane->grid.Refresh();
-    if (changes & CHANGE_ITEMS) PoolList_Fill(pane->list);
-    InvalidateRect(pane->list, nullptr, FALSE);  // a name says by its colour what has become of its file
+    grid.Refresh();
+    if (changes & CHANGE_ITEMS) PoolList_Fill(list);
+    InvalidateRect(list, nullptr, FALSE);  // a name says by its colour what has become of its file
     // Whoever removes files goes on with their neighbour. What a batch removes gives nothing away: the next Delete
     // would hit a file that nobody chose.
-    if ((changes & CHANGE_ITEMS) && std::exchange(pane->awaitsRemoval, false) && SelectedItems().empty())
+    if ((changes & CHANGE_ITEMS) && std::exchange(awaitsRemoval, false) && SelectedItems().empty())
         if (ConversionItem* const neighbour = CurrentItem()) Select({neighbour}, neighbour);
     ShowStreams();
 }
 
-void OnCreate(HWND parent) {
-    pane->content = parent;
+void FilesPane::Create() {
     // First: what the views tell repaints it.
-    pane->strip = CreateWindowEx(WS_EX_NOPARENTNOTIFY, StripClass, "", WS_CHILD | WS_VISIBLE, 0, 0, 0, 0, parent,
-                                 ChildId(StripId), program.instance, nullptr);
-    pane->list = PoolList_Create(parent, ListId);
-    pane->grid.Create(parent, GridId);
+    strip = CreateWindowEx(WS_EX_NOPARENTNOTIFY, StripClass, "", WS_CHILD | WS_VISIBLE, 0, 0, 0, 0, content,
+                           ChildId(StripId), program.instance, nullptr);
+    SetWindowLong(strip, GWL_USERDATA, reinterpret_cast<LONG_PTR>(this));
+    list = PoolList_Create(content, ListId);
+    grid.Create(content, GridId);
     Refresh(CHANGE_ITEMS);
     ShowWindow(View(), SW_SHOWNA);
 }
 
-LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    switch (message) {
-        case WM_CREATE:
-            OnCreate(window);
-            return 0;
-        case WM_SIZE:
-            LayOut(window);
-            return 0;
-        case WM_NOTIFY: {
-            const auto* const header = reinterpret_cast<const NMHDR*>(lParam);
-            return header->hwndFrom == pane->list ? PoolList_OnNotify(header, pane->events)
-                                                  : pane->grid.OnNotify(header);
-        }
-        case WM_MOUSEMOVE:
-        case WM_LBUTTONUP:
-        case WM_RBUTTONDOWN:
-        case WM_RBUTTONUP:
-            if (pane->dragged) OnDragMessage(message);
-            return 0;
-        case WM_CAPTURECHANGED:
-        case WM_CANCELMODE:
-            if (pane->dragged) {
-                DragDrop_Cancel(program.frameState);
-                pane->dragged.reset();
-            }
-            return 0;
-        case WM_CONTEXTMENU:
-            if (reinterpret_cast<HWND>(wParam) == pane->list) ShowMenuByKey(PointFromLParam(lParam));
-            return 0;
-        case WM_DROPFILES:
-            Frame_OnDropFiles(program.frameState, window, reinterpret_cast<HANDLE>(wParam));
-            return 0;
-        default:
-            return DefWindowProc(window, message, wParam, lParam);
-    }
-}
-
-void PaintStreams(HWND window) {
+void FilesPane::PaintStreams() const {
     PAINTSTRUCT paint;
-    const HDC dc = BeginPaint(window, &paint);
+    const HDC dc = BeginPaint(strip, &paint);
     RECT line;
-    GetClientRect(window, &line);
+    GetClientRect(strip, &line);
     SelectObject(dc, QvGetUIFont(QVFONT_UI));
     SetTextColor(dc, GetSysColor(COLOR_BTNTEXT));
     SetBkColor(dc, GetSysColor(COLOR_BTNFACE));
@@ -279,34 +264,34 @@ void PaintStreams(HWND window) {
         DrawText(dc, text.c_str(), -1, &place, DT_SINGLELINE | DT_NOPREFIX | DT_END_ELLIPSIS);
         line.top = line.bottom;
     }
-    EndPaint(window, &paint);
+    EndPaint(strip, &paint);
 }
 
 LRESULT StripWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_ERASEBKGND) return TRUE;
     if (message != WM_PAINT) return DefWindowProc(window, message, wParam, lParam);
-    PaintStreams(window);
+    reinterpret_cast<const FilesPane*>(GetWindowLong(window, GWL_USERDATA))->PaintStreams();
     return 0;
 }
 
-void LoadSettings() {
+void FilesPane::LoadSettings() {
     if (QvGetMetric(program.settings, LayoutVersionId) != LayoutVersion) return;
     PoolSort& sort = MediaPool_Sort();
-    pane->grid.Load();
+    grid.Load();
     sort.column = QvGetMetricEx(program.settings, SortColumnId, 0, POOLCOLUMN_COUNT - 1, COLUMN_NAME);
     sort.isAscending = QvGetMetricBool(program.settings, SortAscendingId, TRUE);
     sort.secondColumn = QvGetMetricEx(program.settings, SecondColumnId, 0, POOLCOLUMN_NONE, POOLCOLUMN_NONE);
     sort.isSecondAscending = QvGetMetricBool(program.settings, SecondAscendingId, TRUE);
-    pane->showsGrid = QvGetMetricBool(program.settings, GridViewId, TRUE);
+    showsGrid = QvGetMetricBool(program.settings, GridViewId, TRUE);
 }
 
-ListSettings CurrentSettings() {
+ListSettings FilesPane::CurrentSettings() const {
     const PoolSort& sort = MediaPool_Sort();
     return {{{SortColumnId, sort.column},
              {SortAscendingId, sort.isAscending},
              {SecondColumnId, sort.secondColumn},
              {SecondAscendingId, sort.isSecondAscending},
-             {GridViewId, pane->showsGrid}}};
+             {GridViewId, showsGrid}}};
 }
 
 void FilesPane::SaveSettings() {
@@ -319,58 +304,98 @@ void FilesPane::SaveSettings() {
     if (SUCCEEDED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())))) known = settings;
 }
 
-LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
+LRESULT OnPaneMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
+    auto& files = static_cast<FilesPane&>(pane);
     switch (message) {
         case WM_SETFOCUS:
-            SetFocus(View());
+            SetFocus(files.View());
             return 0;
         case WM_COMMAND:
-            if (lParam && LOWORD(wParam) == COMMAND_REMOVE && pane->removeButton.IsSecondClick()) return 0;
-            OnCommand(LOWORD(wParam));
+            if (lParam && LOWORD(wParam) == COMMAND_REMOVE && files.removeButton.IsSecondClick()) return 0;
+            files.OnCommand(LOWORD(wParam));
             return 0;
         case PANE_CHANGED:
-            Refresh(static_cast<DWORD>(wParam));
+            files.Refresh(static_cast<DWORD>(wParam));
             return 0;
         case PANE_CANREMOVE:
             return TRUE;
         case PANE_CANRESET: {
-            const ConversionItem* const item = CurrentItem();
+            const ConversionItem* const item = files.CurrentItem();
             return item && item->record && !item->IsWaiting() && !item->IsRunning();
         }
         case PANE_CANPREVIEW: {
-            const ConversionItem* const item = CurrentItem();
+            const ConversionItem* const item = files.CurrentItem();
             return item && item->IsWaiting() && !Batch_IsRunning();
         }
         default:
-            return Pane_Default(*pane, message, wParam, lParam);
+            return Pane_Default(pane, message, wParam, lParam);
+    }
+}
+
+LRESULT OnContentMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
+    auto& files = static_cast<FilesPane&>(pane);
+    switch (message) {
+        case WM_CREATE:
+            files.Create();
+            return 0;
+        case WM_SIZE:
+            files.LayOut();
+            return 0;
+        case WM_NOTIFY: {
+            const auto* const header = reinterpret_cast<const NMHDR*>(lParam);
+            return header->hwndFrom == files.list ? PoolList_OnNotify(header, files.events)
+                                                  : files.grid.OnNotify(header);
+        }
+        case WM_MOUSEMOVE:
+        case WM_LBUTTONUP:
+        case WM_RBUTTONDOWN:
+        case WM_RBUTTONUP:
+            if (files.dragged) files.OnDragMessage(message);
+            return 0;
+        case WM_CAPTURECHANGED:
+        case WM_CANCELMODE:
+            if (files.dragged) {
+                DragDrop_Cancel(pane.frame);
+                files.dragged.reset();
+            }
+            return 0;
+        case WM_CONTEXTMENU:
+            if (reinterpret_cast<HWND>(wParam) == files.list) files.ShowMenuByKey(PointFromLParam(lParam));
+            return 0;
+        case WM_DROPFILES:
+            Frame_OnDropFiles(pane.frame, pane.content, reinterpret_cast<HANDLE>(wParam));
+            return 0;
+        default:
+            return DefWindowProc(pane.content, message, wParam, lParam);
     }
 }
 
 /// What is dropped here joins the list as it does anywhere in the frame.
-LRESULT OnDrop(Pane&, OpenList* files, POINT screen, int mode) {
+LRESULT OnDrop(Pane& pane, OpenList* dropped, POINT screen, int mode) {
+    const auto& files = static_cast<const FilesPane&>(pane);
     if (mode != DROP_HOVER) return FALSE;
-    const bool isOwn = files == pane->dragged.get();
-    return !isOwn && WindowFromPoint(screen) == View() ? ListCursor : IDC_NO;
+    const bool isOwn = dropped == files.dragged.get();
+    return !isOwn && WindowFromPoint(screen) == files.View() ? ListCursor : IDC_NO;
 }
 
-constexpr PaneDescriptor Descriptor{.message = OnPaneMessage, .contentClass = ParentClass, .drop = OnDrop};
+constexpr PaneDescriptor Descriptor{
+    .message = OnPaneMessage, .contentClass = ParentClass, .contentMessage = OnContentMessage, .drop = OnDrop};
 
 FilesPane::FilesPane() : Pane(Descriptor, PANE_FILES) {
-    pane = this;
-    events = {.onCurrentFile = ShowStreams, .run = OnCommand, .showMenu = ShowContextMenu, .beginDrag = BeginDrag};
+    events = {.onCurrentFile = [this] { ShowStreams(); },
+              .run = [this](UINT command) { OnCommand(command); },
+              .showMenu = [this](POINT screen) { ShowContextMenu(screen); },
+              .beginDrag = [this](bool leftButton) { return BeginDrag(leftButton); }};
     LoadSettings();
     known = CurrentSettings();
 }
 
-FilesPane::~FilesPane() {
-    FilesPane::SaveSettings();
-    pane = nullptr;
-}
+FilesPane::~FilesPane() { FilesPane::SaveSettings(); }
 
 }  // namespace
 
 BOOL MediaPool_RegisterClasses(HINSTANCE instance) {
-    WNDCLASS description{.lpfnWndProc = ParentWndProc,
+    WNDCLASS description{.lpfnWndProc = Pane_ContentProc,
                          .hInstance = instance,
                          .hCursor = QvGetUICursor(IDC_ARROW),
                          .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1),
@@ -387,7 +412,7 @@ BOOL MediaPool_UnregisterClasses(HINSTANCE instance) {
 }
 
 HRESULT MediaPool_ShowPane(FrameState* frame, bool isByKey) {
-    if (pane)
+    if (Pane* const pane = Frame_FindPaneById(frame, PANE_FILES))
         Pane_BringToFront(*pane);
     else if (!Pane_Create(frame, std::make_unique<FilesPane>(), ProgramText(TEXT_FILESTOCONVERT), isByKey))
         return E_OUTOFMEMORY;

@@ -131,10 +131,10 @@ HWND ReplaceWindow(Pane& pane, DWORD mode) {
     return old;
 }
 
-bool CreateContent(const Pane& pane) {
+bool CreateContent(Pane& pane) {
     return CreateWindowEx(WS_EX_CONTROLPARENT | WS_EX_ACCEPTFILES, pane.descriptor.contentClass, "",
                           WS_CHILD | WS_VISIBLE | WS_CLIPCHILDREN, 0, 0, 0, 0, pane.window, nullptr, program.instance,
-                          nullptr) != nullptr;
+                          &pane) != nullptr;
 }
 
 /// The focus stays where it was in the pane, while that gets another window. A control that finds no room there loses
@@ -326,6 +326,17 @@ INT_PTR Pane_RunModal(FrameState* frame, HWND owner, std::unique_ptr<Pane> recor
 
 LRESULT Pane_Default(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
     return CallWindowProc(pane.defaultProcedure, pane.window, message, wParam, lParam);
+}
+
+LRESULT Pane_ContentProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_NCCREATE) {
+        auto* const pane = static_cast<Pane*>(reinterpret_cast<const CREATESTRUCT*>(lParam)->lpCreateParams);
+        pane->content = window;
+        SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(pane));
+    }
+    Pane* const pane = PaneOf(window);
+    return pane ? pane->descriptor.contentMessage(*pane, message, wParam, lParam)
+                : DefWindowProc(window, message, wParam, lParam);
 }
 
 bool Pane_Float(Pane& pane, const RECT& place) {

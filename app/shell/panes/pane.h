@@ -15,8 +15,10 @@ struct Pane;
 struct PaneDescriptor {
     /// Everything that the pane's window hears, in all modes alike. The rest goes on to Pane_Default.
     LRESULT (*message)(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam);
-    /// The class of a window that fills the pane's and holds all controls.
+    /// The class of a window that fills the pane's and holds all controls. Its procedure is Pane_ContentProc.
     LPCSTR contentClass = nullptr;
+    /// Everything that this window hears.
+    LRESULT (*contentMessage)(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) = nullptr;
     /// In hover mode it answers the cursor's id, else whether it took the files.
     LRESULT (*drop)(Pane& pane, OpenList* files, POINT screen, int mode) = nullptr;
     /// Before and after Pane_TearOff. After the pane has been closed by that there is none.
@@ -66,7 +68,7 @@ struct Pane {
     const UINT id;
     FrameState* frame = nullptr;
     HWND window = nullptr;
-    HWND content = nullptr;    ///< notes itself here when it is created
+    HWND content = nullptr;    ///< a window of the descriptor's class
     HWND lastFocus = nullptr;  ///< of what lies in the window
     DWORD mode = PANE_CHILD;
     WNDPROC defaultProcedure = DefWindowProc;  ///< that of a dialog while the pane runs as one
@@ -103,6 +105,7 @@ Pane* Pane_CreateChild(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR t
 /// The pane as a dialog, until EndDialog gets its window. -1 when the dialog can't be made.
 INT_PTR Pane_RunModal(FrameState* frame, HWND owner, std::unique_ptr<Pane> record, LPCSTR title, const RECT& place);
 LRESULT Pane_Default(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam);
+LRESULT Pane_ContentProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 // Each gives the pane another window, with everything in it. False when it stays as it was.
 bool Pane_Float(Pane& pane, const RECT& place);
 bool Pane_Dock(Pane& pane, const DockPlace& place);
