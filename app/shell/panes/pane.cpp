@@ -335,8 +335,10 @@ LRESULT Pane_ContentProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam
         SetWindowLong(window, GWL_USERDATA, reinterpret_cast<LONG_PTR>(pane));
     }
     Pane* const pane = PaneOf(window);
-    return pane ? pane->descriptor.contentMessage(*pane, message, wParam, lParam)
-                : DefWindowProc(window, message, wParam, lParam);
+    if (!pane) return DefWindowProc(window, message, wParam, lParam);
+    const LRESULT result = pane->descriptor.contentMessage(*pane, message, wParam, lParam);
+    if (message == WM_NCDESTROY) pane->content = nullptr;
+    return result;
 }
 
 bool Pane_Float(Pane& pane, const RECT& place) {

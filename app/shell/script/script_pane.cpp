@@ -79,7 +79,32 @@ enum class Splitter { None, Vertical, Horizontal };
 
 struct ScriptPane : Pane {
     ScriptPane();
-    ~ScriptPane() override;
+
+    void Create();
+    void CreateControl(const ControlKind& kind);
+    void End();
+
+    // What it shows, and what the script has of it.
+    void Load(ScriptDocument& script);
+    bool Store(ScriptDocument& script);
+    void OnChanged(DWORD wordA, DWORD wordB);
+    void FollowBatch();
+
+    ScriptMeasures Measure() const;
+    void LayOut();
+    void Paint() const;
+
+    void UpdateControls() const;
+    void OnControl(HWND control, UINT code);
+    void GiveFocus() const;
+    void LeaveForGreyControl(POINT point) const;
+    bool IsForHeading(UINT message, POINT point) const;
+
+    Splitter SplitterAt(POINT point) const;
+    bool ShowSplitterCursor() const;
+    void PressSplitter(POINT point);
+    void DragSplitter(POINT point);
+    void EndSplitter(bool isCancelled);
 
     ScriptWindows windows{};
     ScriptGrids grids;
@@ -95,7 +120,6 @@ struct ScriptPane : Pane {
     LONG widthBefore = 0;  ///< as the preferences had them
     LONG heightBefore = 0;
 };
-ScriptPane* pane = nullptr;
 
 // ---- Places
 
@@ -109,16 +133,16 @@ int WidestText(std::initializer_list<UINT> texts) {
     return static_cast<int>(widest);
 }
 
-ScriptMeasures Measure() {
+ScriptMeasures ScriptPane::Measure() const {
     const SIZE character = *QvGetUIFontSize(QVFONT_UI);
-    const FormatItem* const format = ScriptOutput_Format(pane->windows);
+    const FormatItem* const format = ScriptOutput_Format(windows);
     return {.character = static_cast<int>(character.cx),
             .line = static_cast<int>(character.cy),
             .captionLine = static_cast<int>(QvGetUIFontSize(QVFONT_HEADING)->cy),
             .choiceWidth = ChoiceBox + WidestText({1444, 1445}),
             .aloneWidth = ChoiceBox + WidestText({1443, 1435, 1446}),
             .labelWidth = WidestText({1447, 1448}),
-            .toolbar = Toolbar_GetSize(pane->windows[ChainToolbar]),
+            .toolbar = Toolbar_GetSize(windows[ChainToolbar]),
             .hasAbout = format && format->hasAbout,
             .hasPages = format && format->hasPages,
             .outputWidth = preferences.scriptPaneWidth,
@@ -126,295 +150,327 @@ ScriptMeasures Measure() {
 }
 
 /// All windows in one step: nobody sees some of them moved.
-void LayOut() {
+void ScriptPane::LayOut() {
     RECT client;
-    GetClientRect(pane->content, &client);
-    pane->places = Script_LayOut(Measure(), {client.right, client.bottom});
+    GetClientRect(content, &client);
+    places = Script_LayOut(Measure(), {client.right, client.bottom});
     constexpr UINT Flags = SWP_NOACTIVATE | SWP_NOZORDER;
     HDWP moves = BeginDeferWindowPos(SCRIPTCONTROL_COUNT);
-    for (std::size_t i = 0; i < pane->windows.size(); ++i) {
-        const HWND window = pane->windows.at(i);
-        const RECT& place = pane->places.controls.at(i);
-        if (!window) continue;
+    for (std::size_t i = 0; i < windows.size(); ++i) {
+        const HWND control = windows.at(i);
+        const RECT& place = places.controls.at(i);
+        if (!control) continue;
         if (place.right <= place.left)
             moves =
-                DeferWindowPos(moves, window, nullptr, 0, 0, 0, 0, Flags | SWP_NOMOVE | SWP_NOSIZE | SWP_HIDEWINDOW);
+                DeferWindowPos(moves, control, nullptr, 0, 0, 0, 0, Flags | SWP_NOMOVE | SWP_NOSIZE | SWP_HIDEWINDOW);
         else
-            moves = DeferWindowPos(moves, window, nullptr, place.left, place.top, place.right - place.left,
+            moves = DeferWindowPos(moves, control, nullptr, place.left, place.top, place.right - place.left,
                                    place.bottom - place.top, Flags | SWP_SHOWWINDOW);
     }
     EndDeferWindowPos(moves);
-    pane->heading.window = pane->content;
-    pane->heading.place = {0, 0, client.right, pane->places.controls[ChainGrid].top};
-    InvalidateRect(pane->content, nullptr, TRUE);
+    heading.window = content;
+    heading.place = {0, 0, client.right, places.controls[ChainGrid].top};
+    InvalidateRect(content, nullptr, TRUE);
 }
 
 // ---- What can be used now
 
 /// The focus stays in the pane: a control that goes grey would keep the keys to itself. It is grey first, or the pane
 /// would give it the focus again.
-void UpdateControls() {
+void ScriptPane::UpdateControls() const {
     const ScriptDocument* const script = program.script;
     const HWND focus = GetFocus();
     for (const ControlKind& kind : OutputControls) {
         const bool isReadable = kind.control == Description || kind.windowClass == "Static";
-        const bool isUsed = script && ScriptOutput_IsUsed(*script, kind.control) && (isReadable || !pane->isLocked);
-        const HWND window = pane->windows[kind.control];
-        EnableWindow(window, isUsed);
-        if (!isUsed && focus && focus == window) SetFocus(pane->window);
+        const bool isUsed = script && ScriptOutput_IsUsed(*script, kind.control) && (isReadable || !isLocked);
+        const HWND control = windows[kind.control];
+        EnableWindow(control, isUsed);
+        if (!isUsed && focus && focus == control) SetFocus(window);
     }
 }
 
-void GiveFocus() {
-    const bool isUsable = pane->lastFocus && IsWindowEnabled(pane->lastFocus) && IsWindowVisible(pane->lastFocus);
-    const HWND next = isUsable ? pane->lastFocus : GetNextDlgTabItem(pane->content, nullptr, FALSE);
+void ScriptPane::GiveFocus() const {
+    const bool isUsable = lastFocus && IsWindowEnabled(lastFocus) && IsWindowVisible(lastFocus);
+    const HWND next = isUsable ? lastFocus : GetNextDlgTabItem(content, nullptr, FALSE);
     if (next) SetFocus(next);
 }
 
 /// Who presses a grey field types its text next. The list of effects would take it: a blank ticks "Bypass". The choice
 /// that makes the field grey takes no harm.
-void LeaveForGreyControl(POINT point) {
-    const HWND pressed = ChildWindowFromPoint(pane->content, point);
-    if (pane->isLocked || !pressed || IsWindowEnabled(pressed)) return;
+void ScriptPane::LeaveForGreyControl(POINT point) const {
+    const HWND pressed = ChildWindowFromPoint(content, point);
+    if (isLocked || !pressed || IsWindowEnabled(pressed)) return;
     HWND choice = nullptr;
     for (const ControlKind& kind : OutputControls) {
-        const HWND window = pane->windows[kind.control];
-        if (window == pressed) SetFocus(choice);
-        if (kind.style == FirstChoice) choice = window;
+        const HWND control = windows[kind.control];
+        if (control == pressed) SetFocus(choice);
+        if (kind.style == FirstChoice) choice = control;
     }
 }
 
-void FollowBatch() {
-    if (std::exchange(pane->isLocked, Batch_IsRunning()) == Batch_IsRunning()) return;
+void ScriptPane::FollowBatch() {
+    if (std::exchange(isLocked, Batch_IsRunning()) == Batch_IsRunning()) return;
     UpdateControls();
-    pane->grids.SetLocked(pane->isLocked);
-    if (!pane->isLocked && GetFocus() == pane->window) GiveFocus();
+    grids.SetLocked(isLocked);
+    if (!isLocked && GetFocus() == window) GiveFocus();
 }
 
 // ---- Splitters
 
-Splitter SplitterAt(POINT point) {
-    const ScriptPlaces& places = pane->places;
+Splitter ScriptPane::SplitterAt(POINT point) const {
     const auto isWithin = [](LONG at, int start) { return at >= start && at < start + SCRIPT_SPLITTER; };
     if (isWithin(point.y, places.horizontalSplitter)) return Splitter::Horizontal;
     if (point.y > places.horizontalSplitter && isWithin(point.x, places.verticalSplitter)) return Splitter::Vertical;
     return Splitter::None;
 }
 
-void PressSplitter(POINT point) {
-    pane->splitter = SplitterAt(point);
-    if (pane->splitter == Splitter::None) return;
+void ScriptPane::PressSplitter(POINT point) {
+    splitter = SplitterAt(point);
+    if (splitter == Splitter::None) return;
     RECT client;
-    GetClientRect(pane->content, &client);
-    pane->isDragging = false;
-    pane->press = point;
-    pane->outputWidth = pane->places.verticalSplitter;
-    pane->outputHeight = client.bottom - SCRIPT_SPLITTER - pane->places.horizontalSplitter;
-    pane->widthBefore = preferences.scriptPaneWidth;
-    pane->heightBefore = preferences.scriptPaneHeight;
-    SetCapture(pane->content);
+    GetClientRect(content, &client);
+    isDragging = false;
+    press = point;
+    outputWidth = places.verticalSplitter;
+    outputHeight = client.bottom - SCRIPT_SPLITTER - places.horizontalSplitter;
+    widthBefore = preferences.scriptPaneWidth;
+    heightBefore = preferences.scriptPaneHeight;
+    SetCapture(content);
 }
 
-void DragSplitter(POINT point) {
-    if (pane->splitter == Splitter::None) return;
-    const int dx = point.x - pane->press.x, dy = point.y - pane->press.y;
-    if (!pane->isDragging && std::abs(dx) <= GetSystemMetrics(SM_CXDRAG) / 2 &&
+void ScriptPane::DragSplitter(POINT point) {
+    if (splitter == Splitter::None) return;
+    const int dx = point.x - press.x, dy = point.y - press.y;
+    if (!isDragging && std::abs(dx) <= GetSystemMetrics(SM_CXDRAG) / 2 &&
         std::abs(dy) <= GetSystemMetrics(SM_CYDRAG) / 2)
         return;
-    pane->isDragging = true;
+    isDragging = true;
     RECT client;
-    GetClientRect(pane->content, &client);
+    GetClientRect(content, &client);
     const auto limit = [](int size, LONG greatest) {
         return std::clamp<LONG>(size, LeastSection, std::max<LONG>(greatest, LeastSection));
     };
-    if (pane->splitter == Splitter::Vertical)
-        preferences.scriptPaneWidth = limit(pane->outputWidth + dx, client.right - 2 * SCRIPT_SPLITTER);
+    if (splitter == Splitter::Vertical)
+        preferences.scriptPaneWidth = limit(outputWidth + dx, client.right - 2 * SCRIPT_SPLITTER);
     else
-        preferences.scriptPaneHeight = limit(pane->outputHeight - dy, client.bottom - SCRIPT_SPLITTER);
+        preferences.scriptPaneHeight = limit(outputHeight - dy, client.bottom - SCRIPT_SPLITTER);
     LayOut();
-    RedrawWindow(pane->content, nullptr, nullptr, RDW_UPDATENOW | RDW_ALLCHILDREN);
+    RedrawWindow(content, nullptr, nullptr, RDW_UPDATENOW | RDW_ALLCHILDREN);
 }
 
-void EndSplitter(bool isCancelled) {
-    if (std::exchange(pane->splitter, Splitter::None) == Splitter::None) return;
-    if (isCancelled && pane->isDragging) {
-        preferences.scriptPaneWidth = pane->widthBefore;
-        preferences.scriptPaneHeight = pane->heightBefore;
+void ScriptPane::EndSplitter(bool isCancelled) {
+    if (std::exchange(splitter, Splitter::None) == Splitter::None) return;
+    if (isCancelled && isDragging) {
+        preferences.scriptPaneWidth = widthBefore;
+        preferences.scriptPaneHeight = heightBefore;
         LayOut();
     }
-    if (GetCapture() == pane->content) ReleaseCapture();
+    if (GetCapture() == content) ReleaseCapture();
 }
 
-bool ShowSplitterCursor() {
+bool ScriptPane::ShowSplitterCursor() const {
     POINT point;
     GetCursorPos(&point);
-    ScreenToClient(pane->content, &point);
-    const Splitter splitter = SplitterAt(point);
-    if (splitter == Splitter::None) return false;
-    SetCursor(QvGetUICursor(splitter == Splitter::Vertical ? VerticalCursor : HorizontalCursor));
+    ScreenToClient(content, &point);
+    const Splitter under = SplitterAt(point);
+    if (under == Splitter::None) return false;
+    SetCursor(QvGetUICursor(under == Splitter::Vertical ? VerticalCursor : HorizontalCursor));
     return true;
 }
 
-void Paint() {
+void ScriptPane::Paint() const {
     PAINTSTRUCT paint;
-    const HDC dc = BeginPaint(pane->content, &paint);
+    const HDC dc = BeginPaint(content, &paint);
     RECT client;
-    GetClientRect(pane->content, &client);
-    const int x = pane->places.verticalSplitter, y = pane->places.horizontalSplitter;
+    GetClientRect(content, &client);
+    const int x = places.verticalSplitter, y = places.horizontalSplitter;
     RECT across{0, y, client.right, y + SCRIPT_SPLITTER};
     RECT down{x, across.bottom, x + SCRIPT_SPLITTER, client.bottom};
     Skin_DrawEdge(dc, &across, BDR_RAISEDINNER, BF_TOP | BF_BOTTOM | BF_MIDDLE);
     Skin_DrawEdge(dc, &down, BDR_RAISEDINNER, BF_LEFT | BF_RIGHT | BF_MIDDLE);
-    EndPaint(pane->content, &paint);
+    EndPaint(content, &paint);
 }
 
 // ---- The heading of the effects
 
 /// What has begun there ends there. Whoever types in the pane goes on.
-bool IsForHeading(UINT message, POINT point) {
-    if (pane->splitter != Splitter::None) return false;
-    const bool isHeld = GetCapture() && GetCapture() == pane->content;
+bool ScriptPane::IsForHeading(UINT message, POINT point) const {
+    if (splitter != Splitter::None) return false;
+    const bool isHeld = GetCapture() && GetCapture() == content;
     if (message == WM_CANCELMODE) return isHeld;
     const bool isOfMouse = message >= WM_MOUSEMOVE && message <= WM_RBUTTONUP;
-    return isOfMouse && (isHeld || (PtInRect(&pane->heading.place, point) && !Pane_HasFocus(*pane)));
+    return isOfMouse && (isHeld || (PtInRect(&heading.place, point) && !Pane_HasFocus(*this)));
 }
 
 // ---- Controls
 
-void CreateControl(const ControlKind& kind) {
-    const HWND window = CreateWindowEx(kind.windowClass == "Edit" ? WS_EX_CLIENTEDGE : 0, kind.windowClass.data(),
-                                       ProgramText(kind.text), WS_CHILD | kind.style, 0, 0, 0, ListHeight,
-                                       pane->content, nullptr, program.instance, nullptr);
+void ScriptPane::CreateControl(const ControlKind& kind) {
+    const HWND control = CreateWindowEx(kind.windowClass == "Edit" ? WS_EX_CLIENTEDGE : 0, kind.windowClass.data(),
+                                        ProgramText(kind.text), WS_CHILD | kind.style, 0, 0, 0, ListHeight, content,
+                                        nullptr, program.instance, nullptr);
     const HFONT font = QvGetUIFont(kind.style == Caption ? QVFONT_HEADING : QVFONT_UI);
-    SendMessage(window, WM_SETFONT, reinterpret_cast<WPARAM>(font), FALSE);
-    pane->windows[kind.control] = window;
+    SendMessage(control, WM_SETFONT, reinterpret_cast<WPARAM>(font), FALSE);
+    windows[kind.control] = control;
 }
 
 /// In the order in which Tab walks through them.
-void OnCreate(HWND parent) {
-    pane->content = parent;
+void ScriptPane::Create() {
     CreateControl({ChainCaption, "Static", Caption, 1432});
-    pane->grids.Create(parent);
-    pane->windows[ChainToolbar] = pane->grids.Toolbar();
-    pane->windows[ChainGrid] = pane->grids.Chain();
+    grids.Create(content);
+    windows[ChainToolbar] = grids.Toolbar();
+    windows[ChainGrid] = grids.Chain();
     for (const ControlKind& kind : OutputControls) CreateControl(kind);
-    SendMessage(pane->windows[AppendedText], EM_LIMITTEXT, MAX_PATH, 0);
+    SendMessage(windows[AppendedText], EM_LIMITTEXT, MAX_PATH, 0);
     CreateControl({MetadataCaption, "Static", Caption, 1434});
-    pane->windows[MetadataGrid] = pane->grids.Metadata();
-    SetWindowPos(pane->grids.Metadata(), HWND_BOTTOM, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
-    ScriptOutput_Fill(pane->windows);
-    ScriptWnd_LoadFromScript();
+    windows[MetadataGrid] = grids.Metadata();
+    SetWindowPos(grids.Metadata(), HWND_BOTTOM, 0, 0, 0, 0, SWP_NOMOVE | SWP_NOSIZE | SWP_NOACTIVATE);
+    ScriptOutput_Fill(windows);
+    if (program.script) Load(*program.script);
     FollowBatch();
 }
 
-void OnControl(HWND window, UINT code) {
-    const auto found = std::ranges::find(pane->windows, window);
-    if (!program.script || found == pane->windows.end()) return;
-    const auto control = static_cast<ScriptControl>(found - pane->windows.begin());
-    ScriptOutput_OnCommand(pane->windows, control, code, *program.script);
-    if (!pane) return;  // a message box may have outlived it
+void ScriptPane::End() {
+    if (program.script) Store(*program.script);
+    ScriptOutput_Empty(windows);
+}
+
+void ScriptPane::OnControl(HWND control, UINT code) {
+    const auto found = std::ranges::find(windows, control);
+    if (!program.script || found == windows.end()) return;
+    const auto kind = static_cast<ScriptControl>(found - windows.begin());
+    ScriptOutput_OnCommand(windows, kind, code, *program.script);
+    if (!IsWindow(control)) return;  // a message box may have outlived the pane
     // Also told while another script is being shown: the field that is left then would still have the old one's text.
     if (code == EN_CHANGE) return;
     UpdateControls();
-    if (control == Formats) LayOut();  // each has buttons of its own
+    if (kind == Formats) LayOut();  // each has buttons of its own
 }
 
-LRESULT ParentWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
-    if (IsForHeading(message, PointFromLParam(lParam)))
-        return ButtonStrip_OnMouse(pane->heading, message, wParam, lParam);
+// ---- The script
+
+void ScriptPane::Load(ScriptDocument& script) {
+    const HCURSOR cursor = SetCursor(QvGetUICursor(IDC_WAIT));
+    grids.FillChainRows(script.effects);
+    ScriptOutput_Load(windows, script);
+    Script_RebuildMetadataFields(script.output.format, false);
+    grids.ShowMetadata(script.metadata);
+    UpdateControls();
+    LayOut();
+    SetCursor(cursor);
+    NoteChange(CHANGE_DISK);
+}
+
+bool ScriptPane::Store(ScriptDocument& script) {
+    grids.EndEdit();
+    return ScriptOutput_Store(windows, script);
+}
+
+void ScriptPane::OnChanged(DWORD wordA, DWORD wordB) {
+    if (ScriptDocument* const script = program.script) {
+        if (wordB & SCRIPTCHANGE_DOCUMENT)
+            Load(*script);
+        else if (wordB & SCRIPTCHANGE_METADATA)
+            grids.ShowMetadata(script->metadata);
+        if (wordB & SCRIPTCHANGE_NAMES) grids.FillChainRows(script->effects);
+    }
+    if (wordA & CHANGE_BATCH) FollowBatch();
+}
+
+// ---- Messages
+
+LRESULT OnContentMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
+    auto& script = static_cast<ScriptPane&>(pane);
+    const HWND window = pane.content;
+    if (script.IsForHeading(message, PointFromLParam(lParam)))
+        return ButtonStrip_OnMouse(script.heading, message, wParam, lParam);
     switch (message) {
         case WM_CREATE:
-            OnCreate(window);
+            script.Create();
             return 0;
         case WM_DESTROY:
-            ScriptWnd_StoreOutputSettings();
-            ScriptOutput_Empty(pane->windows);
-            pane->content = nullptr;
+            script.End();
             return 0;
         case WM_SIZE:
-            LayOut();
+            script.LayOut();
             return 0;
         case WM_PAINT:
-            Paint();
+            script.Paint();
             return 0;
         case WM_SETFOCUS:
-            SetFocus(pane->window);  // which knows the control that had it last
+            SetFocus(pane.window);  // which knows the control that had it last
             return 0;
         case WM_SETCURSOR:
-            if (reinterpret_cast<HWND>(wParam) == window && ShowSplitterCursor()) return TRUE;
+            if (reinterpret_cast<HWND>(wParam) == window && script.ShowSplitterCursor()) return TRUE;
             break;
         case WM_LBUTTONDOWN:
         case WM_LBUTTONDBLCLK:
-            PressSplitter(PointFromLParam(lParam));
-            LeaveForGreyControl(PointFromLParam(lParam));
+            script.PressSplitter(PointFromLParam(lParam));
+            script.LeaveForGreyControl(PointFromLParam(lParam));
             return 0;
         case WM_MOUSEMOVE:
-            DragSplitter(PointFromLParam(lParam));
+            script.DragSplitter(PointFromLParam(lParam));
             return 0;
         case WM_LBUTTONUP:
-            EndSplitter(false);
+            script.EndSplitter(false);
             return 0;
         case WM_CANCELMODE:
-            EndSplitter(true);
+            script.EndSplitter(true);
             return 0;
         case WM_COMMAND:
-            if (reinterpret_cast<HWND>(lParam) == pane->grids.Toolbar())
-                pane->grids.OnButton(LOWORD(wParam));
+            if (reinterpret_cast<HWND>(lParam) == script.grids.Toolbar())
+                script.grids.OnButton(LOWORD(wParam));
             else
-                OnControl(reinterpret_cast<HWND>(lParam), HIWORD(wParam));
+                script.OnControl(reinterpret_cast<HWND>(lParam), HIWORD(wParam));
             return 0;
         case WM_NOTIFY:
-            return pane->grids.OnNotify(reinterpret_cast<const NMHDR*>(lParam));
+            return script.grids.OnNotify(reinterpret_cast<const NMHDR*>(lParam));
         case WM_DROPFILES:
-            Frame_OnDropFiles(program.frameState, window, reinterpret_cast<HANDLE>(wParam));
+            Frame_OnDropFiles(pane.frame, window, reinterpret_cast<HANDLE>(wParam));
             return 0;
         case WM_MENUSELECT:
         case WM_ENTERIDLE:
-            return SendMessage(pane->window, message, wParam, lParam);
+            return SendMessage(pane.window, message, wParam, lParam);
         default:
             break;
     }
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-// ---- The pane
-
-void OnChanged(DWORD wordA, DWORD wordB) {
-    if (wordB & SCRIPTCHANGE_DOCUMENT)
-        ScriptWnd_LoadFromScript();
-    else if (wordB & SCRIPTCHANGE_METADATA)
-        ScriptWnd_ResetMetadataGrid();
-    if (wordB & SCRIPTCHANGE_NAMES && program.script) pane->grids.FillChainRows(program.script->effects);
-    if (wordA & CHANGE_BATCH) FollowBatch();
-}
-
-LRESULT OnPaneMessage(Pane&, UINT message, WPARAM wParam, LPARAM lParam) {
+LRESULT OnPaneMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
+    auto& script = static_cast<ScriptPane&>(pane);
     switch (message) {
         case WM_SETFOCUS:
-            if (!pane->isLocked) GiveFocus();
+            if (!script.isLocked) script.GiveFocus();
             return 0;
         case WM_SYSCOLORCHANGE:
-            Toolbar_TakePictures(pane->grids.Toolbar());
-            LayOut();
+            Toolbar_TakePictures(script.grids.Toolbar());
+            script.LayOut();
             return 0;
         case PANE_CHANGED:
-            OnChanged(static_cast<DWORD>(wParam), static_cast<DWORD>(lParam));
+            script.OnChanged(static_cast<DWORD>(wParam), static_cast<DWORD>(lParam));
             return 0;
         default:
-            return Pane_Default(*pane, message, wParam, lParam);
+            return Pane_Default(pane, message, wParam, lParam);
     }
 }
 
-constexpr PaneDescriptor Descriptor{.message = OnPaneMessage, .contentClass = ParentClass};
+constexpr PaneDescriptor Descriptor{
+    .message = OnPaneMessage, .contentClass = ParentClass, .contentMessage = OnContentMessage};
 
-ScriptPane::ScriptPane() : Pane(Descriptor, PANE_SCRIPT) { pane = this; }
-ScriptPane::~ScriptPane() { pane = nullptr; }
+ScriptPane::ScriptPane() : Pane(Descriptor, PANE_SCRIPT) {}
+
+/// NULL while it is closed.
+ScriptPane* OpenPane() {
+    if (!program.frameState) return nullptr;
+    auto* const pane = dynamic_cast<ScriptPane*>(Frame_FindPaneById(program.frameState, PANE_SCRIPT));
+    return pane && pane->content ? pane : nullptr;
+}
 
 }  // namespace
 
 BOOL ScriptPane_RegisterClass(HINSTANCE instance) {
     const WNDCLASS description{.style = CS_DBLCLKS,
-                               .lpfnWndProc = ParentWndProc,
+                               .lpfnWndProc = Pane_ContentProc,
                                .hInstance = instance,
                                .hCursor = QvGetUICursor(IDC_ARROW),
                                .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1),
@@ -425,6 +481,7 @@ BOOL ScriptPane_RegisterClass(HINSTANCE instance) {
 BOOL ScriptPane_UnregisterClass(HINSTANCE instance) { return QvUnregisterClass(ParentClass, instance); }
 
 HRESULT ScriptPane_Toggle(FrameState* frame, bool closes) {
+    Pane* const pane = Frame_FindPaneById(frame, PANE_SCRIPT);
     if (pane && closes)
         DestroyWindow(pane->window);
     else if (pane)
@@ -435,34 +492,23 @@ HRESULT ScriptPane_Toggle(FrameState* frame, bool closes) {
 }
 
 void ScriptWnd_LoadFromScript() {
-    ScriptDocument* const script = program.script;
-    if (!pane || !pane->content || !script) return;
-    const HCURSOR cursor = SetCursor(QvGetUICursor(IDC_WAIT));
-    pane->grids.FillChainRows(script->effects);
-    ScriptOutput_Load(pane->windows, *script);
-    Script_RebuildMetadataFields(script->output.format, false);
-    ScriptWnd_ResetMetadataGrid();
-    UpdateControls();
-    LayOut();
-    SetCursor(cursor);
-    NoteChange(CHANGE_DISK);
+    if (ScriptPane* const pane = OpenPane(); pane && program.script) pane->Load(*program.script);
 }
 
 bool ScriptWnd_StoreOutputSettings() {
-    if (!pane || !pane->content || !program.script) return true;
-    pane->grids.EndEdit();
-    return ScriptOutput_Store(pane->windows, *program.script);
+    ScriptPane* const pane = OpenPane();
+    return !pane || !program.script || pane->Store(*program.script);
 }
 
 void ScriptWnd_KeepFormat() {
-    if (pane && pane->content) ScriptOutput_KeepFormat(pane->windows);
+    if (const ScriptPane* const pane = OpenPane()) ScriptOutput_KeepFormat(pane->windows);
 }
 
 bool ScriptWnd_IsTyping() {
-    return pane && pane->content && program.script &&
-           (pane->grids.IsEditing() || ScriptOutput_IsTyping(pane->windows, *program.script));
+    const ScriptPane* const pane = OpenPane();
+    return pane && program.script && (pane->grids.IsEditing() || ScriptOutput_IsTyping(pane->windows, *program.script));
 }
 
 void ScriptWnd_ResetMetadataGrid() {
-    if (pane && pane->content && program.script) pane->grids.ShowMetadata(program.script->metadata);
+    if (ScriptPane* const pane = OpenPane(); pane && program.script) pane->grids.ShowMetadata(program.script->metadata);
 }
