@@ -17,8 +17,6 @@ namespace {
 constexpr DWORD DroppableKinds = 0x407E;
 constexpr int OutsideCursor = 15;
 
-int dragSource = DRAG_FROMOUTSIDE;
-
 LRESULT Hand(Pane* pane, OpenList* files, POINT screen, int mode) {
     return pane && pane->descriptor.drop ? pane->descriptor.drop(*pane, files, screen, mode) : FALSE;
 }
@@ -102,11 +100,11 @@ void Frame_RegisterDropTarget(FrameState* frame) {
 
 void Frame_RevokeDropTarget(FrameState* frame) { RevokeDragDrop(frame->window); }
 
-bool DragDrop_Begin(FrameState*, OpenList& files, int source) {
+bool DragDrop_Begin(FrameState* frame, OpenList& files, int source) {
     DWORD kinds = 0;
     OpenList_FilterByKind(files, true, &kinds, false);
     if (!(kinds & DroppableKinds)) return false;
-    dragSource = source;
+    frame->dragSource = source;
     return true;
 }
 
@@ -120,7 +118,7 @@ int DragDrop_Over(FrameState* frame, OpenList& files, POINT screen) {
 
 void DragDrop_Drop(FrameState* frame, OpenList& files, POINT screen, bool rightButton) {
     const int mode = rightButton ? DROP_RIGHTBUTTON : DROP_LEFTBUTTON;
-    const int source = std::exchange(dragSource, DRAG_FROMOUTSIDE);
+    const int source = std::exchange(frame->dragSource, DRAG_FROMOUTSIDE);
     const HWND target = WindowFromPoint(screen);
     HoverOver(frame, nullptr, screen);
     if (Pane* const pane = Frame_PaneFromWindow(frame, target); pane && static_cast<int>(pane->id) == source) {
@@ -141,7 +139,7 @@ void DragDrop_EndInternal(FrameState* frame, POINT screen) {
 
 void DragDrop_Cancel(FrameState* frame) {
     HoverOver(frame, nullptr, {-1, -1});
-    dragSource = DRAG_FROMOUTSIDE;
+    frame->dragSource = DRAG_FROMOUTSIDE;
 }
 
 HRESULT OpenList_AddDropFiles(OpenList& files, HANDLE drop) {

@@ -5,8 +5,6 @@
 
 // Files and folders dragged onto the program, and rows dragged inside it.
 
-constexpr int DRAG_FROMOUTSIDE = -1;
-
 /// The source is the id of the pane where it begins. False when nobody takes any of the paths.
 bool DragDrop_Begin(FrameState* frame, OpenList& files, int source);
 /// The cursor for what lies under the point; IDC_NO refuses.

@@ -38,6 +38,8 @@ enum class SplitterDrag { None, Pressed, Dragging };
 
 struct DockBar;
 
+constexpr int DRAG_FROMOUTSIDE = -1;
+
 struct FrameState {
     HWND window = nullptr;
     bool isClosing = false;
@@ -49,10 +51,11 @@ struct FrameState {
     HICON cornerIcon = nullptr;
     std::vector<std::unique_ptr<Pane>> panes;  ///< as they were made
     DockBar* dockBar = nullptr;
-    PaneLayouts layouts;              ///< of all panes that can be opened by a command
-    std::vector<Pane*> toolbarPanes;  ///< in the strip above the dock bar, as they lie there
-    Pane* activePane = nullptr;       ///< had the focus last
-    Pane* hoverPane = nullptr;        ///< has heard of a drag last
+    PaneLayouts layouts;                ///< of all panes that can be opened by a command
+    std::vector<Pane*> toolbarPanes;    ///< in the strip above the dock bar, as they lie there
+    Pane* activePane = nullptr;         ///< had the focus last
+    Pane* hoverPane = nullptr;          ///< has heard of a drag last
+    int dragSource = DRAG_FROMOUTSIDE;  ///< the id of the pane where what is dragged began
     HWND overlay = nullptr;
     HWND tips = nullptr;
     HWND statusBar = nullptr;

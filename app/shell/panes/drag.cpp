@@ -15,16 +15,6 @@ constexpr LONG Tolerance = 24;       ///< above and below the dock bar
 constexpr LONG LeaveRowDistance = 10;
 constexpr LONG StripTolerance = 5;
 
-/// One press can move only one pane.
-struct Drag {
-    POINT press{};
-    RECT start{};
-    DockPlace proposal;
-
-    POINT Grab() const { return {press.x - start.left, press.y - start.top}; }
-};
-Drag drag;
-
 POINT Pointer() {
     const DWORD position = GetMessagePos();
     return PointFromLParam(position);
@@ -32,7 +22,7 @@ POINT Pointer() {
 
 /// The pane goes on with the same press, held by the middle of its caption.
 void PullOut(Pane& pane, POINT pointer) {
-    const LONG left = pointer.x - std::min(drag.Grab().x, pane.floatingSize.cx / 2);
+    const LONG left = pointer.x - std::min(pane.drag.Grab().x, pane.floatingSize.cx / 2);
     const LONG top = pointer.y - GetSystemMetrics(SM_CYSMCAPTION) / 2 - GetSystemMetrics(SM_CYFRAME);
     SendMessage(pane.window, WM_CANCELMODE, 0, 0);
     if (Pane_Float(pane, {left, top, left + pane.floatingSize.cx, top + pane.floatingSize.cy}))
@@ -45,7 +35,7 @@ RECT DockBarOnScreen(const Pane& pane) {
     return bar;
 }
 
-bool IsOverDockBar(const RECT& bar, POINT pointer, LONG left) {
+bool IsOverDockBar(const PaneDrag& drag, const RECT& bar, POINT pointer, LONG left) {
     const LONG tolerance = std::max(Tolerance, drag.Grab().y);
     const auto isWithin = [&](LONG x) { return x >= bar.left && x < bar.right; };
     return pointer.y >= bar.top - tolerance && pointer.y < bar.bottom + tolerance &&
@@ -54,6 +44,7 @@ bool IsOverDockBar(const RECT& bar, POINT pointer, LONG left) {
 
 /// The place that it leaves shows at once, and the others close ranks when it is let go.
 void MoveAlongRow(Pane& pane, RECT& place, POINT pointer) {
+    const PaneDrag& drag = pane.drag;
     place = drag.start;
     if (std::abs(pointer.y - drag.press.y) > LeaveRowDistance) {
         PullOut(pane, pointer);
@@ -83,12 +74,13 @@ void DropToolbar(Pane& pane) {
 
 }  // namespace
 
-void PaneDrag_Begin(const Pane& pane) {
-    drag = {.press = Pointer()};
-    GetWindowRect(pane.window, &drag.start);
+void PaneDrag_Begin(Pane& pane) {
+    pane.drag = {.press = Pointer()};
+    GetWindowRect(pane.window, &pane.drag.start);
 }
 
 void PaneDrag_Move(Pane& pane, RECT& place) {
+    PaneDrag& drag = pane.drag;
     const POINT pointer = Pointer();
     if (pane.isToolbar) {
         if (pane.mode == PANE_DOCKED) MoveAlongRow(pane, place, pointer);
@@ -105,7 +97,7 @@ void PaneDrag_Move(Pane& pane, RECT& place) {
     // Always from the pointer: where the preview lies says nothing about where the pane is dragged.
     const LONG left = pointer.x - drag.Grab().x, top = pointer.y - drag.Grab().y;
     const RECT bar = DockBarOnScreen(pane);
-    pane.isPreviewed = GetKeyState(VK_CONTROL) >= 0 && IsOverDockBar(bar, pointer, left);
+    pane.isPreviewed = GetKeyState(VK_CONTROL) >= 0 && IsOverDockBar(drag, bar, pointer, left);
     place = {left, top, left + pane.floatingSize.cx, top + pane.floatingSize.cy};
     if (!pane.isPreviewed) return;
     const DockBar& dock = *pane.frame->dockBar;
@@ -122,7 +114,7 @@ void PaneDrag_End(Pane& pane) {
     if (!std::exchange(pane.isPreviewed, false)) return;
     // Who presses Esc still holds the button.
     const bool isCancelled = GetKeyState(VK_LBUTTON) < 0;
-    if (!isCancelled && Pane_Dock(pane, drag.proposal)) return;
-    SetWindowPos(pane.window, nullptr, drag.start.left, drag.start.top, pane.floatingSize.cx, pane.floatingSize.cy,
-                 SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
+    if (!isCancelled && Pane_Dock(pane, pane.drag.proposal)) return;
+    SetWindowPos(pane.window, nullptr, pane.drag.start.left, pane.drag.start.top, pane.floatingSize.cx,
+                 pane.floatingSize.cy, SWP_NOZORDER | SWP_NOACTIVATE | SWP_FRAMECHANGED);
 }

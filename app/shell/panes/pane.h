@@ -57,6 +57,15 @@ constexpr DWORD PANE_DOCKED = 3;
 /// is for popups, which stay possible though no pane is one at present.
 enum class PaneBorder { Caption, Line, SmallCaption };
 
+/// Of a pane that the user moves with the mouse.
+struct PaneDrag {
+    POINT press{};
+    RECT start{};        ///< where the window was then
+    DockPlace proposal;  ///< where it would be docked now
+
+    POINT Grab() const { return {press.x - start.left, press.y - start.top}; }
+};
+
 /// Kinds derive their records from it.
 struct Pane {
     Pane(const PaneDescriptor& kind, UINT number) : descriptor(kind), id(number) {}
@@ -79,6 +88,7 @@ struct Pane {
     bool isToolbar = false;     ///< docks in the strip above the dock bar
     bool canBeToolbar = false;  ///< the user may turn that on and off
     bool docksWhenDragged = true;
+    PaneDrag drag;             ///< the last one
     bool isPreviewed = false;  ///< floats over the dock bar and shows how it would be docked
 
     // Buttons on the grip. The program's own panes do without them.
