@@ -22,6 +22,7 @@
 #include "platform/base/clock.h"
 #include "platform/base/slow_work.h"
 #include "platform/base/text.h"
+#include "platform/controls/control_record.h"
 #include "platform/controls/tooltip.h"
 #include "platform/screen/image_list.h"
 #include "platform/window/dialog.h"
@@ -54,7 +55,25 @@ struct DiskQuestion {
 };
 
 struct Bar {
-    HWND window = nullptr;
+    explicit Bar(HWND own) : window(own) {}
+    LRESULT Handle(UINT message, WPARAM wParam, LPARAM lParam);
+
+    void Create();
+    void CreateProgressBar();
+    void LayOut();
+    void Repaint(const RECT* place = nullptr) const { InvalidateRect(window, place, FALSE); }
+    void Paint() const;
+    void DrawPart(HDC dc, const Part& part) const;
+
+    void ShowProgress(bool shows);
+    void SetProgress(LONG done, LONG item, LONG count);
+    void SetText(std::string& shown, LPCSTR wanted) const;
+    void SetPart(LONG fill, COLORREF colour, const char* shown);
+    void UpdateDisk();
+    void ShowDisk();
+    void TellDisk(NMTTDISPINFO& notice);
+
+    const HWND window;
     HWND progress = nullptr;
     int height = 0;
     int progressLeft = 0;  ///< where the text begins while progress shows
@@ -70,12 +89,15 @@ struct Bar {
     std::string diskPlace;                   ///< native
     std::shared_ptr<DiskQuestion> question;  ///< until it is answered
     bool asksAgain = false;                  ///< something has changed meanwhile
+    std::string tip;
     HIMAGELIST images = nullptr;
 
     const RECT& TextPlace() const { return showsProgress ? progressTextPlace : textPlace; }
     const std::string& ShownText() const { return showsProgress || hint.empty() ? text : hint; }
 };
-Bar bar;
+
+/// NULL without a frame.
+std::shared_ptr<Bar> FrameBar() { return program.frameState ? RecordOf<Bar>(program.frameState->statusBar) : nullptr; }
 
 std::string ProgressCaption(LONG percentage, LONG item, LONG count) {
     return FormatProgramText("$d %% ($d of $d)", percentage, item, count);
@@ -87,21 +109,15 @@ SIZE Extent(const std::string& text) {
     return size;
 }
 
-void Repaint(const RECT* place = nullptr) {
-    if (bar.window) InvalidateRect(bar.window, place, FALSE);
-}
-
-void Layout() {
-    if (!bar.window) return;
-    GetClientRect(bar.window, &bar.client);
-    bar.character = *QvGetUIFontSize(QVFONT_UI);
-    const RECT& client = bar.client;
-    RECT text{client.left + 1, client.top + 1, client.right - 1, client.top + 1 + bar.character.cy + 5};
-    bar.disk.place = {std::max(text.left, text.right - bar.disk.width), text.top + 1, text.right, text.bottom + 3};
-    Tooltip_SetToolRect(program.frameState, bar.window, 0, bar.disk.place);
-    text.right = std::max(text.left, bar.disk.place.left - 3);
-    bar.textPlace = bar.progressTextPlace = text;
-    bar.progressTextPlace.left = bar.progressLeft;
+void Bar::LayOut() {
+    GetClientRect(window, &client);
+    character = *QvGetUIFontSize(QVFONT_UI);
+    RECT line{client.left + 1, client.top + 1, client.right - 1, client.top + 1 + character.cy + 5};
+    disk.place = {std::max(line.left, line.right - disk.width), line.top + 1, line.right, line.bottom + 3};
+    Tooltip_SetToolRect(program.frameState, window, 0, disk.place);
+    line.right = std::max(line.left, disk.place.left - 3);
+    textPlace = progressTextPlace = line;
+    progressTextPlace.left = progressLeft;
     Repaint();
 }
 
@@ -140,48 +156,53 @@ void AskDisk(DiskQuestion& question) {
     PostMessage(question.window, SB_DISKTOLD, 0, 0);
 }
 
-void ShowDisk() {
-    const std::shared_ptr<DiskQuestion> answered = std::move(bar.question);
-    bar.diskPlace = answered->place;
-    bar.disk.image = 0;
-    StatusBar_FormatPart(0, 0, 0, "%s", answered->space);
-    bar.disk.width = Extent(bar.disk.text).cx + 40;
-    Layout();
-    if (std::exchange(bar.asksAgain, false)) StatusBar_UpdateDiskFree();
+void Bar::UpdateDisk() {
+    asksAgain = question != nullptr;
+    if (asksAgain) return;
+    question = std::make_shared<DiskQuestion>(window, NextFolder());
+    StartSlowWork([asked = question] { AskDisk(*asked); });
 }
 
-void TellDisk(NMTTDISPINFO& tip) {
-    static std::string text;
-    text = FormatProgramText("Free space on %s", bar.diskPlace.c_str());
-    tip.lpszText = text.data();
+void Bar::ShowDisk() {
+    const std::shared_ptr<DiskQuestion> answered = std::move(question);
+    diskPlace = answered->place;
+    disk.image = 0;
+    SetPart(0, 0, answered->space);
+    disk.width = Extent(disk.text).cx + 40;
+    LayOut();
+    if (std::exchange(asksAgain, false)) StatusBar_UpdateDiskFree();
 }
 
-void CreateProgressBar(HWND window) {
-    const int height = std::min(static_cast<int>(Extent("X").cy) + 6, bar.height);
-    bar.progressLeft = Extent(ProgressCaption(100, 999999, 999999)).cx + 2;
-    bar.progress = CreateWindowEx(WS_EX_STATICEDGE | WS_EX_NOPARENTNOTIFY, QVDONEBAR_CLASS, "", WS_CHILD | WS_BORDER, 2,
-                                  (bar.height - height) / 2 + 2, bar.progressLeft, height, window, ChildId(-1),
-                                  program.instance, nullptr);
-    SendMessage(bar.progress, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_UI)), FALSE);
-    SendMessage(bar.progress, QVDBM_SETRANGE, FALSE, 100);
-    bar.progressLeft += 4;
+void Bar::TellDisk(NMTTDISPINFO& notice) {
+    tip = FormatProgramText("Free space on %s", diskPlace.c_str());
+    notice.lpszText = tip.data();
 }
 
-void OnCreate(HWND window) {
-    bar.window = window;
-    bar.height = StatusBar_DefaultHeight();
-    bar.images = ImageList_Create(IconSize, IconSize, ILC_COLOR24 | ILC_MASK, 6, 4);
+void Bar::CreateProgressBar() {
+    const int barHeight = std::min(static_cast<int>(Extent("X").cy) + 6, height);
+    progressLeft = Extent(ProgressCaption(100, 999999, 999999)).cx + 2;
+    progress = CreateWindowEx(WS_EX_STATICEDGE | WS_EX_NOPARENTNOTIFY, QVDONEBAR_CLASS, "", WS_CHILD | WS_BORDER, 2,
+                              (height - barHeight) / 2 + 2, progressLeft, barHeight, window, ChildId(-1),
+                              program.instance, nullptr);
+    SendMessage(progress, WM_SETFONT, reinterpret_cast<WPARAM>(QvGetUIFont(QVFONT_UI)), FALSE);
+    SendMessage(progress, QVDBM_SETRANGE, FALSE, 100);
+    progressLeft += 4;
+}
+
+void Bar::Create() {
+    height = StatusBar_DefaultHeight();
+    images = ImageList_Create(IconSize, IconSize, ILC_COLOR24 | ILC_MASK, 6, 4);
     if (const auto icon = static_cast<HICON>(
             QvLoadImage(program.language, MAKEINTRESOURCE(DiskIcon), IMAGE_ICON, IconSize, IconSize, 0)))
-        ImageList_AddIcon(bar.images, icon);
-    CreateProgressBar(window);
-    bar.disk.width = Extent(ProgramText(TEXT_WIDESTDISKSPACE)).cx + 24;
+        ImageList_AddIcon(images, icon);
+    CreateProgressBar();
+    disk.width = Extent(ProgramText(TEXT_WIDESTDISKSPACE)).cx + 24;
 }
 
 /// Opaque text does all of the painting: nothing is erased first.
 void Fill(HDC dc, const RECT& place) { ExtTextOut(dc, 0, 0, ETO_OPAQUE, &place, nullptr, 0, nullptr); }
 
-void DrawPart(HDC dc, const Part& part) {
+void Bar::DrawPart(HDC dc, const Part& part) const {
     RECT place = part.place;
     place.right += 2;
     DrawEdge(dc, &place, BDR_SUNKENOUTER, BF_RECT | BF_ADJUST);
@@ -196,71 +217,90 @@ void DrawPart(HDC dc, const Part& part) {
         SetBkColor(dc, background);
         place.left = filled.right;
     }
-    const int shift = part.image >= 0 ? bar.height : 0;
+    const int shift = part.image >= 0 ? height : 0;
     ExtTextOut(dc, x + shift, y, ETO_OPAQUE | ETO_CLIPPED, &place, part.text.c_str(), length, nullptr);
-    if (part.image >= 0) ImageList_Draw(bar.images, part.image, dc, x, place.top, ILD_TRANSPARENT);
+    if (part.image >= 0) ImageList_Draw(images, part.image, dc, x, place.top, ILD_TRANSPARENT);
 }
 
-void Paint(HWND window) {
+void Bar::Paint() const {
     PAINTSTRUCT paint;
     const HDC dc = BeginPaint(window, &paint);
     SelectObject(dc, QvGetUIFont(QVFONT_UI));
     SetTextColor(dc, GetSysColor(COLOR_BTNTEXT));
     SetBkColor(dc, GetSysColor(COLOR_BTNFACE));
-    const RECT& client = bar.client;
-    const RECT& text = bar.TextPlace();
-    Fill(dc, {client.left, text.bottom, client.right, client.bottom});
+    const RECT& place = TextPlace();
+    Fill(dc, {client.left, place.bottom, client.right, client.bottom});
     Fill(dc, {client.left, client.top, client.right, client.top + 2});
-    Fill(dc, {client.left, client.top, text.left, client.bottom});
-    Fill(dc, text);
-    RECT line{text.left + bar.character.cx / 2, text.top + 4, text.right, text.bottom};
-    DrawText(dc, bar.ShownText().c_str(), -1, &line, DT_SINGLELINE | DT_NOPREFIX | DT_END_ELLIPSIS);
-    Fill(dc, {text.right, client.top, bar.disk.place.left, client.bottom});
-    DrawPart(dc, bar.disk);
-    if (!bar.showsProgress) {
-        RECT edge{text.left, text.top + 1, text.right, text.bottom + 3};
+    Fill(dc, {client.left, client.top, place.left, client.bottom});
+    Fill(dc, place);
+    RECT line{place.left + character.cx / 2, place.top + 4, place.right, place.bottom};
+    DrawText(dc, ShownText().c_str(), -1, &line, DT_SINGLELINE | DT_NOPREFIX | DT_END_ELLIPSIS);
+    Fill(dc, {place.right, client.top, disk.place.left, client.bottom});
+    DrawPart(dc, disk);
+    if (!showsProgress) {
+        RECT edge{place.left, place.top + 1, place.right, place.bottom + 3};
         DrawEdge(dc, &edge, BDR_SUNKENOUTER, BF_RECT | BF_ADJUST);
     }
     EndPaint(window, &paint);
 }
 
-LRESULT BarWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+void Bar::ShowProgress(bool shows) {
+    if (shows == showsProgress) return;
+    showsProgress = shows;
+    ShowWindow(progress, shows ? SW_SHOWNA : SW_HIDE);
+    if (shows) BringWindowToTop(progress);
+    if (!shows) SendMessage(progress, QVDBM_SETPOSITION, FALSE, percentage = 0);
+    Repaint();
+}
+
+void Bar::SetProgress(LONG done, LONG item, LONG count) {
+    if (done != percentage) SendMessage(progress, QVDBM_SETPOSITION, FALSE, percentage = done);
+    SetWindowText(progress, ProgressCaption(done, item, count).c_str());
+}
+
+void Bar::SetText(std::string& shown, LPCSTR wanted) const {
+    shown = wanted ? wanted : "";
+    shown.resize(CutAtCharacter(shown, LongestText));
+    Repaint(&TextPlace());
+}
+
+void Bar::SetPart(LONG fill, COLORREF colour, const char* shown) {
+    disk.text.assign(shown, CutAtCharacter(shown, LongestPart));
+    disk.fill = colour;
+    disk.fillWidth = MulDiv(fill, disk.width, 100);
+    Repaint(&disk.place);
+}
+
+LRESULT Bar::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     switch (message) {
         case WM_CREATE:
-            OnCreate(window);
+            Create();
             return 0;
         case WM_DESTROY:
             Tooltip_DeleteTool(program.frameState, window, 0, false);
-            ImageList_Destroy(bar.images);
-            bar = {};
+            ImageList_Destroy(images);
             return 0;
         case WM_SIZE:
-            Layout();
+            LayOut();
             return 0;
         case WM_PAINT:
-            Paint(window);
+            Paint();
             return 0;
         case WM_ERASEBKGND:
             return 0;
         case WM_NOTIFY:
-            if (auto* const tip = reinterpret_cast<NMTTDISPINFO*>(lParam); tip->hdr.code == TTN_NEEDTEXT)
-                TellDisk(*tip);
+            if (auto* const notice = reinterpret_cast<NMTTDISPINFO*>(lParam); notice->hdr.code == TTN_NEEDTEXT)
+                TellDisk(*notice);
             return 0;
         case SB_DISKTOLD:
             ShowDisk();
             return 0;
         case WM_COMMAND:
-            if (LOWORD(wParam) == IDCANCEL && bar.showsProgress) BgOp_CancelAll();
+            if (LOWORD(wParam) == IDCANCEL && showsProgress) BgOp_CancelAll();
             return 0;
         default:
             return DefWindowProc(window, message, wParam, lParam);
     }
-}
-
-void SetBarText(std::string& shown, LPCSTR text) {
-    shown = text ? text : "";
-    shown.resize(CutAtCharacter(shown, LongestText));
-    Repaint(&bar.TextPlace());
 }
 
 }  // namespace
@@ -269,7 +309,8 @@ HWND StatusBar_Create(HWND frame, int id) {
     WNDCLASS description{};
     if (!GetClassInfo(program.instance, BarClass, &description)) {
         description = {.style = CS_DBLCLKS,
-                       .lpfnWndProc = BarWndProc,
+                       .lpfnWndProc = ControlProcedure<Bar>,
+                       .cbWndExtra = sizeof(void*),
                        .hInstance = program.instance,
                        .hCursor = QvGetUICursor(IDC_ARROW),
                        .hbrBackground = reinterpret_cast<HBRUSH>(COLOR_BTNFACE + 1),
@@ -288,42 +329,31 @@ void StatusBar_Destroy(HWND window) {
 int StatusBar_DefaultHeight() { return std::max(static_cast<int>(QvGetUIFontSize(QVFONT_UI)->cy) + 9, SmallestHeight); }
 
 void StatusBar_ShowProgress(BOOL show, LPCSTR text) {
-    const bool shows = show != FALSE;
-    if (shows != bar.showsProgress && bar.window) {
-        bar.showsProgress = shows;
-        ShowWindow(bar.progress, shows ? SW_SHOWNA : SW_HIDE);
-        if (shows) BringWindowToTop(bar.progress);
-        if (!shows) SendMessage(bar.progress, QVDBM_SETPOSITION, FALSE, bar.percentage = 0);
-        Repaint();
-    }
-    SetBarText(bar.text, text);
+    const auto bar = FrameBar();
+    if (!bar) return;
+    bar->ShowProgress(show != FALSE);
+    bar->SetText(bar->text, text);
 }
 
 void StatusBar_SetProgress(LONG percentage, LONG item, LONG count) {
-    if (!bar.progress) return;
-    if (percentage != bar.percentage) SendMessage(bar.progress, QVDBM_SETPOSITION, FALSE, bar.percentage = percentage);
-    SetWindowText(bar.progress, ProgressCaption(percentage, item, count).c_str());
+    if (const auto bar = FrameBar()) bar->SetProgress(percentage, item, count);
 }
 
-void StatusBar_SetHint(LPCSTR hint) { SetBarText(bar.hint, hint); }
+void StatusBar_SetHint(LPCSTR hint) {
+    if (const auto bar = FrameBar()) bar->SetText(bar->hint, hint);
+}
 
 void StatusBar_UpdateDiskFree() {
-    if (!program.script || !bar.window) return;
-    bar.asksAgain = bar.question != nullptr;
-    if (bar.asksAgain) return;
-    bar.question = std::make_shared<DiskQuestion>(bar.window, NextFolder());
-    StartSlowWork([question = bar.question] { AskDisk(*question); });
+    if (const auto bar = FrameBar(); bar && program.script) bar->UpdateDisk();
 }
 
 void StatusBar_FormatPart(int part, LONG fill, COLORREF colour, LPCSTR format, ...) {
-    if (part != 0) return;
+    const auto bar = FrameBar();
+    if (part != 0 || !bar) return;
     char text[QVPRINTF_ROOM];
     va_list arguments;
     va_start(arguments, format);
     QvVPrintF(text, format, arguments);
     va_end(arguments);
-    bar.disk.text.assign(text, CutAtCharacter(text, LongestPart));
-    bar.disk.fill = colour;
-    bar.disk.fillWidth = MulDiv(fill, bar.disk.width, 100);
-    Repaint(&bar.disk.place);
+    bar->SetPart(fill, colour, text);
 }

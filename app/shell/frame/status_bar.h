@@ -7,6 +7,8 @@
 HWND StatusBar_Create(HWND frame, int id);
 void StatusBar_Destroy(HWND window);
 int StatusBar_DefaultHeight();
+
+// Of the frame. Without one these do nothing.
 void StatusBar_ShowProgress(BOOL show, LPCSTR text);
 void StatusBar_SetProgress(LONG percentage, LONG item, LONG count);
 /// Lies over the text until it is empty again. Progress goes before it.
