@@ -403,7 +403,7 @@ void Prefs_Apply(Preferences* working, Preferences* live) {
     const Preferences before = *live;
     *live = *working;
     if (live->skin != before.skin) {
-        Skin_Load(live->skin);
+        Skin_Load(program.frameState->skin, live->skin);
         SendMessage(program.frame, WM_SYSCOLORCHANGE, 0, 0);
     }
     if (live->languageIndex != before.languageIndex && !ChangeLanguage(live->languageIndex)) {

@@ -3,7 +3,7 @@
 #include "app/program_texts.h"
 #include "app/shell/chooser/window.h"
 #include "app/shell/commands/menus.h"
-#include "app/shell/skin/skin.h"
+#include "app/shell/frame/frame.h"
 #include "app/shell/toolbars/toolbars.h"
 #include "kernel/controls/tab_control.h"
 #include "kernel/ui/msgbox.h"
@@ -124,7 +124,7 @@ LRESULT PlugInChooser::HearExplorer(const _EXPNOTIFY& notice) {
         }
         case QVEXPN_TOOLBARSETUP: {
             auto& setup = const_cast<EXPTOOLBARSETUP&>(static_cast<const EXPTOOLBARSETUP&>(notice));
-            const GlyphStrip& images = Skin_Current().explorerButtons;
+            const GlyphStrip& images = frame->skin.explorerButtons;
             setup.normal = images.normal;
             setup.hot = images.hot;
             setup.disabled = images.disabled;

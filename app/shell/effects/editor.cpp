@@ -243,7 +243,7 @@ void FxViewPane::Place() {
 void FxViewPane::Paint(HDC dc) const {
     RECT client;
     GetClientRect(window, &client);
-    Skin_FillRect(dc, client);
+    Skin_FillRect(frame->skin, dc, client);
     FillRect(dc, &places.group, GetSysColorBrush(COLOR_BTNFACE));
     RECT group = places.group;
     DrawEdge(dc, &group, EDGE_ETCHED, BF_RECT);

@@ -24,8 +24,6 @@
 #include "app/shell/script/commands.h"
 #include "app/shell/script/recent_scripts.h"
 #include "app/shell/script/script_pane.h"
-#include "app/shell/skin/fonts.h"
-#include "app/shell/skin/skin.h"
 #include "app/shell/splash.h"
 #include "app/shell/toolbars/rebar.h"
 #include "app/shell/toolbars/toolbars.h"
@@ -158,8 +156,8 @@ void OnEnable(FrameState* frame, bool isEnabled) {
 }
 
 /// Of the desktop.
-void OnColoursChanged(const FrameState& frame) {
-    Skin_Colorize();
+void OnColoursChanged(FrameState& frame) {
+    Skin_Colorize(frame.skin);
     if (frame.toolbar) Toolbar_TakePictures(frame.toolbar);
     for (const auto& pane : frame.panes) SendMessage(pane->window, WM_SYSCOLORCHANGE, 0, 0);
 }
@@ -374,9 +372,8 @@ HWND Frame_Create(HINSTANCE instance) {
                      ? S_OK
                      : E_OUTOFMEMORY;
     if (SUCCEEDED(hr)) {
-        Fonts_Install();
-        Skin_Load(preferences.skin);
         program.frameState = new FrameState;
+        Skin_Load(program.frameState->skin, preferences.skin);
         program.frameState->bands.left = std::max<int>(preferences.leftDockWidth, SmallestLeftBand);
         program.frameState->bands.bottom = preferences.bottomDockHeight;
         CreateWindowEx(WS_EX_ACCEPTFILES, FrameClass, PROGRAM_NAME, WS_OVERLAPPEDWINDOW | WS_CLIPCHILDREN,
@@ -431,8 +428,6 @@ void Frame_Destroy(HINSTANCE instance) {
     Pane_UnregisterClass(instance);
     delete std::exchange(program.frameState, nullptr);
     PlugInList_Free();
-    Skin_Free();
-    Fonts_Remove();
     QvUnregisterClass(FrameClass, instance);
 }
 

@@ -5,6 +5,8 @@
 
 #include "app/program.h"
 #include "app/shell/panes/pane.h"
+#include "app/shell/skin/fonts.h"
+#include "app/shell/skin/skin.h"
 
 // The program's one main window.
 
@@ -41,6 +43,8 @@ struct DockBar;
 constexpr int DRAG_FROMOUTSIDE = -1;
 
 struct FrameState {
+    ProgramFonts fonts;
+    Skin skin;
     HWND window = nullptr;
     bool isClosing = false;
     FrameBands bands;

@@ -166,7 +166,7 @@ void EndSplitter(DockBar& bar, bool isCancelled) {
 /// The gaps are quiet; only the column left of each one ends with a line.
 void Erase(const DockBar& bar, HDC dc) {
     RECT client{0, 0, bar.width, bar.height};
-    Skin_DrawEdge(dc, &client, 0, BF_MIDDLE);
+    Skin_DrawEdge(bar.frame->skin, dc, &client, 0, BF_MIDDLE);
     const std::vector<DockSpan> spans = Dock_Layout(bar.columns, bar.width, bar.widest);
     for (std::size_t i = 0; i + 1 < spans.size(); ++i) {
         const RECT line{spans[i].right, 0, spans[i].right + 1, bar.height};
@@ -248,7 +248,7 @@ LRESULT OnMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
             if (notice.hdr.code == static_cast<UINT>(QVTCN_REORDERED)) OnReordered(bar, notice);
             if (notice.hdr.code != static_cast<UINT>(QVTCN_BACKGROUND)) return 0;
             const auto& ground = *reinterpret_cast<const QVTABBACKGROUNDNOTIFY*>(lParam);
-            Skin_FillRect(ground.dc, *ground.area);
+            Skin_FillRect(bar.frame->skin, ground.dc, *ground.area);
             return TRUE;
         }
         case WM_SYSCOLORCHANGE:

@@ -286,8 +286,8 @@ void ScriptPane::Paint() const {
     const int x = places.verticalSplitter, y = places.horizontalSplitter;
     RECT across{0, y, client.right, y + SCRIPT_SPLITTER};
     RECT down{x, across.bottom, x + SCRIPT_SPLITTER, client.bottom};
-    Skin_DrawEdge(dc, &across, BDR_RAISEDINNER, BF_TOP | BF_BOTTOM | BF_MIDDLE);
-    Skin_DrawEdge(dc, &down, BDR_RAISEDINNER, BF_LEFT | BF_RIGHT | BF_MIDDLE);
+    Skin_DrawEdge(frame->skin, dc, &across, BDR_RAISEDINNER, BF_TOP | BF_BOTTOM | BF_MIDDLE);
+    Skin_DrawEdge(frame->skin, dc, &down, BDR_RAISEDINNER, BF_LEFT | BF_RIGHT | BF_MIDDLE);
     EndPaint(content, &paint);
 }
 

@@ -1,8 +1,5 @@
 #include "app/shell/skin/fonts.h"
 
-#include <utility>
-#include <vector>
-
 #include "app/program.h"
 #include "platform/base/resource.h"
 #include "platform/base/text.h"
@@ -12,8 +9,6 @@ namespace {
 
 constexpr UINT FontResources[] = {1, 2};
 constexpr char CheckedFace[] = "QvLogo";
-
-std::vector<HANDLE> installed;
 
 HANDLE AddFont(UINT id) {
     const HRSRC resource = QvFindResource(program.language, MAKEINTRESOURCE(id), RT_FONT);
@@ -37,11 +32,12 @@ bool IsInstalled(const char* name) {
 
 }  // namespace
 
-HRESULT Fonts_Install() {
-    for (const UINT id : FontResources) installed.push_back(AddFont(id));
-    return IsInstalled(CheckedFace) ? S_OK : S_FALSE;
+ProgramFonts::ProgramFonts() {
+    for (const UINT id : FontResources) fonts_.push_back(AddFont(id));
 }
 
-void Fonts_Remove() {
-    for (const HANDLE font : std::exchange(installed, {})) RemoveFontMemResourceEx(font);
+ProgramFonts::~ProgramFonts() {
+    for (const HANDLE font : fonts_) RemoveFontMemResourceEx(font);
 }
+
+bool ProgramFonts::AreUsable() { return IsInstalled(CheckedFace); }

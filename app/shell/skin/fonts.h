@@ -1,9 +1,19 @@
 #pragma once
 
+#include <vector>
+
 #include "platform/base/types.h"
 
-// The program's own typefaces, "QvHandle" and "QvLogo". Any window can use them by name while the program runs.
+/// The program's own typefaces, "QvHandle" and "QvLogo". Any window can use them by name meanwhile.
+class ProgramFonts {
+public:
+    ProgramFonts();
+    ~ProgramFonts();
+    ProgramFonts(const ProgramFonts&) = delete;
+    ProgramFonts& operator=(const ProgramFonts&) = delete;
 
-/// 0 when they can be used.
-HRESULT Fonts_Install();
-void Fonts_Remove();
+    static bool AreUsable();
+
+private:
+    std::vector<HANDLE> fonts_;
+};

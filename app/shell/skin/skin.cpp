@@ -28,27 +28,6 @@ constexpr int LargestGlyph = 256;
 constexpr std::size_t FileHeaderSize = 14;
 constexpr LONGLONG LargestFile = 64 << 20;
 
-struct DeleteBitmap {
-    using pointer = HBITMAP;
-    void operator()(HBITMAP bitmap) const { DeleteObject(bitmap); }
-};
-using UniqueBitmap = std::unique_ptr<void, DeleteBitmap>;
-
-struct SkinBitmap {
-    UniqueBitmap bitmap;
-    bool hasPalette = true;  ///< only such pictures take other colours
-    bool isTiled = false;
-    bool isColorized = false;
-    bool keepsMagenta = false;
-};
-
-struct State {
-    Skin skin;
-    SkinBitmap background;
-    UniqueBitmap shown;  ///< the background in the user's colours
-};
-State state;
-
 // ---- Where the pictures come from
 
 /// The section of "skins.ini" that describes the skin.
@@ -190,9 +169,17 @@ void Free(TabEdges& edges) {
     edges = {};
 }
 
-void Free(const GlyphStrip& strip) {
+void Free(GlyphStrip& strip) {
     for (const HIMAGELIST list : {strip.normal, strip.hot, strip.disabled})
         if (list) ImageList_Destroy(list);
+    strip = {};
+}
+
+void Free(Skin& skin) {
+    for (GlyphStrip* const strip : {&skin.mainButtons, &skin.explorerButtons, &skin.explorerIcons}) Free(*strip);
+    for (TabEdges& edges : skin.tabEdges) Free(edges);
+    skin.background = {};
+    skin.shown.reset();
 }
 
 // ---- The background in the user's colours
@@ -263,67 +250,59 @@ void Stretch(HDC dc, const RECT& rectangle, POINT origin, HBITMAP picture) {
 
 }  // namespace
 
-void Skin_Load(DWORD base) {
-    Skin_Free();
+Skin::~Skin() { Free(*this); }
+
+void Skin_Load(Skin& skin, DWORD base) {
+    Free(skin);
     const Profile profile(!(preferences.skinOptions & WithoutProfile));
     if (const int other = profile.Number("BaseSkin", -1); base != 0 && (other == 1 || other == 2))
         base = static_cast<DWORD>(other);
-    state.background = LoadEntry(profile, "Background", base == 1 || base == 2 ? BackgroundPicture : 0,
-                                 {.isTiled = true, .isColorized = true});
+    skin.background = LoadEntry(profile, "Background", base == 1 || base == 2 ? BackgroundPicture : 0,
+                                {.isTiled = true, .isColorized = true});
     const auto strip = [&](const std::string& key, const std::string& sizeKey, UINT picture, int size, bool hasStates) {
         return MakeStrip(LoadEntry(profile, key.c_str(), picture, {.keepsMagenta = true}),
                          profile.Number(sizeKey, size), hasStates);
     };
-    state.skin.mainButtons = strip("MainButtonGlyphs", "MainButtonGlyphSize", MainButtonPicture, ButtonSize, true);
-    state.skin.explorerButtons =
+    skin.mainButtons = strip("MainButtonGlyphs", "MainButtonGlyphSize", MainButtonPicture, ButtonSize, true);
+    skin.explorerButtons =
         strip("ExplorerButtonGlyphs", "ExplorerButtonGlyphSize", ExplorerButtonPicture, ButtonSize, true);
-    state.skin.explorerIcons = strip("ExplorerIcons", "ExplorerIconSize", ExplorerIconPicture, IconSize, false);
-    Skin_Colorize();
+    skin.explorerIcons = strip("ExplorerIcons", "ExplorerIconSize", ExplorerIconPicture, IconSize, false);
+    Skin_Colorize(skin);
 }
 
-void Skin_Free() {
-    Free(state.skin.mainButtons);
-    Free(state.skin.explorerButtons);
-    Free(state.skin.explorerIcons);
-    for (TabEdges& edges : state.skin.tabEdges) Free(edges);
-    state = {};
-}
-
-void Skin_Colorize() {
-    const SkinBitmap& background = state.background;
-    if (background.bitmap && background.isColorized && background.hasPalette) state.shown = ColorizedCopy(background);
+void Skin_Colorize(Skin& skin) {
+    const SkinBitmap& background = skin.background;
+    if (background.bitmap && background.isColorized && background.hasPalette) skin.shown = ColorizedCopy(background);
     for (const BOOL shape : {FALSE, TRUE}) {
-        TabEdges& edges = state.skin.tabEdges[shape];
+        TabEdges& edges = skin.tabEdges[shape];
         Free(edges);
         edges.images = TabControl_GenerateTransitions(shape, &edges.size);
     }
 }
 
-const Skin& Skin_Current() { return state.skin; }
-
-void Skin_FillRect(HDC dc, const RECT& rectangle, const POINT* origin) {
+void Skin_FillRect(const Skin& skin, HDC dc, const RECT& rectangle, const POINT* origin) {
     if (IsRectEmpty(&rectangle)) return;
-    const HBITMAP picture = state.shown ? state.shown.get() : state.background.bitmap.get();
+    const HBITMAP picture = skin.shown ? skin.shown.get() : skin.background.bitmap.get();
     const POINT from = origin ? *origin : POINT{rectangle.left, rectangle.top};
     if (!picture)
         FillRect(dc, &rectangle, Skin_GetBackgroundBrush());
-    else if (state.background.isTiled)
+    else if (skin.background.isTiled)
         Tile(dc, rectangle, from, picture);
     else
         Stretch(dc, rectangle, from, picture);
 }
 
-void Skin_DrawEdge(HDC dc, RECT* rectangle, UINT edge, UINT flags) {
-    if (!state.background.bitmap || !(flags & BF_MIDDLE)) {
+void Skin_DrawEdge(const Skin& skin, HDC dc, RECT* rectangle, UINT edge, UINT flags) {
+    if (!skin.background.bitmap || !(flags & BF_MIDDLE)) {
         DrawEdge(dc, rectangle, edge, flags);
         return;
     }
     const UINT edges = flags & ~BF_MIDDLE;
     if (edges & BF_ADJUST) {
         DrawEdge(dc, rectangle, edge, edges);
-        Skin_FillRect(dc, *rectangle);
+        Skin_FillRect(skin, dc, *rectangle);
     } else {
-        Skin_FillRect(dc, *rectangle);
+        Skin_FillRect(skin, dc, *rectangle);
         if (edges) DrawEdge(dc, rectangle, edge, edges);
     }
 }

@@ -1,7 +1,7 @@
 #include "app/shell/toolbars/toolbars.h"
 
 #include "app/program.h"
-#include "app/shell/skin/skin.h"
+#include "app/shell/frame/frame.h"
 #include "kernel/ui/window_tools.h"
 
 namespace {
@@ -32,7 +32,7 @@ HWND Toolbar_Create(HWND parent, int id, std::span<const ToolbarButton> buttons)
 }
 
 void Toolbar_TakePictures(HWND toolbar) {
-    const GlyphStrip& images = Skin_Current().mainButtons;
+    const GlyphStrip& images = program.frameState->skin.mainButtons;
     SendMessage(toolbar, TB_SETDISABLEDIMAGELIST, 0, images.disabled);
     SendMessage(toolbar, TB_SETHOTIMAGELIST, 0, images.hot);
     SendMessage(toolbar, TB_SETIMAGELIST, 0, images.normal);

@@ -137,9 +137,11 @@ TEST_F(Start, OwnTypefacesCanBeUsedWhileTheProgramRuns) {
     ASSERT_EQ(QvLang_Open(&program.language, GetModuleHandle(nullptr), 0x409, 0), S_OK);
     const TestFolder temporary;
     setenv("TMPDIR", temporary.Native().c_str(), 1);
-    EXPECT_EQ(Fonts_Install(), S_OK);
-    EXPECT_TRUE(std::filesystem::is_empty(temporary.Native())) << "a kill would leave it";
-    Fonts_Remove();
+    {
+        const ProgramFonts fonts;
+        EXPECT_TRUE(ProgramFonts::AreUsable());
+        EXPECT_TRUE(std::filesystem::is_empty(temporary.Native())) << "a kill would leave it";
+    }
     unsetenv("TMPDIR");
     QvLang_Close(program.language);
 }

@@ -45,7 +45,6 @@ struct Skins : testing::Test {
         SelectObject(dc, target);
     }
     void TearDown() override {
-        Skin_Free();
         DeleteDC(dc);
         DeleteObject(target);
         for (const char* name : {"/skins.ini", "/back.bmp"}) std::remove((DataFolder() + name).c_str());
@@ -57,14 +56,15 @@ struct Skins : testing::Test {
     }
     void Load(const std::string& profile) {
         Write("skins.ini", "[skins]\n" + profile);
-        Skin_Load(preferences.skin);
+        Skin_Load(skin, preferences.skin);
     }
     COLORREF Fill() const {
         RECT all{0, 0, 16, 16};
-        Skin_DrawEdge(dc, &all, 0, BF_MIDDLE);
+        Skin_DrawEdge(skin, dc, &all, 0, BF_MIDDLE);
         return GetPixel(dc, 0, 0);
     }
 
+    Skin skin;
     HBITMAP target = nullptr;
     HDC dc = nullptr;
 };
@@ -72,11 +72,11 @@ struct Skins : testing::Test {
 }  // namespace
 
 TEST_F(Skins, TheProgramHasItsOwnPictures) {
-    Skin_Load(preferences.skin);
-    EXPECT_GT(ImageList_GetImageCount(Skin_Current().mainButtons.normal), 98);
-    EXPECT_TRUE(Skin_Current().mainButtons.hot && Skin_Current().mainButtons.disabled);
-    EXPECT_EQ(Skin_Current().explorerIcons.size.cy, 16);
-    for (const TabEdges& edges : Skin_Current().tabEdges) EXPECT_GT(ImageList_GetImageCount(edges.images), 0);
+    Skin_Load(skin, preferences.skin);
+    EXPECT_GT(ImageList_GetImageCount(skin.mainButtons.normal), 98);
+    EXPECT_TRUE(skin.mainButtons.hot && skin.mainButtons.disabled);
+    EXPECT_EQ(skin.explorerIcons.size.cy, 16);
+    for (const TabEdges& edges : skin.tabEdges) EXPECT_GT(ImageList_GetImageCount(edges.images), 0);
     EXPECT_EQ(Fill(), GetSysColor(COLOR_BTNFACE));
 }
 
@@ -98,7 +98,7 @@ TEST_F(Skins, ABackgroundIsTiledAndTakesTheUsersColours) {
     EXPECT_EQ(Fill(), RGB(255, 0, 0));
     EXPECT_EQ(GetPixel(dc, 9, 3), RGB(192, 192, 192));
     Load("Background=back.bmp\n");
-    Skin_Colorize();
+    Skin_Colorize(skin);
     Fill();
     EXPECT_EQ(GetPixel(dc, 9, 3), GetSysColor(COLOR_BTNFACE)) << "from the colours of the picture each time";
 }
@@ -110,7 +110,7 @@ TEST_F(Skins, DamagedOnesGiveWayToTheProgramsOwn) {
     for (const char* size : {"0", "-5", "1", "99999999999", "x"}) {
         Write("back.bmp", whole);
         Load(profile + size);
-        EXPECT_NE(Skin_Current().mainButtons.normal, nullptr) << size;
+        EXPECT_NE(skin.mainButtons.normal, nullptr) << size;
         Fill();
     }
     std::mt19937 random(3);
@@ -125,6 +125,6 @@ TEST_F(Skins, DamagedOnesGiveWayToTheProgramsOwn) {
     for (const char* value : {"0999", "99", "999", "/", "C:", "..\\..\\none.bmp"}) {
         Load(std::string("Background=") + value + "\nMainButtonGlyphs=" + value);
         EXPECT_EQ(Fill(), GetSysColor(COLOR_BTNFACE)) << value;
-        EXPECT_GT(ImageList_GetImageCount(Skin_Current().mainButtons.normal), 98) << value;
+        EXPECT_GT(ImageList_GetImageCount(skin.mainButtons.normal), 98) << value;
     }
 }
