@@ -28,8 +28,6 @@ struct StoredCommand {
 };
 static_assert(sizeof(StoredCommand) == 10);
 
-HACCEL accelerators = nullptr;
-
 struct KeyName {
     BYTE key;
     UINT text;
@@ -120,9 +118,8 @@ BOOL Keys_BuildAccelerators(DWORD steps) {
     if (!(steps & KEYS_BUILD)) return TRUE;
     const std::vector<ACCEL> rows = MakeAccelerators();
     Keys_UpdateMenuTexts(menu);
-    if (rows.empty()) return TRUE;
-    if (accelerators) DestroyAcceleratorTable(accelerators);
-    accelerators = CreateAcceleratorTable(rows.data(), static_cast<int>(rows.size()));
+    if (!rows.empty())
+        program.frameState->accelerators.reset(CreateAcceleratorTable(rows.data(), static_cast<int>(rows.size())));
     return TRUE;
 }
 
@@ -142,11 +139,10 @@ void Keys_Save() {
     else
         QvSetMetricBinary(program.settings, StoredKeysId, changed.data(),
                           static_cast<LONG>(changed.size() * sizeof(StoredCommand)));
-    if (accelerators) DestroyAcceleratorTable(accelerators);
-    accelerators = nullptr;
 }
 
 BOOL Keys_TranslateAccelerator(MSG* message) {
-    return accelerators && !Frame_IsBusy() && !DeletesText(*message) &&
-           TranslateAccelerator(program.frame, accelerators, message);
+    const FrameState* const frame = program.frameState;
+    return frame && frame->accelerators && !Frame_IsBusy() && !DeletesText(*message) &&
+           TranslateAccelerator(program.frame, frame->accelerators.get(), message);
 }

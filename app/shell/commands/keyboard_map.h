@@ -1,10 +1,16 @@
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "platform/window/menu.h"
 
 // The frame's keys: each command's own, and those that the user has given it.
+
+struct DestroyAccelerators {
+    void operator()(HACCEL table) const { DestroyAcceleratorTable(table); }
+};
+using UniqueAccelerators = std::unique_ptr<AcceleratorHandle, DestroyAccelerators>;
 
 constexpr DWORD KEYS_DEFAULTS = 1;
 constexpr DWORD KEYS_STORED = 2;

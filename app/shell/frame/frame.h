@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "app/program.h"
+#include "app/shell/commands/keyboard_map.h"
 #include "app/shell/panes/pane.h"
 #include "app/shell/skin/fonts.h"
 #include "app/shell/skin/skin.h"
@@ -45,6 +46,7 @@ constexpr int DRAG_FROMOUTSIDE = -1;
 struct FrameState {
     ProgramFonts fonts;
     Skin skin;
+    UniqueAccelerators accelerators;  ///< of the keys as they are now
     HWND window = nullptr;
     bool isClosing = false;
     FrameBands bands;

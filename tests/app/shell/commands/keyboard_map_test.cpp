@@ -4,10 +4,12 @@
 #include <cstring>
 #include <fstream>
 #include <functional>
+#include <optional>
 #include <set>
 
 #include "app/command_ids.h"
 #include "app/shell/commands/command_table.h"
+#include "app/shell/frame/frame.h"
 #include "kernel/runtime/lang_windows.h"
 #include "tests/app/shell/language.h"
 #include "tests/platform/window/window_test.h"
@@ -20,6 +22,7 @@ struct KeyboardMap : WindowTest {
         program = {};
         OpenLanguage();
         program.frame = CreateTop();
+        program.frameState = &frame.emplace();
         menu = CreateMenu();
         AppendMenu(menu, MF_STRING, COMMAND_REMOVE, "Remove");
         AppendMenu(menu, MF_STRING, COMMAND_REMOVECONVERTED, "Remove Converted");
@@ -32,6 +35,7 @@ struct KeyboardMap : WindowTest {
         WindowTest::TearDown();
     }
 
+    std::optional<FrameState> frame;
     HMENU menu = nullptr;
 };
 
