@@ -22,7 +22,6 @@
 #include "app/shell/main_loop.h"
 #include "app/shell/panes/dock_bar.h"
 #include "app/shell/script/commands.h"
-#include "app/shell/script/recent_scripts.h"
 #include "app/shell/script/script_pane.h"
 #include "app/shell/splash.h"
 #include "app/shell/toolbars/rebar.h"
@@ -388,7 +387,7 @@ HWND Frame_Create(HINSTANCE instance) {
     }
     QvMsgBoxSetAppData(instance, program.frame, PROGRAM_NAME);
     SetHelpFiles(instance);
-    if (!program.IsWithoutWindow()) ScriptMru_Load();
+    if (!program.IsWithoutWindow()) ScriptMru_Load(program.frameState->recentScripts);
     return program.frame;
 }
 
@@ -419,7 +418,7 @@ void Frame_SaveLayout(FrameState* frame) {
         pane->SaveSettings();
     }
     PaneLayouts_Save(frame->layouts);
-    ScriptMru_Save();
+    ScriptMru_Save(frame->recentScripts);
 }
 
 void Frame_Destroy(HINSTANCE instance) {

@@ -6,6 +6,7 @@
 #include "app/program.h"
 #include "app/shell/commands/keyboard_map.h"
 #include "app/shell/panes/pane.h"
+#include "app/shell/script/recent_scripts.h"
 #include "app/shell/skin/fonts.h"
 #include "app/shell/skin/skin.h"
 
@@ -67,6 +68,7 @@ struct FrameState {
     HWND statusBar = nullptr;
     HWND rebar = nullptr;
     HWND toolbar = nullptr;
+    RecentScripts recentScripts;
     HWND lastFocus = nullptr;  ///< inside the frame: gets the focus back
     DWORD heldWordA = 0;       ///< changes that wait for the end of the overlay
     DWORD heldWordB = 0;

@@ -10,7 +10,7 @@
 #include "app/conversion/script/script_file.h"
 #include "app/preferences.h"
 #include "app/program_texts.h"
-#include "app/shell/script/recent_scripts.h"
+#include "app/shell/frame/frame.h"
 #include "app/shell/script/script_pane.h"
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
@@ -42,7 +42,7 @@ bool IsTemporary(const std::string& path) {
 
 /// In the menu, and as the place where the next one is looked for and saved.
 void Remember(const std::string& path) {
-    ScriptMru_Add(path);
+    ScriptMru_Add(program.frameState->recentScripts, path);
     if (!IsTemporary(path)) Prefs_SetText(preferences.lastScriptFolder, path.substr(0, path.rfind('\\') + 1));
 }
 
@@ -201,6 +201,6 @@ HRESULT Cmd_SaveScriptAs(const CommandCall&) {
 }
 
 HRESULT Cmd_OpenRecentScript(const CommandCall& call) {
-    ScriptMru_OpenItem(call.command - COMMAND_FIRSTRECENT);
+    ScriptMru_OpenItem(call.frame->recentScripts, call.command - COMMAND_FIRSTRECENT);
     return S_FALSE;
 }

@@ -17,9 +17,6 @@ constexpr LONG FirstPathId = 1000;  // each path is followed by its tag
 constexpr DWORD PathTag = 400;
 constexpr std::size_t LongestItem = 270;
 
-std::vector<std::string> scripts;
-std::vector<std::string> known;  ///< those that the store held when it was read or written last
-
 std::size_t Room() { return std::min<std::size_t>(preferences.recentScripts, MOST_RECENTSCRIPTS); }
 LONG PathId(std::size_t index) { return FirstPathId + 2 * static_cast<LONG>(index); }
 
@@ -41,15 +38,16 @@ bool Has(const std::vector<std::string>& paths, const std::string& path) {
 }
 
 /// Other programs that have ended since have stored scripts of their own, which follow the new ones of this one.
-void TakeNewStored() {
-    auto place = std::ranges::find_if(scripts, [](const std::string& path) { return Has(known, path); });
+void TakeNewStored(RecentScripts& list) {
+    auto& [scripts, known] = list;
+    auto place = std::ranges::find_if(scripts, [&](const std::string& path) { return Has(known, path); });
     for (const std::string& path : ReadStored())
         if (!Has(known, path) && !Has(scripts, path)) place = scripts.insert(place, path) + 1;
     scripts.resize(std::min(scripts.size(), Room()));
 }
 
 /// They stand behind a separator of their own.
-void FillMenu() {
+void FillMenu(const std::vector<std::string>& scripts) {
     const HMENU menu = program.frame ? GetMenu(program.frame) : nullptr;
     const HMENU popup = menu ? GetSubMenu(menu, 0) : nullptr;
     if (!popup) return;
@@ -67,48 +65,49 @@ void FillMenu() {
 
 }  // namespace
 
-void ScriptMru_Load() {
-    scripts.clear();
+void ScriptMru_Load(RecentScripts& list) {
+    list.paths.clear();
     if (!preferences.showsRecentScripts) return;
-    scripts = known = ReadStored();
-    FillMenu();
+    list.paths = list.known = ReadStored();
+    FillMenu(list.paths);
 }
 
-void ScriptMru_Save() {
+void ScriptMru_Save(RecentScripts& list) {
     if (!preferences.showsRecentScripts) return;
-    TakeNewStored();
-    FillMenu();  // the user may stay after all
+    TakeNewStored(list);
+    FillMenu(list.paths);  // the user may stay after all
     std::vector<QVMETRICVALUE> values;
     for (std::size_t i = 0; i < MOST_RECENTSCRIPTS; ++i) {  // also where an earlier, longer list stood
-        const char* const path = i < scripts.size() ? scripts[i].c_str() : "";
+        const char* const path = i < list.paths.size() ? list.paths[i].c_str() : "";
         values.push_back({PathId(i), REG_SZ, path, lstrlen(path) + 1});
         if (*path) values.push_back({PathId(i) + 1, REG_BINARY, &PathTag, sizeof PathTag});
     }
-    if (SUCCEEDED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size())))) known = scripts;
+    if (SUCCEEDED(QvSetMetrics(program.settings, values.data(), static_cast<LONG>(values.size()))))
+        list.known = list.paths;
 }
 
-HRESULT ScriptMru_OpenItem(std::size_t index) {
-    if (!preferences.showsRecentScripts || index >= scripts.size()) {
+HRESULT ScriptMru_OpenItem(RecentScripts& list, std::size_t index) {
+    if (!preferences.showsRecentScripts || index >= list.paths.size()) {
         QvBeep(0);
         return E_FAIL;
     }
-    const std::string path = scripts[index];
+    const std::string path = list.paths[index];
     const HRESULT hr = Script_AskAndOpen(path);
-    if (FAILED(hr)) ScriptMru_Remove(path);
+    if (FAILED(hr)) ScriptMru_Remove(list, path);
     return hr;
 }
 
-HRESULT ScriptMru_Remove(const std::string& path) {
-    if (std::erase(scripts, path) == 0) return E_FAIL;
-    FillMenu();
+HRESULT ScriptMru_Remove(RecentScripts& list, const std::string& path) {
+    if (std::erase(list.paths, path) == 0) return E_FAIL;
+    FillMenu(list.paths);
     return S_OK;
 }
 
-void ScriptMru_Add(const std::string& path) {
-    if (!preferences.showsRecentScripts || Has(scripts, path)) return;
-    scripts.insert(scripts.begin(), path);
-    scripts.resize(std::min(scripts.size(), Room()));
-    FillMenu();
+void ScriptMru_Add(RecentScripts& list, const std::string& path) {
+    if (!preferences.showsRecentScripts || Has(list.paths, path)) return;
+    list.paths.insert(list.paths.begin(), path);
+    list.paths.resize(std::min(list.paths.size(), Room()));
+    FillMenu(list.paths);
 }
 
 std::string ScriptMru_FormatItem(std::size_t number, const std::string& path) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "platform/base/types.h"
 
@@ -8,11 +9,16 @@
 
 constexpr std::size_t MOST_RECENTSCRIPTS = 10;
 
-void ScriptMru_Load();
-void ScriptMru_Save();
+struct RecentScripts {
+    std::vector<std::string> paths;
+    std::vector<std::string> known;  ///< those that the store held when it was read or written last
+};
+
+void ScriptMru_Load(RecentScripts& list);
+void ScriptMru_Save(RecentScripts& list);
 /// What can't be opened any more leaves the list.
-HRESULT ScriptMru_OpenItem(std::size_t index);
-HRESULT ScriptMru_Remove(const std::string& path);
+HRESULT ScriptMru_OpenItem(RecentScripts& list, std::size_t index);
+HRESULT ScriptMru_Remove(RecentScripts& list, const std::string& path);
 /// At the top, unless it is there already.
-void ScriptMru_Add(const std::string& path);
+void ScriptMru_Add(RecentScripts& list, const std::string& path);
 std::string ScriptMru_FormatItem(std::size_t number, const std::string& path);

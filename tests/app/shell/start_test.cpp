@@ -181,21 +181,21 @@ TEST_F(Start, WhatAnotherWindowHasStoredMeanwhileStays) {
     Preferences record, loaded;
     Prefs_Load(&record);
     storeScript(0, "C:\\old.tvs");
-    ScriptMru_Load();
+    RecentScripts recent;
+    ScriptMru_Load(recent);
 
     QvSetMetric(program.settings, 10003, TRUE);  // no splash screen
     storeScript(0, "C:\\theirs.tvs");
     storeScript(1, "C:\\old.tvs");
     record.removesConverted = TRUE;
     Prefs_Save(&record);
-    ScriptMru_Add("C:\\ours.tvs");
-    ScriptMru_Save();
+    ScriptMru_Add(recent, "C:\\ours.tvs");
+    ScriptMru_Save(recent);
 
     Prefs_Load(&loaded);
     EXPECT_TRUE(loaded.hidesSplash);
     EXPECT_TRUE(loaded.removesConverted);
-    for (const char* const path : {"C:\\ours.tvs", "C:\\theirs.tvs", "C:\\old.tvs"})
-        EXPECT_EQ(ScriptMru_Remove(path), S_OK) << path;
+    EXPECT_THAT(recent.paths, testing::ElementsAre("C:\\ours.tvs", "C:\\theirs.tvs", "C:\\old.tvs"));
 }
 
 TEST_F(Start, ASecondWindowKnowsTheLastScriptAndTheStartAfterAKillDoesNot) {
@@ -238,13 +238,14 @@ TEST_F(Start, RecentScriptsAreWholeOnAFullDisk) {
         QvGetMetricStringEx(program.settings, id, path, sizeof path, "", TRUE);
         return std::string(path).substr(0, 50);
     };
+    RecentScripts recent;
     for (char version = 'a'; version <= 'z'; ++version) {
         for (DWORD i = 0; i < preferences.recentScripts; ++i)
-            ScriptMru_Add("C:\\" + std::string(100, version) + std::to_string(i));
+            ScriptMru_Add(recent, "C:\\" + std::string(100, version) + std::to_string(i));
         RegFlushKey(HKEY_CURRENT_USER);  // the next changes go to the beginning of their file
         {
             const FullDisk disk((version - 'a') * 4096);
-            ScriptMru_Save();
+            ScriptMru_Save(recent);
         }
         EXPECT_EQ(stored(1000), stored(1010)) << "the first and the last";
     }
@@ -252,15 +253,16 @@ TEST_F(Start, RecentScriptsAreWholeOnAFullDisk) {
 }
 
 TEST_F(Start, RecentScriptsThatHadNoRoomDontComeBackWithMoreRoom) {
-    for (const char* const path : {"C:\\a.tvs", "C:\\b.tvs", "C:\\c.tvs"}) ScriptMru_Add(path);
-    ScriptMru_Save();
+    RecentScripts recent;
+    for (const char* const path : {"C:\\a.tvs", "C:\\b.tvs", "C:\\c.tvs"}) ScriptMru_Add(recent, path);
+    ScriptMru_Save(recent);
     preferences.recentScripts = 2;
-    ScriptMru_Load();
-    ScriptMru_Add("C:\\a.tvs");
-    ScriptMru_Save();
+    ScriptMru_Load(recent);
+    ScriptMru_Add(recent, "C:\\a.tvs");
+    ScriptMru_Save(recent);
     preferences.recentScripts = 6;
-    ScriptMru_Load();
-    ScriptMru_Save();
+    ScriptMru_Load(recent);
+    ScriptMru_Save(recent);
     char third[MAX_PATH];
     QvGetMetricStringEx(program.settings, 1004, third, sizeof third, "", TRUE);
     EXPECT_STREQ(third, "") << "it would be there twice";

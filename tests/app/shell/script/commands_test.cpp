@@ -109,8 +109,8 @@ TEST_F(ScriptCommands, NoChangeIsLostWithoutAQuestion) {
             if (item.path) script->path = folder.Path(item.path);
             script->isUntitled = !item.path;
             const std::string before = folder.Read("a.tvs");
-            ScriptMru_Remove(other);
-            ScriptMru_Add(other);
+            ScriptMru_Remove(program.frameState->recentScripts, other);
+            ScriptMru_Add(program.frameState->recentScripts, other);
             said.clear();
             answer = item.answer;
 
@@ -189,19 +189,19 @@ TEST_F(ScriptCommands, SavingGivesNewScriptsTheirDefaultsAndTheMenuAnItem) {
     Script_AskAndOpen(folder.Path("b.tvs"));
     EXPECT_THAT(FileMenu(), ElementsAre("", "&1 b.tvs", "&2 Tom && Jerry.tvs"));
 
-    ScriptMru_Save();
-    ScriptMru_Remove(folder.Path("b.tvs"));
+    ScriptMru_Save(program.frameState->recentScripts);
+    ScriptMru_Remove(program.frameState->recentScripts, folder.Path("b.tvs"));
     EXPECT_THAT(FileMenu(), ElementsAre("E&xit\bAlt+F4", "", "&1 Tom && Jerry.tvs"));
-    ScriptMru_Load();
+    ScriptMru_Load(program.frameState->recentScripts);
     EXPECT_THAT(FileMenu(), ElementsAre("", "&1 b.tvs", "&2 Tom && Jerry.tvs"));
 }
 
 TEST_F(ScriptCommands, SavingMeetsTheScriptThatWasSpelledOtherwise) {
     std::filesystem::rename(folder.Native("a.tvs"), folder.Native("a: one?.tvs"));
     const std::string earlier = folder.Path("a： one？.tvs");
-    ScriptMru_Add(earlier);
-    ScriptMru_Save();
-    ScriptMru_Load();
+    ScriptMru_Add(program.frameState->recentScripts, earlier);
+    ScriptMru_Save(program.frameState->recentScripts);
+    ScriptMru_Load(program.frameState->recentScripts);
     ASSERT_EQ(Script_LoadFromPath(earlier), S_OK);
     EXPECT_THAT(FileMenu(), ElementsAre("E&xit\bAlt+F4", "", "&1 " + folder.Native("a: one?.tvs")));
     const std::string before = folder.Read("a: one?.tvs");
@@ -254,7 +254,7 @@ TEST_F(ScriptCommands, AScriptThatCannotBeOpenedIsToldOnceAndLeavesTheMenu) {
     folder.Write("100%s $(AppName).tvs", "RIFF");
     for (const char* name : {"100%s $(AppName).tvs", "none.tvs"}) {
         said.clear();
-        ScriptMru_Add(folder.Path(name));
+        ScriptMru_Add(program.frameState->recentScripts, folder.Path(name));
         Run(COMMAND_FIRSTRECENT);
         ASSERT_EQ(said.size(), 1u) << name;
         EXPECT_THAT(said[0], HasSubstr("The file '" + folder.Native(name) + "' could not be opened."));
