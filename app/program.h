@@ -40,7 +40,7 @@ struct Program {
     HQVLANG language = nullptr;
     HWND splash = nullptr;
     HWND frame = nullptr;
-    FrameState* frameState = nullptr;
+    FrameState* frameState = nullptr;  ///< what the frame owns, for the main thread alone
     IQvFileIOManager* fileIO = nullptr;
     ConversionEngine* engine = nullptr;
     ScriptDocument* script = nullptr;  ///< the current one

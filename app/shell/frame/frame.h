@@ -44,6 +44,8 @@ struct DockBar;
 
 constexpr int DRAG_FROMOUTSIDE = -1;
 
+/// All that lives as long as the main window, for the main thread alone. Frame_Create makes it. Frame_Destroy ends it,
+/// the last member first: typefaces and pictures outlive whatever shows them.
 struct FrameState {
     ProgramFonts fonts;
     Skin skin;
