@@ -332,7 +332,7 @@ LRESULT OnPaneMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
     }
 }
 
-LRESULT OnContentMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
+LRESULT OnContentMessage(Pane& pane, HWND content, UINT message, WPARAM wParam, LPARAM lParam) {
     auto& files = static_cast<FilesPane&>(pane);
     switch (message) {
         case WM_CREATE:
@@ -363,10 +363,10 @@ LRESULT OnContentMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam)
             if (reinterpret_cast<HWND>(wParam) == files.list) files.ShowMenuByKey(PointFromLParam(lParam));
             return 0;
         case WM_DROPFILES:
-            Frame_OnDropFiles(pane.frame, pane.content, reinterpret_cast<HANDLE>(wParam));
+            Frame_OnDropFiles(pane.frame, content, reinterpret_cast<HANDLE>(wParam));
             return 0;
         default:
-            return DefWindowProc(pane.content, message, wParam, lParam);
+            return DefWindowProc(content, message, wParam, lParam);
     }
 }
 

@@ -336,8 +336,8 @@ LRESULT Pane_ContentProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam
     }
     Pane* const pane = PaneOf(window);
     if (!pane) return DefWindowProc(window, message, wParam, lParam);
-    const LRESULT result = pane->descriptor.contentMessage(*pane, message, wParam, lParam);
-    if (message == WM_NCDESTROY) pane->content = nullptr;
+    const LRESULT result = pane->descriptor.contentMessage(*pane, window, message, wParam, lParam);
+    if (message == WM_DESTROY) pane->content = nullptr;  // its controls end next: nobody may ask them any more
     return result;
 }
 

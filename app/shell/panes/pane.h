@@ -18,7 +18,7 @@ struct PaneDescriptor {
     /// The class of a window that fills the pane's and holds all controls. Its procedure is Pane_ContentProc.
     LPCSTR contentClass = nullptr;
     /// Everything that this window hears.
-    LRESULT (*contentMessage)(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) = nullptr;
+    LRESULT (*contentMessage)(Pane& pane, HWND content, UINT message, WPARAM wParam, LPARAM lParam) = nullptr;
     /// In hover mode it answers the cursor's id, else whether it took the files.
     LRESULT (*drop)(Pane& pane, OpenList* files, POINT screen, int mode) = nullptr;
     /// Before and after Pane_TearOff. After the pane has been closed by that there is none.
@@ -77,7 +77,7 @@ struct Pane {
     const UINT id;
     FrameState* frame = nullptr;
     HWND window = nullptr;
-    HWND content = nullptr;    ///< a window of the descriptor's class
+    HWND content = nullptr;    ///< a window of the descriptor's class, until it ends
     HWND lastFocus = nullptr;  ///< of what lies in the window
     DWORD mode = PANE_CHILD;
     WNDPROC defaultProcedure = DefWindowProc;  ///< that of a dialog while the pane runs as one

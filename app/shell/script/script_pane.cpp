@@ -378,9 +378,8 @@ void ScriptPane::OnChanged(DWORD wordA, DWORD wordB) {
 
 // ---- Messages
 
-LRESULT OnContentMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
+LRESULT OnContentMessage(Pane& pane, HWND content, UINT message, WPARAM wParam, LPARAM lParam) {
     auto& script = static_cast<ScriptPane&>(pane);
-    const HWND window = pane.content;
     if (script.IsForHeading(message, PointFromLParam(lParam)))
         return ButtonStrip_OnMouse(script.heading, message, wParam, lParam);
     switch (message) {
@@ -400,7 +399,7 @@ LRESULT OnContentMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam)
             SetFocus(pane.window);  // which knows the control that had it last
             return 0;
         case WM_SETCURSOR:
-            if (reinterpret_cast<HWND>(wParam) == window && script.ShowSplitterCursor()) return TRUE;
+            if (reinterpret_cast<HWND>(wParam) == content && script.ShowSplitterCursor()) return TRUE;
             break;
         case WM_LBUTTONDOWN:
         case WM_LBUTTONDBLCLK:
@@ -425,7 +424,7 @@ LRESULT OnContentMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam)
         case WM_NOTIFY:
             return script.grids.OnNotify(reinterpret_cast<const NMHDR*>(lParam));
         case WM_DROPFILES:
-            Frame_OnDropFiles(pane.frame, window, reinterpret_cast<HANDLE>(wParam));
+            Frame_OnDropFiles(pane.frame, content, reinterpret_cast<HANDLE>(wParam));
             return 0;
         case WM_MENUSELECT:
         case WM_ENTERIDLE:
@@ -433,7 +432,7 @@ LRESULT OnContentMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam)
         default:
             break;
     }
-    return DefWindowProc(window, message, wParam, lParam);
+    return DefWindowProc(content, message, wParam, lParam);
 }
 
 LRESULT OnPaneMessage(Pane& pane, UINT message, WPARAM wParam, LPARAM lParam) {
