@@ -90,10 +90,17 @@ FramePtr PictureFeed::NextFrame(ComPtr<DecodedPicture> picture, std::int64_t tim
             area_ = area;
             bordered_.clear();
         }
-        fitted_ = WithBorders(Fit(*picture.Get()));
+        fitted_ = WithBorders(Fit(*WithFittingFields(picture).Get()));
         source_ = std::move(picture);
     }
     return Finished(*fitted_, time);
+}
+
+/// Before it is scaled, which would mix them.
+ComPtr<DecodedPicture> PictureFeed::WithFittingFields(const ComPtr<DecodedPicture>& picture) {
+    if (form_.fieldOrder != 0 || !HasFields(picture->Frame())) return picture;
+    return ComPtr<DecodedPicture>::Adopt(
+        new DecodedPicture(deinterlacer_.FirstMoment(picture->Frame()), picture->Width(), picture->Height()));
 }
 
 PictureArea PictureFeed::AreaOf(const DecodedPicture& picture) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/media/ffmpeg/decoded_picture.h"
+#include "platform/media/ffmpeg/deinterlacer.h"
 #include "platform/media/ffmpeg/picture_scaler.h"
 #include "platform/media/picture_area.h"
 #include "platform/screen/dib_format.h"
@@ -19,7 +20,8 @@ PictureForm FormFor(const AVCodecContext& encoder, DWORD fieldOrder = 0, double 
 
 /// Makes frames for one encoder out of bitmaps, which may have any depth, and of decoded pictures. Both can have any
 /// size. Where an odd one was rounded up for the encoder, the last column or line comes twice; where a decoded picture
-/// would lose its shape, it gets black borders.
+/// would lose its shape, it gets black borders. Where it has fields and the frames have none, they show its first
+/// moment.
 class PictureFeed {
 public:
     PictureFeed(const BITMAPINFOHEADER& header, const PictureForm& form);
@@ -36,6 +38,7 @@ private:
 
     FramePtr NewPicture(AVPixelFormat format, int width, int height);
     FramePtr Finished(const AVFrame& samples, std::int64_t time) const;
+    ComPtr<DecodedPicture> WithFittingFields(const ComPtr<DecodedPicture>& picture);
     PictureArea AreaOf(const DecodedPicture& picture) const;
     FramePtr WithBorders(FramePtr picture);
     bool IsNearlyRight(int width, int height) const;
@@ -55,6 +58,7 @@ private:
     std::vector<std::uint32_t> rounded_;  ///< the same for the scaler
     BufferPoolPtr buffers_;
     std::vector<FramePtr> bordered_;  ///< those with borders, which come again
+    Deinterlacer deinterlacer_;
     PictureScaler toPlanes_;
     PictureScaler toForm_;
     ComPtr<DecodedPicture> source_;  ///< the last one, which may come again

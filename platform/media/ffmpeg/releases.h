@@ -10,6 +10,7 @@
 #if LIBAVCODEC_VERSION_INT < AV_VERSION_INT(60, 31, 0)
 
 inline bool HasFields(const AVFrame& frame) { return frame.interlaced_frame; }
+inline bool IsUpperFirst(const AVFrame& frame) { return frame.top_field_first; }
 inline void SetFields(AVFrame& frame, bool hasFields, bool isUpperFirst = false) {
     frame.interlaced_frame = hasFields;
     frame.top_field_first = isUpperFirst;
@@ -29,6 +30,7 @@ inline BYTE* AddSideData(AVStream& stream, AVPacketSideDataType type, std::size_
 #else
 
 inline bool HasFields(const AVFrame& frame) { return frame.flags & AV_FRAME_FLAG_INTERLACED; }
+inline bool IsUpperFirst(const AVFrame& frame) { return frame.flags & AV_FRAME_FLAG_TOP_FIELD_FIRST; }
 inline void SetFields(AVFrame& frame, bool hasFields, bool isUpperFirst = false) {
     frame.flags &= ~(AV_FRAME_FLAG_INTERLACED | AV_FRAME_FLAG_TOP_FIELD_FIRST);
     if (hasFields) frame.flags |= AV_FRAME_FLAG_INTERLACED;

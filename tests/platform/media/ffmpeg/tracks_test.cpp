@@ -245,6 +245,50 @@ TEST(PictureFeeds, CopyNothingThatFitsAndScaleNothingTwice) {
     }
 }
 
+/// A bar that goes to the right: where it was in the upper field, and in the lower one.
+ComPtr<DecodedPicture> BarAt(int upper, int lower, bool hasFields) {
+    FramePtr frame(CheckMedia(av_frame_clone(&PictureOf(AV_PIX_FMT_YUV420P, 128, 96)->Frame())));
+    SetFields(*frame, hasFields, upper < lower);
+    for (int y = 0; y < 96; ++y)
+        std::fill_n(frame->data[0] + y * frame->linesize[0] + (y % 2 ? lower : upper), 20, BYTE{200});
+    std::fill_n(frame->data[0] + 50 * frame->linesize[0] + upper, 20, BYTE{20});  // a fine line on it
+    return ComPtr<DecodedPicture>::Adopt(new DecodedPicture(std::move(frame), 128, 96));
+}
+
+/// Of the first plane, down to that row.
+int LargestDifference(const AVFrame& a, const AVFrame& b, int rows) {
+    int largest = 0;
+    for (int y = 0; y < rows; ++y)
+        for (int x = 0; x < a.width; ++x)
+            largest = std::max(largest, std::abs(a.data[0][y * a.linesize[0] + x] - b.data[0][y * b.linesize[0] + x]));
+    return largest;
+}
+
+/// As if the whole picture had been taken together with its first field.
+TEST(PictureFeeds, ShowOneMomentWhereFilmsHaveNoFields) {
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 128, 96, 1, 24};
+    for (const PictureForm& form : {PictureForm{128, 96}, PictureForm{80, 60}, PictureForm{128, 96, AV_PIX_FMT_GBRP}}) {
+        PictureFeed upperFirst(header, form), lowerFirst(header, form), plain(header, form);
+        for (int i = 0; i < 16; ++i) {
+            const int first = 4 + 6 * i, second = first + 3, rows = form.height * 2 / 5;
+            const FramePtr wanted = plain.NextFrame(BarAt(first, first, false), i);
+            EXPECT_LE(LargestDifference(*upperFirst.NextFrame(BarAt(first, second, true), i), *wanted, rows), 2) << i;
+            EXPECT_LE(LargestDifference(*lowerFirst.NextFrame(BarAt(second, first, true), i), *wanted, rows), 2) << i;
+        }
+    }
+}
+
+/// Films on discs are often stored as interlaced.
+TEST(PictureFeeds, LeaveWholePicturesWhole) {
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 128, 96, 1, 24};
+    PictureFeed feed(header, {128, 96});
+    for (int i = 0; i < 30; ++i) {
+        const ComPtr<DecodedPicture> picture = BarAt(10 + 3 * i, 10 + 3 * i, true);
+        const FramePtr frame = feed.NextFrame(picture, i);
+        EXPECT_TRUE(i < 10 || LargestDifference(*frame, picture->Frame(), 96) == 0) << i;
+    }
+}
+
 /// Above and below films that are wider, in both fields and in each frame that comes again.
 TEST(PictureFeeds, PutBlackAroundFilmsOfAnotherShape) {
     const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 64, 48, 1, 24};
