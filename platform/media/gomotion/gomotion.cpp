@@ -43,8 +43,10 @@ Film::Film(const GoMotionOutput& output, const GOMOTION_STREAM_BLOCK& streams, c
     if (streams.bHasVideo && output.videoFormat) {
         const BITMAPINFOHEADER& format = *output.videoFormat;
         const auto height = static_cast<int>(std::abs(LONGLONG{format.biHeight}));
-        coders.push_back(OpenPictureCoder(settings, streams.nFieldOrder, format.biWidth, height));
-        pictures_.emplace(format, FormFor(coders.back()->Codec(), streams.nFieldOrder, output.sourceAspect));
+        // MPEG-1 knows no fields, whatever order was chosen for MPEG-2.
+        const DWORD fieldOrder = IsMpeg2(settings) ? streams.nFieldOrder : 0;
+        coders.push_back(OpenPictureCoder(settings, fieldOrder, format.biWidth, height));
+        pictures_.emplace(format, FormFor(coders.back()->Codec(), fieldOrder, output.sourceAspect));
     }
     if (streams.bHasAudio && output.audioFormat) {
         soundTrack_ = coders.size();
