@@ -3,7 +3,7 @@
 build_packages=(
     cmake ninja-build g++ pkg-config
     libsqlite3-dev zlib1g-dev libpng-dev libjpeg-dev libicu-dev
-    libavcodec-dev libavformat-dev libavutil-dev libavfilter-dev libswscale-dev libswresample-dev
+    libavcodec-dev libavformat-dev libavutil-dev libswscale-dev libswresample-dev
     libcairo2-dev librsvg2-dev libfontconfig-dev libpango1.0-dev libglib2.0-dev libpixman-1-dev libsdl2-dev libx11-dev libxext-dev
     libxi-dev libxrandr-dev libsm-dev libcanberra-dev libcanberra-pulse sound-theme-freedesktop shared-mime-info xdg-utils
     fonts-inter fonts-jetbrains-mono
