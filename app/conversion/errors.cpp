@@ -4,6 +4,7 @@
 
 #include "kernel/runtime/errors.h"
 #include "kernel/runtime/results.h"
+#include "platform/base/file.h"
 #include "platform/base/text.h"
 
 void Convert_AddErrorTexts() {
@@ -41,4 +42,11 @@ std::string Convert_ErrorText(HRESULT error) {
         text += length;
     }
     return {};
+}
+
+/// Editing programs keep a film to themselves, also those of other computers that share the disk.
+HRESULT Convert_OpenFailure(const std::string& source) {
+    const UniqueFile file(
+        CreateFile(source.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr));
+    return !file && GetLastError() == ERROR_SHARING_VIOLATION ? CONVERT_E_INUSE : QV_E_OPEN;
 }

@@ -23,3 +23,5 @@ constexpr HRESULT CONVERT_E_INUSE = MakeHresult(0x8004E1FB);          ///< anoth
 void Convert_AddErrorTexts();
 /// The error handler's text in one line; empty where it has none.
 std::string Convert_ErrorText(HRESULT error);
+/// Why a source can't be opened, which the results of the kernel don't tell.
+HRESULT Convert_OpenFailure(const std::string& source);

@@ -107,7 +107,7 @@ HRESULT ConversionEngine::Render(const ConvertJobRequest& job, WorkingFolder& fo
     ComPtr<IQvReadFile> file;
     HRESULT hr = manager->OpenFile(ToWide(job.source).c_str(), file.Out());
     // The manager has no code of its own for files that may not be read, or whose disk is gone.
-    if (FAILED(hr)) return hr == E_FAIL ? QV_E_OPEN : hr;
+    if (FAILED(hr)) return hr == E_FAIL ? Convert_OpenFailure(job.source) : hr;
     RenderJob render;
     hr = job.script->output.keepsFormat ? Render_SameFormat(manager.Get(), file.Get(), job, folder, &render)
                                         : Render_ConvertFormat(manager.Get(), file.Get(), job, folder, &render);

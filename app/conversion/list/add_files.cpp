@@ -73,12 +73,6 @@ bool IsReadForwardOnly(const std::string& path) {
     return file && SeekFile(file.get(), 0, FILE_BEGIN) < 0;
 }
 
-/// Editing programs keep a film to themselves, also those of other computers that share the disk.
-bool IsKeptByOther(const std::string& path) {
-    const UniqueFile file(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr, OPEN_EXISTING, 0, nullptr));
-    return !file && GetLastError() == ERROR_SHARING_VIOLATION;
-}
-
 /// Copies and recordings are written to all the time.
 bool IsJustWritten(const std::string& path) {
     constexpr ULONGLONG Minute = 600'000'000;
@@ -179,7 +173,7 @@ private:
     /// Neither missing rights nor a disk that fails have a code of their own.
     void Fail(const std::string& path, HRESULT hr) {
         if (hr == E_FAIL) hr = QV_E_READ;
-        if (hr == QV_E_OPEN && IsKeptByOther(path)) hr = CONVERT_E_INUSE;
+        if (hr == QV_E_OPEN) hr = Convert_OpenFailure(path);
         failed_.push_back({path, hr});
     }
 

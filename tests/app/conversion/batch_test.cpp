@@ -452,12 +452,14 @@ TEST_P(Conversion, AProtectedFileIsToldAsOne) {
     EXPECT_THAT(Rows()[1], HasSubstr("The file is protected. Files that need a licence can't be converted."));
 }
 
-TEST_P(Conversion, AFileThatMayNotBeReadIsToldAsOne) {
-    Add({"a.in"});
+TEST_P(Conversion, AFileThatCannotBeReadTellsWhy) {
+    Add({"a.in", "b.in"});
+    ASSERT_TRUE(DeleteFile(folder.Path("b.in").c_str()));
     const UniqueFile held(
         CreateFile(folder.Path("a.in").c_str(), GENERIC_WRITE, 0, nullptr, OPEN_EXISTING, 0, nullptr));
     Convert();
-    EXPECT_THAT(Rows(), ElementsAre(HasSubstr("Make sure the file exists and that you have access")));
+    EXPECT_THAT(Rows(), ElementsAre(HasSubstr("Another program is using the file"),
+                                    HasSubstr("Make sure the file exists and that you have access")));
     AddFilesInBackground({folder.Path("a.in")});
     ServeUntil([] { return !boxes.empty(); });
     EXPECT_THAT(boxes, ElementsAre(HasSubstr("Another program is using the file")));
