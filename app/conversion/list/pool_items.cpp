@@ -10,7 +10,7 @@
 std::string Item_GetColumnText(const ConversionItem& item, int column) {
     if (column < 0 || column >= POOLCOLUMN_COUNT) return {};
     if (column == COLUMN_STATUS) return item.statusText;
-    if (column == COLUMN_ORDER) return item.record && item.record->order ? std::to_string(item.record->order) : " ";
+    if (column == COLUMN_ORDER) return item.IsWaiting() ? std::to_string(item.record->order) : " ";
     return item.details ? item.details->texts[static_cast<std::size_t>(column)] : std::string();
 }
 

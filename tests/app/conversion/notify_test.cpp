@@ -1,8 +1,8 @@
 #include "app/conversion/list/notify.h"
 
 #include "app/conversion/job/engine.h"
+#include "app/conversion/list/pool_items.h"
 #include "app/program_texts.h"
-#include "app/shell/files/pool_pane.h"
 #include "platform/base/module.h"
 #include "tests/platform/window/window_test.h"
 
