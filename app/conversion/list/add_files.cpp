@@ -248,7 +248,7 @@ private:
         MediaFileRecord* added = nullptr;
         if (const HRESULT hr = MediaCache_AddFile(std::move(record), &added); FAILED(hr)) return hr;
         Queue_Join(*added);
-        MediaCache_AddRef(added->path);
+        MediaCache_AddRefRecord(*added);
         return S_OK;
     }
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "app/conversion/list/pool_items.h"
+#include "app/conversion/list/item_details.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"

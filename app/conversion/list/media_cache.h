@@ -6,7 +6,8 @@
 #include "platform/base/sync.h"
 
 // Every media file that the program knows, by its path. The window's thread alone changes it, and holds the list lock
-// while it does; other threads read it under that lock.
+// while it does; other threads read it under that lock. The calls are kept whole for whoever uses a file, though the
+// list needs only some of them.
 
 /// Held while the cache, the rows of the list or the numbers of the queue change. Taken before the engine's job lock.
 Lock& ListLock();
@@ -42,3 +43,11 @@ HRESULT MediaCache_Release(const std::string& path, bool remove, LONG* count = n
 HRESULT MediaCache_Remove(const std::string& path);
 /// For whoever deletes or replaces it: its record stays.
 HRESULT MediaCache_CloseFile(const std::string& path);
+
+// The same for whoever has the record.
+inline LONG MediaCache_AddRefRecord(const MediaFileRecord& record) { return MediaCache_AddRef(record.path); }
+inline LONG MediaCache_GetRecordUseCount(const MediaFileRecord& record) { return MediaCache_GetUseCount(record.path); }
+inline HRESULT MediaCache_ReleaseRecord(const MediaFileRecord& record, bool remove, LONG* count = nullptr) {
+    return MediaCache_Release(record.path, remove, count);
+}
+inline HRESULT MediaCache_RemoveRecord(const MediaFileRecord& record) { return MediaCache_Remove(record.path); }

@@ -39,7 +39,7 @@ void OnComplete(ConversionItem& item) {
 void OnError(ConversionItem& item, HRESULT error) {
     LeaveQueue(item);
     SetStatus(item, ItemStatus::Error, 0, error);
-    if (item.record) MediaPool_RefreshFile(item.record->path);
+    if (item.record) MediaPool_RefreshRecord(*item.record);
     NoteChange(CHANGE_DISK);
 }
 
@@ -54,7 +54,7 @@ void OnNotice(WORD code, const EngineNotifyRecord& notice) {
         case ENGINE_OUTPUTPATH:
             item->outputPath = notice.text;
             // When it was added it may still have been copied, or its disk has been away since.
-            if (item->record) MediaPool_RefreshFile(item->record->path);
+            if (item->record) MediaPool_RefreshRecord(*item->record);
             break;
         case ENGINE_STATUSTEXT:
             item->progressText = notice.text;

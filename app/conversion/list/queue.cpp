@@ -106,7 +106,7 @@ HRESULT Queue_RemoveRecords(const std::vector<MediaFileRecord*>& records) {
                 Engine_RemoveJob(program.engine, item->cookie);
             if (order) CloseGap(order);
             if (item) item->record = nullptr;
-            if (hr = MediaCache_Release(record->path, true); FAILED(hr)) break;
+            if (hr = MediaCache_ReleaseRecord(*record, true); FAILED(hr)) break;
         }
         Script_Unlock(program.script, TRUE);
     }

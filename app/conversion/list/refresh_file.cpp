@@ -3,7 +3,8 @@
 #include <mutex>
 
 #include "app/background.h"
-#include "app/conversion/list/pool_items.h"
+#include "app/conversion/list/item_details.h"
+#include "app/conversion/list/media_cache.h"
 
 namespace {
 
@@ -38,5 +39,7 @@ private:
 
 void MediaPool_RefreshFile(const std::string& path) {
     if (const MediaFileRecord* const record = MediaCache_Find(MediaCache_Spelling(path)))
-        BgOp_Enqueue(new RefreshOperation(*record));
+        MediaPool_RefreshRecord(*record);
 }
+
+void MediaPool_RefreshRecord(const MediaFileRecord& record) { BgOp_Enqueue(new RefreshOperation(record)); }

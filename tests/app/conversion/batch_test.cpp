@@ -198,7 +198,7 @@ TEST_P(Conversion, AFileThatJoinsWhenTheLastJobHasEndedIsConvertedToo) {
             MediaFile_Create(std::exchange(late, {}), 0, 0, &record);
             record->details = Item_Describe(*record);
             MediaCache_AddFile(std::move(record), &added);
-            MediaCache_AddRef(added->path);
+            MediaCache_AddRefRecord(*added);
             Queue_Join(*added);
             NoteChange(CHANGE_FILES);
         }

@@ -506,14 +506,14 @@ TEST(WorkingFolder, AFileOfTheListStays) {
     MediaFileRecord* added = nullptr;
     ASSERT_EQ(MediaCache_AddFile(std::move(record), &added), S_OK);
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
-    MediaCache_Remove(added->path);
+    MediaCache_RemoveRecord(*added);
     std::filesystem::create_hard_link(folder.Native("a.mpg"), folder.Native("other.mpg"));
     record = std::make_unique<MediaFileRecord>();
     record->path = folder.Path("other.mpg");
     record->details = std::make_shared<ItemDetails>(ItemDetails{.size = 5});
     ASSERT_EQ(MediaCache_AddFile(std::move(record), &added), S_OK);
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (2).mpg"));
-    MediaCache_Remove(added->path);
+    MediaCache_RemoveRecord(*added);
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a.mpg"));
 }
 

@@ -77,7 +77,7 @@ struct PoolPane : testing::Test {
             record->details = details;
             MediaFileRecord* added = nullptr;
             MediaCache_AddFile(std::move(record), &added);
-            MediaCache_AddRef(added->path);
+            MediaCache_AddRefRecord(*added);
             Queue_Join(*added);
         }
         NoteChange(CHANGE_FILES);
