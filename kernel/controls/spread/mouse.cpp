@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "kernel/controls/spread/edit.h"
 #include "kernel/controls/spread/press.h"
 #include "kernel/controls/spread/selection.h"
 #include "kernel/controls/spread/slider_cells.h"
@@ -29,8 +28,6 @@ RECT BoundaryOfPress(const Spread& spread, POINT point) {
 }
 
 void BeginPress(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
-    SetFocus(spread.window);
-    EndEdit(spread);
     const LONG dx = (GetSystemMetrics(SM_CXDRAG) + 1) / 2, dy = (GetSystemMetrics(SM_CYDRAG) + 1) / 2;
     spread.press = {.byRightButton = !isLeft,
                     .point = point,
@@ -66,13 +63,11 @@ const PressHandler& HandlerOfPress(const Spread& spread) {
 void Press(Spread& spread, POINT point, WPARAM keys, bool isLeft) {
     if (HasCapture(spread)) return;  // the other button has it
     if (spread.area == SpreadArea::Divider && !isLeft) return;
-    const PressHandler& handler = HandlerOfPress(spread);
-    const bool onlyFocuses = spread.area == SpreadArea::RowHeader && !(spread.style & QVSPS_ROWSELECT);
+    if (!TakeFocus(spread, isLeft ? VK_LBUTTON : VK_RBUTTON)) return;
+    ChooseArea(spread, point);  // whoever stored what was typed may have taken the columns away
+    if (spread.area == SpreadArea::RowHeader && !(spread.style & QVSPS_ROWSELECT)) return;
     BeginPress(spread, point, keys, isLeft);
-    if (onlyFocuses)
-        EndPress(spread);
-    else
-        handler.press(spread);
+    HandlerOfPress(spread).press(spread);
 }
 
 void Move(Spread& spread, POINT point) {

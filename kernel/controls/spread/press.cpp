@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "kernel/controls/spread/edit.h"
 #include "kernel/controls/spread/scrolling.h"
 #include "kernel/controls/spread/selection.h"
 #include "kernel/ui/ui_cursors.h"
@@ -14,6 +15,12 @@ constexpr UINT DragRowCursor = 20;
 constexpr UINT HideColumnCursor = 26;
 
 }  // namespace
+
+bool TakeFocus(Spread& spread, int button) {
+    SetFocus(spread.window);
+    EndEdit(spread);
+    return GetKeyState(button) < 0;
+}
 
 bool IsInWindow(const Spread& spread, POINT point) {
     const RECT area{0, 0, spread.geometry.client.cx, spread.geometry.client.cy};

@@ -13,6 +13,9 @@ struct PressHandler {
 extern const PressHandler ListPress, SheetPress;  ///< with their row headers
 extern const PressHandler TitlePress, DividerPress;
 
+/// Ends whatever is edited, here or in another window. Over that a box may come up: then the button is free again, and
+/// there is no press any more.
+bool TakeFocus(Spread& spread, int button);
 bool IsInWindow(const Spread& spread, POINT point);
 /// Where the grid scrolls while the button is held.
 bool IsBeyondBoundary(const SpreadPress& press, POINT point);

@@ -6,6 +6,7 @@
 #include "kernel/controls/spinner_record.h"
 #include "kernel/controls/spread/cell_painting.h"
 #include "kernel/controls/spread/edit.h"
+#include "kernel/controls/spread/press.h"
 #include "kernel/controls/spread/selection.h"
 #include "kernel/controls/trackbar_record.h"
 
@@ -182,8 +183,7 @@ bool PressSliderCell(Spread& spread, UINT message, WPARAM keys, POINT point) {
     const DWORD row = RowAt(spread.geometry, point.y), column = ColumnAt(spread.geometry, point.x);
     const auto found = FindSlider(spread, row, column);
     if (!found || !PtInRect(&found->place, point)) return false;
-    SetFocus(spread.window);
-    EndEdit(spread);
+    if (!TakeFocus(spread, VK_LBUTTON)) return true;
     SetCurrentCell(spread, row, column, true);
     // Whoever heard of the new cell may have taken it away.
     const auto pressed = FindSlider(spread, row, column);

@@ -7,6 +7,7 @@
 #include "platform/controls/tooltip.h"
 #include "platform/screen/image_list.h"
 #include "platform/shell/clipboard.h"
+#include "platform/window/dialog.h"
 
 using testing::Each;
 using testing::ElementsAre;
@@ -376,6 +377,7 @@ TEST_F(Sheet, KeepsTheArrowKeysFromItsDialog) {
 TEST_F(Sheet, ClosesWheneverItsOwnerWants) {
     const auto layout = columns;
     const POINT cell = At(2, Name), below = At(3, Name), title = TitleAt(Name), box = At(2, Mark);
+    const POINT divider = DividerAt(Name);
     const HWND other = CreateWindow("BUTTON", "", WS_CHILD | WS_VISIBLE, 0, 0, 5, 5, parent, nullptr, nullptr, nullptr);
     const struct {
         UINT notice;
@@ -383,6 +385,7 @@ TEST_F(Sheet, ClosesWheneverItsOwnerWants) {
     } cases[] = {
         {QVSPN_KILLFOCUS, [&] { SetFocus(other); }},
         {QVSPN_CELLEDITED, [&] { Click(below); }},
+        {QVSPN_CELLEDITED, [&] { Click(divider); }},
         {QVSPN_CURRENTCELL, [&] { user::Key(VK_DOWN); }},
         {QVSPN_SELCHANGE, [&] { user::Key(VK_DOWN, {VK_SHIFT}); }},
         {QVSPN_COLUMNHEADERDBLCLK, [&] { user::DoubleClick(grid, title.x, title.y); }},
@@ -404,6 +407,20 @@ TEST_F(Sheet, ClosesWheneverItsOwnerWants) {
         EXPECT_FALSE(IsWindow(grid)) << notice;
         closesAt = 0;
     }
+}
+
+TEST_F(Sheet, LeavesThePointerToABoxThatAPressBringsUp) {
+    Click(At(2, Name));
+    user::Type("Winter");
+    user::ServeMessages();
+    whenNotified = [&] { MessageBox(parent, "This name is taken.", "", MB_OK); };
+    Click(At(3, Name));
+    user::Key(VK_RETURN);
+    user::MoveTo(grid, At(6, Length).x, At(6, Length).y);
+    user::ServeMessages();
+    EXPECT_EQ(files[2].name, "Winter");
+    EXPECT_NE(GetCapture(), grid) << "the button is up";
+    EXPECT_THAT(Ranges(), ElementsAre(QVSPREADRANGE{2, Name, 2, Name}));
 }
 
 TEST_F(Sheet, ExtendsItsSelectionUnderTheMouseUntilEsc) {
