@@ -414,7 +414,7 @@ constexpr auto Table = [] {
     for (const Text& row : Texts) table[row.id - QVKERNEL_FIRSTSTRING] = row.text;
     return table;
 }();
-static_assert(std::ranges::count(Table, nullptr) == 0, "A number has no text");
+static_assert(std::size(Texts) == Table.size() && std::ranges::count(Table, nullptr) == 0, "Each number has one text");
 
 }  // namespace
 
