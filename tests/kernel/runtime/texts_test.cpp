@@ -122,6 +122,18 @@ TEST_F(Texts, NumbersAreReadAsPeopleTypeThem) {
         EXPECT_EQ(QvTextToDoubleToken(WithOwnDecimals(rate).c_str(), nullptr), 23.976);
 }
 
+TEST_F(Texts, ThousandsAreReadInTheWaysOfAllLanguages) {
+    const std::pair<const char*, double> typed[] = {{"7.5", 7.5},          {"7,5", 7.5},        {"1,000", 1000},
+                                                    {"1.000", 1000},       {"1,000.5", 1000.5}, {"1.000,5", 1000.5},
+                                                    {"1.234.567", 1234567}};
+    for (const LCID language : {English, German}) {
+        Speak(language);
+        for (const auto& [text, number] : typed)
+            EXPECT_EQ(QvTextToDoubleToken(WithOwnDecimals(WithoutThousands(text)).c_str(), nullptr), number)
+                << text << " in " << language;
+    }
+}
+
 TEST_F(Texts, TimeCodesDropTheirLabels) {
     const auto step = [](_smpteval value, bool forward) {
         (forward ? QVSMPTE_IncrementByFrame : QVSMPTE_DeccrementByFrame)(&value, 0);
