@@ -127,6 +127,9 @@ bool FollowPress(const Pane& pane, UINT message, LPARAM lParam) {
             press = {};
             Paint(pane);
             return true;
+        case WM_NCDESTROY:
+            press = {};
+            return false;
         default:
             return false;
     }
