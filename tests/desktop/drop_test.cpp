@@ -4,13 +4,17 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/base/clock.h"
+#include "platform/shell/drop.h"
+#include "platform/window/window.h"
 #include "tests/desktop/desktop.h"
+#include "tests/support/child.h"
 #include "tests/support/clips.h"
 #include "tests/support/test_folder.h"
 
 namespace {
 
-/// Another program that drops files, as file managers do with long lists: it hands the list out in pieces.
+/// Another program that drops files.
 class FileSource {
 public:
     explicit FileSource(std::string list) : list_(std::move(list)) {
@@ -28,18 +32,21 @@ public:
     bool AwaitRequest() {
         return Await([&] { return XCheckTypedWindowEvent(display_, window_, SelectionRequest, &request_) == True; });
     }
-    bool HandOut() {
+    void HandOut() {
+        Give(list_);
+        Answer();
+        XSync(display_, False);
+    }
+    /// As file managers do with long lists.
+    bool HandOutInPieces() {
         const XSelectionRequestEvent& asked = request_.xselectionrequest;
         XSelectInput(display_, asked.requestor, PropertyChangeMask);
         const long size = static_cast<long>(list_.size());
         XChangeProperty(display_, asked.requestor, asked.property, Name("INCR"), 32, PropModeReplace,
                         reinterpret_cast<const unsigned char*>(&size), 1);
-        XEvent answer{};
-        answer.xselection = {SelectionNotify, 0,         True, display_, asked.requestor, asked.selection, asked.target,
-                             asked.property,  asked.time};
-        XSendEvent(display_, asked.requestor, False, NoEventMask, &answer);
+        Answer();
         const std::size_t half = list_.size() / 2;
-        return Give(list_.substr(0, half)) && Give(list_.substr(half)) && Give("");
+        return GiveNext(list_.substr(0, half)) && GiveNext(list_.substr(half)) && GiveNext("");
     }
 
 private:
@@ -54,8 +61,21 @@ private:
         std::copy(std::begin(data), std::end(data), event.xclient.data.l);
         XSendEvent(display_, target, False, NoEventMask, &event);
     }
+    void Answer() {
+        const XSelectionRequestEvent& asked = request_.xselectionrequest;
+        XEvent answer{};
+        answer.xselection = {SelectionNotify, 0,         True, display_, asked.requestor, asked.selection, asked.target,
+                             asked.property,  asked.time};
+        XSendEvent(display_, asked.requestor, False, NoEventMask, &answer);
+    }
+    void Give(const std::string& piece) {
+        const XSelectionRequestEvent& asked = request_.xselectionrequest;
+        XChangeProperty(display_, asked.requestor, asked.property, asked.target, 8, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(piece.data()), static_cast<int>(piece.size()));
+        XFlush(display_);
+    }
     /// Once the receiver has taken what it was given before.
-    bool Give(const std::string& piece) {
+    bool GiveNext(const std::string& piece) {
         const XSelectionRequestEvent& asked = request_.xselectionrequest;
         const bool isTaken = Await([&] {
             XEvent event;
@@ -63,9 +83,7 @@ private:
                 if (event.xproperty.atom == asked.property && event.xproperty.state == PropertyDelete) return true;
             return false;
         });
-        XChangeProperty(display_, asked.requestor, asked.property, asked.target, 8, PropModeReplace,
-                        reinterpret_cast<const unsigned char*>(piece.data()), static_cast<int>(piece.size()));
-        XFlush(display_);
+        Give(piece);
         return isTaken;
     }
 
@@ -74,6 +92,31 @@ private:
     const Window window_ = XCreateSimpleWindow(display_, DefaultRootWindow(display_), 0, 0, 1, 1, 0, 0, 0);
     XEvent request_{};
 };
+
+/// A box that works from one key to another, and then closes. The window behind it waits for files.
+LRESULT CloseBox(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_DROPFILES) {
+        DragFinish(reinterpret_cast<HDROP>(wParam));
+        PostQuitMessage(0);
+    }
+    if (message == WM_KEYDOWN && wParam == 'A') {
+        while (GetAsyncKeyState('B') >= 0) Sleep(10);
+        DestroyWindow(window);
+    }
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+const ChildRole closer("closer", [](const std::vector<std::string>&) {
+    const WNDCLASS description{.lpfnWndProc = CloseBox, .lpszClassName = "Closer"};
+    RegisterClass(&description);
+    const HWND behind = CreateWindowEx(WS_EX_ACCEPTFILES, "Closer", "behind", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100,
+                                       100, 600, 400, nullptr, nullptr, nullptr, nullptr);
+    CreateWindowEx(0, "Closer", "closer", WS_OVERLAPPEDWINDOW | WS_VISIBLE, 200, 200, 300, 200, behind, nullptr,
+                   nullptr, nullptr);
+    MSG message{};
+    while (GetMessage(&message, nullptr, 0, 0) > 0) DispatchMessage(&message);
+    return 0;
+});
 
 }  // namespace
 
@@ -88,7 +131,7 @@ TEST(Desktop, ALongListOfDroppedFilesArrivesWhereItWasDropped) {
     source.Drop(std::stoul(Output("xdotool getactivewindow")), 600, 500);
     ASSERT_TRUE(source.AwaitRequest());
     std::system("xdotool mousemove 2 2");  // the hand has gone on
-    EXPECT_TRUE(source.HandOut());
+    EXPECT_TRUE(source.HandOutInPieces());
     EXPECT_TRUE(Desktop::AwaitFilms(2));
 }
 
@@ -100,6 +143,21 @@ TEST(Desktop, AFilmThatOnlyAFileManagerReadsIsNotForgotten) {
     FileSource source("mtp:/Phone/DCIM/film.mp4\r\n");
     source.Drop(std::stoul(Output("xdotool getactivewindow")), 600, 500);
     ASSERT_TRUE(source.AwaitRequest());
-    EXPECT_TRUE(source.HandOut());
+    EXPECT_TRUE(source.HandOutInPieces());
     EXPECT_TRUE(Desktop::AwaitWindow(BoxTitle));
+}
+
+/// The other program takes them for delivered.
+TEST(Desktop, FilesDroppedOnABoxThatClosesGoToTheWindowBehindIt) {
+    const Desktop desktop;
+    Running program(ChildCommandLine("closer"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^closer$"));
+    FileSource source("file:///film.mpg\r\n");
+    Desktop::Keys("a");
+    source.Drop(std::stoul(Output("xdotool getactivewindow")), 300, 300);
+    ASSERT_TRUE(source.AwaitRequest());
+    source.HandOut();
+    std::system("xdotool keydown b");
+    EXPECT_TRUE(program.AwaitEnd());
+    EXPECT_EQ(program.ExitCode(), 0);
 }

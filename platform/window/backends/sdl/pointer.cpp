@@ -37,11 +37,6 @@ void KeepCapture(Display* display) {
     }
 }
 
-HWND HandleOf(Uint32 number) {
-    const SdlWindow* const window = SdlWindow::Find(number);
-    return window ? window->handle : nullptr;
-}
-
 }  // namespace
 
 // ---- Events
@@ -61,7 +56,8 @@ void SdlPointer::Note(const XEvent& event, std::vector<DesktopEvent>& events) {
 }
 
 void SdlPointer::TakeMove(const SDL_MouseMotionEvent& event, std::vector<DesktopEvent>& events) {
-    events.push_back({.kind = Kind::PointerMove, .window = HandleOf(event.windowID), .point = PlaceOfEvent()});
+    events.push_back(
+        {.kind = Kind::PointerMove, .window = SdlWindow::HandleOf(event.windowID), .point = PlaceOfEvent()});
 }
 
 void SdlPointer::TakeButton(const SDL_MouseButtonEvent& event, std::vector<DesktopEvent>& events) {
@@ -70,7 +66,7 @@ void SdlPointer::TakeButton(const SDL_MouseButtonEvent& event, std::vector<Deskt
     const Uint32 button = SDL_BUTTON(event.button);
     heldButtons_ = isPress ? heldButtons_ | button : heldButtons_ & ~button;
     events.push_back({.kind = isPress ? Kind::ButtonDown : Kind::ButtonUp,
-                      .window = HandleOf(event.windowID),
+                      .window = SdlWindow::HandleOf(event.windowID),
                       .time = serverTime_.value_or(event.timestamp),
                       .point = PlaceOfEvent(),
                       .button = KeyOfButton(event.button),
@@ -92,7 +88,7 @@ void SdlPointer::TakeWheel(const SDL_MouseWheelEvent& event, std::vector<Desktop
     for (const bool isSideways : {false, true})
         if (const int notches = isSideways ? event.x : event.y)
             events.push_back({.kind = Kind::Wheel,
-                              .window = HandleOf(event.windowID),
+                              .window = SdlWindow::HandleOf(event.windowID),
                               .point = Place(),
                               .wheel = notches * WHEEL_DELTA,
                               .isSideways = isSideways});

@@ -449,13 +449,14 @@ void SdlBackend::TakeWindowEvent(const SDL_WindowEvent& event, std::vector<Deskt
 }
 
 void SdlBackend::TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events) {
-    const SdlWindow* window = SdlWindow::Find(event.windowID);
     std::vector<std::string> files = drops_.TakeFiles();
-    if (files.empty() || !window) return;
+    if (files.empty()) return;
     // The list of files may take a while to come, and the pointer has gone on.
     const POINT dropped{drops_.Place().x / scale_, drops_.Place().y / scale_};
-    events.push_back(
-        {.kind = Kind::FilesDropped, .window = window->handle, .point = dropped, .files = std::move(files)});
+    events.push_back({.kind = Kind::FilesDropped,
+                      .window = SdlWindow::HandleOf(event.windowID),
+                      .point = dropped,
+                      .files = std::move(files)});
 }
 
 /// An X server starts anew when its last program has ended, and for that moment turns the next one away.

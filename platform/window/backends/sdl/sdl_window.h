@@ -23,6 +23,11 @@ struct SdlWindow : NativeWindow {
         return window ? static_cast<SdlWindow*>(SDL_GetWindowData(window, Record)) : nullptr;
     }
     static SdlWindow* Find(Uint32 number) { return Of(SDL_GetWindowFromID(number)); }
+    /// Null when the window has ended since.
+    static HWND HandleOf(Uint32 number) {
+        const SdlWindow* const found = Find(number);
+        return found ? found->handle : nullptr;
+    }
 
     SDL_Window* const window;
     const x11::WindowId id;
