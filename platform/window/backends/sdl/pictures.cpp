@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/screen/pixels.h"
 #include "platform/window/backends/sdl/cursors.h"
 #include "platform/window/backends/sdl/x11_window.h"
 
@@ -38,17 +39,16 @@ bool SdlPictures::Present(SdlWindow& window, const Surface& surface, const Regio
         surface.Stride() * static_cast<int>(sizeof(std::uint32_t)), SDL_PIXELFORMAT_RGB888));
     std::vector<SDL_Rect> drawn;
     for (const RECT& r : damage.Rectangles()) {
-        SDL_Rect part{r.left * scale_, r.top * scale_, (r.right - r.left) * scale_, (r.bottom - r.top) * scale_};
+        const RECT pixels = Scaled(r, scale_);
+        SDL_Rect part{pixels.left, pixels.top, pixels.right - pixels.left, pixels.bottom - pixels.top};
         SDL_Rect placed = part;
         SDL_BlitSurface(source.get(), &part, target, &placed);
         if (placed.w > 0 && placed.h > 0) drawn.push_back(placed);
     }
     if (drawn.empty()) return true;
     SDL_UpdateWindowSurfaceRects(window.window, drawn.data(), static_cast<int>(drawn.size()));
-    const RECT area = damage.Bounds();
-    drawnParts_.push_back({window.Number(),
-                           {area.left * scale_, area.top * scale_, area.right * scale_, area.bottom * scale_},
-                           SDL_GetTicks() + SecondReportMilliseconds});
+    drawnParts_.push_back(
+        {window.Number(), Scaled(damage.Bounds(), scale_), SDL_GetTicks() + SecondReportMilliseconds});
     return true;
 }
 

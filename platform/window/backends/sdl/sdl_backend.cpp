@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "platform/base/text.h"
+#include "platform/screen/pixels.h"
 #include "platform/window/backend.h"
 #include "platform/window/backends/sdl/announcement.h"
 #include "platform/window/backends/sdl/clipboard.h"
@@ -97,7 +98,7 @@ public:
         return isButton ? SdlPointer::IsButtonDownNow(key) : SdlKeyboard::IsDownNow(key);
     }
 
-    void SetTextPlace(const RECT& area) override { keyboard_.SetTextPlace(InPixels(area)); }
+    void SetTextPlace(const RECT& area) override { keyboard_.SetTextPlace(Scaled(area, scale_)); }
     void EndComposing() override { keyboard_.EndComposing(); }
     void AllowScreenSaver(bool allow) override { allow ? SDL_EnableScreenSaver() : SDL_DisableScreenSaver(); }
     std::vector<MonitorRecord> Monitors() override;
@@ -130,9 +131,6 @@ private:
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
     void NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events);
-    RECT InPixels(const RECT& r) const {
-        return {r.left * scale_, r.top * scale_, r.right * scale_, r.bottom * scale_};
-    }
     RECT ToUnits(const RECT& r) const { return {r.left / scale_, r.top / scale_, r.right / scale_, r.bottom / scale_}; }
     RECT ToUnits(const SDL_Rect& r) const { return ToUnits(RECT{r.x, r.y, r.x + r.w, r.y + r.h}); }
 
@@ -229,8 +227,9 @@ bool SdlBackend::IsOldPlace(SdlWindow& window, const RECT& place) {
 
 void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
     Of(window).requestedPlaces.push_back(client);
-    const RECT area{client.left * scale_, client.top * scale_, std::max(client.right, client.left + 1) * scale_,
-                    std::max(client.bottom, client.top + 1) * scale_};
+    const RECT area = Scaled(
+        {client.left, client.top, std::max(client.right, client.left + 1), std::max(client.bottom, client.top + 1)},
+        scale_);
     const SIZE size{area.right - area.left, area.bottom - area.top};
     if (!Of(window).isResizable) x11::SetLimits(display_, Of(window).id, size, size);
     x11::Place(display_, Of(window).id, area);
@@ -262,7 +261,7 @@ void SdlBackend::SetLimits(NativeWindow& window, SIZE minimum, SIZE maximum) {
 void SdlBackend::SetShape(NativeWindow& window, const Region* shape) {
     std::vector<RECT> rectangles;
     if (shape)
-        for (const RECT& r : shape->Rectangles()) rectangles.push_back(InPixels(r));
+        for (const RECT& r : shape->Rectangles()) rectangles.push_back(Scaled(r, scale_));
     x11::SetShape(display_, Of(window).id, shape ? &rectangles : nullptr);
 }
 
@@ -302,7 +301,7 @@ std::vector<MonitorRecord> SdlBackend::Monitors() {
 }
 
 bool SdlBackend::ReadScreen(const RECT& area, Surface& picture) {
-    const std::vector<std::uint32_t> pixels = x11::ReadScreen(display_, InPixels(area));
+    const std::vector<std::uint32_t> pixels = x11::ReadScreen(display_, Scaled(area, scale_));
     std::ranges::copy(pixels, picture.Pixels());
     return !pixels.empty();
 }
