@@ -125,28 +125,24 @@ LONGLONG FrameCount(const PictureSource& pictures, const SoundSource& sound) {
     return pictures ? pictures.FrameCount() : sound ? sound.FrameCount() : 0;
 }
 
-HRESULT FeedFilm(PictureSource& pictures, SoundSource& sound, IQvRenderSink& sink, LPCWSTR text,
-                 const PictureSource::Take& takePicture, const SoundSource::Take& takeSound) {
-    constexpr LONGLONG wholePass = 100;
-    const LONGLONG frames = FrameCount(pictures, sound);
+HRESULT FeedFilm(PictureSource& pictures, SoundSource& sound, const PictureSource::Take& takePicture,
+                 const SoundSource::Take& takeSound) {
     std::vector<BYTE> buffer;
     bool hasPictures = static_cast<bool>(pictures), isEmpty = true;
-    HRESULT hr = BeginFilmPass(sink, text, wholePass);
-    for (LONGLONG frame = 0; SUCCEEDED(hr) && (hasPictures || (sound && !sound.HasEnded())); ++frame) {
+    for (LONGLONG frame = 0; hasPictures || (sound && !sound.HasEnded()); ++frame) {
         if (hasPictures) {
-            if (hr = pictures.WithFrame(frame, takePicture); FAILED(hr)) return hr;
+            const HRESULT hr = pictures.WithFrame(frame, takePicture);
+            if (FAILED(hr)) return hr;
             hasPictures = hr == S_OK;
             isEmpty &= !hasPictures;
             if (!hasPictures && (!sound || sound.HasEnded())) break;
         }
         if (sound) {
-            if (hr = sound.ReadFrame(frame, hasPictures, &buffer); FAILED(hr)) return hr;
+            HRESULT hr = sound.ReadFrame(frame, hasPictures, &buffer);
             isEmpty &= buffer.empty();
-            if (!buffer.empty())
-                if (hr = takeSound(buffer.data(), static_cast<DWORD>(buffer.size())); FAILED(hr)) return hr;
+            if (SUCCEEDED(hr) && !buffer.empty()) hr = takeSound(buffer.data(), static_cast<DWORD>(buffer.size()));
+            if (FAILED(hr)) return hr;
         }
-        hr = sink.Progress(frames > 0 ? std::min((frame + 1) * wholePass / frames, wholePass) : 0);
     }
-    if (FAILED(hr)) return hr;
     return isEmpty ? QV_E_READ : S_OK;
 }

@@ -87,5 +87,5 @@ HRESULT BeginFilmPass(IQvRenderSink& sink, LPCWSTR text, LONGLONG total);
 LONGLONG FrameCount(const PictureSource& pictures, const SoundSource& sound);
 /// Hands out frame after frame until pictures and sound are used up. A failure of the taker ends it and is the answer;
 /// a film without any of them is a failure, too.
-HRESULT FeedFilm(PictureSource& pictures, SoundSource& sound, IQvRenderSink& sink, LPCWSTR text,
-                 const PictureSource::Take& takePicture, const SoundSource::Take& takeSound);
+HRESULT FeedFilm(PictureSource& pictures, SoundSource& sound, const PictureSource::Take& takePicture,
+                 const SoundSource::Take& takeSound);

@@ -90,6 +90,8 @@ private:
 /// What a Video CD gives of pictures and sound, in bits a second. All else would come too late from it.
 constexpr LONG VideoCdStreams = 1376000;
 
+constexpr LONGLONG WholePass = 100;
+
 /// Video CD sizes must be Video CDs where they fit, and DVD players look for a sequence header before each group.
 void AdjustForSize(const BITMAPINFOHEADER& format, LONG soundRate, GOMOTION_VIDEO_BLOCK& video) {
     const LONG width = format.biWidth, height = std::abs(format.biHeight), code = video.nFrameRateCode;
@@ -137,6 +139,10 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
         const PictureSize size{format->biWidth, std::abs(format->biHeight)};
         output.sourceAspect = pictures.PixelAspect() / PixelAspectOf(video, size);
     }
+    output.goesOn = [&](double seconds) {
+        const LONGLONG coded = std::llround(seconds * rate.Value() * WholePass);
+        return SUCCEEDED(sink->Progress(frames > 0 ? std::min(coded / frames, WholePass) : 0));
+    };
     OutputFiles files;
     if (hr = files.Open(Path(), params->bSeparateStreams != 0, output); FAILED(hr)) return hr;
     {
@@ -151,7 +157,8 @@ HRESULT CMpegRenderFile::Render(IQvRenderSink* sink) {
             return CompressAudioFrame(context, &frame, nullptr);
         };
         hr = OpenGoMotionEncoder(context, &output, &streams, &video);
-        if (SUCCEEDED(hr)) hr = FeedFilm(pictures, sound, *sink, u"Writing MPEG File", takePicture, takeSound);
+        if (SUCCEEDED(hr)) hr = BeginFilmPass(*sink, u"Writing MPEG File", WholePass);
+        if (SUCCEEDED(hr)) hr = FeedFilm(pictures, sound, takePicture, takeSound);
         const HRESULT closed = CloseGoMotionEncoder(context);
         if (SUCCEEDED(hr) && FAILED(closed)) hr = closed == E_FAIL ? QV_E_WRITE : closed;
         if (SUCCEEDED(hr)) hr = files.Flush();

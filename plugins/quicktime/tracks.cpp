@@ -12,7 +12,7 @@
 namespace {
 
 constexpr DWORD UsualRate = 44100;
-constexpr DWORD LargestPiece = 1 << 16;  ///< samples between two looks at the progress
+constexpr DWORD LargestPiece = 1 << 16;  ///< samples that are read at once
 
 /// Most rates are whole ones, or a little slower: 29.97 stands for 30000/1001. Slides stay for whole parts of a second.
 /// At a rate that is rounded up, the last one would come twice.
@@ -38,12 +38,10 @@ TrackProgress::TrackProgress(IQvRenderSink* sink, LONGLONG total) : sink_(sink) 
     if (sink && FAILED(BeginFilmPass(*sink, u"Writing Movie", total))) result_ = QV_E_CANCELLED;
 }
 
-HRESULT TrackProgress::At(LONGLONG position) const {
-    return sink_ && FAILED(sink_->Progress(position)) ? QV_E_CANCELLED : S_OK;
-}
+bool TrackProgress::GoesOn(LONGLONG position) const { return !sink_ || SUCCEEDED(sink_->Progress(position)); }
 
-LONGLONG MovieTracks::Stretch::At(LONGLONG position, LONGLONG count) const {
-    const double part = count > 0 ? std::min(static_cast<double>(position) / static_cast<double>(count), 1.0) : 1;
+LONGLONG MovieTracks::Stretch::At(double second) const {
+    const double part = seconds > 0 ? std::min(second / seconds, 1.0) : 1;
     return begin + std::llround(static_cast<double>(length) * part);
 }
 
@@ -104,18 +102,31 @@ PictureCompression MovieTracks::CompressionOf(const PictureSource& source) const
 HRESULT MovieTracks::Write(HANDLE movie, bool hasHints, const TrackProgress& progress, LONGLONG end,
                            LONGLONG soundShare) {
     const auto sounds = static_cast<LONGLONG>(sounds_.size()), pictures = static_cast<LONGLONG>(pictures_.size());
-    const Stretch soundStretch{0, sounds ? (pictures ? soundShare : end) / sounds : 0};
-    const Stretch pictureStretch{sounds ? soundShare : 0, pictures ? (sounds ? end - soundShare : end) / pictures : 0};
+    std::vector<Stretch> stretches;
+    LONGLONG begin = 0;
+    const auto addStretch = [&](LONGLONG length, double seconds) {
+        stretches.push_back({begin, length, seconds});
+        begin += length;
+    };
+    for (const SoundSource& source : sounds_)
+        addStretch((pictures ? soundShare : end) / sounds,
+                   static_cast<double>(source.SampleCount()) / source.Format()->nSamplesPerSec);
+    for (const PictureSource& source : pictures_)
+        addStretch((sounds ? end - soundShare : end) / pictures,
+                   static_cast<double>(source.FrameCount()) / source.Rate());
+
     HRESULT hr = S_OK;
     std::deque<PictureCompression> compressions;
     for (PictureSource& source : pictures_) {
+        const Stretch& stretch = stretches[sounds_.size() + compressions.size()];
         compressions.push_back(CompressionOf(source));
         const bool hasTwoPasses = video_.code == MovieCode("SVQ1") && video_.mode == QTRateMode::TwoPass;
-        if (SUCCEEDED(hr) && hasTwoPasses)
-            hr = MakeFirstPass(movie, source, progress, pictureStretch, &compressions.back());
+        if (SUCCEEDED(hr) && hasTwoPasses) hr = MakeFirstPass(movie, source, progress, stretch, &compressions.back());
     }
 
-    const std::unique_ptr<MovieWriter> writer = MovieWriter::Create(movie, hasHints);
+    const std::unique_ptr<MovieWriter> writer = MovieWriter::Create(
+        movie, hasHints,
+        [&](std::size_t track, double second) { return progress.GoesOn(stretches[track].At(second)); });
     std::vector<std::size_t> tracks(sounds_.size() + pictures_.size());
     std::size_t next = 0;
     for (const SoundSource& source : sounds_) {
@@ -128,16 +139,10 @@ HRESULT MovieTracks::Write(HANDLE movie, bool hasHints, const TrackProgress& pro
         if (SUCCEEDED(hr)) hr = writer->AddPictures(*pictures_[i].Format(), compressions[i], &tracks[next++]);
 
     next = 0;
-    Stretch stretch = soundStretch;
-    for (SoundSource& source : sounds_) {
-        if (SUCCEEDED(hr)) hr = WriteSound(*writer, tracks[next++], source, progress, stretch);
-        stretch.begin += stretch.length;
-    }
-    stretch = pictureStretch;
-    for (PictureSource& source : pictures_) {
-        if (SUCCEEDED(hr)) hr = WritePictures(*writer, tracks[next++], source, progress, stretch);
-        stretch.begin += stretch.length;
-    }
+    for (SoundSource& source : sounds_)
+        if (SUCCEEDED(hr)) hr = WriteSound(*writer, tracks[next++], source);
+    for (PictureSource& source : pictures_)
+        if (SUCCEEDED(hr)) hr = WritePictures(*writer, tracks[next++], source);
     if (SUCCEEDED(hr) && isEmpty_) hr = QV_E_READ;
     return SUCCEEDED(hr) ? writer->Finish() : hr;
 }
@@ -147,9 +152,10 @@ HRESULT MovieTracks::MakeFirstPass(HANDLE movie, PictureSource& source, const Tr
     const DWORD dataRate = std::exchange(compression->dataRate, 0);
     std::size_t track = 0;
     {
-        const std::unique_ptr<MovieWriter> writer = MovieWriter::Create(movie, false);
+        const std::unique_ptr<MovieWriter> writer = MovieWriter::Create(
+            movie, false, [&](std::size_t, double second) { return progress.GoesOn(stretch.At(second)); });
         HRESULT hr = writer->AddPictures(*source.Format(), *compression, &track);
-        if (SUCCEEDED(hr)) hr = WritePictures(*writer, track, source, progress, stretch);
+        if (SUCCEEDED(hr)) hr = WritePictures(*writer, track, source);
         if (SUCCEEDED(hr)) hr = writer->Finish();
         if (FAILED(hr)) return hr;
     }
@@ -160,8 +166,7 @@ HRESULT MovieTracks::MakeFirstPass(HANDLE movie, PictureSource& source, const Tr
     return S_OK;
 }
 
-HRESULT MovieTracks::WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source,
-                                const TrackProgress& progress, const Stretch& stretch) {
+HRESULT MovieTracks::WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source) {
     std::vector<BYTE> samples;
     HRESULT hr = S_OK;
     for (LONGLONG position = 0; SUCCEEDED(hr) && !source.HasEnded();) {
@@ -170,20 +175,16 @@ HRESULT MovieTracks::WriteSound(MovieWriter& writer, std::size_t track, SoundSou
         position += static_cast<LONGLONG>(samples.size() / source.Format()->nBlockAlign);
         isEmpty_ = false;
         hr = writer.WriteSound(track, samples.data(), static_cast<DWORD>(samples.size()));
-        if (SUCCEEDED(hr)) hr = progress.At(stretch.At(position, source.SampleCount()));
     }
     return SUCCEEDED(hr) ? writer.EndTrack(track) : hr;
 }
 
-HRESULT MovieTracks::WritePictures(MovieWriter& writer, std::size_t track, PictureSource& source,
-                                   const TrackProgress& progress, const Stretch& stretch) {
+HRESULT MovieTracks::WritePictures(MovieWriter& writer, std::size_t track, PictureSource& source) {
     HRESULT hr = S_OK;
-    for (LONGLONG frame = 0; hr == S_OK; ++frame) {
+    for (LONGLONG frame = 0; hr == S_OK; ++frame)
         hr = source.WithFrame(frame, [&](IMediaPicture* picture, const void* bits) {
             isEmpty_ = false;
             return writer.WritePicture(track, picture, bits);
         });
-        if (hr == S_OK) hr = progress.At(stretch.At(frame + 1, source.FrameCount()));
-    }
     return SUCCEEDED(hr) ? writer.EndTrack(track) : hr;
 }

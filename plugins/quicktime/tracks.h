@@ -12,7 +12,8 @@ class TrackProgress {
 public:
     TrackProgress(IQvRenderSink* sink, LONGLONG total);
     HRESULT Result() const { return result_; }
-    HRESULT At(LONGLONG position) const;
+    /// False when it was cancelled.
+    bool GoesOn(LONGLONG position) const;
 
 private:
     IQvRenderSink* const sink_;
@@ -36,16 +37,15 @@ public:
     HRESULT Write(HANDLE movie, bool hasHints, const TrackProgress& progress, LONGLONG end, LONGLONG soundShare);
 
 private:
-    /// A part of the progress.
+    /// The part of the progress that a track has.
     struct Stretch {
         LONGLONG begin;
         LONGLONG length;
-        LONGLONG At(LONGLONG position, LONGLONG count) const;
+        double seconds;  ///< that the track lasts
+        LONGLONG At(double second) const;
     };
-    HRESULT WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source, const TrackProgress& progress,
-                       const Stretch& stretch);
-    HRESULT WritePictures(MovieWriter& writer, std::size_t track, PictureSource& source, const TrackProgress& progress,
-                          const Stretch& stretch);
+    HRESULT WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source);
+    HRESULT WritePictures(MovieWriter& writer, std::size_t track, PictureSource& source);
     PictureCompression CompressionOf(const PictureSource& source) const;
     /// Finds out what each picture takes, and lets the user say what it is to take. `movie` is empty again afterwards.
     HRESULT MakeFirstPass(HANDLE movie, PictureSource& source, const TrackProgress& progress, const Stretch& stretch,

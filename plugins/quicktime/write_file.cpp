@@ -106,7 +106,7 @@ HRESULT CQTRenderFile::Render(IQvRenderSink* sink) {
     if (SUCCEEDED(hr)) hr = tracks.Write(movie.get(), style.hasHints, progress, TracksEnd, SoundShare);
     if (FAILED(hr)) return hr;
     hr = FlattenMovie(movie.get(), film.get(), style.order, TextsOf(Summary()), [&](double done) {
-        return SUCCEEDED(progress.At(TracksEnd + std::llround(static_cast<double>(WholeFilm - TracksEnd) * done)));
+        return progress.GoesOn(TracksEnd + std::llround(static_cast<double>(WholeFilm - TracksEnd) * done));
     });
     if (hr != S_OK) return hr == S_FALSE ? QV_E_CANCELLED : hr;
     if (!FlushFileBuffers(film.get())) return FileFailure(QV_E_WRITE);

@@ -137,20 +137,17 @@ private:
     HRESULT result_ = S_OK;
 };
 
-HRESULT WriteAll(std::vector<WmWriteInput>& inputs, IWMWriter& writer, const PassProgress& progress) {
-    LONGLONG written = 0;
+HRESULT WriteAll(std::vector<WmWriteInput>& inputs, IWMWriter& writer) {
     bool isEmpty = true;
     for (;;) {
         WmWriteInput* next = nullptr;
         for (WmWriteInput& input : inputs)
             if (!input.hasFinished && (!next || input.nextTime < next->nextTime)) next = &input;
         if (!next) return isEmpty ? QV_E_READ : S_OK;
-        written = std::max(written, next->nextTime);
         const HRESULT hr = next->WriteNext(writer);
         if (FAILED(hr)) return hr;
         next->hasFinished = hr != S_OK;
         isEmpty &= next->hasFinished;
-        if (const HRESULT refused = progress.AtTime(written); FAILED(refused)) return refused;
     }
 }
 
@@ -210,7 +207,12 @@ HRESULT CWMRenderFile::Render(IQvRenderSink* sink) {
     const bool hasIndex = hasPictures && WMParamsOf(Settings().get())->hasIndex;
     const PassProgress progress(sink, duration, hasIndex);
     hr = progress.Result();
-    if (SUCCEEDED(hr)) hr = WriteAll(inputs, *writer.Get(), progress);
+    LONGLONG furthest = 0;
+    writer->SetGoesOn([&](LONGLONG time) {
+        furthest = std::max(furthest, std::min(time, duration));  // codecs add silence
+        return SUCCEEDED(progress.AtTime(furthest));
+    });
+    if (SUCCEEDED(hr)) hr = WriteAll(inputs, *writer.Get());
     const HRESULT ended = writer->EndWriting();
     if (SUCCEEDED(hr)) hr = ended;
     if (SUCCEEDED(hr) && hasIndex) hr = IndexFile(Path(), [&](DWORD percent) { return progress.AtIndex(percent); });

@@ -1,15 +1,19 @@
 #include "platform/media/ffmpeg/encoder_thread.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "platform/base/thread.h"
 
 namespace {
 constexpr std::size_t MostFrames = 4;
-}
+constexpr DWORD AskingMs = 100;  ///< people feel at once that it stops
+}  // namespace
 
-EncoderThread::EncoderThread(std::unique_ptr<TrackCoder> coder)
+EncoderThread::EncoderThread(std::unique_ptr<TrackCoder> coder, GoesOn goesOn)
     : coder_(std::move(coder)),
+      goesOn_(std::move(goesOn)),
+      unit_(av_q2d(coder_->Unit())),
       work_(CreateEvent(nullptr, FALSE, FALSE, nullptr)),
       progress_(CreateEvent(nullptr, FALSE, FALSE, nullptr)),
       thread_(CreateThread(
@@ -23,21 +27,27 @@ EncoderThread::EncoderThread(std::unique_ptr<TrackCoder> coder)
 }
 
 EncoderThread::~EncoderThread() {
+    GiveUp();
+    WaitForSingleObject(thread_.get(), INFINITE);
+}
+
+void EncoderThread::GiveUp() {
     {
         std::lock_guard guard(lock_);
         isStopping_ = true;
     }
     coder_->GiveUp();
     SetEvent(work_.get());
-    WaitForSingleObject(thread_.get(), INFINITE);
 }
 
 void EncoderThread::Push(FramePtr frame) {
+    Ask();
     for (;;) {
         {
             std::lock_guard guard(lock_);
             if (failure_ != 0) throw MediaFailure{failure_};
             if (frames_.size() < MostFrames) {
+                if (frame) given_ = std::max(given_, static_cast<double>(frame->pts + 1) * unit_);
                 frames_.push_back(std::move(frame));
                 SetEvent(work_.get());
                 return;
@@ -69,9 +79,23 @@ PacketPtr EncoderThread::Await() {
     }
 }
 
+double EncoderThread::Reached() {
+    std::lock_guard guard(lock_);
+    // Encoders look at many pictures before they code the first one, and reading these takes its time, too.
+    constexpr double reading = 0.25;
+    coded_ = std::max(coded_, coder_->Reached());
+    return given_ * reading + coded_ * (1 - reading);
+}
+
+void EncoderThread::Ask() const {
+    if (!goesOn_()) throw MediaFailure{AVERROR_EXIT};
+}
+
 void EncoderThread::AwaitProgress() {
     const HANDLE handles[] = {progress_.get(), thread_.get()};
-    if (WaitForMultipleObjects(2, handles, FALSE, INFINITE) == WAIT_OBJECT_0) return;
+    const DWORD result = WaitForMultipleObjects(2, handles, FALSE, AskingMs);
+    Ask();
+    if (result != WAIT_OBJECT_0 + 1) return;
     // A thread that ended without a word met a fault.
     std::lock_guard guard(lock_);
     if (failure_ == 0) failure_ = AVERROR_BUG;
@@ -84,11 +108,7 @@ void EncoderThread::Run() {
         while (hasMore) {
             FramePtr frame = NextFrame();
             hasMore = frame != nullptr;
-            coder_->Encode(std::move(frame), [this](PacketPtr packet) {
-                std::lock_guard guard(lock_);
-                packets_.push_back(std::move(packet));
-                SetEvent(progress_.get());
-            });
+            coder_->Encode(std::move(frame), [this](PacketPtr packet) { Take(std::move(packet)); });
         }
         result = AVERROR_EOF;
     } catch (const MediaFailure& failure) {
@@ -96,6 +116,16 @@ void EncoderThread::Run() {
     }
     std::lock_guard guard(lock_);
     failure_ = result;
+    SetEvent(progress_.get());
+}
+
+void EncoderThread::Take(PacketPtr packet) {
+    std::lock_guard guard(lock_);
+    // At the end, coders hand out one after the other what they have held back.
+    if (isStopping_) throw MediaFailure{AVERROR_EXIT};
+    const std::int64_t end = packet->pts + std::max<std::int64_t>(packet->duration, 1);
+    coded_ = std::max(coded_, static_cast<double>(end) * unit_);
+    packets_.push_back(std::move(packet));
     SetEvent(progress_.get());
 }
 

@@ -29,6 +29,7 @@ HRESULT ResultOf(const MediaFailure& failure) {
     if (failure.code == AVERROR_ENCODER_NOT_FOUND) return MEDIA_E_ENCODER;
     if (failure.code == AVERROR(ENOSPC)) return MEDIA_E_DISKFULL;
     if (failure.code == AVERROR(EROFS)) return MEDIA_E_WRITE;
+    if (failure.code == AVERROR_EXIT) return MEDIA_E_CANCELLED;
     return failure.code == AVERROR(EIO) ? MEDIA_E_READ : E_FAIL;
 }
 

@@ -2,9 +2,16 @@
 
 #include <utility>
 
+FilmWriter::~FilmWriter() {
+    // All of them first, so that they end side by side.
+    for (Track& track : tracks_) track.thread.GiveUp();
+}
+
 std::size_t FilmWriter::AddTrack(std::unique_ptr<TrackCoder> coder) {
-    tracks_.emplace_back(std::move(coder));
-    return tracks_.size() - 1;
+    const std::size_t number = tracks_.size();
+    tracks_.emplace_back(std::move(coder),
+                         [this, number] { return !goesOn_ || goesOn_(number, tracks_[number].thread.Reached()); });
+    return number;
 }
 
 void FilmWriter::Add(std::size_t track, FramePtr frame) {

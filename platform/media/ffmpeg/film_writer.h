@@ -10,7 +10,13 @@
 class FilmWriter {
 public:
     using WritePacket = std::function<void(std::size_t track, PacketPtr packet)>;
-    explicit FilmWriter(WritePacket write) : write_(std::move(write)) {}
+    /// Hears up to which second a track is coded, on the caller's thread: with every frame, and again and again while
+    /// that waits. False gives the film up: the call fails.
+    using GoesOn = std::function<bool(std::size_t track, double seconds)>;
+    explicit FilmWriter(WritePacket write, GoesOn goesOn = {}) : write_(std::move(write)), goesOn_(std::move(goesOn)) {}
+    ~FilmWriter();  ///< gives up what isn't coded yet
+    FilmWriter(const FilmWriter&) = delete;
+    FilmWriter& operator=(const FilmWriter&) = delete;
 
     std::size_t AddTrack(std::unique_ptr<TrackCoder> coder);
     /// Waits while the track has enough to do.
@@ -22,13 +28,15 @@ public:
 
 private:
     struct Track {
-        explicit Track(std::unique_ptr<TrackCoder> coder) : thread(std::move(coder)) {}
+        Track(std::unique_ptr<TrackCoder> coder, EncoderThread::GoesOn goesOn)
+            : thread(std::move(coder), std::move(goesOn)) {}
         EncoderThread thread;
         bool hasEnded = false;
     };
     void WriteReady();
     void WriteRest(std::size_t track);
 
-    WritePacket write_;
+    const WritePacket write_;
+    const GoesOn goesOn_;
     std::deque<Track> tracks_;
 };

@@ -12,10 +12,17 @@ public:
 
     /// What a container writes down about the stream. Packets count their times in the stream's unit.
     virtual void Describe(AVStream& stream) const = 0;
+    /// In which its frames and packets count their times.
+    virtual AVRational Unit() const = 0;
     /// Hands out what is finished, in the order of decoding. NULL ends the stream.
     virtual void Encode(FramePtr frame, const TakePacket& take) = 0;
-    /// Nobody wants the rest: an Encode that would take long ends. Comes from any thread.
+
+    // From any thread, while an Encode takes long.
+
+    /// Nobody wants the rest: the Encode ends soon, also where it has no packet to hand out.
     virtual void GiveUp() {}
+    /// Up to which second the stream is coded, where much of it is held back. Else the packets tell.
+    virtual double Reached() const { return 0; }
 };
 
 /// An encoder of FFmpeg that needs no help.
@@ -23,6 +30,7 @@ class CodecCoder : public TrackCoder {
 public:
     explicit CodecCoder(CodecPtr codec) : codec_(std::move(codec)) {}
     void Describe(AVStream& stream) const override;
+    AVRational Unit() const override { return codec_->time_base; }
     void Encode(FramePtr frame, const TakePacket& take) override;
     AVCodecContext& Codec() const { return *codec_; }
 

@@ -27,8 +27,10 @@ public:
 private:
     void EncodeSound();
     void Write(std::size_t track, PacketPtr packet);
+    bool GoesOn(std::size_t track, double seconds);
 
     GoMotionOutput output_;
+    double seconds_ = 0;  ///< of the pictures, or else of the sound
     std::optional<PictureFeed> pictures_;
     std::int64_t pictureCount_ = 0;
     std::optional<SoundFeed> sound_;
@@ -38,7 +40,9 @@ private:
 };
 
 Film::Film(const GoMotionOutput& output, const GOMOTION_STREAM_BLOCK& streams, const GOMOTION_VIDEO_BLOCK& settings)
-    : output_(output), writer_([this](std::size_t track, PacketPtr packet) { Write(track, std::move(packet)); }) {
+    : output_(output),
+      writer_([this](std::size_t track, PacketPtr packet) { Write(track, std::move(packet)); },
+              [this](std::size_t track, double seconds) { return GoesOn(track, seconds); }) {
     std::vector<std::unique_ptr<CodecCoder>> coders;
     if (streams.bHasVideo && output.videoFormat) {
         const BITMAPINFOHEADER& format = *output.videoFormat;
@@ -93,6 +97,12 @@ void Film::Write(std::size_t track, PacketPtr packet) {
     const GoMotionWriter write = isSound ? output_.writeAudio : output_.writeVideo;
     const HANDLE file = isSound ? output_.audioFile : output_.videoFile;
     if (write && write(packet->data, static_cast<DWORD>(packet->size), file) != 0) throw WriteFailure();
+}
+
+/// Sound is soon coded, and pictures tell how far the film is.
+bool Film::GoesOn(std::size_t track, double seconds) {
+    if (track == 0) seconds_ = seconds;
+    return !output_.goesOn || output_.goesOn(seconds_);
 }
 
 /// A place for a film; empty until it is opened.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/media/picture.h"
 #include "platform/media/wave_format.h"
 #include "platform/screen/dib.h"
@@ -64,6 +66,8 @@ struct GoMotionOutput {
     HANDLE systemFile = nullptr;
     /// How much wider the pixels of decoded pictures are shown than those of the film; 0 lets all of them fill it.
     double sourceAspect = 0;
+    /// Hears up to which second the film is coded, again and again. False gives it up: the call fails.
+    std::function<bool(double seconds)> goesOn;
 };
 
 struct GoMotionAudioFrame {

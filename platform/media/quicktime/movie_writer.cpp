@@ -30,11 +30,12 @@ HRESULT Guarded(const Step& step) {
 
 class Writer final : public MovieWriter {
 public:
-    Writer(HANDLE file, bool isStreamed)
+    Writer(HANDLE file, bool isStreamed, GoesOn goesOn)
         : file_(file),
           isStreamed_(isStreamed),
           output_(file, "mov", MediaOutput::Order::AsTheyCome),
-          film_([this](std::size_t track, PacketPtr packet) { output_.Write(track, std::move(packet)); }) {}
+          film_([this](std::size_t track, PacketPtr packet) { output_.Write(track, std::move(packet)); },
+                std::move(goesOn)) {}
 
     HRESULT AddSound(const WAVEFORMATEX& source, const SoundCompression& compression, std::size_t* track) override {
         return Guarded([&] {
@@ -115,6 +116,6 @@ private:
 
 }  // namespace
 
-std::unique_ptr<MovieWriter> MovieWriter::Create(HANDLE file, bool isStreamed) {
-    return std::make_unique<Writer>(file, isStreamed);
+std::unique_ptr<MovieWriter> MovieWriter::Create(HANDLE file, bool isStreamed, GoesOn goesOn) {
+    return std::make_unique<Writer>(file, isStreamed, std::move(goesOn));
 }

@@ -1,7 +1,7 @@
 #pragma once
 
+#include <functional>
 #include <memory>
-#include <string>
 
 #include "platform/media/picture.h"
 #include "platform/media/quicktime/compressors.h"
@@ -26,6 +26,8 @@ public:
     /// A streamed movie fails here when a track has no hints.
     virtual HRESULT Finish() = 0;
 
+    /// Hears up to which second a track is coded, again and again. False gives the movie up: the call fails.
+    using GoesOn = std::function<bool(std::size_t track, double seconds)>;
     /// Into a file of somebody else, which is read, too.
-    static std::unique_ptr<MovieWriter> Create(HANDLE file, bool isStreamed);
+    static std::unique_ptr<MovieWriter> Create(HANDLE file, bool isStreamed, GoesOn goesOn = {});
 };

@@ -10,6 +10,7 @@ public:
     RpzaCoder(int width, int height, double pixelAspect, AVRational rate, int keyFrameRate, int tolerance);
 
     void Describe(AVStream& stream) const override;
+    AVRational Unit() const override { return av_inv_q(rate_); }
     void Encode(FramePtr frame, const TakePacket& take) override;
 
 private:

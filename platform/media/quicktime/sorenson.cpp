@@ -120,13 +120,15 @@ public:
             Finish(take);
             Begin();
         }
-        // The caller goes on evenly, to show its progress and to see when it shall stop. Some are coded twice.
+        // The next ones are read in step with the coding: when few are coded again, there are processors left for it.
         const std::size_t waiting = next_.empty() ? 0 : (next_.size() - 1) * length_ + next_.back().frames.size();
-        while (waiting > length_ + coded_ * 3 / 4 && work_.valid() &&
+        const auto most = static_cast<double>((atOnce_ + 1) * length_);
+        while (end_ + static_cast<double>(waiting) - reached_ > most && work_.valid() &&
                work_.wait_for(5ms) == std::future_status::timeout) {
         }
     }
     void GiveUp() override { isGivenUp_ = true; }
+    double Reached() const override { return reached_ / av_q2d(codec_->framerate); }
 
 private:
     struct Picture {
@@ -148,7 +150,7 @@ private:
 
     void Begin() {
         now_ = std::exchange(next_, {});
-        coded_ = 0;
+        for (const Stretch& stretch : now_) end_ += static_cast<double>(stretch.frames.size());
         work_ = std::async([this] { CodeNow(); });
     }
     void Finish(const TakePacket& take) {
@@ -170,13 +172,18 @@ private:
                 if (!Follows(stretch, rates)) stale.push_back(&stretch);
             if (stale.empty()) {
                 rates_ = std::move(rates);
+                reached_ = end_;
                 return;
             }
             SideBySide(stale, [this](Stretch& stretch) { Code(stretch); });
         }
     }
     template <typename Work>
-    static void SideBySide(const std::vector<Stretch*>& stretches, const Work& work) {
+    void SideBySide(const std::vector<Stretch*>& stretches, const Work& work) {
+        double pictures = 0;
+        for (const Stretch* const stretch : stretches) pictures += static_cast<double>(stretch->frames.size());
+        // Mostly, some are coded again, and the rest is theirs.
+        step_ = (end_ - reached_) * (rates_.IsFixed() ? 1 : 0.75) / pictures;
         std::vector<std::future<void>> all;
         for (Stretch* const stretch : stretches) all.push_back(std::async([&work, stretch] { work(*stretch); }));
         for (std::future<void>& one : all) one.get();
@@ -224,15 +231,15 @@ private:
                 rates.Take(packet->size, quality);
                 stretch.pictures[i] = {static_cast<double>(packet->size) * quality, quality, std::move(packet)};
             });
-            ++coded_;
         }
     }
-    void CodeOne(CodecCoder& coder, const AVFrame& frame, int quality, const TakePacket& take) const {
+    void CodeOne(CodecCoder& coder, const AVFrame& frame, int quality, const TakePacket& take) {
         if (isGivenUp_) throw MediaFailure{AVERROR_EXIT};
         FramePtr copy(av_frame_clone(&frame));
         if (!copy) throw MediaFailure{AVERROR(ENOMEM)};
         copy->quality = quality;
         coder.Encode(std::move(copy), take);
+        reached_ += step_;
     }
     CodecPtr OpenAnother() const {
         CodecPtr codec = NewEncoder(codec_->codec->name);
@@ -252,7 +259,9 @@ private:
     const std::size_t length_ = LengthOf(*codec_);  ///< pictures of each
     SorensonRates rates_;                           ///< behind all that is finished
     std::vector<Stretch> now_, next_;               ///< being coded, and waiting
-    std::atomic<std::size_t> coded_ = 0;            ///< pictures of those now
+    double end_ = 0;                                ///< of those now, in pictures of the film
+    std::atomic<double> reached_ = 0;               ///< about so many of them are coded
+    double step_ = 0;                               ///< by which each picture brings it on
     std::atomic<bool> isGivenUp_ = false;
     std::future<void> work_;  // ends before the others
 };

@@ -191,6 +191,10 @@ public:
     DWORD GetInputCount() override { return static_cast<DWORD>(inputs_.size()); }
     HRESULT GetInputProps(DWORD input, WM_INPUT_PROPS* properties) override;
     HRESULT SetInputProps(DWORD input, const WM_INPUT_PROPS& properties) override;
+    HRESULT SetGoesOn(std::function<bool(LONGLONG time)> goesOn) override {
+        goesOn_ = std::move(goesOn);
+        return S_OK;
+    }
     HRESULT BeginWriting() override;
     HRESULT AllocateSample(DWORD bytes, INSSBuffer** sample) override;
     HRESULT WriteSample(DWORD input, LONGLONG time, INSSBuffer* sample) override;
@@ -207,6 +211,7 @@ private:
     std::string path_;
     std::vector<Input> inputs_;
     LONGLONG end_ = 0;  ///< of the longest source
+    std::function<bool(LONGLONG time)> goesOn_;
 
     // In the order in which they depend on each other.
     UniqueFile file_;
@@ -287,7 +292,10 @@ HRESULT Writer::WriteSample(DWORD number, LONGLONG time, INSSBuffer* sample) {
 void Writer::OpenStreams() {
     output_ = std::make_unique<MediaOutput>(file_.get(), "asf", MediaOutput::Order::ByTime);
     auto film = std::make_unique<FilmWriter>(
-        [this](std::size_t track, PacketPtr packet) { output_->Write(track, std::move(packet)); });
+        [this](std::size_t track, PacketPtr packet) { output_->Write(track, std::move(packet)); },
+        [this](std::size_t, double seconds) {
+            return !goesOn_ || goesOn_(static_cast<LONGLONG>(seconds * UnitsPerSecond));
+        });
     std::size_t streams = 0;
     for (Input& input : inputs_) {
         if (!input.first) continue;

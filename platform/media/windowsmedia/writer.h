@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "platform/media/windowsmedia/buffer.h"
 #include "platform/media/windowsmedia/header.h"
 #include "platform/media/windowsmedia/profile.h"
@@ -23,6 +25,8 @@ struct IWMWriter : IUnknown {
     virtual DWORD GetInputCount() = 0;
     virtual HRESULT GetInputProps(DWORD input, WM_INPUT_PROPS* properties) = 0;
     virtual HRESULT SetInputProps(DWORD input, const WM_INPUT_PROPS& properties) = 0;
+    /// Hears up to which time a stream is coded, again and again. False gives the file up: the call fails.
+    virtual HRESULT SetGoesOn(std::function<bool(LONGLONG time)> goesOn) = 0;
     virtual HRESULT BeginWriting() = 0;
     virtual HRESULT AllocateSample(DWORD bytes, INSSBuffer** sample) = 0;
     virtual HRESULT WriteSample(DWORD input, LONGLONG time, INSSBuffer* sample) = 0;

@@ -1,8 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <cstring>
 #include <random>
 
+#include "platform/base/clock.h"
 #include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/ffmpeg/film_writer.h"
 #include "platform/media/ffmpeg/picture_feed.h"
@@ -170,6 +172,45 @@ TEST(Tracks, AFullDiskIsToldAsOne) {
             EXPECT_EQ(ResultOf(failure), MakeHresult(0x8004E002)) << container;
         }
     }
+}
+
+/// Holds all frames back, and is never through with them.
+class EndlessCoder final : public TrackCoder {
+public:
+    void Describe(AVStream&) const override {}
+    AVRational Unit() const override { return av_inv_q(Rate); }
+    void Encode(FramePtr frame, const TakePacket&) override {
+        for (; !frame && !isGivenUp_; Sleep(1)) reached_ += 0.001;
+    }
+    void GiveUp() override { isGivenUp_ = true; }
+    double Reached() const override { return reached_; }
+
+private:
+    std::atomic<bool> isGivenUp_ = false;
+    std::atomic<double> reached_ = 0;
+};
+
+TEST(Tracks, TellHowFarTheyAreAndCanBeGivenUpUntilTheLastPicture) {
+    std::vector<double> heard;
+    FilmWriter writer([](std::size_t, PacketPtr) {},
+                      [&](std::size_t, double seconds) {
+                          heard.push_back(seconds);
+                          return seconds < 0.5;
+                      });
+    writer.AddTrack(std::make_unique<EndlessCoder>());
+    for (int i = 0; i < 5; ++i) {
+        FramePtr frame = NewFrame();
+        frame->pts = i;
+        writer.Add(0, std::move(frame));
+    }
+    try {
+        writer.Finish();
+        ADD_FAILURE();
+    } catch (const MediaFailure& failure) {
+        EXPECT_EQ(ResultOf(failure), MEDIA_E_CANCELLED);
+    }
+    EXPECT_TRUE(std::ranges::is_sorted(heard));
+    EXPECT_GE(std::ranges::count_if(heard, [](double seconds) { return seconds > 0.1; }), 3);
 }
 
 double LoudnessOf(const AVFrame& frame, int channel) {
