@@ -44,23 +44,34 @@ Lines LinesAround(const AVFrame& frame, int plane, int y, int height) {
     return lines;
 }
 
+/// Processors take many samples at once, and those that are left one by one, which would last longer than all others.
+/// So the last ones are done together with some that are done already, and `fill` makes the same of them again.
+template <typename Fill>
+void FillLine(int begin, int end, const Fill& fill) {
+    constexpr int together = 64;
+    fill(begin, begin + (end - begin) / together * together);
+    if ((end - begin) % together != 0) fill(std::max(begin, end - together), end);
+}
+
 /// What lies between two lines of a field, along the edge that crosses them there.
 QV_VECTOR_CLONES void FillBetween(const BYTE* __restrict up, const BYTE* __restrict down, int width,
                                   BYTE* __restrict out) {
     constexpr int reach = 2;
     for (const int x : {0, 1, width - 2, width - 1}) out[x] = Mean(up[x], down[x]);
-    for (int x = reach; x < width - reach; ++x) {
-        // One sample further to the left above, and to the right below, when `slant` is 1.
-        const auto difference = [&](int slant) {
-            const BYTE left = Distance(up[x - 1 - slant], down[x - 1 + slant]);
-            const BYTE right = Distance(up[x + 1 - slant], down[x + 1 + slant]);
-            return Mean(Mean(left, right), Distance(up[x - slant], down[x + slant]));
-        };
-        const BYTE straight = difference(0), falling = difference(1), rising = difference(-1);
-        const BYTE onFalling = Mean(up[x - 1], down[x + 1]), onRising = Mean(up[x + 1], down[x - 1]);
-        const BYTE slanted = falling < rising ? onFalling : onRising;
-        out[x] = Least(falling, rising) < straight ? slanted : Mean(up[x], down[x]);
-    }
+    FillLine(reach, width - reach, [&](int begin, int end) {
+        for (int x = begin; x < end; ++x) {
+            // One sample further to the left above, and to the right below, when `slant` is 1.
+            const auto difference = [&](int slant) {
+                const BYTE left = Distance(up[x - 1 - slant], down[x - 1 + slant]);
+                const BYTE right = Distance(up[x + 1 - slant], down[x + 1 + slant]);
+                return Mean(Mean(left, right), Distance(up[x - slant], down[x + slant]));
+            };
+            const BYTE straight = difference(0), falling = difference(1), rising = difference(-1);
+            const BYTE onFalling = Mean(up[x - 1], down[x + 1]), onRising = Mean(up[x + 1], down[x - 1]);
+            const BYTE slanted = falling < rising ? onFalling : onRising;
+            out[x] = Least(falling, rising) < straight ? slanted : Mean(up[x], down[x]);
+        }
+    });
 }
 
 /// The line that is there was taken half a picture later, and that of the picture before half a picture earlier. What
