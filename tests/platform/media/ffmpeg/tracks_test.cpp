@@ -269,8 +269,8 @@ ComPtr<DecodedPicture> PictureOf(AVPixelFormat format, int width, int height) {
     frame->width = width;
     frame->height = height;
     CheckMedia(av_frame_get_buffer(frame.get(), 0));
-    for (int plane = 0; plane < 4 && frame->data[plane]; ++plane)
-        std::memset(frame->data[plane], 100, std::size_t(frame->linesize[plane]) * (plane ? height / 2 : height));
+    for (const AVBufferRef* buffer : frame->buf)
+        if (buffer) std::memset(buffer->data, 100, buffer->size);
     return ComPtr<DecodedPicture>::Adopt(new DecodedPicture(std::move(frame), width, height));
 }
 
@@ -287,13 +287,14 @@ TEST(PictureFeeds, CopyNothingThatFitsAndScaleNothingTwice) {
 }
 
 /// A bar that goes to the right: where it was in the upper field, and in the lower one.
-ComPtr<DecodedPicture> BarAt(int upper, int lower, bool hasFields) {
-    FramePtr frame(CheckMedia(av_frame_clone(&PictureOf(AV_PIX_FMT_YUV420P, 128, 96)->Frame())));
+ComPtr<DecodedPicture> BarAt(int upper, int lower, bool hasFields, AVPixelFormat format = AV_PIX_FMT_YUV420P,
+                             int turns = 0) {
+    FramePtr frame(CheckMedia(av_frame_clone(&PictureOf(format, 128, 96)->Frame())));
     SetFields(*frame, hasFields, upper < lower);
     for (int y = 0; y < 96; ++y)
         std::fill_n(frame->data[0] + y * frame->linesize[0] + (y % 2 ? lower : upper), 20, BYTE{200});
     std::fill_n(frame->data[0] + 50 * frame->linesize[0] + upper, 20, BYTE{20});  // a fine line on it
-    return ComPtr<DecodedPicture>::Adopt(new DecodedPicture(std::move(frame), 128, 96));
+    return ComPtr<DecodedPicture>::Adopt(new DecodedPicture(Turned(std::move(frame), turns), 128, 96));
 }
 
 /// Of the first plane, down to that row.
@@ -308,13 +309,25 @@ int LargestDifference(const AVFrame& a, const AVFrame& b, int rows) {
 /// As if the whole picture had been taken together with its first field.
 TEST(PictureFeeds, ShowOneMomentWhereFilmsHaveNoFields) {
     const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 128, 96, 1, 24};
-    for (const PictureForm& form : {PictureForm{128, 96}, PictureForm{80, 60}, PictureForm{128, 96, AV_PIX_FMT_GBRP}}) {
+    struct {
+        PictureForm form;
+        AVPixelFormat source = AV_PIX_FMT_YUV420P;
+        int turns = 0;
+    } const cases[] = {{{128, 96}},
+                       {{80, 60}},
+                       {{128, 96, AV_PIX_FMT_GBRP}},
+                       {{128, 96}, AV_PIX_FMT_YUV420P, 2},
+                       {{128, 96}, AV_PIX_FMT_YUV420P, MirroredTurns}};
+    for (const auto& [form, source, turns] : cases) {
+        SCOPED_TRACE(std::to_string(form.width) + " " + std::to_string(source) + " " + std::to_string(turns));
         PictureFeed upperFirst(header, form), lowerFirst(header, form), plain(header, form);
         for (int i = 0; i < 16; ++i) {
             const int first = 4 + 6 * i, second = first + 3, rows = form.height * 2 / 5;
-            const FramePtr wanted = plain.NextFrame(BarAt(first, first, false), i);
-            EXPECT_LE(LargestDifference(*upperFirst.NextFrame(BarAt(first, second, true), i), *wanted, rows), 2) << i;
-            EXPECT_LE(LargestDifference(*lowerFirst.NextFrame(BarAt(second, first, true), i), *wanted, rows), 2) << i;
+            const FramePtr wanted = plain.NextFrame(BarAt(first, first, false, source, turns), i);
+            const FramePtr upper = upperFirst.NextFrame(BarAt(first, second, true, source, turns), i);
+            const FramePtr lower = lowerFirst.NextFrame(BarAt(second, first, true, source, turns), i);
+            EXPECT_LE(LargestDifference(*upper, *wanted, rows), 2) << i;
+            EXPECT_LE(LargestDifference(*lower, *wanted, rows), 2) << i;
         }
     }
 }
