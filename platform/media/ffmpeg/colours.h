@@ -39,7 +39,7 @@ void ChangeCode(const PlanarPicture& picture, ColourCode from, ColourCode to);
 
 // Interlaced pictures are two fields, whose colour samples belong to their own rows only.
 PlanarPicture FieldOf(const PlanarPicture& picture, int field);
-/// Between interlaced and progressive pictures, in both directions.
+/// For a progressive picture that becomes an interlaced one.
 void MixFieldColours(const PlanarPicture& picture);
 template <typename Byte>
 PackedPicture<Byte> FieldOf(const PackedPicture<Byte>& picture, int field) {

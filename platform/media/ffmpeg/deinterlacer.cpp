@@ -20,6 +20,12 @@ constexpr int LinesBetweenLooks = 16;
 /// A cut to another scene looks like a whole picture, too.
 constexpr int CertainlyWhole = 8;
 
+/// Forms with a plane of bytes for each kind of samples.
+constexpr AVPixelFormat BytePlanes[]{AV_PIX_FMT_YUV420P,  AV_PIX_FMT_YUV422P, AV_PIX_FMT_YUV444P,  AV_PIX_FMT_YUV440P,
+                                     AV_PIX_FMT_YUV411P,  AV_PIX_FMT_YUV410P, AV_PIX_FMT_YUVA420P, AV_PIX_FMT_YUVA422P,
+                                     AV_PIX_FMT_YUVA444P, AV_PIX_FMT_GBRP,    AV_PIX_FMT_GBRAP,    AV_PIX_FMT_GRAY8,
+                                     AV_PIX_FMT_NONE};
+
 // All sums stay within bytes, and nothing goes by reference: so processors count many samples at once.
 constexpr BYTE Least(BYTE a, BYTE b) { return a < b ? a : b; }
 constexpr BYTE Most(BYTE a, BYTE b) { return a > b ? a : b; }
@@ -130,16 +136,22 @@ FramePtr FrameLike(const AVFrame& picture, int format) {
 }  // namespace
 
 FramePtr Deinterlacer::FirstMoment(const AVFrame& picture) {
-    if (std::min(picture.width, picture.height) < SmallestSide || IsRgb(LayoutOf(picture.format)))
-        return FramePtr(CheckMedia(av_frame_clone(&picture)));
-    const FramePtr before = std::exchange(before_, InPlanes(picture));
-    const AVFrame& now = *before_;
-    const bool follows =
-        before && before->format == now.format && before->width == now.width && before->height == now.height;
-    if (follows && IsWhole(*before, now)) return FramePtr(CheckMedia(av_frame_clone(&picture)));
+    FramePtr moment(CheckMedia(av_frame_clone(&picture)));
+    if (std::min(picture.width, picture.height) >= SmallestSide) {
+        const FramePtr before = std::exchange(before_, InPlanes(picture));
+        const AVFrame& now = *before_;
+        const bool follows =
+            before && before->format == now.format && before->width == now.width && before->height == now.height;
+        if (!follows) buffers_.reset();
+        if (!follows || !IsWhole(*before, now)) moment = WithoutSecondField(follows ? *before : now, now);
+    }
+    SetFields(*moment, false);
+    return moment;
+}
 
+FramePtr Deinterlacer::WithoutSecondField(const AVFrame& before, const AVFrame& now) {
     const AVPixelFormat layout = LayoutOf(now.format);
-    if (!follows) {
+    if (!buffers_) {
         const int bytes = CheckMedia(av_image_get_buffer_size(layout, now.width, now.height, RowAlignment));
         buffers_.reset(CheckMedia(av_buffer_pool_init(bytes + RowAlignment, nullptr)));
     }
@@ -161,17 +173,18 @@ FramePtr Deinterlacer::FirstMoment(const AVFrame& picture) {
                 continue;
             }
             FillBetween(lines[Up], lines[Down], width, out);
-            KeepStill(LinesAround(follows ? *before : now, plane, y, height), lines, width, out);
+            KeepStill(LinesAround(before, plane, y, height), lines, width, out);
         }
     }
     return made;
 }
 
-/// With a plane of bytes for each kind of samples, as most films have them.
+/// As most films have them.
 FramePtr Deinterlacer::InPlanes(const AVFrame& picture) {
-    const AVPixFmtDescriptor& form = *CheckMedia(av_pix_fmt_desc_get(LayoutOf(picture.format)));
-    if (form.comp[0].depth == 8 && form.comp[1].step == 1) return FramePtr(CheckMedia(av_frame_clone(&picture)));
-    FramePtr planes = FrameLike(picture, form.log2_chroma_h ? AV_PIX_FMT_YUV420P : AV_PIX_FMT_YUV422P);
+    const AVPixelFormat layout = LayoutOf(picture.format);
+    const AVPixelFormat nearest = avcodec_find_best_pix_fmt_of_list(BytePlanes, layout, true, nullptr);
+    if (nearest == layout) return FramePtr(CheckMedia(av_frame_clone(&picture)));
+    FramePtr planes = FrameLike(picture, nearest);
     CheckMedia(av_frame_get_buffer(planes.get(), 0));
     toPlanes_.Scale(picture, *planes, CodeOf(picture), true);
     return planes;

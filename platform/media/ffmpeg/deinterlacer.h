@@ -7,12 +7,13 @@
 /// filters do the same, but hold back each picture until they have the next one.
 class Deinterlacer {
 public:
-    /// Of pictures that have fields, in their order. What holds still keeps all its lines. Films that were only stored
-    /// as interlaced have whole pictures: once that is certain, these come back as they are.
+    /// Of pictures that have fields, in their order; the result has none. What holds still keeps all its lines. Films
+    /// that were only stored as interlaced have whole pictures: once that is certain, these keep all samples.
     FramePtr FirstMoment(const AVFrame& picture);
 
 private:
     FramePtr InPlanes(const AVFrame& picture);
+    FramePtr WithoutSecondField(const AVFrame& before, const AVFrame& now);
     bool IsWhole(const AVFrame& before, const AVFrame& now);
 
     PictureScaler toPlanes_;

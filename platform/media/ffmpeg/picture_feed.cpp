@@ -96,7 +96,8 @@ FramePtr PictureFeed::NextFrame(ComPtr<DecodedPicture> picture, std::int64_t tim
     return Finished(*fitted_, time);
 }
 
-/// Before it is scaled, which would mix them.
+/// Before it is scaled, which would mix them. Narrower pictures would take less here, but scaling them in two steps
+/// takes more than that.
 ComPtr<DecodedPicture> PictureFeed::WithFittingFields(const ComPtr<DecodedPicture>& picture) {
     if (form_.fieldOrder != 0 || !HasFields(picture->Frame())) return picture;
     return ComPtr<DecodedPicture>::Adopt(
@@ -136,13 +137,13 @@ FramePtr PictureFeed::Fit(DecodedPicture& picture) {
     if (IsHdr(frame)) return FitPixels(PixelsOf(picture));
     const AVPixelFormat layout = LayoutOf(frame.format);
     const bool isSameSize = frame.width == area_.width && frame.height == area_.height;
-    const bool keepsFields = HasFields(frame) == (form_.fieldOrder != 0);
+    const bool getsFields = form_.fieldOrder != 0 && !HasFields(frame);
     if (IsRgb(layout) || IsRgb(form_.format)) {
         const bool fits = layout == form_.format && isSameSize;
         return fits ? FramePtr(CheckMedia(av_frame_clone(&frame))) : FitPixels(PixelsOf(picture));
     }
     const ColourCode code = CodeOf(frame);
-    const bool keepsNumbers = code == form_.colours && (keepsFields || !SharesColours(layout)) &&
+    const bool keepsNumbers = code == form_.colours && !(getsFields && SharesColours(layout)) &&
                               (isSameSize || !IsNearlyRight(frame.width, frame.height));
     return sharesColours_ || keepsNumbers ? FitPlanes(frame, code) : FitPixels(PixelsOf(picture));
 }
@@ -176,11 +177,11 @@ FramePtr PictureFeed::FitPlanes(const AVFrame& picture, ColourCode code) {
     const AVPixelFormat layout = LayoutOf(picture.format), wanted = LayoutOf(form_.format);
     const bool isSameSize = picture.width == area_.width && picture.height == area_.height;
     const bool isNearlyRight = IsNearlyRight(picture.width, picture.height);
-    const bool hasFields = form_.fieldOrder != 0, wasInterlaced = HasFields(picture);
-    // Fields have colours of their own. Scaling makes progressive colours of them, or keeps those that are.
-    const bool mixesFields = sharesColours_ && wasInterlaced != hasFields &&
-                             (picture.height == area_.height || isNearlyRight ? SharesColours(layout) : hasFields);
-    const bool changesColours = mixesFields || code != form_.colours;
+    // Fields have colours of their own, and those of a whole picture belong to lines of both.
+    const bool hasFields = form_.fieldOrder != 0, wasWhole = !HasFields(picture);
+    const bool keepsHeight = picture.height == area_.height || isNearlyRight;
+    const bool mixesColours = hasFields && wasWhole && sharesColours_ && (SharesColours(layout) || !keepsHeight);
+    const bool changesColours = mixesColours || code != form_.colours;
     if (isSameSize && layout == wanted && !changesColours) return FramePtr(CheckMedia(av_frame_clone(&picture)));
 
     // Colours and edges change in the usual planes, which nearly all encoders want.
@@ -193,15 +194,11 @@ FramePtr PictureFeed::FitPlanes(const AVFrame& picture, ColourCode code) {
         av_image_copy(frame->data, frame->linesize, const_cast<const BYTE**>(picture.data), picture.linesize, first,
                       picture.width, picture.height);
     else
-        toPlanes_.Scale(picture, *frame, code, hasFields && (wasInterlaced || (keepsSize && !mixesFields)));
+        toPlanes_.Scale(picture, *frame, code, hasFields && (!wasWhole || (keepsSize && !mixesColours)));
     if (first == UsualPlanes) {
         const PlanarPicture planar = PlanesOf(*frame);
-        if (mixesFields) MixFieldColours(planar);
-        if (!hasFields) {
-            ChangeCode(planar, code, form_.colours);
-        } else {
-            for (int field = 0; field < 2; ++field) ChangeCode(FieldOf(planar, field), code, form_.colours);
-        }
+        if (mixesColours) MixFieldColours(planar);
+        ChangeColours(planar, code);
         if (keepsSize) RepeatEdges(planar);
     }
     if (first == wanted) return frame;
@@ -210,6 +207,11 @@ FramePtr PictureFeed::FitPlanes(const AVFrame& picture, ColourCode code) {
     frame->height = area_.height;
     toForm_.Scale(*frame, *last, form_.colours, hasFields);
     return last;
+}
+
+void PictureFeed::ChangeColours(const PlanarPicture& picture, ColourCode code) const {
+    if (form_.fieldOrder == 0) return ChangeCode(picture, code, form_.colours);
+    for (int field = 0; field < 2; ++field) ChangeCode(FieldOf(picture, field), code, form_.colours);
 }
 
 /// Some encoders take even sizes alone. The colours' samples reach that far already.

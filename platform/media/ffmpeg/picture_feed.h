@@ -48,6 +48,7 @@ private:
     FramePtr Fit(DecodedPicture& picture);
     FramePtr FitPixels(const Pixels& pixels);
     FramePtr FitPlanes(const AVFrame& picture, ColourCode code);
+    void ChangeColours(const PlanarPicture& picture, ColourCode code) const;
     void RepeatEdges(const PlanarPicture& picture) const;
 
     DibFormat bitmaps_;

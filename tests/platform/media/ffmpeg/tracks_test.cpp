@@ -316,6 +316,7 @@ TEST(PictureFeeds, ShowOneMomentWhereFilmsHaveNoFields) {
     } const cases[] = {{{128, 96}},
                        {{80, 60}},
                        {{128, 96, AV_PIX_FMT_GBRP}},
+                       {{128, 96}, AV_PIX_FMT_GBRP},
                        {{128, 96}, AV_PIX_FMT_YUV420P, 2},
                        {{128, 96}, AV_PIX_FMT_YUV420P, MirroredTurns}};
     for (const auto& [form, source, turns] : cases) {
@@ -339,7 +340,7 @@ TEST(PictureFeeds, LeaveWholePicturesWhole) {
     for (int i = 0; i < 30; ++i) {
         const ComPtr<DecodedPicture> picture = BarAt(10 + 3 * i, 10 + 3 * i, true);
         const FramePtr frame = feed.NextFrame(picture, i);
-        EXPECT_TRUE(i < 10 || LargestDifference(*frame, picture->Frame(), 96) == 0) << i;
+        EXPECT_TRUE(i < 10 || frame->data[0] == picture->Frame().data[0]) << i;
     }
 }
 
@@ -408,6 +409,17 @@ TEST(PictureFeeds, ShowHdrFilmsOnUsualScreens) {
                 << curve << (shown.Get() == planes.Get() ? " planes" : "");
         }
     }
+}
+
+/// Titles for television are drawn over other films, and have fields.
+TEST(PictureFeeds, KeepTheOpacityOfFilmsWithFields) {
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 64, 48, 1, 32};
+    FramePtr frame(CheckMedia(av_frame_clone(&PictureOf(AV_PIX_FMT_YUVA444P10, 64, 48)->Frame())));
+    for (int y = 0; y < 48; ++y)
+        std::fill_n(reinterpret_cast<std::uint16_t*>(frame->data[3] + y * frame->linesize[3]), 64, 512);
+    SetFields(*frame, true, true);
+    const auto picture = ComPtr<DecodedPicture>::Adopt(new DecodedPicture(std::move(frame), 64, 48));
+    EXPECT_NEAR(PictureFeed(header, {64, 48, AV_PIX_FMT_ARGB}).NextFrame(picture, 0)->data[0][0], 128, 1);
 }
 
 /// Of bitmaps with 32 bits, in both directions.
