@@ -15,8 +15,8 @@ extern "C" {
 #include "platform/media/ffmpeg/steady_pictures.h"
 #include "platform/media/ffmpeg/steady_sound.h"
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/film_timing.h"
 #include "platform/media/quicktime/mixed_codings.h"
-#include "platform/media/quicktime/picture_timing.h"
 
 namespace {
 
@@ -58,16 +58,6 @@ DWORD CodeOf(const AVCodecParameters& codec) {
     if (codec.codec_id == AV_CODEC_ID_GIF) return MovieCode("gif ");
     if (codec.codec_id == AV_CODEC_ID_DVVIDEO) return codec.height == 576 ? MovieCode("dvcp") : MovieCode("dvc ");
     return codec.codec_type == AVMEDIA_TYPE_AUDIO ? MovieCode("dvca") : 0;
-}
-
-/// Where the track ends, from the film's beginning on.
-double SecondsOf(const AVFormatContext& container, const AVStream& stream, LONGLONG begin) {
-    const double unit = av_q2d(stream.time_base);
-    const double start = stream.start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(stream.start_time) * unit;
-    const double length = stream.duration > 0
-                              ? static_cast<double>(stream.duration) * unit
-                              : static_cast<double>(std::max<std::int64_t>(container.duration, 0)) / 1e6;
-    return std::clamp(start + length - static_cast<double>(begin) / 1e6, 0.0, 1e8);
 }
 
 int RunUpOf(AVCodecID codec) {
@@ -129,7 +119,7 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
 MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin) {
     const AVCodecParameters& codec = *stream.codecpar;
     MovieTrack track{.stream = stream.index, .code = CodeOf(codec)};
-    const double seconds = SecondsOf(container, stream, begin);
+    const double seconds = EndOf(container, stream, begin);
     const bool isPicture = codec.codec_type == AVMEDIA_TYPE_VIDEO && codec.width > 0 && codec.height > 0 &&
                            av_image_check_size(codec.width, codec.height, 0, nullptr) >= 0;
     if (codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.sample_rate > 0 && codec.ch_layout.nb_channels > 0)
@@ -247,20 +237,6 @@ private:
     SteadySound sound_;
 };
 
-/// Movies in fragments can't say that their first pictures only come late because of their order.
-LONGLONG BeginOf(const AVFormatContext& container) {
-    constexpr LONGLONG longestDelay = 250'000;
-    LONGLONG begin = container.start_time == AV_NOPTS_VALUE ? 0 : std::max<LONGLONG>(container.start_time, 0);
-    for (unsigned i = 0; i < container.nb_streams; ++i) {
-        const AVStream& stream = *container.streams[i];
-        const bool isFragmented = stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && stream.nb_frames == 0;
-        if (!isFragmented || stream.start_time == AV_NOPTS_VALUE) continue;
-        const LONGLONG start = av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q);
-        if (start > begin && start - begin < longestDelay) return start;
-    }
-    return begin;
-}
-
 }  // namespace
 
 HRESULT OpenMovie(const std::string& path, Movie* movie) try {
@@ -270,6 +246,7 @@ HRESULT OpenMovie(const std::string& path, Movie* movie) try {
                                    mixed == codings.end() ? FilePatches() : (*mixed)->views.front());
     *movie = {.path = path, .texts = container.Texts()};
     movie->begin = BeginOf(*container.get());
+    movie->duration = DurationOf(*container.get(), movie->begin);
     for (unsigned i = 0; i < container->nb_streams; ++i)
         movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin));
     for (MovieTrack& track : movie->tracks) track.isElsewhere = container.HasOtherFiles();
@@ -278,12 +255,6 @@ HRESULT OpenMovie(const std::string& path, Movie* movie) try {
             movie->tracks[i].codings = codings[i];
             movie->tracks[i].isAllKeys = false;
         }
-    if (container->duration > 0) {
-        constexpr LONGLONG longest = 100'000'000'000'000;  // microseconds: damaged files have any number
-        const LONGLONG end =
-            std::clamp<LONGLONG>(container->start_time, 0, longest) + std::min<LONGLONG>(container->duration, longest);
-        movie->duration = std::max<LONGLONG>(end - std::min(movie->begin, longest), 0) * 10;
-    }
     const bool hasAny = std::ranges::any_of(movie->tracks, [](const MovieTrack& track) {
         return track.kind == MovieTrackKind::Sound || track.kind == MovieTrackKind::Pictures;
     });

@@ -10,40 +10,14 @@
 #include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/ffmpeg/steady_pictures.h"
 #include "platform/media/ffmpeg/steady_sound.h"
+#include "platform/media/windowsmedia/film_timing.h"
 
 namespace {
 
 constexpr const char* Readers = "asf";
-constexpr AVRational Units{1, UnitsPerSecond};
-constexpr AVRational UsualRate{15, 1};
-constexpr int HighestRate = 240;
-/// Beyond that a rate that was guessed from the packets is mostly that of their time stamps.
-constexpr int HighestGuessedRate = 60;
 constexpr int SampleBits = 16;
 /// Few enough for a quick start, and enough that handing them over costs nothing.
 constexpr int PieceSamples = 8192;
-/// Decoders need that much before what they give is right, and leave it out at the beginning.
-constexpr int RunUpFrames = 2;
-
-bool IsReasonable(AVRational rate, int highest = HighestRate) {
-    return rate.num > 0 && rate.den > 0 && av_cmp_q(rate, {1, 1000}) > 0 && av_cmp_q(rate, {highest, 1}) <= 0;
-}
-
-/// The time of one picture has 7 places; most rates are simple fractions.
-AVRational RateOf(LONGLONG averageTime) {
-    for (const AVRational rate : {AVRational{24000, 1001}, {30000, 1001}, {60000, 1001}})
-        if (std::abs(av_rescale_q(1, av_inv_q(rate), Units) - averageTime) <= 1) return rate;
-    AVRational rate;
-    av_reduce(&rate.num, &rate.den, UnitsPerSecond, averageTime, 100000);
-    return rate;
-}
-
-AVRational RateOf(const AsfStream& facts, const AVStream& stream) {
-    if (facts.averageTime > 0)
-        if (const AVRational rate = RateOf(facts.averageTime); IsReasonable(rate)) return rate;
-    if (IsReasonable(stream.r_frame_rate, HighestGuessedRate)) return stream.r_frame_rate;
-    return IsReasonable(stream.avg_frame_rate) ? stream.avg_frame_rate : UsualRate;
-}
 
 /// How many samples a frame of the codec has: the file's times are whole milliseconds, and sound is counted by these.
 int FrameSamples(const AVCodecParameters& codec) {
@@ -88,7 +62,7 @@ WM_OUTPUT_PROPS PictureOutput(const AVStream& stream, AVRational rate) {
     picture.biBitCount = 24;
     picture.biSizeImage = static_cast<DWORD>((codec.width * 3 + 3) / 4 * 4 * codec.height);
     // Rounded down: a film would have one picture less otherwise.
-    output.averageTime = av_rescale_q_rnd(1, av_inv_q(rate), Units, AV_ROUND_DOWN);
+    output.averageTime = av_rescale_q_rnd(1, av_inv_q(rate), {1, UnitsPerSecond}, AV_ROUND_DOWN);
     const AVRational shape = stream.sample_aspect_ratio.num ? stream.sample_aspect_ratio : codec.sample_aspect_ratio;
     if (shape.num > 0 && shape.den > 0) output.pixelAspect = av_q2d(shape);
     return output;
@@ -108,53 +82,14 @@ AsfStream FactsOf(const AVStream& stream) {
     return facts;
 }
 
-/// Of the last packet that is there. Only all packets tell.
-LONGLONG EndOf(const MediaContainer& container) {
-    LONGLONG end = 0;
-    const PacketPtr packet = NewPacket();
-    for (; av_read_frame(container.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
-        const AVRational unit = container->streams[packet->stream_index]->time_base;
-        if (packet->pts != AV_NOPTS_VALUE)
-            end = std::max<LONGLONG>(end, av_rescale_q(packet->pts + packet->duration, unit, Units));
-    }
-    return end;
-}
-
 void FindTracks(AsfFilm& film) {
     const MediaContainer container(film.path.c_str(), Readers);
     film.tracks = TracksOf(container.get(), &film.header);
-    const auto startOf = [&](const AsfTrack& track) -> std::optional<LONGLONG> {
-        const AVStream& stream = *container->streams[track.index];
-        if (stream.start_time == AV_NOPTS_VALUE) return {};
-        return av_rescale_q(stream.start_time, stream.time_base, Units);
-    };
-    const auto pictures = std::ranges::find_if(
-        film.tracks, [&](const AsfTrack& track) { return !track.output.isSound && startOf(track); });
-    if (pictures != film.tracks.end()) film.begin = *startOf(*pictures);
-    // Sound that is heard before there is anything to see belongs to the film. The first frames of the codec are none,
-    // and less than a picture isn't worth another beginning.
-    for (const AsfTrack& track : film.tracks) {
-        const auto start = track.output.isSound && pictures != film.tracks.end() ? startOf(track) : std::nullopt;
-        if (!start) continue;
-        const LONGLONG frame = TimeOfCount(track.frameSamples, track.output.sound.nSamplesPerSec);
-        if (film.begin - *start > pictures->output.averageTime + RunUpFrames * frame) film.begin = *start + frame;
-    }
-    // Everybody else asks for the time that is left. The header of a film that was cut off still tells the whole one,
-    // and that of a recording that was never finished nothing.
-    const auto preroll = static_cast<LONGLONG>(film.header.properties.preroll) * 10000;
-    LONGLONG duration = film.header.Duration();
-    const bool isCut = avio_size(container->pb) + film.header.properties.largestPacket <
-                       static_cast<LONGLONG>(film.header.properties.fileSize);
-    if (duration == 0 && container->duration != AV_NOPTS_VALUE)
-        duration = av_rescale_q(container->duration, AV_TIME_BASE_Q, Units);
-    if (isCut || duration == 0) duration = EndOf(container);
-    duration = std::max<LONGLONG>(duration - film.begin, 0);
-    // The file's times are whole milliseconds: the last picture mustn't be missing for want of one.
-    if (pictures != film.tracks.end()) {
-        const LONGLONG count = (duration + UnitsPerMs) / pictures->output.averageTime;
-        duration = std::max(duration, count * pictures->output.averageTime);
-    }
-    film.header.properties.playDuration = static_cast<ULONGLONG>(duration + preroll);
+    const FilmTiming timing = TimingOf(container, film.header, film.tracks);
+    film.begin = timing.begin;
+    // Everybody else asks for the time that is left.
+    film.header.properties.playDuration =
+        static_cast<ULONGLONG>(timing.length) + film.header.properties.preroll * UnitsPerMs;
 }
 
 class PictureDecoder final : public AsfDecoder {

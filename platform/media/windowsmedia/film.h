@@ -16,6 +16,9 @@ struct AsfTrack {
     WM_OUTPUT_PROPS output;
 };
 
+/// Decoders of sound need that much before what they give is right, and leave it out at the beginning.
+constexpr int RunUpFrames = 2;
+
 struct AsfFilm {
     std::string path;
     AsfHeader header;  ///< its duration is that of what comes out

@@ -1,4 +1,4 @@
-#include "platform/media/quicktime/picture_timing.h"
+#include "platform/media/quicktime/film_timing.h"
 
 #include <algorithm>
 #include <array>
@@ -123,6 +123,37 @@ LONGLONG CountToLast(const std::vector<std::int64_t>& times, const AVStream& str
 }
 
 }  // namespace
+
+/// Movies in fragments can't say that their first pictures only come late because of their order.
+LONGLONG BeginOf(const AVFormatContext& container) {
+    constexpr LONGLONG longestDelay = 250'000;
+    LONGLONG begin = container.start_time == AV_NOPTS_VALUE ? 0 : std::max<LONGLONG>(container.start_time, 0);
+    for (unsigned i = 0; i < container.nb_streams; ++i) {
+        const AVStream& stream = *container.streams[i];
+        const bool isFragmented = stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && stream.nb_frames == 0;
+        if (!isFragmented || stream.start_time == AV_NOPTS_VALUE) continue;
+        const LONGLONG start = av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q);
+        if (start > begin && start - begin < longestDelay) return start;
+    }
+    return begin;
+}
+
+LONGLONG DurationOf(const AVFormatContext& container, LONGLONG begin) {
+    constexpr LONGLONG longest = 100'000'000'000'000;  // microseconds: damaged files have any number
+    if (container.duration <= 0) return 0;
+    const LONGLONG end =
+        std::clamp<LONGLONG>(container.start_time, 0, longest) + std::min<LONGLONG>(container.duration, longest);
+    return std::max<LONGLONG>(end - std::min(begin, longest), 0) * 10;
+}
+
+double EndOf(const AVFormatContext& container, const AVStream& stream, LONGLONG begin) {
+    const double unit = av_q2d(stream.time_base);
+    const double start = stream.start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(stream.start_time) * unit;
+    const double length = stream.duration > 0
+                              ? static_cast<double>(stream.duration) * unit
+                              : static_cast<double>(std::max<std::int64_t>(container.duration, 0)) / 1e6;
+    return std::clamp(start + length - static_cast<double>(begin) / 1e6, 0.0, 1e8);
+}
 
 PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end) {
     const std::vector<std::int64_t> times = PictureTimes(container, stream);

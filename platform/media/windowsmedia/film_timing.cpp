@@ -1,0 +1,88 @@
+#include "platform/media/windowsmedia/film_timing.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/base/time_units.h"
+
+namespace {
+
+constexpr AVRational Units{1, UnitsPerSecond};
+constexpr AVRational UsualRate{15, 1};
+constexpr int HighestRate = 240;
+/// Beyond that a rate that was guessed from the packets is mostly that of their time stamps.
+constexpr int HighestGuessedRate = 60;
+
+bool IsReasonable(AVRational rate, int highest = HighestRate) {
+    return rate.num > 0 && rate.den > 0 && av_cmp_q(rate, {1, 1000}) > 0 && av_cmp_q(rate, {highest, 1}) <= 0;
+}
+
+/// The time of one picture has 7 places; most rates are simple fractions.
+AVRational RateOf(LONGLONG averageTime) {
+    for (const AVRational rate : {AVRational{24000, 1001}, {30000, 1001}, {60000, 1001}})
+        if (std::abs(av_rescale_q(1, av_inv_q(rate), Units) - averageTime) <= 1) return rate;
+    AVRational rate;
+    av_reduce(&rate.num, &rate.den, UnitsPerSecond, averageTime, 100000);
+    return rate;
+}
+
+std::optional<LONGLONG> StartOf(const AVStream& stream) {
+    if (stream.start_time == AV_NOPTS_VALUE) return {};
+    return av_rescale_q(stream.start_time, stream.time_base, Units);
+}
+
+/// With the first picture, or with sound that is heard before there is anything to see. The first frames of the codec
+/// are none, and less than a picture isn't worth another beginning.
+LONGLONG BeginOf(const MediaContainer& container, const std::vector<AsfTrack>& tracks, const AsfTrack& pictures) {
+    LONGLONG begin = *StartOf(*container->streams[pictures.index]);
+    for (const AsfTrack& track : tracks) {
+        const auto start = track.output.isSound ? StartOf(*container->streams[track.index]) : std::nullopt;
+        if (!start) continue;
+        const LONGLONG frame = TimeOfCount(track.frameSamples, track.output.sound.nSamplesPerSec);
+        if (begin - *start > pictures.output.averageTime + RunUpFrames * frame) begin = *start + frame;
+    }
+    return begin;
+}
+
+/// Of the last packet that is there. Only all packets tell.
+LONGLONG EndOfPackets(const MediaContainer& container) {
+    LONGLONG end = 0;
+    const PacketPtr packet = NewPacket();
+    for (; av_read_frame(container.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
+        const AVRational unit = container->streams[packet->stream_index]->time_base;
+        if (packet->pts != AV_NOPTS_VALUE)
+            end = std::max<LONGLONG>(end, av_rescale_q(packet->pts + packet->duration, unit, Units));
+    }
+    return end;
+}
+
+/// The header of a film that was cut off still tells the whole length, and that of a recording that was never finished
+/// nothing.
+LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header) {
+    const bool isCut =
+        avio_size(container->pb) + header.properties.largestPacket < static_cast<LONGLONG>(header.properties.fileSize);
+    if (isCut) return EndOfPackets(container);
+    if (header.Duration() > 0) return header.Duration();
+    return container->duration > 0 ? av_rescale_q(container->duration, AV_TIME_BASE_Q, Units) : EndOfPackets(container);
+}
+
+}  // namespace
+
+AVRational RateOf(const AsfStream& facts, const AVStream& stream) {
+    if (facts.averageTime > 0)
+        if (const AVRational rate = RateOf(facts.averageTime); IsReasonable(rate)) return rate;
+    if (IsReasonable(stream.r_frame_rate, HighestGuessedRate)) return stream.r_frame_rate;
+    return IsReasonable(stream.avg_frame_rate) ? stream.avg_frame_rate : UsualRate;
+}
+
+FilmTiming TimingOf(const MediaContainer& container, const AsfHeader& header, const std::vector<AsfTrack>& tracks) {
+    const auto pictures = std::ranges::find_if(tracks, [&](const AsfTrack& track) {
+        return !track.output.isSound && StartOf(*container->streams[track.index]);
+    });
+    if (pictures == tracks.end()) return {0, EndOf(container, header)};
+    const LONGLONG begin = BeginOf(container, tracks, *pictures);
+    const LONGLONG length = std::max<LONGLONG>(EndOf(container, header) - begin, 0);
+    // The last picture mustn't be missing for want of a millisecond.
+    const LONGLONG time = pictures->output.averageTime;
+    return {begin, std::max(length, (length + UnitsPerMs) / time * time)};
+}

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "platform/media/ffmpeg/media_file.h"
+#include "platform/media/windowsmedia/film.h"
+
+// Internal to this folder: when a film begins and ends, and at which steady rate its pictures are read. Its own times
+// are whole milliseconds, and what its header says of them can be missing, or of a time before the film was cut off.
+
+/// That of the header, or else what the packets suggest.
+AVRational RateOf(const AsfStream& facts, const AVStream& stream);
+
+/// In 100-ns units of the file.
+struct FilmTiming {
+    LONGLONG begin;
+    LONGLONG length;
+};
+FilmTiming TimingOf(const MediaContainer& container, const AsfHeader& header, const std::vector<AsfTrack>& tracks);

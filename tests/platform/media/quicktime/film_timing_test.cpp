@@ -1,0 +1,76 @@
+#include "platform/media/quicktime/film_timing.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+namespace {
+
+constexpr int Ticks = 600;  ///< a second, as cameras count them
+
+/// `times`: when the pictures begin, in seconds, and when the last one ends, or no number where nothing says so.
+PictureTiming TimingFor(const std::vector<double>& times) {
+    AVFormatContext* container = avformat_alloc_context();
+    AVStream& stream = *avformat_new_stream(container, nullptr);
+    stream.time_base = {1, Ticks};
+    stream.start_time = 0;
+    stream.nb_frames = std::ssize(times) - 1;
+    stream.duration = std::isnan(times.back()) ? AV_NOPTS_VALUE : std::llround(times.back() * Ticks);
+    for (int i = 0; i < stream.nb_frames; ++i)
+        av_add_index_entry(&stream, i, std::llround(times[static_cast<std::size_t>(i)] * Ticks), 1, 0,
+                           AVINDEX_KEYFRAME);
+    const PictureTiming timing = TimingOf(*container, stream, EndOf(*container, stream, 0));
+    avformat_free_context(container);
+    return timing;
+}
+
+std::vector<double> Times(int count, double (*begin)(int)) {
+    std::vector<double> times;
+    for (int i = 0; i <= count; ++i) times.push_back(begin(i));
+    return times;
+}
+
+TEST(FilmTiming, FindsTheRateThatLosesNothing) {
+    const struct {
+        const char* what;
+        std::vector<double> times;
+        AVRational rate;
+        LONGLONG count;
+    } films[] = {
+        {"steady", Times(100, [](int n) { return n / 25.0; }), {25, 1}, 100},
+        {"television on a coarse clock", Times(300, [](int n) { return n * 1.001 / 30; }), {30000, 1001}, 300},
+        {"a rate that isn't whole", Times(100, [](int n) { return n / 12.5; }), {25, 2}, 100},
+        {"a pause", Times(100, [](int n) { return n / 25.0 + (n >= 50) * 4; }), {25, 1}, 200},
+        {"a phone in fading light",
+         Times(300, [](int n) { return n / 30.0 + std::max(n - 120, 0) / 120.0; }),
+         {30, 1},
+         345},
+        {"steady slides", {0, 5, 10, 15, 20}, {1, 5}, 4},
+        {"slides that stay for different times", {0, 4, 11.4, 15.4, 16.4}, {10, 1}, 164},
+        {"the last one stored for a moment", {0, 4, 11.4, 15.4, 15.41}, {10, 1}, 155},
+        {"a still", {0, 40}, {1, 40}, 1},
+        {"a still without a length", {0, 0}, {0, 1}, 1},
+    };
+    for (const auto& film : films) {
+        SCOPED_TRACE(film.what);
+        const PictureTiming timing = TimingFor(film.times);
+        EXPECT_EQ(av_cmp_q(timing.rate, film.rate), 0) << timing.rate.num << '/' << timing.rate.den;
+        EXPECT_EQ(timing.count, film.count);
+    }
+}
+
+/// Readers count in quarters of a picture.
+TEST(FilmTiming, DamageLeadsToNumbersThatCanBeCountedWith) {
+    constexpr double year = 365.0 * 24 * 3600;
+    for (const std::vector<double>& times :
+         {std::vector{0.0, year, 2 * year, 3 * year + 1, 3 * year + 2}, {0.0, 1.0, double{NAN}}}) {
+        const PictureTiming timing = TimingFor(times);
+        EXPECT_LE(timing.rate.num, std::numeric_limits<int>::max() / 4);
+        EXPECT_GE(timing.count, 1);
+    }
+}
+
+}  // namespace
