@@ -66,22 +66,21 @@ ComPtr<DecodedPicture> SteadyPictures::Read(std::int64_t number) {
     const AVRational unit = track_.Stream().time_base;
     // The end of what may have begun, in half frames.
     const std::int64_t limit = av_rescale_q_rnd(2 * number + 1, {rate_.den, rate_.num * 2}, unit, AV_ROUND_UP) + shift_;
-    const auto exists = [](const Picture& picture) { return picture.frame || picture.shown; };
-    const std::int64_t distance = exists(next_) ? limit - next_.time : 0;
+    const std::int64_t distance = next_.IsThere() ? limit - next_.time : 0;
     const bool isFar = IsLonger(distance, unit, FarPictures) ||
                        (IsLonger(distance, unit, NearPictures) && track_.MayHaveKey(next_.time, limit - 1));
-    if (!isOpen_ || (exists(now_) && now_.time >= limit) || isFar) SeekTo(limit);
+    if (!isOpen_ || (now_.IsThere() && now_.time >= limit) || isFar) SeekTo(limit);
     const std::int64_t latest = limit - av_rescale_q(5, {rate_.den, rate_.num * 4}, unit);
     const std::int64_t before = std::exchange(number_, number);
-    while (number != before && exists(next_) && next_.time < limit) {
+    while (number != before && next_.IsThere() && next_.time < limit) {
         now_ = std::move(next_);
         next_ = Next();
         if (number == before + 1 && now_.time >= latest) break;
     }
-    return Show(exists(now_) ? now_ : next_);
+    return Show(now_.IsThere() ? now_ : next_);
 }
 
 bool SteadyPictures::IsLost(std::int64_t number) const {
-    if (next_.frame || next_.shown || !track_.HasEndedEarly()) return false;
+    if (next_.IsThere() || !track_.HasEndedEarly()) return false;
     return av_compare_ts(number - 1, av_inv_q(rate_), now_.time, track_.Stream().time_base) > 0;
 }

@@ -16,6 +16,8 @@ public:
     ComPtr<DecodedPicture> Read(std::int64_t number);
     /// Whether the file has lost that picture, and Read only gave the last one before.
     bool IsLost(std::int64_t number) const;
+    /// Of the picture that Read gave last, in the track's unit.
+    std::int64_t Time() const { return (now_.IsThere() ? now_ : next_).time; }
     const TrackReader& Track() const { return track_; }
 
 private:
@@ -23,6 +25,8 @@ private:
         FramePtr frame;
         std::int64_t time = 0;
         ComPtr<DecodedPicture> shown;  ///< made when somebody looks at it
+
+        bool IsThere() const { return frame || shown; }
     };
     Picture Next();
     void SeekTo(std::int64_t limit);

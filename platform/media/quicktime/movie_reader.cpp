@@ -24,6 +24,8 @@ namespace {
 constexpr const char* Readers = "mov,gif,dv";
 
 bool HasOnlyKeys(AVStream& stream) {
+    // Most of its pictures hold only what has changed, and the index leaves those out.
+    if (stream.codecpar->codec_id == AV_CODEC_ID_GIF) return false;
     const int entries = avformat_index_get_entries_count(&stream);
     for (int i = 0; i < entries; ++i)
         if (!(avformat_index_get_entry(&stream, i)->flags & AVINDEX_KEYFRAME)) return false;
@@ -161,8 +163,8 @@ public:
           begin_(movie.begin),
           stream_(track.stream),
           count_(track.count),
-          rate_(track.rateNumerator ? AVRational{track.rateNumerator, track.rateDenominator} : AVRational{1, 1}),
-          pictures_(movie.path.c_str(), FactsOf(movie, track), rate_) {}
+          pictures_(movie.path.c_str(), FactsOf(movie, track),
+                    track.rateNumerator ? AVRational{track.rateNumerator, track.rateDenominator} : AVRational{1, 1}) {}
 
     HRESULT Read(LONGLONG number, IMediaPicture** picture) override try {
         *picture = nullptr;
@@ -177,14 +179,11 @@ public:
     }
 
     HRESULT ReadStored(LONGLONG number, std::vector<BYTE>* data) override try {
-        if (number < 0) return E_INVALIDARG;
-        if (number >= count_) return S_FALSE;
+        ComPtr<IMediaPicture> shown;
+        if (const HRESULT hr = Read(number, shown.Out()); hr != S_OK) return hr;
         if (!stored_) stored_.emplace(path_.c_str(), Readers);
-        // The last one that begins before the middle of the wanted picture.
-        const AVRational unit = (*stored_)->streams[stream_]->time_base;
-        const std::int64_t time = av_rescale_q_rnd(2 * number + 1, {rate_.den, rate_.num * 2}, unit, AV_ROUND_UP) - 1;
-        CheckMedia(av_seek_frame(stored_->get(), stream_, time + av_rescale_q(begin_, AV_TIME_BASE_Q, unit),
-                                 AVSEEK_FLAG_BACKWARD));
+        const std::int64_t begin = av_rescale_q(begin_, AV_TIME_BASE_Q, (*stored_)->streams[stream_]->time_base);
+        CheckMedia(av_seek_frame(stored_->get(), stream_, begin + pictures_.Time(), AVSEEK_FLAG_BACKWARD));
         const PacketPtr packet = NewPacket();
         do {
             av_packet_unref(packet.get());
@@ -201,7 +200,6 @@ private:
     const LONGLONG begin_;
     const int stream_;
     const LONGLONG count_;
-    const AVRational rate_;
     SteadyPictures pictures_;
     std::optional<MediaContainer> stored_;  ///< once somebody asks
 };

@@ -47,6 +47,29 @@ TEST_F(MovieReading, KnowsWhichFieldComesFirst) {
     }
 }
 
+/// Also where the pictures begin half a frame behind the sound, and wander.
+TEST_F(MovieReading, StoredPicturesAreThoseThatShow) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=30:d=2 -f lavfi -i sine=d=2 -vf \"settb=1/600,"
+                       "setpts='N*20+10+gt(N,0)*(mod(N,3)-1)'\" -fps_mode passthrough -enc_time_base:v 1/600 "
+                       "-video_track_timescale 600 -c:v mjpeg '" +
+                       folder.Native("film.mov") + "'"),
+              "");
+    ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+    std::unique_ptr<MoviePictures> pictures;
+    ASSERT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
+    ComPtr<IMediaPicture> last;
+    std::vector<BYTE> lastStored;
+    for (LONGLONG i = 0; i < movie.tracks[0].count; ++i) {
+        ComPtr<IMediaPicture> picture;
+        std::vector<BYTE> stored;
+        ASSERT_EQ(pictures->Read(i, picture.Out()), S_OK);
+        ASSERT_EQ(pictures->ReadStored(i, &stored), S_OK);
+        EXPECT_EQ(picture.Get() == last.Get(), stored == lastStored) << i;
+        last = std::move(picture);
+        lastStored = std::move(stored);
+    }
+}
+
 TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     const std::string endless = "\x6F" + std::string(7, '\xFF');
     ASSERT_EQ(Open("color=s=64x48:r=1/100:d=5000 -movie_timescale 1000000", "mvhd", 24, endless), S_OK);
