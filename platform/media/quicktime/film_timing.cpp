@@ -15,13 +15,16 @@ constexpr AVRational Still{0, 1};
 /// From one picture to the next, in the stream's unit. Only the index tells, where there is one: films are large.
 std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& stream) {
     std::vector<std::int64_t> times;
+    if (stream.codecpar->codec_id == AV_CODEC_ID_GIF) {
+        const PacketPtr packet = NewPacket();
+        for (; av_read_frame(&container, packet.get()) >= 0; av_packet_unref(packet.get()))
+            times.push_back(packet->dts);
+        return times;
+    }
     for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i) {
         const AVIndexEntry* const entry = avformat_index_get_entry(&stream, i);
         if (!(entry->flags & AVINDEX_DISCARD_FRAME)) times.push_back(entry->timestamp);
     }
-    if (!times.empty() || stream.codecpar->codec_id != AV_CODEC_ID_GIF) return times;
-    const PacketPtr packet = NewPacket();
-    for (; av_read_frame(&container, packet.get()) >= 0; av_packet_unref(packet.get())) times.push_back(packet->dts);
     return times;
 }
 

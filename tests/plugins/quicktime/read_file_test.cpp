@@ -137,6 +137,12 @@ TEST_F(QTReading, PausesLeaveAllPictures) {
     wanted.insert(wanted.end(), 50, wanted.back());
     wanted.push_back(GrayNumbers(99, 1)[0]);
     EXPECT_EQ(NumbersOf(Open("pause.mov")), wanted);
+
+    MakeGrayFilm(folder.Native("pause.gif"), "10", 2,
+                 "-vf settb=1/100,setpts='N*10+gte(N\\,7)*100' -fps_mode passthrough -an");
+    wanted = GrayNumbers(0, 20);
+    wanted.insert(wanted.begin() + 7, 10, 6);
+    EXPECT_EQ(NumbersOf(Open("pause.gif")), wanted);
 }
 
 TEST_F(QTReading, PhoneFilmsKeepAllPictures) {
