@@ -44,8 +44,12 @@ LONGLONG BeginOf(const MediaContainer& container, const std::vector<AsfTrack>& t
     return begin;
 }
 
-/// Of the last packet that is there. Only all packets tell.
-LONGLONG EndOfPackets(const MediaContainer& container) {
+/// The header of a film that was cut off still tells the whole length, and that of a recording that was never finished
+/// nothing. There only all packets tell: FFmpeg would guess by the bit rate, which few recordings keep to.
+LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header) {
+    const bool isCut =
+        avio_size(container->pb) + header.properties.largestPacket < static_cast<LONGLONG>(header.properties.fileSize);
+    if (!isCut && header.Duration() > 0) return header.Duration();
     LONGLONG end = 0;
     const PacketPtr packet = NewPacket();
     for (; av_read_frame(container.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
@@ -54,16 +58,6 @@ LONGLONG EndOfPackets(const MediaContainer& container) {
             end = std::max<LONGLONG>(end, av_rescale_q(packet->pts + packet->duration, unit, Units));
     }
     return end;
-}
-
-/// The header of a film that was cut off still tells the whole length, and that of a recording that was never finished
-/// nothing.
-LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header) {
-    const bool isCut =
-        avio_size(container->pb) + header.properties.largestPacket < static_cast<LONGLONG>(header.properties.fileSize);
-    if (isCut) return EndOfPackets(container);
-    if (header.Duration() > 0) return header.Duration();
-    return container->duration > 0 ? av_rescale_q(container->duration, AV_TIME_BASE_Q, Units) : EndOfPackets(container);
 }
 
 }  // namespace

@@ -84,6 +84,23 @@ TEST_F(WMStrangeFile, DamageDoesNoHarm) {
     EXPECT_FALSE(Open("list.asf"));
 }
 
+/// Few recordings keep to the bit rate that their header announces.
+TEST_F(WMStrangeFile, ARecordingThatWasNeverFinishedIsAsLongAsItsPictures) {
+    MakeGrayFilm(folder.Native("film.wmv"), "25", 3, "-c:v wmv2 -an -f asf - >");
+    AsfWriter facts;
+    facts.PutBytes(std::vector<BYTE>(16));
+    facts.Put(DWORD{5'000'000});
+    facts.PutBytes(std::vector<BYTE>(28));
+    facts.Put(WORD{1});  // the stream
+    facts.PutBytes(std::vector<BYTE>(14));
+    AddToHeader({{AsfId::StreamExtension, facts.Data()}});
+    LONGLONG count = 0;
+    ComPtr<IQvFileStream> stream;
+    ASSERT_EQ(Open("film.wmv")->GetStream(stream.Out(), QVSTREAM_VIDEO, 0, 0, 0, 0), S_OK);
+    stream.As<IQvVideoStream>()->GetFrameCount(&count);
+    EXPECT_EQ(count, 75);
+}
+
 TEST_F(WMStrangeFile, ProtectedFilesSayThatTheyAre) {
     AsfWriter encryption;
     for (int i = 0; i < 3; ++i) encryption.Put(DWORD{0});
