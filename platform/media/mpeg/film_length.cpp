@@ -16,9 +16,6 @@ constexpr std::int64_t NearBytes = 1 << 19;
 /// Places of a file at which its clocks are looked at.
 constexpr int Parts = 32;
 
-constexpr std::int64_t StampsPerSecond = 90000;
-constexpr std::int64_t StampCycle = std::int64_t{1} << 33;
-
 /// Rests that are read at once: they give exact lengths.
 constexpr std::int64_t ShortRestBytes = 1 << 21;
 

@@ -24,12 +24,10 @@ constexpr int FewestPackets = 3;
 constexpr std::int64_t LongestSearchBytes = 1 << 20;
 
 /// Films that are whole count from their beginning, but for some milliseconds.
-constexpr std::int64_t LatestFirstClock = 90000 / 2;
+constexpr std::int64_t LatestFirstClock = StampsPerSecond / 2;
 
 /// 300 hours of film; only damaged or hostile files have more.
 constexpr std::size_t MostUnits = std::size_t{1} << 25;
-
-constexpr std::int64_t StampCycle = std::int64_t{1} << 33;
 
 std::int64_t StampDistance(std::int64_t from, std::int64_t to) {
     const std::int64_t distance = (to - from) & (StampCycle - 1);
@@ -112,7 +110,7 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
 
 /// A clock that goes back or leaps belongs to another film, or to a recorder that set it anew.
 bool MpegIndex::IsLeap(std::int64_t clock) const {
-    constexpr std::int64_t slack = 90000 / 20;
+    constexpr std::int64_t slack = StampsPerSecond / 20;
     const std::int64_t distance = lastClock_ == NoStamp ? 0 : StampDistance(lastClock_, clock);
     return distance < -slack || distance * TicksPerStamp > LongestGap;
 }
@@ -151,12 +149,11 @@ bool MpegIndex::StandsIn(FileWindow& file, const ProgramItem& item) {
     if (!IsReadableSound(item.stream) || FindTrack(item.stream)) return false;
     const Track* first = FirstSound();
     if (!first) return false;
-    constexpr std::int64_t second = 90000;
     for (ProgramItem next = item; next.next < item.next + LongestSearchBytes;) {
         next = ReadProgramItem(file, next.next);
         if (next.kind == ProgramItem::Kind::End) break;
         const std::int64_t time = next.kind == ProgramItem::Kind::Pack ? StampDistance(lastClock_, next.clock) : 0;
-        if (time < 0 || time > second) break;
+        if (time < 0 || time > StampsPerSecond) break;
         if (next.kind != ProgramItem::Kind::Packet || FindTrack(next.stream) != first) continue;
         soundPosition_ = next.position;
         return false;

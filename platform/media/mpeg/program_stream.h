@@ -6,7 +6,10 @@
 
 // The layer of program streams that mixes pictures and sound: packs with clock values, and packets.
 
+// Time stamps, and the clock in the packs. Films go on when their bits are used up.
 constexpr std::int64_t NoStamp = -1;
+constexpr std::int64_t StampsPerSecond = 90000;
+constexpr std::int64_t StampCycle = std::int64_t{1} << 33;
 
 // Numbers of streams. Those of sound and pictures are the codes of their packets.
 constexpr int FirstSoundStream = 0xC0;
@@ -37,13 +40,13 @@ struct ProgramItem {
     std::int64_t position = 0;
     std::int64_t next = 0;
 
-    std::int64_t clock = 0;           ///< of a pack, 90 kHz
+    std::int64_t clock = 0;           ///< of a pack
     std::int64_t bytesPerSecond = 0;  ///< which the stream never exceeds
 
     int stream = 0;            ///< of a packet
     std::int64_t payload = 0;  ///< where its bytes of the stream begin
     std::uint32_t size = 0;
-    std::int64_t stamp = NoStamp;  ///< when what begins in it shows or sounds, 90 kHz with 33 bits
+    std::int64_t stamp = NoStamp;  ///< when what begins in it shows or sounds
 };
 
 /// Goes on behind damage at the next place that looks like a pack or packet. Packets of which a piece is missing end

@@ -7,7 +7,7 @@
 
 /// Fine enough for the fields of every frame rate.
 constexpr std::int64_t TicksPerSecond = 54000000;
-constexpr std::int64_t TicksPerStamp = TicksPerSecond / 90000;
+constexpr std::int64_t TicksPerStamp = TicksPerSecond / StampsPerSecond;
 
 /// Time stamps further off are no loss of data but another count.
 constexpr std::int64_t LongestGap = 10 * TicksPerSecond;
@@ -46,9 +46,8 @@ public:
         return clock_ != NoStamp && std::abs(stamp - clock_) * TicksPerStamp < LongestGap;
     }
 
-    /// Stamps have 33 bits, and films go on when those are used up.
     std::int64_t TimeOf(std::int64_t stamp) const {
-        constexpr std::int64_t cycle = (std::int64_t{1} << 33) * TicksPerStamp;
+        constexpr std::int64_t cycle = StampCycle * TicksPerStamp;
         std::int64_t time = stamp * TicksPerStamp + shift_;
         while (time < now_ - cycle / 2) time += cycle;
         while (time > now_ + cycle / 2) time -= cycle;
