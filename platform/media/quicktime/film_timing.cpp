@@ -54,6 +54,36 @@ double FullRate(const std::vector<std::int64_t>& times, double unit, double mean
     return isUsual && full > mean * clearlyMore && full < mean * muchMore ? full : mean;
 }
 
+/// How many pictures come in the same frame as the one before.
+int SharedFrames(const std::vector<std::int64_t>& times, double unit, AVRational rate) {
+    const auto frameOf = [&](std::int64_t time) {
+        return std::llround(static_cast<double>(time - times.front()) * unit * av_q2d(rate));
+    };
+    int shared = 0;
+    for (std::size_t i = 1; i < times.size(); ++i) shared += frameOf(times[i]) == frameOf(times[i - 1]);
+    return shared;
+}
+
+/// Where the times of cameras and browsers wander, their longest gaps pass for pauses, and the mean is a little high.
+/// There, pictures drift from the middle of their frames to the edges and get lost: a usual rate that spares them is
+/// meant.
+AVRational SparingRate(AVRational own, const std::vector<std::int64_t>& times, double unit) {
+    constexpr AVRational usual[] = {{15, 1}, {24000, 1001}, {24, 1},       {25, 1}, {30000, 1001},
+                                    {30, 1}, {50, 1},       {60000, 1001}, {60, 1}};
+    constexpr double least = 0.94, most = 1.005;
+    if (std::ranges::any_of(usual, [&](AVRational rate) { return av_cmp_q(rate, own) == 0; })) return own;
+    AVRational best = own;
+    int fewest = SharedFrames(times, unit, own);
+    for (const AVRational rate : usual) {
+        const double part = av_q2d(rate) / av_q2d(own);
+        const int shared = part < least || part > most ? fewest : SharedFrames(times, unit, rate);
+        if (shared >= fewest) continue;
+        fewest = shared;
+        best = rate;
+    }
+    return best;
+}
+
 /// Pictures a second where the film moves: with its pauses a film would lose pictures everywhere else.
 AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream) {
     if (times.size() < 2) {
@@ -81,8 +111,9 @@ AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream
     }
     const double seconds = sum * av_q2d(stream.time_base);
     if (seconds <= 0 || count / seconds > HighestRate) return Still;
-    const double mean = count / seconds, full = FullRate(times, av_q2d(stream.time_base), mean);
-    return SimpleRate(full, full > mean ? 1 : seconds);  // the full one is known less exactly
+    const double unit = av_q2d(stream.time_base), mean = count / seconds, full = FullRate(times, unit, mean);
+    // The full one is known less exactly.
+    return SparingRate(SimpleRate(full, full > mean ? 1 : seconds), times, unit);
 }
 
 /// Whether all pictures, and the end, come in step with the rate.
