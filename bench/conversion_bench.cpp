@@ -1,5 +1,5 @@
 // Whole conversions of films by the program's own engine:
-//     conversion_bench [--effects] [--wmv TEMPLATE | --wma TEMPLATE] FILM...
+//     conversion_bench [--effects] [--wmv TEMPLATE | --wma TEMPLATE | --mov TEMPLATE] FILM...
 // With effects the offset of the sound is taken away, and its peak brought to full scale.
 // Each comes out beside its source, and a line says how long it took. For a comparison run it in turn with others, on
 // the same processors (taskset).
@@ -18,11 +18,15 @@
 #include "platform/window/headless.h"
 #include "platform/window/window.h"
 #include "plugins/effects/parameter_interfaces.h"
+#include "plugins/quicktime/class_ids.h"
+#include "plugins/windowsmedia/class_ids.h"
 
 namespace {
 
-constexpr GUID WindowsMediaVideo{0xE16FEA10, 0x2108, 0x11D4, {0x8B, 0x1C, 0x00, 0xC0, 0x4F, 0x8E, 0xF3, 0x56}};
-constexpr GUID WindowsMediaAudio{0x644D409E, 0x325D, 0x11D4, {0x8B, 0x2F, 0x00, 0xC0, 0x4F, 0x8E, 0xF3, 0x56}};
+constexpr struct {
+    std::string_view option;
+    CLSID renderer;
+} Formats[] = {{"--wmv", CLSID_WMVRendererClass}, {"--wma", CLSID_WMARendererClass}, {"--mov", CLSID_QTRendererClass}};
 
 int filmCount;
 char** films;
@@ -37,11 +41,13 @@ void TakeEffects(ScriptDocument* script) {
 
 /// Leaves the films alone.
 void TakeFormat(OutputSettings& output) {
-    if (filmCount < 3 || !std::string_view(films[0]).starts_with("--wm")) return;
-    output.format = std::string_view(films[0]) == "--wmv" ? WindowsMediaVideo : WindowsMediaAudio;
-    output.templateName = films[1];
-    films += 2;
-    filmCount -= 2;
+    for (const auto& [option, renderer] : Formats) {
+        if (filmCount < 3 || films[0] != option) continue;
+        output.format = renderer;
+        output.templateName = films[1];
+        films += 2;
+        filmCount -= 2;
+    }
 }
 
 int Convert(HINSTANCE, LPSTR) {
@@ -50,6 +56,7 @@ int Convert(HINSTANCE, LPSTR) {
     RegisterDeliveredPlugIns();
     if (FAILED(TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, 0))) return 1;
     ScriptDocument* const script = Script_CreateUsual();
+    script->output.usesSourceFolder = true;
     TakeEffects(script);
     TakeFormat(script->output);
     ConversionEngine* engine = nullptr;
