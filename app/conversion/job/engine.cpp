@@ -6,7 +6,6 @@
 #include <mutex>
 
 #include "app/conversion/errors.h"
-#include "app/conversion/job/file_stamp.h"
 #include "app/conversion/job/render_setup.h"
 #include "app/conversion/job/render_sink.h"
 #include "kernel/runtime/results.h"
@@ -34,6 +33,7 @@ public:
     explicit WatchedSource(std::string path)
         : path_(std::move(path)), file_(Open()), before_(FileState::Of(file_.get())) {}
 
+    const FileState& State() const { return before_; }
     /// What a job that has ended so has really come to.
     HRESULT Judge(HRESULT hr) const {
         if (hr == QV_E_CANCELLED) return hr;
@@ -154,7 +154,7 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
     if (FAILED(hr) && hr != QV_E_CANCELLED && IsProtected(job.source)) hr = CONVERT_E_PROTECTED;
 
     if (SUCCEEDED(hr)) {
-        TellNotice(ENGINE_OUTPUTPATH, {job.cookie, ENGINENOTICE_TEXT, output});
+        TellNotice(ENGINE_OUTPUTPATH, {job.cookie, ENGINENOTICE_TEXT, output, S_OK, source.State()});
         Tell(ENGINE_COMPLETE, 0, job.cookie);
     } else if (hr == QV_E_CANCELLED) {
         Tell(ENGINE_CANCELLED, 0, job.cookie);

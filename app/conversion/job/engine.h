@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "app/conversion/job/file_stamp.h"
 #include "app/conversion/script/script_document.h"
 
 // Converts one file after another on a thread of its own, and tells a window of every step. The calls are kept whole
@@ -39,6 +40,7 @@ struct EngineNotifyRecord {
     DWORD kind = 0;
     std::string text;
     HRESULT result = S_OK;
+    FileState source;  ///< which the film of ENGINE_OUTPUTPATH is made of
 };
 
 // Control bits.

@@ -252,15 +252,14 @@ private:
         return S_OK;
     }
 
-    /// The next memory card has films of the same path: they aren't complete because the last ones were. And who adds a
-    /// file again that failed wants it tried again.
+    /// The next memory card has films of the same path: they aren't complete because the last ones were, though the row
+    /// may show them already. And who adds a file again that failed wants it tried again.
     static HRESULT RenewRecord(MediaFileRecord& known, Record record) {
-        const bool isSame = known.details->size == record->details->size &&
-                            WriteTime{known.details->modified} == WriteTime{record->details->modified};
+        const FileState found{record->details->size, {record->details->modified}};
         const HRESULT hr = MediaCache_RefreshFile(std::move(record));
         if (FAILED(hr)) return hr;
         ConversionItem* const item = MediaPool_FindItem(&known);
-        if (item && (!isSame || item->status == ItemStatus::Error)) Queue_ResetItem(*item);
+        if (item && (item->status != ItemStatus::Complete || item->convertedState != found)) Queue_ResetItem(*item);
         return S_OK;
     }
 

@@ -53,6 +53,7 @@ void OnNotice(WORD code, const EngineNotifyRecord& notice) {
             break;
         case ENGINE_OUTPUTPATH:
             item->outputPath = notice.text;
+            item->convertedState = notice.source;
             // When it was added it may still have been copied, or its disk has been away since.
             if (item->record) MediaPool_RefreshRecord(*item->record);
             break;

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "app/conversion/job/file_stamp.h"
 #include "app/conversion/list/item_details.h"
 #include "app/conversion/list/media_cache.h"
 
@@ -21,6 +22,7 @@ struct ConversionItem {
     std::string progressText;  ///< of the running job; empty for the usual one
     std::string statusText;
     std::string outputPath;
+    FileState convertedState;  ///< of the file, when the output was made of it
     bool isSeen = false;
 
     bool IsWaiting() const { return record && record->order != 0; }

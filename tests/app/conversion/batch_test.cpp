@@ -648,6 +648,20 @@ TEST_P(Conversion, AFileThatWasStillCopiedWhenItWasAddedIsShownWhole) {
     EXPECT_EQ(Item_GetColumnText(*Item("a.in"), COLUMN_SIZE), "5.00KB");
 }
 
+/// Its rows are looked at behind all that is still being added, and a card may be swapped by then.
+TEST_P(Conversion, TheFilmsOfTheNextMemoryCardWaitThoughTheirRowsShowThemAlready) {
+    Add({"a.in"});
+    Convert();
+    folder.Write("a.in", "of the next card");
+    MediaPool_RefreshFile(folder.Path("a.in"));
+    for (const char* row : {"a.in 1 ", "a.in   Complete"}) {
+        AddFilesInBackground({folder.Path("a.in")});
+        ServeUntil([] { return !BgOp_IsBusy(); });
+        EXPECT_THAT(Rows(), ElementsAre(row));
+        if (Item("a.in")->IsWaiting()) Convert();
+    }
+}
+
 TEST_P(Conversion, AFileWhoseTimeLosesItsFractionIsTheSame) {
     const auto cutTime = [this](const std::string& name) {
         const std::string path = folder.Native(name);
