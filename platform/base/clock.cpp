@@ -43,6 +43,7 @@ std::int64_t FloorDivide(std::int64_t value, std::int64_t divisor) {
 std::int64_t LocalOffset(std::int64_t utc) {
     const std::time_t seconds = FloorDivide(utc - UnixEpoch, StepsPerSecond);
     std::tm local{};
+    tzset();  // localtime_r alone stays in the zone of the start, also when the user has travelled on
     return localtime_r(&seconds, &local) ? local.tm_gmtoff * StepsPerSecond : 0;
 }
 

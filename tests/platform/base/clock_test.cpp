@@ -13,12 +13,8 @@ public:
     explicit TimeZone(const char* rules) {
         if (const char* old = getenv("TZ")) old_ = old;
         setenv("TZ", rules, 1);
-        tzset();
     }
-    ~TimeZone() {
-        old_.empty() ? unsetenv("TZ") : setenv("TZ", old_.c_str(), 1);
-        tzset();
-    }
+    ~TimeZone() { old_.empty() ? unsetenv("TZ") : setenv("TZ", old_.c_str(), 1); }
 
 private:
     std::string old_;
@@ -53,6 +49,20 @@ TEST(Clock, LocalTimeGoesByTheRulesOfItsDate) {
         if (item.isUnique) {
             EXPECT_EQ(FileTimeValue(utc), FileTimeValue(item.utc)) << &item - cases;
         }
+    }
+}
+
+TEST(Clock, LocalTimeFollowsTheUserToAnotherZone) {
+    const struct {
+        const char* rules;
+        WORD hour;
+    } cases[] = {{"CET-1", 13}, {"JST-9", 21}};
+    for (const auto& [rules, hour] : cases) {
+        const TimeZone zone(rules);
+        const FILETIME noon = At(2001, 1, 15, 12);
+        FILETIME local;
+        FileTimeToLocalFileTime(&noon, &local);
+        EXPECT_EQ(FileTimeValue(local), FileTimeValue(At(2001, 1, 15, hour))) << rules;
     }
 }
 
