@@ -25,6 +25,7 @@ void OnProgress(ConversionItem& item, ItemStatus status, int percentage) {
     LeaveQueue(item);
     SetStatus(item, status, percentage);
     Batch_OnProgress(percentage);
+    NoteChange(CHANGE_DISK);  // long films take its space for hours
 }
 
 void OnComplete(ConversionItem& item) {

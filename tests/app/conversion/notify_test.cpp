@@ -44,4 +44,10 @@ TEST_F(EngineNotify, OnlyAJobThatStillWaitsIsPending) {
     Engine_RemoveJob(program.engine, Cookie);
 }
 
+TEST_F(EngineNotify, TheFreeSpaceFollowsAFilmThatIsBeingWritten) {
+    changeWordA = 0;
+    MediaPool_OnEngineNotify(MAKEWPARAM(ENGINE_PROGRESS, 1), Cookie);
+    EXPECT_TRUE(changeWordA & CHANGE_DISK);
+}
+
 }  // namespace
