@@ -6,7 +6,6 @@
 #include "app/conversion/job/channel_mix.h"
 #include "app/conversion/job/plain_format.h"
 #include "kernel/audio/convert.h"
-#include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
 
@@ -123,12 +122,10 @@ HRESULT AudioRenderSource::RunPrescans(IQvRenderSink& sink) {
 HRESULT AudioRenderSource::RunPrescan(std::size_t index, IQvRenderSink& sink) {
     EffectPass& pass = *passes_[index];
     // An effect that only measures leaves the sound as it is: the next pass reads the same again.
-    auto output = pass.EffectCount() > 1 ? std::make_unique<PassFile>() : nullptr;
-    HRESULT hr = output ? output->Create(folder_) : S_OK;
-    if (FAILED(hr)) return hr;
+    auto output = pass.EffectCount() > 1 ? std::make_unique<PassFile>(folder_) : nullptr;
     char text[64];
     FormatBounded(text, sizeof text, "Prescan Pass %d", static_cast<int>(index) + 1);
-    hr = sink.BeginPass(ToWide(text).c_str(), inputFrames_);
+    HRESULT hr = sink.BeginPass(ToWide(text).c_str(), inputFrames_);
     if (SUCCEEDED(hr)) hr = pass.Start();
 
     std::vector<BYTE> made;
@@ -253,33 +250,4 @@ HRESULT AudioRenderSource::ReadSource(LONGLONG position, DWORD frames) {
     QvAudio_GetCopyFunction2(QVSAMPLE_FLOAT32, QVSAMPLE_FLOAT64)(input_.data(), mixed_.data(),
                                                                  static_cast<LONG>(mixed_.size()), FullLevel);
     return S_OK;
-}
-
-HRESULT AudioRenderSource::PassFile::Create(const std::string& folder) {
-    char path[MAX_PATH];
-    const HRESULT hr = QvCreateTempFileAndName(folder.c_str(), ".TMP", path, sizeof path);
-    if (FAILED(hr)) return hr;
-    path_ = path;
-    file_.reset(
-        CreateFile(path, GENERIC_READ | GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, FILE_ATTRIBUTE_TEMPORARY, nullptr));
-    return file_ ? S_OK : FileFailure(QV_E_CREATE);
-}
-
-HRESULT AudioRenderSource::PassFile::Write(const std::vector<BYTE>& data) {
-    DWORD written = 0;
-    if (data.empty()) return S_OK;
-    const bool isWritten = WriteFile(file_.get(), data.data(), static_cast<DWORD>(data.size()), &written, nullptr);
-    return isWritten && written == data.size() ? S_OK : FileFailure(QV_E_WRITE);
-}
-
-HRESULT AudioRenderSource::PassFile::Read(LONGLONG offset, void* buffer, DWORD bytes, DWORD* read) const {
-    const bool isRead =
-        SeekFile(file_.get(), offset, FILE_BEGIN) >= 0 && ReadFile(file_.get(), buffer, bytes, read, nullptr);
-    return isRead ? S_OK : QV_E_READ;
-}
-
-void AudioRenderSource::PassFile::Delete() {
-    file_.reset();
-    if (!path_.empty()) DeleteFile(path_.c_str());
-    path_.clear();
 }

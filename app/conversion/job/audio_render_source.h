@@ -3,9 +3,9 @@
 #include <memory>
 
 #include "app/conversion/job/effect_pass.h"
+#include "app/conversion/job/pass_file.h"
 #include "kernel/fileio/contract/read_instances.h"
 #include "kernel/fileio/contract/render_instances.h"
-#include "platform/base/file.h"
 
 /// The sound of a job's source, as it is read for the writer: through the effects of the script, if it has any. Counts
 /// and positions are frames of its output format.
@@ -43,20 +43,6 @@ public:
     IQvAudioStream* Stream() const { return stream_.Get(); }
 
 private:
-    /// The sound between two passes; deleted with its object.
-    class PassFile {
-    public:
-        ~PassFile() { Delete(); }
-        HRESULT Create(const std::string& folder);
-        HRESULT Write(const std::vector<BYTE>& data);
-        HRESULT Read(LONGLONG offset, void* buffer, DWORD bytes, DWORD* read) const;
-        void Delete();
-
-    private:
-        UniqueFile file_;
-        std::string path_;
-    };
-
     HRESULT BuildPasses(const std::vector<FxCopy>& effects, LONGLONG bufferDuration);
     HRESULT RunPrescan(std::size_t index, IQvRenderSink& sink);
     HRESULT ReadInput(LONGLONG position, DWORD frames);
