@@ -149,7 +149,8 @@ std::shared_ptr<Event> OpenSharedEvent(const std::string& name, OpenMode mode, b
         unlink(path.c_str());
         return NoEvent(ERROR_FILE_NOT_FOUND);
     }
-    if (isNew && (ftruncate(file.Get(), 0) != 0 || ftruncate(file.Get(), sizeof(SharedState)) != 0))
+    // On a full disk a mapped file without room of its own would fault when it is written.
+    if (isNew && (ftruncate(file.Get(), 0) != 0 || posix_fallocate(file.Get(), 0, sizeof(SharedState)) != 0))
         return NoEvent(ERROR_DISK_FULL);
     flock(file.Get(), LOCK_SH);
 

@@ -9,10 +9,12 @@
 #include "platform/base/clock.h"
 #include "platform/base/command_line.h"
 #include "platform/base/file.h"
+#include "platform/base/native.h"
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
 #include "tests/support/await.h"
 #include "tests/support/child.h"
+#include "tests/support/small_disk.h"
 #include "tests/support/threads.h"
 
 namespace {
@@ -133,6 +135,23 @@ TEST(SharedEvent, DiesWithAKilledProcess) {
     kill(child.id, SIGKILL);
     child.ExitCode();
     EXPECT_EQ(WaitForSingleObject(NamedEvent("killed").get(), 0), WAIT_TIMEOUT) << "a new one, which nobody has set";
+}
+
+TEST(SharedEvent, ThatHasNoRoomOnTheDiskFailsWithoutAFault) {
+    NamedEvent("first");  // makes the folder
+    enum { Right, Wrong, MayNotMount };
+    const pid_t child = fork();
+    if (child == 0) {
+        const std::string place = ConfigFolder() + "/events";
+        if (!MountSmallDisk(place, "4k")) _exit(MayNotMount);
+        const Descriptor other(open((place + "/.other").c_str(), O_WRONLY | O_CREAT, 0600));
+        WriteWhole(other.Get(), "x", 1);
+        _exit(!NamedEvent("late") && GetLastError() == ERROR_DISK_FULL ? Right : Wrong);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    if (WEXITSTATUS(status) == MayNotMount) GTEST_SKIP() << "no disks of their own for programs here";
+    EXPECT_EQ(status, Right);
 }
 
 TEST(SharedEvent, AutoResetReleasesOneWaiterOfAllHandles) {
