@@ -195,6 +195,8 @@ std::unique_ptr<Database> OpenDatabase(const std::string& path) {
     const bool isShared = KindOfDisk(FromNativePath(ConfigFolder())) == DiskKind::Network;
     database->Run(isShared ? "PRAGMA journal_mode = TRUNCATE" : "PRAGMA journal_mode = WAL");
     database->Run("PRAGMA synchronous = NORMAL");
+    // A home folder that is nearly full has no megabytes for the log of settings that take some ten kilobytes.
+    database->Run("PRAGMA wal_autocheckpoint = 64");
     CheckForDamage(*database);
     if (IsNew(*database)) database->Run(Tables);
     WriteSystemValues(*database);

@@ -13,6 +13,7 @@
 #include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -151,6 +152,11 @@ TEST_F(Registry, ValuesThatBelongTogetherAreAllStoredOrNone) {
     EXPECT_EQ(Names(), List{});
     EXPECT_EQ(RegSetValues({{key_, "a", REG_SZ, "1"}, {key_, "b", REG_SZ, "2"}}), 0);
     EXPECT_EQ(Names(), (List{"a", "b"}));
+}
+
+TEST_F(Registry, TakesLittleRoomOnANearlyFullDisk) {
+    for (int i = 0; i < 500; ++i) Set("x", std::to_string(i));
+    EXPECT_LT(std::filesystem::file_size(ConfigFolder() + "/registry.db-wal"), 500'000u);
 }
 
 TEST_F(Registry, AHandleMeansItsKeyAndNotThePath) {
