@@ -21,6 +21,8 @@ constexpr DeliveredPlugIn DeliveredPlugIns[] = {
     {"tarvexfx.so", "{236EEB2D-C7A6-4C79-9CBA-00AA006BA2BA}"},
 };
 
+constexpr HRESULT NoRoomForSettings = MakeHresult(0x80070000 | ERROR_DISK_FULL);
+
 std::string RegisteredPath(const std::string& clsid) {
     const UniqueKey format = OpenKey(HKEY_LOCAL_MACHINE, std::string(PlugInRegistryKey) + '\\' + clsid);
     if (format) return LoadText(format.get(), "Path");
@@ -37,12 +39,14 @@ std::string PathBeside(const char* name) {
 
 }  // namespace
 
-void RegisterDeliveredPlugIns() {
+bool RegisterDeliveredPlugIns() {
     for (const DeliveredPlugIn& plugIn : DeliveredPlugIns) {
         const std::string path = PathBeside(plugIn.module);
         const bool isThere = GetFileAttributes(path.c_str()) != INVALID_FILE_ATTRIBUTES;
-        if (isThere && RegisteredPath(plugIn.clsid) != path) QvSelfRegister_Register(path.c_str(), FALSE);
+        if (!isThere || RegisteredPath(plugIn.clsid) == path) continue;
+        if (QvSelfRegister_Register(path.c_str(), FALSE) == NoRoomForSettings) return false;
     }
+    return true;
 }
 
 void KeepDeliveredPlugIns() {

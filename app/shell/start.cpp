@@ -50,14 +50,17 @@ constexpr DWORD HostLevel = 0x2000200;
 constexpr DWORD StartOperation = 26;
 
 /// Without its settings the program knows no format, and would blame the films for it.
+HRESULT MissingSettings(LONG error) {
+    const HRESULT hr = error == ERROR_DISK_FULL ? QV_E_DISKFULL : QV_E_WRITE;
+    QvErrorHandler_DetailsAddString(hr, "%s", ConfigFolder().c_str());
+    return hr;
+}
+
 HRESULT TrySettings() {
     HKEY root = nullptr;
     const LONG error = RegOpenKey(HKEY_CURRENT_USER, nullptr, &root);
     RegCloseKey(root);
-    if (error == ERROR_SUCCESS) return S_OK;
-    const HRESULT hr = error == ERROR_DISK_FULL ? QV_E_DISKFULL : QV_E_WRITE;
-    QvErrorHandler_DetailsAddString(hr, "%s", ConfigFolder().c_str());
-    return hr;
+    return error == ERROR_SUCCESS ? S_OK : MissingSettings(error);
 }
 
 HRESULT OpenServices(HINSTANCE instance) {
@@ -73,7 +76,7 @@ HRESULT OpenServices(HINSTANCE instance) {
 }
 
 HRESULT StartWorkers() {
-    RegisterDeliveredPlugIns();
+    if (!RegisterDeliveredPlugIns()) return MissingSettings(ERROR_DISK_FULL);
     ShareInformation();
     const HRESULT hr = TarvexKrn_InitFileManager(&program.fileIO, PROGRAM_NAME, FALSE, 0, HostLevel);
     if (FAILED(hr)) return hr;

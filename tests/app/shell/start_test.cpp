@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <cstdlib>
 #include <random>
 #include <thread>
 
@@ -23,6 +24,7 @@
 #include "tests/support/await.h"
 #include "tests/support/child.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/small_disk.h"
 #include "tests/support/test_folder.h"
 
 using ::testing::ElementsAre;
@@ -72,6 +74,11 @@ const ChildRole openWindow("open-window", [](const std::vector<std::string>&) {
     Prefs_Load(&record);
     Sleep(INFINITE);
     return 0;
+});
+
+const ChildRole firstStart("first-start", [](const std::vector<std::string>& arguments) {
+    if (!MountSmallDisk(ConfigFolder(), arguments[0])) return 2;
+    return RegisterDeliveredPlugIns() ? 0 : 1;
 });
 
 }  // namespace
@@ -266,6 +273,14 @@ TEST_F(Start, RecentScriptsThatHadNoRoomDontComeBackWithMoreRoom) {
     char third[MAX_PATH];
     QvGetMetricStringEx(program.settings, 1004, third, sizeof third, "", TRUE);
     EXPECT_STREQ(third, "") << "it would be there twice";
+}
+
+TEST_F(Start, PlugInsThatHaveNoRoomToBeRegisteredAreMissed) {
+    for (const auto& [room, answer] : {std::pair("400k", 0), {"200k", 1}}) {
+        const int status = std::system(ChildCommandLine("first-start", room).c_str());
+        if (WEXITSTATUS(status) == 2) GTEST_SKIP() << "no disks of their own for programs here";
+        EXPECT_EQ(WEXITSTATUS(status), answer) << room;
+    }
 }
 
 TEST_F(Start, PlugInsThatWereRegisteredInPartAreRegisteredAgain) {
