@@ -27,6 +27,7 @@ HRESULT ResultOf(const MediaFailure& failure) {
     // The second is the answer when no thread can be started.
     if (failure.code == AVERROR(ENOMEM) || failure.code == AVERROR(EAGAIN)) return E_OUTOFMEMORY;
     if (failure.code == AVERROR_ENCODER_NOT_FOUND) return MEDIA_E_ENCODER;
+    if (failure.code == AVERROR(ERANGE)) return MEDIA_E_FRAMESIZE;
     if (failure.code == AVERROR(ENOSPC)) return MEDIA_E_DISKFULL;
     if (failure.code == AVERROR(EROFS)) return MEDIA_E_WRITE;
     if (failure.code == AVERROR_EXIT) return MEDIA_E_CANCELLED;

@@ -31,6 +31,9 @@ constexpr HRESULT MEDIA_E_WRITE = MakeHresult(0x8004E009);
 /// No codec writes what is asked for.
 constexpr HRESULT MEDIA_E_ENCODER = MakeHresult(0x8004E011);
 
+/// Pictures are larger than their codec can have them.
+constexpr HRESULT MEDIA_E_FRAMESIZE = MakeHresult(0x8004E03E);
+
 /// Who is asked whether the film goes on said no.
 constexpr HRESULT MEDIA_E_CANCELLED = MakeHresult(0x8004E00C);
 

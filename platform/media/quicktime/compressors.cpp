@@ -26,6 +26,7 @@ constexpr SoundCompressor Sounds[] = {
 
 constexpr int UsualKeyFrameRate = 300;
 constexpr int HighestStandardLines = 576;
+constexpr int MostSorensonBlocks = 29824;  ///< of 16x16 samples
 
 /// From the value for the lowest quality to that for the highest one in even ratios.
 double Graded(DWORD quality, double lowest, double highest) {
@@ -96,6 +97,9 @@ DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression) {
             SetRate(codec, compression);
             return 0;
         case MovieCode("SVQ1"):
+            // The encoder can't count the room that it takes for larger pictures, and would end the whole program.
+            if ((codec.width + 15) / 16 * ((codec.height + 15) / 16) > MostSorensonBlocks)
+                throw MediaFailure{AVERROR(ERANGE)};
             codec.flags |= AV_CODEC_FLAG_QSCALE;
             codec.global_quality = static_cast<int>(Graded(compression.quality, 12000, 120));
             return 0;

@@ -149,6 +149,13 @@ TEST_F(Movies, EveryCompressorTakesTheOddRatesOfPhones) {
             << LettersOf(compressor.code);
 }
 
+/// The encoder would end the process with the first picture.
+TEST_F(Movies, SorensonRefusesPicturesThatAreTooLarge) {
+    EXPECT_NO_THROW(OpenPictureEncoder({.code = MovieCode("SVQ1"), .width = 3840, .height = 1984, .rate = Rate}));
+    EXPECT_THROW(OpenPictureEncoder({.code = MovieCode("SVQ1"), .width = 3840, .height = 2160, .rate = Rate}),
+                 MediaFailure);
+}
+
 /// What is coded side by side can't see what its neighbours took. Behind busy scenes pictures would fall into blocks.
 TEST_F(Movies, SorensonPicturesAreTheSameOnOneProcessorAndOnMany) {
     const CalmFilm film{160, 120};
