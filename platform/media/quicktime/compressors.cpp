@@ -26,6 +26,8 @@ constexpr SoundCompressor Sounds[] = {
 
 constexpr int UsualKeyFrameRate = 300;
 constexpr int HighestStandardLines = 576;
+constexpr int HighDefinitionSize = 1920 * 1088;
+constexpr int UsualLookAhead = 40;         ///< pictures, for H.264
 constexpr int MostSorensonBlocks = 29824;  ///< of 16x16 samples
 
 /// From the value for the lowest quality to that for the highest one in even ratios.
@@ -111,6 +113,10 @@ DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression) {
             // Odd sizes are refused; the feed repeats the last column.
             codec.width += codec.width % 2;
             codec.height += codec.height % 2;
+            // All pictures that it looks ahead stay in memory. Those of 4K would fill that of a small computer.
+            const int ahead =
+                std::min(UsualLookAhead, UsualLookAhead * HighDefinitionSize / codec.width / codec.height);
+            CheckMedia(av_opt_set_int(codec.priv_data, "rc-lookahead", ahead, 0));
             SetColours(codec);
             constexpr double coarsest = 40, finest = 16;
             const double part = static_cast<double>(std::min(compression.quality, HighestQuality)) / HighestQuality;
