@@ -7,6 +7,7 @@
 #include "platform/window/menu_loop.h"
 #include "platform/window/monitors.h"
 #include "platform/window/place.h"
+#include "platform/window/stranded_windows.h"
 #include "platform/window/top_level.h"
 
 // What the desktop does with our windows by itself.
@@ -131,6 +132,7 @@ void FollowDesktopEvent(const DesktopEvent& event) {
         case Kind::MonitorsChanged:
             RefreshMonitors();
             TellTopLevelWindows(WM_DISPLAYCHANGE);
+            BringBackStrandedWindows();
             return;
         default:
             break;

@@ -1,4 +1,6 @@
+#include "platform/base/clock.h"
 #include "platform/window/backends/headless/headless_backend.h"
+#include "platform/window/input.h"
 #include "tests/platform/window/window_test.h"
 
 // Two screens side by side, the second one lower, smaller and with a panel.
@@ -9,10 +11,10 @@ namespace {
 
 struct TwoScreens : HeadlessBackend {
     TwoScreens() : HeadlessBackend(true, {1000, 800}) {}
-    std::vector<MonitorRecord> Monitors() override {
-        return {{.area = {0, 0, 1000, 800}, .work = {0, 0, 1000, 800}, .primary = true, .name = "left"},
-                {.area = {1000, 200, 1600, 700}, .work = {1000, 230, 1600, 700}, .name = "right"}};
-    }
+    std::vector<MonitorRecord> Monitors() override { return monitors; }
+    std::vector<MonitorRecord> monitors{
+        {.area = {0, 0, 1000, 800}, .work = {0, 0, 1000, 800}, .primary = true, .name = "left"},
+        {.area = {1000, 200, 1600, 700}, .work = {1000, 230, 1600, 700}, .name = "right"}};
 };
 
 std::string NameOf(HMONITOR monitor) {
@@ -41,6 +43,34 @@ TEST(Monitors, AreFoundByPlaceAndEnumeratedWithinARectangle) {
     EXPECT_THAT(lefts, ElementsAre(900, 1000));
     EXPECT_EQ(GetSystemMetrics(SM_CXVIRTUALSCREEN), 1600);
     EXPECT_EQ(GetSystemMetrics(SM_CMONITORS), 2);
+}
+
+class UnpluggedMonitor : public WindowTest {};
+
+TEST_F(UnpluggedMonitor, GivesBackTheWindowsThatTheDesktopLeavesThere) {
+    auto backend = std::make_unique<TwoScreens>();
+    TwoScreens& screens = *backend;
+    UseBackend(std::move(backend));
+    const struct {
+        DWORD style;
+        RECT place, expected;
+    } cases[] = {
+        {WS_POPUP, {1100, 300, 1400, 500}, {700, 300, 1000, 500}},
+        {WS_POPUP, {980, 650, 1480, 850}, {500, 600, 1000, 800}},  // its edge can still be seen
+        {WS_POPUP, {700, 700, 1200, 900}, {700, 700, 1200, 900}},  // the user may have put it there
+        {WS_POPUP | WS_THICKFRAME, {100, 50, 1500, 650}, {0, 50, 1000, 650}},
+    };
+    std::vector<HWND> windows;
+    for (const auto& [style, place, expected] : cases) windows.push_back(Create(style | WS_VISIBLE, place));
+    screens.monitors.pop_back();
+    FollowDesktopEvent({.kind = DesktopEvent::Kind::MonitorsChanged});
+    AdvanceClock(5000);
+    for (MSG message; PeekMessage(&message, nullptr, 0, 0, PM_REMOVE);) DispatchMessage(&message);
+    for (std::size_t i = 0; i < windows.size(); ++i) {
+        RECT place{};
+        GetWindowRect(windows[i], &place);
+        EXPECT_TRUE(EqualRect(&place, &cases[i].expected)) << i << ": " << place.left << ", " << place.top;
+    }
 }
 
 }  // namespace
