@@ -22,13 +22,13 @@
 #include "app/shell/plugin_setup.h"
 #include "app/shell/script/script_pane.h"
 #include "app/shell/splash.h"
+#include "app/shell/stored_placement.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/kernel.h"
 #include "kernel/runtime/path.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/results.h"
 #include "kernel/ui/error_box.h"
-#include "kernel/ui/monitors.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
@@ -93,20 +93,6 @@ void PlaceCompactFrame(WINDOWPLACEMENT& placement) {
     QvForceRectOntoDesktop(&place, 80, 80);
 }
 
-/// It may have been placed on a larger screen. The tabs of the panes and the status bar are at its lower edge.
-void FitOnScreen(RECT& place) {
-    const auto isOnScreen = [](LONG x, LONG y) {
-        return QvMonitor_MonitorFromPoint({x, y}, MONITOR_DEFAULTTONULL) != nullptr;
-    };
-    if (isOnScreen(place.left, place.top) && isOnScreen(place.right - 1, place.bottom - 1)) return;
-    MONITORINFO monitor{.cbSize = sizeof monitor};
-    QvMonitor_GetMonitorInfo(QvMonitor_MonitorFromRect(&place, MONITOR_DEFAULTTONEAREST), &monitor);
-    const RECT& area = monitor.rcWork;
-    place.right = std::min(place.right, place.left + area.right - area.left);
-    place.bottom = std::min(place.bottom, place.top + area.bottom - area.top);
-    QvForceRectOntoDesktop(&place, 0, 0);
-}
-
 /// What threads use ends with the process's statics. One that takes long goes with the process instead: the next start
 /// takes up again what was left of old working folders.
 void EndThreads(int exitCode) {
@@ -150,8 +136,7 @@ void AnswerBoxesWithoutDesktop() {
 
 /// As it stood last. False without a window: then the user knows why.
 bool OpenFrame(HINSTANCE instance, WINDOWPLACEMENT placement, int showCommand) {
-    QvFixWindowPlacement(&placement);
-    FitOnScreen(placement.rcNormalPosition);
+    FitStoredPlacement(placement);
     if (!Frame_Create(instance)) return false;
     Frame_UpdateTitle();
     AnswerBoxesWithoutDesktop();

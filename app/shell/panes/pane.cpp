@@ -10,6 +10,7 @@
 #include "app/shell/panes/drag.h"
 #include "app/shell/panes/nonclient.h"
 #include "app/shell/panes/toolbar_strip.h"
+#include "app/shell/stored_placement.h"
 #include "kernel/ui/ui_cursors.h"
 #include "kernel/ui/window_tools.h"
 #include "platform/window/dialog.h"
@@ -287,7 +288,7 @@ Pane* Pane_Create(FrameState* frame, std::unique_ptr<Pane> record, LPCSTR title,
         Enter(*pane, layout.dock, DockBar_Insert);
     } else {
         Pane_RenewSystemMenu(*pane);
-        QvFixWindowPlacement(&layout.placement);
+        FitStoredPlacement(layout.placement);
         ShowAt(*pane, layout.placement.rcNormalPosition);
     }
     Pane_BringToFront(*pane);

@@ -619,6 +619,15 @@ TEST_F(Panes, AFloatingPaneTakesDropsAndItsBoxesHoldUpTheProgram) {
     EXPECT_TRUE(Pane_HasFocus(*floating));
 }
 
+TEST_F(Panes, AFloatingPaneThatWasLeftOnALargerScreenShowsWhole) {
+    frame->layouts[NotesPane].isDocked = false;
+    frame->layouts[NotesPane].placement.rcNormalPosition = {1200, 900, 1700, 1200};
+    RECT place{};
+    GetWindowRect(Open()->window, &place);
+    EXPECT_EQ(place.right, GetSystemMetrics(SM_CXSCREEN));
+    EXPECT_EQ(place.bottom, GetSystemMetrics(SM_CYSCREEN));
+}
+
 TEST_F(Panes, TheStartPictureClosesBeforeABox) {
     program.flags |= APP_SHOWSPLASH;
     Splash_Show(nullptr);
