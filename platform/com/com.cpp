@@ -1,11 +1,13 @@
 #include "platform/com/com.h"
 
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include "platform/base/module.h"
+#include "platform/base/native.h"
 #include "platform/base/registry.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
@@ -44,7 +46,10 @@ std::string ModulePath(REFCLSID clsid) {
     if (RegQueryValue(HKEY_CLASSES_ROOT, key.c_str(), nullptr, &size) != 0 || size <= 0) return {};
     std::string path(static_cast<std::size_t>(size), '\0');
     if (RegQueryValue(HKEY_CLASSES_ROOT, key.c_str(), path.data(), &size) != 0) return {};
-    return path.c_str();
+    path.resize(std::strlen(path.c_str()));
+    // Another version of the program, in another folder, registers its own modules when it starts. They don't fit here.
+    const std::string name = path.substr(path.find_last_of("\\/") + 1);
+    return IsPresentNativePath(PathBesideProgram(name)) ? name : path;
 }
 
 /// The HRESULT form of the last error.

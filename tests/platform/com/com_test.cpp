@@ -72,6 +72,12 @@ TEST(CreateInstance, TellsFailuresApart) {
     }
 }
 
+TEST(CreateInstance, TakesTheProgramsOwnModuleWhereAnotherVersionHasRegisteredOne) {
+    Register(CLSID_ModuleObject, "C:\\another version\\libtest_class_module.so");
+    bool made;
+    EXPECT_EQ(Create(CLSID_ModuleObject, IID_IPersist, &made), S_OK);
+}
+
 TEST(CreateInstance, PrefersClassesOfTheLayer) {
     class Object final : public ComObject<IPersist> {
     public:
