@@ -20,6 +20,8 @@ struct BlockHeader {
 };
 static_assert(sizeof(BlockHeader) == 20);
 
+constexpr DWORD LeastStereoBitRate = 64000;
+
 /// In the list of what the sound compressor was told: size, type and data of each.
 DWORD BitRateIn(std::span<const BYTE> list) {
     constexpr std::size_t header = 8, place = 12;
@@ -72,6 +74,9 @@ QTSoundParams SoundParamsOf(const SettingsAtoms& atoms) {
     sound.bits = isSmall && (!compressor || compressor->has8Bits) ? 8 : 16;
     sound.channels = atoms.Number({Sound, SoundChannels}, 0, 2, 1) >= 2 ? 2 : 1;
     sound.bitRate = BitRateIn(atoms.Data({Sound, Private}));
+    // Templates of earlier versions have the rates of QDesign Music, at which stereo loses all above 8 KHz as MP3. No
+    // page shows or changes them.
+    if (sound.channels == 2 && sound.bitRate < LeastStereoBitRate) sound.bitRate *= 2;
     return sound;
 }
 

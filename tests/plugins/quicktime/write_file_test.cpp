@@ -101,6 +101,17 @@ TEST_F(QTWriting, EveryTemplateComesOutAsItSays) {
     }
 }
 
+TEST(QTSettings, OfEarlierVersionsGiveStereoTheBitsOfToday) {
+    constexpr std::size_t bitRateAt = 32;
+    SettingsAtoms atoms = TemplateAtoms(5);
+    const auto told = atoms.Data({QTAtom::Sound, QTAtom::Private});
+    std::vector<BYTE> old(told.begin(), told.end());
+    ASSERT_EQ(SoundParamsOf(atoms).bitRate, 96000U);
+    std::ranges::copy(NumberBytes().Add(4, 48000).Take(), old.begin() + bitRateAt);
+    atoms.SetData({QTAtom::Sound, QTAtom::Private}, old);
+    EXPECT_EQ(SoundParamsOf(atoms).bitRate, 96000U);
+}
+
 TEST_F(QTWriting, SaysWhatItWillTake) {
     const auto sound = ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 3 * 44100, [](LONGLONG, int) { return 0; }));
     LONGLONG bytes = 0;
