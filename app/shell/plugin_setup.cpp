@@ -54,8 +54,9 @@ void KeepDeliveredPlugIns() {
 }
 
 void ShareInformation() {
-    const std::string known = SharedInformation(SHARED_HELPFOLDER);
-    if (known.empty() || !IsFolder(known)) StoreSharedInformation(SHARED_HELPFOLDER, PathBeside("help"));
+    // An older version may still lie in another folder, with help of its own.
+    if (const std::string help = PathBeside("help"); SharedInformation(SHARED_HELPFOLDER) != help && IsFolder(help))
+        StoreSharedInformation(SHARED_HELPFOLDER, help);
     if (SharedInformation(SHARED_WEBSITE) != preferences.webSite)
         StoreSharedInformation(SHARED_WEBSITE, preferences.webSite);
 }
