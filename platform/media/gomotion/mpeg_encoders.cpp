@@ -213,8 +213,11 @@ std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& setting
         CheckMedia(av_opt_set_int(codec->priv_data, "video_format", settings.nVideoFormat, 0));
     }
     SetRate(*codec, settings);
+    const Cd cd = CdOf(settings, *codec);
     // The finer pictures of DVDs would take twice the time with it, and DVDs catch up.
-    if (codec->rc_buffer_size > 0 && CdOf(settings, *codec) != Cd::None) KeepToBuffer(*codec);
+    if (codec->rc_buffer_size > 0 && cd != Cd::None) KeepToBuffer(*codec);
+    // Players wind by the places of other pictures, which the program that makes the disc fills in.
+    if (cd == Cd::SuperVideo) CheckMedia(av_opt_set_int(codec->priv_data, "scan_offset", 1, 0));
     OpenEncoder(*codec);
     return std::make_unique<PictureCoder>(std::move(codec), settings);
 }

@@ -221,6 +221,17 @@ TEST(GoMotion, PicturesOfVideoCdsKeepToTheirRateWhateverTheyShow) {
     }
 }
 
+TEST(GoMotion, PicturesOfSuperVideoCdsHaveRoomForThePlacesThatPlayersWindBy) {
+    Film film;
+    film.width = 480, film.height = 576;
+    film.isSeparate = true;
+    ASSERT_EQ(film.Write(), 0);
+    const std::string bytes = film.folder.Read("film.m2v"), places("\0\0\1\xB2\x10\x0E", 6);
+    int pictures = 0;
+    for (std::size_t at = 0; (at = bytes.find(places, at)) != std::string::npos; ++at) ++pictures;
+    EXPECT_EQ(pictures, film.frames);
+}
+
 TEST(GoMotion, SoundStaysBesidePicturesThatNeedMoreThanTheirRate) {
     for (const auto& [type, isFinest] : {std::pair{0, false}, {1, false}, {0, true}}) {
         Film film;
