@@ -30,7 +30,8 @@ struct TextField {
 };
 constexpr TextField TextFields[] = {{FourCC("INAM"), 0xA96E616D},
                                     {FourCC("ICOP"), 0xA9637079},
-                                    {FourCC("IART"), 0xA9777274},
+                                    {FourCC("IART"), 0xA9415254},  // as players look for it
+                                    {FourCC("IART"), 0xA9777274},  // the writer, as in older films
                                     {FourCC("ICMT"), 0xA9696E66}};
 
 std::vector<MovieText> TextsOf(IQvSummaryInfo* summary) {

@@ -234,8 +234,8 @@ TEST_F(QTWriting, TextsComeWithTheFilm) {
     file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 44100, [](LONGLONG, int) { return 0; })).Get(), 0);
     file->SetSummary(summary.Get());
     ASSERT_EQ(file->Render(sink.Get()), S_OK);
-    const std::string tags = OutputOf("ffprobe -v error -show_entries format_tags -of csv=p=0 " + Film());
-    for (const std::string text : {"Größe 日本", "© Müller", "Artist", "Comment"})
+    const std::string tags = OutputOf("ffprobe -v error -show_entries format_tags -of default=nw=1 " + Film());
+    for (const std::string text : {"title=Größe 日本", "copyright=© Müller", "artist=Artist", "comment=Comment"})
         EXPECT_NE(tags.find(text), std::string::npos) << tags;
 }
 
