@@ -127,11 +127,14 @@ FramePtr Turned(FramePtr frame, int turns) {
                                  : TurnPlane<BYTE>)(frame->data[plane], frame->linesize[plane], turned->data[plane],
                                                     turned->linesize[plane], width, height, turns);
     }
-    // Upside down, lines of the upper field are now those of the lower one. On their side, fields are columns.
-    const bool isUpsideDown = (turns >= MirroredTurns) != (turns % MirroredTurns == 2);
-    if (HasFields(*frame))
-        SetFields(*turned, !isOnSide, IsUpperFirst(*frame) != (isUpsideDown && frame->height % 2 == 0));
+    // On their side, fields are columns.
+    if (HasFields(*frame)) SetFields(*turned, !isOnSide, IsUpperFirst(*frame) != SwapsFields(turns, frame->height));
     return turned;
+}
+
+bool SwapsFields(int turns, int height) {
+    const bool isUpsideDown = (turns >= MirroredTurns) != (turns % MirroredTurns == 2);
+    return isUpsideDown && height % 2 == 0;
 }
 
 void FillBlack(AVFrame& frame, AVColorRange range) {

@@ -18,6 +18,8 @@ private:
 constexpr int MirroredTurns = 4;  ///< added where the rows are to be put upside down first
 /// By quarters, clockwise.
 FramePtr Turned(FramePtr frame, int turns);
+/// Whether that makes lines of the lower field out of those of the upper one.
+bool SwapsFields(int turns, int height);
 
 void FillBlack(AVFrame& frame, AVColorRange range);
 /// Shares the samples of that area.

@@ -44,6 +44,7 @@ int TurnsOf(const AVStream& stream) {
     return (4 - static_cast<int>(std::lround(angle / 90))) % 4 + (isMirrored ? MirroredTurns : 0);
 }
 
+/// As the pictures are stored.
 LONG FieldOrderOf(const AVCodecParameters& codec) {
     constexpr int standardLines = 576;
     const AVFieldOrder order = codec.field_order;
@@ -115,7 +116,8 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     track->depth = depth <= 0 ? 24 : depth > 32 ? depth - 32 : depth;
     const AVRational shape = stream.sample_aspect_ratio.num ? stream.sample_aspect_ratio : codec.sample_aspect_ratio;
     if (shape.num > 0 && shape.den > 0) track->pixelAspect = isOnSide ? 1 / av_q2d(shape) : av_q2d(shape);
-    track->fieldOrder = FieldOrderOf(codec);
+    track->fieldOrder = isOnSide ? -1 : FieldOrderOf(codec);
+    if (track->fieldOrder > 0 && SwapsFields(track->turns, codec.height)) track->fieldOrder = 3 - track->fieldOrder;
 }
 
 MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin) {
