@@ -1,5 +1,7 @@
 #include <deque>
+#include <functional>
 #include <mutex>
+#include <optional>
 
 #include "platform/base/fault.h"
 #include "platform/base/futex.h"
@@ -13,16 +15,14 @@ namespace {
 
 enum CallState : std::uint32_t { Waiting, Done, Abandoned };
 
-/// Lies on the stack of the thread that waits for it.
 struct CarriedCall {
-    HWND target;
-    void (*run)(void* context);
-    void* context;
-    std::atomic<std::uint32_t> state = Waiting;
+    HWND target = nullptr;
+    std::function<void()> run;
+    std::atomic<std::uint32_t>* state = nullptr;  ///< on the stack of the thread that waits; null when none does
 };
 
-std::deque<CarriedCall*>& CarriedCalls() {
-    static std::deque<CarriedCall*> calls;
+std::deque<CarriedCall>& CarriedCalls() {
+    static std::deque<CarriedCall> calls;
     return calls;
 }
 
@@ -30,22 +30,33 @@ std::atomic<DWORD> windowThread{0};
 std::uint64_t servedCalls = 0;
 
 /// The waiter may be gone as soon as the state is stored; waking needs no more than the address.
-void Finish(CarriedCall& call, CallState state) {
-    std::atomic<std::uint32_t>& word = call.state;
-    word.store(state, std::memory_order_release);
-    FutexWake(word, 1);
+void Finish(std::atomic<std::uint32_t>* state, CallState end) {
+    if (!state) return;
+    state->store(end, std::memory_order_release);
+    FutexWake(*state, 1);
 }
 
 /// The guard around the message loop gets the fault; whoever waits for the call must not wait for ever.
-FaultAnswer LetCallerGo(const FaultRecord&, void* call) {
-    Finish(*static_cast<CarriedCall*>(call), Abandoned);
+FaultAnswer LetCallerGo(const FaultRecord&, void* state) {
+    Finish(static_cast<std::atomic<std::uint32_t>*>(state), Abandoned);
     return FaultAnswer::PassOn;
 }
 
-CarriedCall* NextCarriedCall() {
+/// False when its target is given but is no window.
+bool Carry(CarriedCall call) {
+    {
+        const std::lock_guard guard(SharedLock());
+        if (call.target && !IsWindowHandle(call.target)) return false;
+        CarriedCalls().push_back(std::move(call));
+    }
+    WakeWindowThread();
+    return true;
+}
+
+std::optional<CarriedCall> NextCarriedCall() {
     const std::lock_guard guard(SharedLock());
-    if (CarriedCalls().empty()) return nullptr;
-    CarriedCall* call = CarriedCalls().front();
+    if (CarriedCalls().empty()) return std::nullopt;
+    std::optional<CarriedCall> call(std::move(CarriedCalls().front()));
     CarriedCalls().pop_front();
     return call;
 }
@@ -73,23 +84,18 @@ DWORD GetWindowThreadProcessId(HWND window, DWORD* processId) {
 }
 
 bool CarryToWindowThread(HWND target, void (*run)(void* context), void* context) {
-    CarriedCall call{target, run, context};
-    {
-        const std::lock_guard guard(SharedLock());
-        if (target && !IsWindowHandle(target)) return false;
-        CarriedCalls().push_back(&call);
-    }
-    WakeWindowThread();
-    while (call.state.load(std::memory_order_acquire) == Waiting) FutexWait(call.state, Waiting);
-    return call.state.load(std::memory_order_relaxed) == Done;
+    std::atomic<std::uint32_t> state = Waiting;
+    if (!Carry({target, [=] { run(context); }, &state})) return false;
+    while (state.load(std::memory_order_acquire) == Waiting) FutexWait(state, Waiting);
+    return state.load(std::memory_order_relaxed) == Done;
 }
 
 void ServeCarriedCalls() {
-    while (CarriedCall* call = NextCarriedCall()) {
+    while (const std::optional<CarriedCall> call = NextCarriedCall()) {
         ++servedCalls;
         const bool done = guarded(
-            "Call of another thread", [call] { return call->run(call->context), true; }, false, LetCallerGo, call);
-        if (done) Finish(*call, Done);
+            "Call of another thread", [&] { return call->run(), true; }, false, LetCallerGo, call->state);
+        if (done) Finish(call->state, Done);
     }
 }
 
@@ -101,9 +107,9 @@ bool HasCarriedCalls() {
 }
 
 void AbandonCallsTo(HWND window) {
-    std::erase_if(CarriedCalls(), [&](CarriedCall* call) {
-        if (call->target != window) return false;
-        Finish(*call, Abandoned);
+    std::erase_if(CarriedCalls(), [&](const CarriedCall& call) {
+        if (call.target != window) return false;
+        Finish(call.state, Abandoned);
         return true;
     });
 }
@@ -120,6 +126,13 @@ LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             return 1;
         });
     return WithWindow(window, [&](Window& record) { return Send(record, message, wParam, lParam); });
+}
+
+BOOL SendNotifyMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    const auto send = [=] { SendMessage(window, message, wParam, lParam); };
+    if (!IsWindowThread()) return Carry({.target = window, .run = send});
+    send();
+    return TRUE;
 }
 
 LRESULT CallWindowProc(WNDPROC procedure, HWND window, UINT message, WPARAM wParam, LPARAM lParam) {

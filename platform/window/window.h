@@ -266,6 +266,8 @@ template <typename T>
 LRESULT SendMessage(HWND window, UINT message, WPARAM wParam, T* object) {
     return SendMessage(window, message, wParam, reinterpret_cast<LPARAM>(object));
 }
+/// From another thread it doesn't wait, and still keeps the order of what that thread sends.
+BOOL SendNotifyMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 BOOL PostMessage(HWND window, UINT message, WPARAM wParam, LPARAM lParam);
 inline const HWND HWND_BROADCAST = reinterpret_cast<HWND>(INT_PTR{0xFFFF});
 LRESULT CallWindowProc(WNDPROC procedure, HWND window, UINT message, WPARAM wParam, LPARAM lParam);

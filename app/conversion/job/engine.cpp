@@ -87,8 +87,10 @@ struct ConversionEngine final : RenderSinkOwner {
 
     // What the sink asks and tells, on the worker's thread.
     bool MustStop() override { return (control & (ENGINE_CANCEL | ENGINE_SHUTDOWN)) != 0; }
+    /// Without waiting: far from its screen the window takes a while to paint each percent.
     void TellProgress(int now) override {
-        if (percentage.exchange(now) != now) Tell(ENGINE_PROGRESS, static_cast<WORD>(now), runningCookie);
+        if (percentage.exchange(now) == now) return;
+        SendNotifyMessage(notifyWindow, notifyMessage, MAKELONG(ENGINE_PROGRESS, now), runningCookie);
     }
     void TellStatus(const std::string& text) override {
         TellNotice(ENGINE_STATUSTEXT, {runningCookie, ENGINENOTICE_TEXT, text});
@@ -125,6 +127,7 @@ HRESULT ConversionEngine::Render(const ConvertJobRequest& job, WorkingFolder& fo
     if (render.audio) render.audio->Close();  // nothing but the film may lie in the folder
     // Writers have answers of their own for a cancel, and may give its code for other reasons.
     if (sink->HasRefused()) return QV_E_CANCELLED;
+    if (SUCCEEDED(hr)) TellProgress(100);  // they may be done before they tell again
     return hr == QV_E_CANCELLED ? E_FAIL : hr;
 }
 

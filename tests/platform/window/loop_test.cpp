@@ -115,6 +115,21 @@ TEST_F(OtherThreads, SendAndAreAnsweredByTheWindowsThread) {
     EXPECT_EQ(place.left, 7);
 }
 
+TEST_F(OtherThreads, NotifyABusyWindowWithoutWaitingAndInOrder) {
+    std::vector<WPARAM> heard;
+    answer = [&](HWND, UINT message, WPARAM wParam, LPARAM) -> std::optional<LRESULT> {
+        if (message == WM_USER) heard.push_back(wParam);
+        return std::nullopt;
+    };
+    std::thread notifier([&] {
+        for (const WPARAM each : {1, 2}) SendNotifyMessage(top, WM_USER, each, 0);
+    });
+    notifier.join();  // a plain wait, which serves nothing
+    EXPECT_TRUE(heard.empty());
+    ServeWhile([&] { SendMessage(top, WM_USER, 3, 0); });
+    EXPECT_EQ(heard, (std::vector<WPARAM>{1, 2, 3}));
+}
+
 TEST_F(OtherThreads, AreNotLeftWaitingForAWindowThatEnds) {
     std::atomic<LRESULT> got = -1;
     std::thread sender([&] { got = SendMessage(top, WM_USER, 0, 0); });
