@@ -69,6 +69,7 @@ Region TakeVisibleUpdate(Window& window) {
 void PaintFrameIfNeeded(Window& window) {
     if (window.frameUpdate.IsEmpty()) return;
     const MarksAreAway marks;
+    const PaintingGoesOn painting;  // it shows with what lies inside
     const RECT frame = FrameOnScreen(window);
     const Region update = std::exchange(window.frameUpdate, {}).Offset(frame.left, frame.top);
     const HRGN region = NewRegionHandle(update);
