@@ -3,6 +3,7 @@
 #include <X11/Xlib.h>
 #include <X11/extensions/XInput2.h>
 
+#include <algorithm>
 #include <utility>
 
 namespace {
@@ -52,6 +53,7 @@ void SdlPointer::Note(const XEvent& event, std::vector<DesktopEvent>& events) {
         serverPoint_ = POINT{event.xbutton.x_root, event.xbutton.y_root};
         serverTime_ = static_cast<DWORD>(event.xbutton.time);
     }
+    if (serverPoint_) Learn(*serverPoint_);
     if (event.type == ButtonPress) AddMissedPress(event.xbutton.button, events);
 }
 
@@ -102,10 +104,28 @@ POINT SdlPointer::PlaceOfEvent() {
 
 // ---- The pointer now
 
-/// SDL only knows where it was when it last moved over a window of ours.
-POINT SdlPointer::Place() const {
-    const POINT place = x11::QueryPointer(display_).place;
-    return {place.x / scale_, place.y / scale_};
+/// SDL only knows where it was when it last moved over a window of ours. A server that is far away takes longer to
+/// answer than most moves do, and is asked several times for each: what it tells holds for as long as it took.
+POINT SdlPointer::Place() {
+    if (const Clock::time_point start = Clock::now(); start >= placeEnd_) {
+        const POINT place = x11::QueryPointer(display_).place;
+        answerTime_ = Clock::now() - start;
+        Learn(place);
+    }
+    return {place_.x / scale_, place_.y / scale_};
+}
+
+void SdlPointer::Learn(POINT place) {
+    constexpr Clock::duration LongestHold = std::chrono::milliseconds(500);  // a server near by may hang for a moment
+    place_ = place;
+    placeEnd_ = Clock::now() + std::min(answerTime_, LongestHold);
+}
+
+bool SdlPointer::Move(POINT place) {
+    const POINT pixel{place.x * scale_, place.y * scale_};
+    if (SDL_WarpMouseGlobal(pixel.x, pixel.y) != 0) return false;
+    Learn(pixel);
+    return true;
 }
 
 bool SdlPointer::IsButtonDownNow(int key) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <vector>
 
@@ -19,7 +20,8 @@ public:
     void TakeButton(const SDL_MouseButtonEvent& event, std::vector<DesktopEvent>& events);
     void TakeWheel(const SDL_MouseWheelEvent& event, std::vector<DesktopEvent>& events);
 
-    POINT Place() const;
+    POINT Place();
+    bool Move(POINT place);  ///< false where the desktop forbids it
     static bool IsButtonDownNow(int key);
 
     void Grab(bool isGrabbed);
@@ -32,6 +34,7 @@ public:
 private:
     void AddMissedPress(unsigned button, std::vector<DesktopEvent>& events);
     POINT PlaceOfEvent();
+    void Learn(POINT place);
     void Capture() const;
 
     x11::Display* const display_;
@@ -41,4 +44,9 @@ private:
     std::optional<POINT> serverPoint_;  ///< of the mouse event that comes next, in pixels
     std::optional<DWORD> serverTime_;   ///< of the press or release to come
     DWORD lastMoveTime_ = 0;            ///< as the server tells it
+
+    using Clock = std::chrono::steady_clock;
+    POINT place_{};                 ///< the last one that the server told, in pixels
+    Clock::duration answerTime_{};  ///< that the server took
+    Clock::time_point placeEnd_{};  ///< when it is asked again
 };

@@ -87,7 +87,7 @@ public:
 
     void SetPointer(HCURSOR cursor) override { cursors_.Show(cursor, scale_); }
     POINT PointerPosition() override { return pointer_.Place(); }
-    bool MovePointer(POINT point) override { return SDL_WarpMouseGlobal(point.x * scale_, point.y * scale_) == 0; }
+    bool MovePointer(POINT point) override { return pointer_.Move(point); }
     void GrabPointer(NativeWindow* window) override { pointer_.Grab(window != nullptr); }
     bool IsPointerOutside() override {
         SDL_PumpEvents();
