@@ -5,7 +5,6 @@
 #include <X11/keysym.h>
 
 #include "platform/window/backends/sdl/keys.h"
-#include "platform/window/backends/sdl/x11.h"
 
 namespace {
 
@@ -152,10 +151,8 @@ void SdlKeyboard::AddTexts(std::vector<DesktopEvent>& events) {
         events.push_back({.kind = Kind::KeyDown, .key = KeyOfText, .text = text});
 }
 
-bool SdlKeyboard::IsDownNow(int key) {
-    if (const unsigned modifier = ModifierOf(key))
-        if (const x11::OwnConnection display = x11::Connect())
-            return (x11::QueryPointer(display.get()).mask & modifier) != 0;
+bool SdlKeyboard::IsDownNow(x11::Display* display, int key) {
+    if (const unsigned modifier = ModifierOf(key)) return (x11::QueryPointer(display).mask & modifier) != 0;
     SDL_PumpEvents();
     int count = 0;
     const Uint8* states = SDL_GetKeyboardState(&count);

@@ -7,6 +7,7 @@
 
 #include "platform/window/backend.h"
 #include "platform/window/backends/sdl/input_method.h"
+#include "platform/window/backends/sdl/x11.h"
 
 // Internal to the SDL backend.
 
@@ -26,7 +27,7 @@ public:
     /// What an input method has made into text.
     void AddTexts(std::vector<DesktopEvent>& events);
 
-    static bool IsDownNow(int key);
+    static bool IsDownNow(x11::Display* display, int key);
 
     void SetTextPlace(const RECT& caret);  ///< in the window with the keyboard, in pixels
     void EndComposing();

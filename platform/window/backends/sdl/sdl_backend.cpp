@@ -95,7 +95,7 @@ public:
     }
     bool IsKeyDownNow(int key) override {
         const bool isButton = key == VK_LBUTTON || key == VK_RBUTTON || key == VK_MBUTTON;
-        return isButton ? SdlPointer::IsButtonDownNow(key) : SdlKeyboard::IsDownNow(key);
+        return isButton ? SdlPointer::IsButtonDownNow(key) : SdlKeyboard::IsDownNow(display_, key);
     }
 
     void SetTextPlace(const RECT& area) override { keyboard_.SetTextPlace(Scaled(area, scale_)); }
@@ -137,8 +137,8 @@ private:
     x11::Display* const display_;  ///< SDL's connection
     const int scale_;
     /// People with slow hands choose more than usual. What desktops begin with is a little less, and nobody's choice.
-    const UINT doubleClickTime_ =
-        std::max(DesktopBackend::DoubleClickTime(), static_cast<UINT>(std::max(0, x11::DoubleClickTime().value_or(0))));
+    const UINT doubleClickTime_ = std::max(DesktopBackend::DoubleClickTime(),
+                                           static_cast<UINT>(std::max(0, x11::DoubleClickTime(display_).value_or(0))));
     SdlPictures pictures_{display_, scale_};
     SdlKeyboard keyboard_;
     SdlPointer pointer_{display_, scale_};
@@ -287,7 +287,7 @@ bool SdlBackend::IsOldNews(HWND focused) {
 
 std::vector<MonitorRecord> SdlBackend::Monitors() {
     std::vector<MonitorRecord> monitors;
-    for (const x11::Monitor& told : x11::Monitors())
+    for (const x11::Monitor& told : x11::Monitors(display_))
         monitors.push_back({ToUnits(told.area), ToUnits(told.work), told.isPrimary, told.name});
     if (!monitors.empty()) return monitors;
     for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
@@ -483,9 +483,9 @@ bool OpenVideo(bool hasInputMethod) {
 
 /// How many pixels of the screen a pixel of the program takes on each side. What lies between two sizes takes the
 /// larger one from the middle on, where the tallest dialogs still have room.
-int ChosenScale() {
+int ChosenScale(x11::Display* display) {
     constexpr int UnitsPerInch = 96, HeightForDialogs = 600;
-    const int resolution = x11::TextResolution(), nearest = (resolution + UnitsPerInch / 2) / UnitsPerInch;
+    const int resolution = x11::TextResolution(display), nearest = (resolution + UnitsPerInch / 2) / UnitsPerInch;
     SDL_Rect screen{};
     SDL_GetDisplayBounds(0, &screen);
     return std::max(1, nearest * HeightForDialogs <= screen.h ? nearest : resolution / UnitsPerInch);
@@ -522,8 +522,10 @@ std::unique_ptr<DesktopBackend> CreateSdlBackend() {
     WatchForEndOfTerminal();
     FollowSessionManager();
     x11::HandleErrors(EndWithoutDisplay);
-    x11::KnowDecorations();
-    if (const std::optional<unsigned long> visual = x11::VisualOfDeepScreen())
+    const x11::OwnConnection server = x11::Connect();  // SDL tells its own only by a window
+    if (!server) return nullptr;
+    x11::KnowDecorations(server.get());
+    if (const std::optional<unsigned long> visual = x11::VisualOfDeepScreen(server.get()))
         SDL_SetHint(SDL_HINT_VIDEO_X11_WINDOW_VISUALID, std::to_string(*visual).c_str());
-    return std::make_unique<SdlBackend>(ServerConnection(), ChosenScale(), std::move(inputMethod));
+    return std::make_unique<SdlBackend>(ServerConnection(), ChosenScale(server.get()), std::move(inputMethod));
 }

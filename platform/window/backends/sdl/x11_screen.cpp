@@ -58,13 +58,11 @@ int WindowScaling(Display* display) {
 
 }  // namespace
 
-std::vector<Monitor> Monitors() {
-    const OwnConnection display = Connect();
-    if (!display) return {};
+std::vector<Monitor> Monitors(Display* display) {
     int count = 0;
     const std::unique_ptr<XRRMonitorInfo, FreeMonitors> found(
-        XRRGetMonitors(display.get(), DefaultRootWindow(display.get()), True, &count));
-    const RECT work = WorkArea(display.get());
+        XRRGetMonitors(display, DefaultRootWindow(display), True, &count));
+    const RECT work = WorkArea(display);
     std::vector<Monitor> monitors;
     for (int i = 0; found && i < count; ++i) {
         const XRRMonitorInfo& told = found.get()[i];
@@ -72,7 +70,7 @@ std::vector<Monitor> Monitors() {
         const RECT free{std::max(area.left, work.left), std::max(area.top, work.top), std::min(area.right, work.right),
                         std::min(area.bottom, work.bottom)};
         const bool isFree = free.left < free.right && free.top < free.bottom;
-        const std::unique_ptr<char, FreeText> name(XGetAtomName(display.get(), told.name));
+        const std::unique_ptr<char, FreeText> name(XGetAtomName(display, told.name));
         monitors.push_back({area, isFree ? free : area, told.primary != 0, name ? name.get() : ""});
     }
     return monitors;
@@ -103,19 +101,14 @@ std::vector<std::uint32_t> ReadScreen(Display* display, const RECT& area) {
     return pixels;
 }
 
-int TextResolution() {
+int TextResolution(Display* display) {
     constexpr int Usual = 96;
-    const OwnConnection display = Connect();
-    if (!display) return Usual;
-    const char* const chosen = XGetDefault(display.get(), "Xft", "dpi");
+    const char* const chosen = XGetDefault(display, "Xft", "dpi");
     const int told = chosen ? std::atoi(chosen) : 0, resolution = told > 0 ? told : Usual;
-    const int scaling = WindowScaling(display.get());
+    const int scaling = WindowScaling(display);
     return scaling > 1 ? std::max(resolution, scaling * Usual) : resolution;
 }
 
-std::optional<int> DoubleClickTime() {
-    const OwnConnection display = Connect();
-    return display ? DesktopSetting(display.get(), "Net/DoubleClickTime") : std::nullopt;
-}
+std::optional<int> DoubleClickTime(Display* display) { return DesktopSetting(display, "Net/DoubleClickTime"); }
 
 }  // namespace x11

@@ -16,7 +16,7 @@ struct Monitor {
     std::string name;
 };
 /// SDL knows only the sizes that they had when they were plugged in. None where the server doesn't tell.
-std::vector<Monitor> Monitors();
+std::vector<Monitor> Monitors(Display* display);
 /// From now on events tell when the window manager has arranged itself with other monitors.
 void FollowMonitors(Display* display);
 bool IsMonitorChange(const _XEvent& event);
@@ -25,8 +25,8 @@ bool IsMonitorChange(const _XEvent& event);
 std::vector<std::uint32_t> ReadScreen(Display* display, const RECT& area);
 
 /// The dots per inch that the user has chosen for texts, 96 when there is no choice.
-int TextResolution();
+int TextResolution(Display* display);
 /// The milliseconds that the user has chosen for a double click; nothing where the desktop doesn't tell.
-std::optional<int> DoubleClickTime();
+std::optional<int> DoubleClickTime(Display* display);
 
 }  // namespace x11

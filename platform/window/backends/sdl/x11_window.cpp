@@ -44,17 +44,13 @@ void SetNumbers(Display* display, WindowId window, const char* property, Atom ty
 
 }  // namespace
 
-void KnowDecorations() {
-    if (const OwnConnection display = Connect()) AtomOf(display.get(), "_MOTIF_WM_HINTS");
-}
+void KnowDecorations(Display* display) { AtomOf(display, "_MOTIF_WM_HINTS"); }
 
-std::optional<unsigned long> VisualOfDeepScreen() {
+std::optional<unsigned long> VisualOfDeepScreen(Display* display) {
     constexpr int Deep = 30, WithTransparency = 32;
-    const OwnConnection display = Connect();
-    if (!display || DefaultDepth(display.get(), DefaultScreen(display.get())) != Deep) return std::nullopt;
+    if (DefaultDepth(display, DefaultScreen(display)) != Deep) return std::nullopt;
     XVisualInfo visual;
-    if (!XMatchVisualInfo(display.get(), DefaultScreen(display.get()), WithTransparency, TrueColor, &visual))
-        return std::nullopt;
+    if (!XMatchVisualInfo(display, DefaultScreen(display), WithTransparency, TrueColor, &visual)) return std::nullopt;
     return visual.visualid;
 }
 

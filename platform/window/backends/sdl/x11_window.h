@@ -12,9 +12,9 @@
 namespace x11 {
 
 /// Without this name on the server SDL marks every window as a dialog: tiling desktops would let the program float.
-void KnowDecorations();
+void KnowDecorations(Display* display);
 /// On screens with 10 bits a colour, where SDL can't draw: the look of windows that may be transparent, which has 8.
-std::optional<unsigned long> VisualOfDeepScreen();
+std::optional<unsigned long> VisualOfDeepScreen(Display* display);
 
 /// SDL passes on only titles that the locale can write, which is "C".
 void SetTitle(Display* display, WindowId window, const std::string& title);
