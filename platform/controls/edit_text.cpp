@@ -1,45 +1,14 @@
 #include "platform/controls/edit_text.h"
 
-#include <unicode/ubrk.h>
 #include <unicode/uchar.h>
 
 #include <algorithm>
-#include <memory>
 
+#include "platform/base/whole_characters.h"
 #include "platform/base/text.h"
 #include "platform/base/utf8.h"
 
 namespace {
-
-/// Where characters end as readers see them: a letter goes with its accents.
-class CharacterStops {
-public:
-    explicit CharacterStops(const std::string& text) {
-        static UBreakIterator* const iterator = [] {
-            UErrorCode status = U_ZERO_ERROR;
-            return ubrk_open(UBRK_CHARACTER, "", nullptr, 0, &status);
-        }();
-        iterator_ = iterator;
-        UErrorCode status = U_ZERO_ERROR;
-        text_ = utext_openUTF8(nullptr, text.data(), static_cast<std::int64_t>(text.size()), &status);
-        ubrk_setUText(iterator_, text_, &status);
-    }
-    ~CharacterStops() { utext_close(text_); }
-    CharacterStops(const CharacterStops&) = delete;
-    CharacterStops& operator=(const CharacterStops&) = delete;
-
-    std::size_t Before(std::size_t place) const {
-        return static_cast<std::size_t>(std::max(ubrk_preceding(iterator_, static_cast<std::int32_t>(place)), 0));
-    }
-    bool IsStop(std::size_t place) const { return ubrk_isBoundary(iterator_, static_cast<std::int32_t>(place)) != 0; }
-    std::size_t After(std::size_t place) const {
-        return static_cast<std::size_t>(std::max(ubrk_following(iterator_, static_cast<std::int32_t>(place)), 0));
-    }
-
-private:
-    UBreakIterator* iterator_;
-    UText* text_;
-};
 
 /// The parts of paths and names are words of their own.
 enum class Sort { Space, Letter, Sign };

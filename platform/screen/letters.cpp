@@ -5,6 +5,7 @@
 
 #include <memory>
 
+#include "platform/base/whole_characters.h"
 #include "platform/base/utf8.h"
 
 namespace {
@@ -18,12 +19,6 @@ std::size_t NumberLength(std::string_view text) {
         if (!g_unichar_isdigit(character)) break;
     }
     return end;
-}
-
-/// Accents, the parts of Korean syllables and the colours of emoji.
-bool JoinsLetterBefore(char32_t character) {
-    return g_unichar_ismark(character) || (character >= 0x1160 && character <= 0x11FF) ||
-           (character >= 0x1F3FB && character <= 0x1F3FF);
 }
 
 }  // namespace
@@ -81,12 +76,7 @@ std::size_t RunLength(std::string_view text) {
     return end;
 }
 
-std::size_t LetterLength(std::string_view text) {
-    std::size_t end = 0;
-    NextCharacter(text, end);
-    for (std::size_t at = end; at < text.size() && JoinsLetterBefore(NextCharacter(text, at));) end = at;
-    return end;
-}
+std::size_t LetterLength(std::string_view text) { return CharacterStops(text).After(0); }
 
 std::string Composed(std::string_view letter) {
     const std::unique_ptr<char, void (*)(gpointer)> composed(

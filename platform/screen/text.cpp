@@ -42,23 +42,29 @@ RECT Turned(const RECT& box, POINT pen, int quarterTurns) {
     return Moved(turned, pen.x, pen.y);
 }
 
-void DrawGlyph(Surface& surface, const Glyph& glyph, POINT pen, const RECT& clip, std::uint32_t pixel) {
-    const RECT box = Moved(glyph.box, pen.x, pen.y);
+template <typename Dots, typename PixelOf>
+void DrawDots(Surface& surface, const Dots& dots, const RECT& box, POINT pen, const RECT& clip, PixelOf&& pixelOf) {
     std::uint32_t* const pixels = surface.Pixels();
     const std::ptrdiff_t stride = surface.Stride();
     if (Covers(clip, box)) {
         std::uint32_t* const origin = pixels + pen.y * stride + pen.x;
-        for (const Glyph::Dot& dot : glyph.dots) {
+        for (const auto& dot : dots) {
             std::uint32_t& target = origin[dot.y * stride + dot.x];
-            target = Blend(target, pixel, dot.weight);
+            target = Blend(target, pixelOf(dot), dot.weight);
         }
     } else if (!IsEmpty(Common(clip, box))) {
-        for (const Glyph::Dot& dot : glyph.dots) {
+        for (const auto& dot : dots) {
             const int x = pen.x + dot.x, y = pen.y + dot.y;
             if (x < clip.left || x >= clip.right || y < clip.top || y >= clip.bottom) continue;
-            pixels[y * stride + x] = Blend(pixels[y * stride + x], pixel, dot.weight);
+            pixels[y * stride + x] = Blend(pixels[y * stride + x], pixelOf(dot), dot.weight);
         }
     }
+}
+
+void DrawGlyph(Surface& surface, const Glyph& glyph, POINT pen, const RECT& clip, std::uint32_t pixel) {
+    const RECT box = Moved(glyph.box, pen.x, pen.y);
+    DrawDots(surface, glyph.dots, box, pen, clip, [pixel](const Glyph::Dot&) { return pixel; });
+    DrawDots(surface, glyph.coloured, box, pen, clip, [](const Glyph::ColouredDot& dot) { return dot.pixel; });
 }
 
 /// Draws with the left end of the baseline at `pen`. With `advances` each byte takes that width in place of its own.

@@ -68,42 +68,71 @@ Pattern MatchFont(const std::string& family, const char* standIn, const char* ge
     return Pattern(FcFontMatch(nullptr, wanted.get(), &result));
 }
 
-/// A picture of coverage to draw a glyph into, with its pen at (originX, originY).
-class CoveragePicture {
+/// A picture to draw a glyph into: of what it covers alone, or with its colours.
+template <typename Pixel>
+class GlyphPicture {
 public:
-    CoveragePicture(int width, int height)
-        : surface_(cairo_image_surface_create(CAIRO_FORMAT_A8, width, height)), context_(cairo_create(surface_)) {}
-    ~CoveragePicture() {
+    GlyphPicture(int width, int height)
+        : surface_(cairo_image_surface_create(Format, width, height)), context_(cairo_create(surface_)) {}
+    ~GlyphPicture() {
         cairo_destroy(context_);
         cairo_surface_destroy(surface_);
     }
-    CoveragePicture(const CoveragePicture&) = delete;
-    CoveragePicture& operator=(const CoveragePicture&) = delete;
+    GlyphPicture(const GlyphPicture&) = delete;
+    GlyphPicture& operator=(const GlyphPicture&) = delete;
 
     cairo_t* Context() const { return context_; }
-
-    /// What was drawn, each pixel's coverage raised to an exponent.
-    Glyph Taken(int originX, int originY, double exponent) const {
+    int Width() const { return cairo_image_surface_get_width(surface_); }
+    int Height() const { return cairo_image_surface_get_height(surface_); }
+    const Pixel* Row(int y) const {
         cairo_surface_flush(surface_);
-        const BYTE* data = cairo_image_surface_get_data(surface_);
-        const int stride = cairo_image_surface_get_stride(surface_);
-        Glyph glyph;
-        for (int y = 0; y < cairo_image_surface_get_height(surface_); ++y) {
-            for (int x = 0; x < cairo_image_surface_get_width(surface_); ++x) {
-                const int coverage = data[y * stride + x];
-                if (coverage == 0) continue;
-                const auto weight = std::lround(256 * std::pow(coverage / 255.0, exponent));
-                glyph.dots.push_back({static_cast<std::int16_t>(x - originX), static_cast<std::int16_t>(y - originY),
-                                      static_cast<std::uint16_t>(weight)});
-            }
-        }
-        return glyph;
+        const BYTE* const data = cairo_image_surface_get_data(surface_);
+        return reinterpret_cast<const Pixel*>(data + y * cairo_image_surface_get_stride(surface_));
     }
 
 private:
+    static constexpr cairo_format_t Format = sizeof(Pixel) == 1 ? CAIRO_FORMAT_A8 : CAIRO_FORMAT_ARGB32;
+
     cairo_surface_t* surface_;
     cairo_t* context_;
 };
+using CoveragePicture = GlyphPicture<BYTE>;
+using ColourPicture = GlyphPicture<std::uint32_t>;
+
+Glyph::Dot DotAt(int x, int y, double coverage) {
+    return {static_cast<std::int16_t>(x), static_cast<std::int16_t>(y),
+            static_cast<std::uint16_t>(std::lround(256 * coverage))};
+}
+
+/// What was drawn with its pen at (originX, originY), each pixel's coverage raised to an exponent.
+Glyph Taken(const CoveragePicture& picture, int originX, int originY, double exponent) {
+    Glyph glyph;
+    for (int y = 0; y < picture.Height(); ++y) {
+        const BYTE* const row = picture.Row(y);
+        for (int x = 0; x < picture.Width(); ++x)
+            if (row[x]) glyph.dots.push_back(DotAt(x - originX, y - originY, std::pow(row[x] / 255.0, exponent)));
+    }
+    return glyph;
+}
+
+/// What was drawn once in black and once in white. Pixels that are the same in both have colours of their own.
+Glyph Taken(const ColourPicture& black, const ColourPicture& white, int originX, int originY) {
+    Glyph glyph;
+    for (int y = 0; y < black.Height(); ++y) {
+        for (int x = 0; x < black.Width(); ++x) {
+            const std::uint32_t pixel = black.Row(y)[x], alpha = pixel >> 24;
+            if (alpha == 0) continue;
+            const Glyph::Dot dot = DotAt(x - originX, y - originY, alpha / 255.0);
+            if (pixel != white.Row(y)[x]) {
+                glyph.dots.push_back(dot);
+                continue;
+            }
+            const auto part = [&](int shift) { return ((pixel >> shift & 0xFF) * 255 / alpha) << shift; };
+            glyph.coloured.push_back({dot, part(16) | part(8) | part(0)});
+        }
+    }
+    return glyph;
+}
 
 constexpr BYTE FirstWesternLetter = 0xA0;
 
@@ -211,11 +240,13 @@ Typeface::GlyphSet& Typeface::SetFor(int scale, bool smooth) {
 }
 
 Glyph Typeface::Turned(Glyph glyph) const {
-    for (Glyph::Dot& dot : glyph.dots) {
+    const auto turn = [&](Glyph::Dot& dot) {
         for (int i = 0; i < quarterTurns_; ++i) dot = {dot.y, static_cast<std::int16_t>(-1 - dot.x), dot.weight};
         const RECT pixel{dot.x, dot.y, dot.x + 1, dot.y + 1};
         glyph.box = IsEmpty(glyph.box) ? pixel : CommonBox(glyph.box, pixel);
-    }
+    };
+    std::ranges::for_each(glyph.dots, turn);
+    std::ranges::for_each(glyph.coloured, turn);
     return glyph;
 }
 
@@ -244,13 +275,13 @@ Typeface::KnownGlyph Typeface::MakeGlyph(const GlyphSet& set, std::string_view c
     glyphs[0].y = originY;
     if (!set.smooth) {
         cairo_show_glyphs(picture.Context(), glyphs, 1);
-        return {Turned(picture.Taken(originX, originY + set.rise, 1)), advance};
+        return {Turned(Taken(picture, originX, originY + set.rise, 1)), advance};
     }
     // The whole-pixel advance gives or takes a little room: half of it on each side keeps words even.
     glyphs[0].x += (advance * set.scale - scaled.x_advance) / 2;
     cairo_glyph_path(picture.Context(), glyphs, 1);
     cairo_fill(picture.Context());
-    return {Turned(picture.Taken(originX, originY + set.rise, weight_ < FW_BOLD ? ThinStrokeExponent : 1)), advance};
+    return {Turned(Taken(picture, originX, originY + set.rise, weight_ < FW_BOLD ? ThinStrokeExponent : 1)), advance};
 }
 
 Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string_view text) const {
@@ -287,17 +318,26 @@ Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string
     constexpr int Margin = 2;
     const int baseline = pango_layout_get_baseline(layout.get()) / PANGO_SCALE;
     const int originX = Margin - std::min(ink.x, 0), originY = Margin - std::min(ink.y, 0);
-    const CoveragePicture picture(originX + ink.x + ink.width + Margin, originY + ink.y + ink.height + Margin);
+    const int width = originX + ink.x + ink.width + Margin, height = originY + ink.y + ink.height + Margin;
+    const auto draw = [&](cairo_t* picture, double brightness) {
+        cairo_set_source_rgb(picture, brightness, brightness, brightness);
+        cairo_move_to(picture, originX, originY);
+        pango_cairo_show_layout(picture, layout.get());
+    };
     if (!set.smooth) {
         cairo_font_options_t* options = cairo_font_options_create();
         cairo_font_options_set_antialias(options, CAIRO_ANTIALIAS_NONE);
         pango_cairo_context_set_font_options(context.get(), options);
         cairo_font_options_destroy(options);
         pango_layout_context_changed(layout.get());
+        const CoveragePicture picture(width, height);
+        draw(picture.Context(), 0);
+        return {Turned(Taken(picture, originX, originY + baseline + set.rise, 1)), advance, std::move(letters)};
     }
-    cairo_move_to(picture.Context(), originX, originY);
-    pango_cairo_show_layout(picture.Context(), layout.get());
-    return {Turned(picture.Taken(originX, originY + baseline + set.rise, 1)), advance, std::move(letters)};
+    const ColourPicture black(width, height), white(width, height);
+    draw(black.Context(), 0);
+    draw(white.Context(), 1);
+    return {Turned(Taken(black, white, originX, originY + baseline + set.rise)), advance, std::move(letters)};
 }
 
 const Typeface::KnownGlyph& Typeface::FirstGlyph(GlyphSet& set, std::string_view text, std::size_t& bytes) const {

@@ -23,8 +23,12 @@ struct Glyph {
         std::int16_t x, y;
         std::uint16_t weight;  ///< of 256
     };
+    struct ColouredDot : Dot {
+        std::uint32_t pixel;
+    };
     RECT box{};
     std::vector<Dot> dots;
+    std::vector<ColouredDot> coloured;  ///< of emoji, whatever colour the text has
 };
 
 /// One character, or several that must be set together.

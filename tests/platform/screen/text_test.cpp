@@ -180,6 +180,10 @@ TEST(Text, FittingCutsBetweenCharacters) {
     EXPECT_EQ(positions[3], size.cx);
     GetTextExtentExPoint(canvas.dc, text, bytes, upToUmlaut - 1, &fits, nullptr, &size);
     EXPECT_EQ(fits, 1);
+    const std::string flagAndFamily = "🇯🇵👨‍👩‍👧";
+    const int upToFlag = WidthOf(canvas.dc, "🇯🇵"), length = static_cast<int>(flagAndFamily.size());
+    GetTextExtentExPoint(canvas.dc, flagAndFamily.c_str(), length, upToFlag + 1, &fits, nullptr, &size);
+    EXPECT_EQ(fits, 8);
 }
 
 TEST(Text, ShowsTheStartOfALongNameInAnyScript) {
