@@ -340,27 +340,28 @@ Typeface::KnownGlyph Typeface::MakeForeignGlyph(const GlyphSet& set, std::string
     return {Turned(Taken(black, white, originX, originY + baseline + set.rise)), advance, std::move(letters)};
 }
 
+const Typeface::KnownGlyph& Typeface::Run(GlyphSet& set, const std::string& letters) const {
+    const auto [place, isNew] = set.runs.try_emplace(letters);
+    if (isNew) place->second = MakeForeignGlyph(set, letters);
+    return place->second;
+}
+
 const Typeface::KnownGlyph& Typeface::FirstGlyph(GlyphSet& set, std::string_view text, std::size_t& bytes) const {
     bytes = 0;
     bool isValid = false;
     char32_t character = NextCharacter(text, bytes, &isValid);
     // Names of files from before UTF-8 stay readable.
     if (const auto byte = static_cast<BYTE>(text[0]); !isValid && byte >= FirstWesternLetter) character = byte;
-    const auto run = [&](const std::string& letters) -> const KnownGlyph& {
-        const auto [place, isNew] = set.runs.try_emplace(letters);
-        if (isNew) place->second = MakeForeignGlyph(set, letters);
-        return place->second;
-    };
     if (NeedsRun(character)) {
         bytes = RunLength(text);
-        return run(std::string(text.substr(0, bytes)));
+        return Run(set, std::string(text.substr(0, bytes)));
     }
     if (const std::size_t all = LetterLength(text); isValid && all > bytes) {
         bytes = all;
         const std::string letter = Composed(text.substr(0, all));
         std::size_t first = 0;
         character = NextCharacter(letter, first);
-        if (first < letter.size()) return run(letter);
+        if (first < letter.size()) return Run(set, letter);
     }
     const auto [place, isNew] = set.others.try_emplace(character);
     if (isNew) {
@@ -373,23 +374,35 @@ const Typeface::KnownGlyph& Typeface::FirstGlyph(GlyphSet& set, std::string_view
 void Typeface::Compose(std::string_view text, int scale, bool smooth, std::vector<TextPiece>& pieces) {
     GlyphSet& set = SetFor(scale, smooth);
     if (set.runs.size() >= MaximumRuns) set.runs.clear();
-    while (!text.empty()) {
-        const auto first = static_cast<BYTE>(text[0]);
-        std::size_t bytes = 1;
-        const KnownGlyph* known = nullptr;
-        const bool mayBeJoined = text.size() > 1 && static_cast<BYTE>(text[1]) >= FirstJoiningByte;
-        if (first < set.ascii.size() && !mayBeJoined) {
-            std::unique_ptr<KnownGlyph>& glyph = set.ascii[first];
-            if (!glyph) glyph = std::make_unique<KnownGlyph>(MakeGlyph(set, text.substr(0, 1)));
-            known = glyph.get();
-        } else {
-            known = &FirstGlyph(set, text, bytes);
-        }
+    const auto add = [&](const KnownGlyph& known, std::size_t bytes) {
         // A letter whose accents were apart is one, whatever it was made of.
-        const bool isRun = known->letters.size() == bytes;
-        pieces.push_back({&known->glyph, known->advance, static_cast<int>(bytes), isRun ? &known->letters : nullptr});
-        text.remove_prefix(bytes);
+        const bool isRun = known.letters.size() == bytes;
+        pieces.push_back({&known.glyph, known.advance, static_cast<int>(bytes), isRun ? &known.letters : nullptr});
+    };
+    std::size_t at = 0;
+    const auto addUpTo = [&](std::size_t end) {
+        while (at < end) {
+            const std::string_view rest = text.substr(at, end - at);
+            const auto first = static_cast<BYTE>(rest[0]);
+            std::size_t bytes = 1;
+            const bool mayBeJoined = rest.size() > 1 && static_cast<BYTE>(rest[1]) >= FirstJoiningByte;
+            if (first < set.ascii.size() && !mayBeJoined) {
+                std::unique_ptr<KnownGlyph>& glyph = set.ascii[first];
+                if (!glyph) glyph = std::make_unique<KnownGlyph>(MakeGlyph(set, rest.substr(0, 1)));
+                add(*glyph, bytes);
+            } else {
+                const KnownGlyph& known = FirstGlyph(set, rest, bytes);
+                add(known, bytes);
+            }
+            at += bytes;
+        }
+    };
+    for (const TextPart& part : PartsFromRightToLeft(text)) {
+        addUpTo(part.begin);
+        add(Run(set, std::string(text.substr(part.begin, part.end - part.begin))), part.end - part.begin);
+        at = part.end;
     }
+    addUpTo(text.size());
 }
 
 int Typeface::FittingPart(std::string_view piece, int width, int scale, bool smooth) {

@@ -89,6 +89,7 @@ private:
 
     std::shared_ptr<cairo_scaled_font_t> FontAt(int scale, bool smooth) const;
     GlyphSet& SetFor(int scale, bool smooth);
+    const KnownGlyph& Run(GlyphSet& set, const std::string& letters) const;
     const KnownGlyph& FirstGlyph(GlyphSet& set, std::string_view text, std::size_t& bytes) const;
     KnownGlyph MakeGlyph(const GlyphSet& set, std::string_view character) const;
     KnownGlyph MakeForeignGlyph(const GlyphSet& set, std::string_view text) const;

@@ -202,22 +202,22 @@ TEST(Text, ShowsTheStartOfALongNameInAnyScript) {
     }
 }
 
-TEST(Text, NumbersChangePlacesWithWordsFromRightToLeft) {
+TEST(Text, WordsFromRightToLeftHaveTheirNumbersAndSignsWithThem) {
     Canvas canvas;
     const struct {
-        std::string reversed, rest;
-    } names[] = {{"חתונה 2004", ".mpg"},
-                 {"حفلة 2006 رقم 3", ".mp4"},
-                 {"عرس (1)", ".mpg"},
-                 {"סרט", " 1080p.mp4"},
-                 {"סרטים", "/2004/a.mpg"}};
-    for (const auto& [reversed, rest] : names) {
-        const std::string name = reversed + rest;
+        std::string before, reversed, rest;
+    } names[] = {{"", "חתונה 2004", ".mpg"},   {"", "حفلة 2006 رقم 3", ".mp4"}, {"", "عرس (1)", ".mpg"},
+                 {"(", "סופי", ") חתונה"},     {"", "הנחה 50%", ".mpg"},        {"", "أين أنت؟", ".mpg"},
+                 {"", "شكراً", ".mpg"},         {"", "خانه\u200Cها", ".mpg"},    {"", "סרט", " 1080p.mp4"},
+                 {"\u202E", "סרט", "gpm.mp4"}, {"/", "סרטים", "/2004/a.mpg"},   {"Lost: /", "סרטים", "/חתונה"},
+                 {"", "חתונה 12/5/2004", ""}};
+    for (const auto& [before, reversed, rest] : names) {
+        const std::string name = before + reversed + rest;
         std::vector<int> ends(name.size());
         SIZE size;
         GetTextExtentExPoint(canvas.dc, name.data(), static_cast<int>(name.size()), 0, nullptr, ends.data(), &size);
         // What is set together ends together.
-        EXPECT_EQ(std::ranges::count(ends, ends[0]), std::ssize(reversed)) << name;
+        EXPECT_EQ(std::ranges::count(ends, ends[before.size()]), std::ssize(reversed)) << name;
     }
 }
 
