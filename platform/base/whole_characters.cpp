@@ -1,5 +1,6 @@
 #include "platform/base/whole_characters.h"
 
+#include <glib.h>
 #include <unicode/ubrk.h>
 
 #include <algorithm>
@@ -30,4 +31,10 @@ bool CharacterStops::IsStop(std::size_t place) const {
 
 std::size_t CharacterStops::After(std::size_t place) const {
     return static_cast<std::size_t>(std::max(ubrk_following(iterator_, static_cast<std::int32_t>(place)), 0));
+}
+
+std::string Composed(std::string_view text) {
+    const std::unique_ptr<char, void (*)(gpointer)> composed(
+        g_utf8_normalize(text.data(), static_cast<gssize>(text.size()), G_NORMALIZE_DEFAULT_COMPOSE), g_free);
+    return composed ? composed.get() : std::string(text);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 struct UBreakIterator;
@@ -22,3 +23,6 @@ private:
     UBreakIterator* iterator_;
     UText* text_;
 };
+
+/// Letters whose accents are apart, as in names from a Mac, become one character each, where there is one.
+std::string Composed(std::string_view text);

@@ -4,9 +4,9 @@
 
 #include <algorithm>
 
-#include "platform/base/whole_characters.h"
 #include "platform/base/text.h"
 #include "platform/base/utf8.h"
+#include "platform/base/whole_characters.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
+#include "platform/base/whole_characters.h"
 
 namespace {
 
@@ -27,10 +28,10 @@ int TypedSearch::Type(char32_t character, int current, int count, const std::fun
 }
 
 int FindItemByStart(const std::string& text, int start, int count, const std::function<std::string(int)>& textOf) {
-    const std::string folded = FoldCase(text);
+    const std::string folded = FoldCase(Composed(text));
     for (int i = 0; i < count; ++i) {
         const int index = (start + i) % count;
-        if (FoldCase(textOf(index)).starts_with(folded)) return index;
+        if (FoldCase(Composed(textOf(index))).starts_with(folded)) return index;
     }
     return -1;
 }

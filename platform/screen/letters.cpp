@@ -6,8 +6,8 @@
 
 #include <memory>
 
-#include "platform/base/whole_characters.h"
 #include "platform/base/utf8.h"
+#include "platform/base/whole_characters.h"
 
 namespace {
 
@@ -135,10 +135,4 @@ std::size_t LetterLength(std::string_view text) {
     std::size_t second = first;
     if (first == text.size() || BeginsLetter(NextCharacter(text, second))) return first;
     return CharacterStops(text).After(0);
-}
-
-std::string Composed(std::string_view letter) {
-    const std::unique_ptr<char, void (*)(gpointer)> composed(
-        g_utf8_normalize(letter.data(), static_cast<gssize>(letter.size()), G_NORMALIZE_DEFAULT_COMPOSE), g_free);
-    return composed ? composed.get() : std::string(letter);
 }

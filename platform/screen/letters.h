@@ -24,5 +24,3 @@ std::vector<TextPart> PartsFromRightToLeft(std::string_view text);
 std::size_t LetterLength(std::string_view text);
 /// Every mark that joins the letter before it begins with this byte or a higher one.
 constexpr BYTE FirstJoiningByte = 0xCC;
-/// A letter as one character, where there is one.
-std::string Composed(std::string_view letter);

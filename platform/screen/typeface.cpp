@@ -11,6 +11,7 @@
 
 #include "platform/base/text.h"
 #include "platform/base/utf8.h"
+#include "platform/base/whole_characters.h"
 #include "platform/screen/letters.h"
 #include "platform/screen/pixels.h"
 

@@ -284,7 +284,7 @@ TEST_F(List, IsUsedByKeyboardAlone) {
 }
 
 TEST_F(List, FindsWhatIsTyped) {
-    Add({"Alpha", "beta", "Beta two", "bravo", "\xC3\x84rger", "zulu"});
+    Add({"Alpha", "beta", "Beta two", "bravo", "\xC3\x84rger", "\u1112\u1161\u11AB from a Mac", "zulu"});
     SetFocus(list);
     const auto type = [&](const char* text) {
         user::Type(text);
@@ -301,7 +301,9 @@ TEST_F(List, FindsWhatIsTyped) {
     user::PassTime(2000);
     EXPECT_EQ(type("\xC3\xA4"), 4);
     user::PassTime(2000);
-    EXPECT_EQ(type("x"), 4);
+    EXPECT_EQ(type("\uD55C"), 5);
+    user::PassTime(2000);
+    EXPECT_EQ(type("x"), 5);
 }
 
 TEST_F(List, BeginsDrags) {
