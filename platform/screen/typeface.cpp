@@ -120,11 +120,12 @@ Glyph Taken(const CoveragePicture& picture, int originX, int originY, double exp
 Glyph Taken(const ColourPicture& black, const ColourPicture& white, int originX, int originY) {
     Glyph glyph;
     for (int y = 0; y < black.Height(); ++y) {
+        const std::uint32_t *const blackRow = black.Row(y), *const whiteRow = white.Row(y);
         for (int x = 0; x < black.Width(); ++x) {
-            const std::uint32_t pixel = black.Row(y)[x], alpha = pixel >> 24;
+            const std::uint32_t pixel = blackRow[x], alpha = pixel >> 24;
             if (alpha == 0) continue;
             const Glyph::Dot dot = DotAt(x - originX, y - originY, alpha / 255.0);
-            if (pixel != white.Row(y)[x]) {
+            if (pixel != whiteRow[x]) {
                 glyph.dots.push_back(dot);
                 continue;
             }
