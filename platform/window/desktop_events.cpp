@@ -129,11 +129,12 @@ void FollowDesktopEvent(const DesktopEvent& event) {
         case Kind::FilesDropped:
             DropFiles(event);
             return;
-        case Kind::MonitorsChanged:
-            RefreshMonitors();
+        case Kind::MonitorsChanged: {
+            const bool lieOtherwise = RefreshMonitors();
             TellTopLevelWindows(WM_DISPLAYCHANGE);
-            BringBackStrandedWindows();
+            if (lieOtherwise) BringBackStrandedWindows();
             return;
+        }
         default:
             break;
     }

@@ -1,6 +1,7 @@
 #include "platform/window/monitors.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/base/module.h"
 #include "platform/base/text.h"
@@ -68,8 +69,8 @@ void RegisterByName(LPCSTR name, Call call) {
 
 }  // namespace
 
-void RefreshMonitors() {
-    monitorRecords = Backend().Monitors();
+bool RefreshMonitors() {
+    const std::vector<MonitorRecord> before = std::exchange(monitorRecords, Backend().Monitors());
     if (!monitorRecords.empty() && std::ranges::none_of(monitorRecords, &MonitorRecord::primary))
         monitorRecords[0].primary = true;
     RECT all{};
@@ -78,6 +79,8 @@ void RefreshMonitors() {
     Desktop().frame = Desktop().client = all;
     SetScreen({all.right - all.left, all.bottom - all.top}, Backend().Scale());
     SetScreenReader(PictureOfScreen);
+    const auto liesAlike = [](const RECT& a, const RECT& b) { return EqualRect(&a, &b) != FALSE; };
+    return !std::ranges::equal(before, monitorRecords, liesAlike, &MonitorRecord::area, &MonitorRecord::area);
 }
 
 RECT VirtualScreen() {

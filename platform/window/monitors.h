@@ -4,7 +4,7 @@
 
 // Internal to the core.
 
-/// Reads the monitors of the desktop anew.
-void RefreshMonitors();
+/// Reads the monitors of the desktop anew. False when they lie as before: panels change only what is free on them.
+bool RefreshMonitors();
 /// All monitors together.
 RECT VirtualScreen();

@@ -2,6 +2,6 @@
 
 // Internal to the core.
 
-/// To be called when the monitors have changed. Some window managers leave windows where one has been, and a dialog
+/// To be called when the monitors lie otherwise. Some window managers leave windows where one has been, and a dialog
 /// there locks the program. They have their turn first, since they also know what returns with the monitor.
 void BringBackStrandedWindows();

@@ -45,7 +45,14 @@ TEST(Monitors, AreFoundByPlaceAndEnumeratedWithinARectangle) {
     EXPECT_EQ(GetSystemMetrics(SM_CMONITORS), 2);
 }
 
-class UnpluggedMonitor : public WindowTest {};
+class UnpluggedMonitor : public WindowTest {
+protected:
+    static void FollowChange() {
+        FollowDesktopEvent({.kind = DesktopEvent::Kind::MonitorsChanged});
+        AdvanceClock(5000);
+        for (MSG message; PeekMessage(&message, nullptr, 0, 0, PM_REMOVE);) DispatchMessage(&message);
+    }
+};
 
 TEST_F(UnpluggedMonitor, GivesBackTheWindowsThatTheDesktopLeavesThere) {
     auto backend = std::make_unique<TwoScreens>();
@@ -63,14 +70,24 @@ TEST_F(UnpluggedMonitor, GivesBackTheWindowsThatTheDesktopLeavesThere) {
     std::vector<HWND> windows;
     for (const auto& [style, place, expected] : cases) windows.push_back(Create(style | WS_VISIBLE, place));
     screens.monitors.pop_back();
-    FollowDesktopEvent({.kind = DesktopEvent::Kind::MonitorsChanged});
-    AdvanceClock(5000);
-    for (MSG message; PeekMessage(&message, nullptr, 0, 0, PM_REMOVE);) DispatchMessage(&message);
+    FollowChange();
     for (std::size_t i = 0; i < windows.size(); ++i) {
         RECT place{};
         GetWindowRect(windows[i], &place);
         EXPECT_TRUE(EqualRect(&place, &cases[i].expected)) << i << ": " << place.left << ", " << place.top;
     }
+}
+
+TEST_F(UnpluggedMonitor, IsToldFromAPanelThatComes) {
+    auto backend = std::make_unique<TwoScreens>();
+    TwoScreens& screens = *backend;
+    UseBackend(std::move(backend));
+    const HWND window = Create(WS_POPUP | WS_VISIBLE, {1500, 300, 1900, 500});
+    screens.monitors.back().work.top += 30;
+    FollowChange();
+    RECT place{};
+    GetWindowRect(window, &place);
+    EXPECT_EQ(place.left, 1500);
 }
 
 }  // namespace
