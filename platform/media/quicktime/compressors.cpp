@@ -1,5 +1,9 @@
 #include "platform/media/quicktime/compressors.h"
 
+extern "C" {
+#include <libavutil/pixdesc.h>
+}
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -75,40 +79,47 @@ void SetRate(AVCodecContext& codec, const PictureCompression& compression) {
     }
 }
 
-/// Only the codecs of television code fields apart. The others know whole pictures, whatever the movie says of them.
+/// The wanted order of fields where each can have lines and colours of its own, or else 0.
+DWORD FieldsIn(AVPixelFormat format, int height, DWORD fieldOrder) {
+    const int lines = 2 << CheckMedia(av_pix_fmt_desc_get(format))->log2_chroma_h;
+    return height % lines == 0 ? fieldOrder : 0;
+}
+
+/// Only the codecs of television code fields apart. The others take them as lines of one picture.
 DWORD SetFields(AVCodecContext& codec, DWORD fieldOrder) {
     if (fieldOrder) codec.flags |= AV_CODEC_FLAG_INTERLACED_DCT | AV_CODEC_FLAG_INTERLACED_ME;
     return fieldOrder;
 }
 
-/// What each encoder is told beside size and rates. The order of the fields that it codes; 0 for whole pictures.
+/// What each encoder is told beside size and rates. The order of the fields that it gets; 0 for whole pictures.
 DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression) {
+    const DWORD fields = FieldsIn(codec.pix_fmt, codec.height, compression.fieldOrder);
     switch (compression.code) {
         case MovieCode("raw "):
             // Rows have an even number of bytes, which not every reader knows.
             if (compression.hasAlpha || compression.width % 2 != 0) codec.pix_fmt = AV_PIX_FMT_ARGB;
-            return 0;
+            return fields;
         case MovieCode("rle "):
             if (compression.hasAlpha) codec.pix_fmt = AV_PIX_FMT_ARGB;
-            return 0;
+            return fields;
         case MovieCode("jpeg"):
             codec.color_range = AVCOL_RANGE_JPEG;
             codec.colorspace = AVCOL_SPC_SMPTE170M;
             // Streaming knows these tables alone.
             CheckMedia(av_opt_set(codec.priv_data, "huffman", "default", 0));
             SetRate(codec, compression);
-            return 0;
+            return fields;
         case MovieCode("SVQ1"):
             // The encoder can't count the room that it takes for larger pictures, and would end the whole program.
             if ((codec.width + 15) / 16 * ((codec.height + 15) / 16) > MostSorensonBlocks)
                 throw MediaFailure{AVERROR(ERANGE)};
             codec.flags |= AV_CODEC_FLAG_QSCALE;
             codec.global_quality = static_cast<int>(Graded(compression.quality, 12000, 120));
-            return 0;
+            return 0;  // lines that differ would take most of its bytes
         case MovieCode("mp4v"):
             SetColours(codec);
             SetRate(codec, compression);
-            return SetFields(codec, compression.fieldOrder);
+            return SetFields(codec, fields);
         case MovieCode("avc1"): {
             // Odd sizes are refused; the feed repeats the last column.
             codec.width += codec.width % 2;
@@ -124,14 +135,12 @@ DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression) {
                 SetRate(codec, compression);
             else
                 CheckMedia(av_opt_set_double(codec.priv_data, "crf", coarsest - (coarsest - finest) * part, 0));
-            // The colours of each field need even lines, too.
-            const DWORD fieldOrder = codec.height % 4 == 0 ? SetFields(codec, compression.fieldOrder) : 0;
             // Without this readers take the upper field for the first one.
-            if (fieldOrder == 2) CheckMedia(av_opt_set(codec.priv_data, "x264-params", "bff=1:pic-struct=1", 0));
-            return fieldOrder;
+            if (fields == 2) CheckMedia(av_opt_set(codec.priv_data, "x264-params", "bff=1:pic-struct=1", 0));
+            return SetFields(codec, fields);
         }
         default:
-            return 0;
+            return fields;
     }
 }
 
@@ -232,9 +241,10 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
     const int keyFrameRate = compression.keyFrameRate > 0 ? compression.keyFrameRate : UsualKeyFrameRate;
     if (compression.code == MovieCode("rpza")) {
         const auto tolerance = static_cast<int>(std::lround(Graded(compression.quality, 4096, 1)));
+        const DWORD fieldOrder = FieldsIn(AV_PIX_FMT_RGB24, compression.height, compression.fieldOrder);
         return {std::make_unique<RpzaCoder>(compression.width, compression.height, compression.pixelAspect, rate,
                                             keyFrameRate, tolerance),
-                {compression.width, compression.height, AV_PIX_FMT_RGB24, {}, 0, compression.sourceAspect},
+                {compression.width, compression.height, AV_PIX_FMT_RGB24, {}, fieldOrder, compression.sourceAspect},
                 av_inv_q(rate)};
     }
     const auto row = std::ranges::find(PictureRows, compression.code, &PictureRow::code);

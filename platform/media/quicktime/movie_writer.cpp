@@ -50,9 +50,9 @@ public:
             PictureEncoder encoder = OpenPictureEncoder(compression);
             tracks_.emplace_back().pictures.emplace(source, encoder.form);
             *track = Add(std::move(encoder.coder));
-            if (compression.fieldOrder)
+            if (encoder.form.fieldOrder)
                 output_.get()->streams[*track]->codecpar->field_order =
-                    compression.fieldOrder == 1 ? AV_FIELD_TT : AV_FIELD_BB;
+                    encoder.form.fieldOrder == 1 ? AV_FIELD_TT : AV_FIELD_BB;
         });
     }
 

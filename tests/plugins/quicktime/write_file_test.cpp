@@ -190,8 +190,11 @@ TEST_F(QTWriting, PicturesKeepTheirDataRate) {
 }
 
 TEST_F(QTWriting, FieldsComeInTheOrderThatWasChosen) {
-    MakeGrayFilm(folder.Native("source.mov"), "25", 1, "-c:v libx264 -an");
-    for (const DWORD code : {MovieCode("rpza"), MovieCode("avc1")}) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i \"color=black:s=160x128:r=50:d=1,geq=lum='20+mod(N*70,200)':cb=128:cr=128,"
+                       "interlace=scan=bff:lowpass=0\" -c:v libx264 -flags +ilme+ildct '" +
+                       folder.Native("source.mov") + "'"),
+              "");
+    for (const DWORD code : {MovieCode("raw "), MovieCode("jpeg"), MovieCode("rpza"), MovieCode("avc1")}) {
         NewFile(3, [&](SettingsAtoms& atoms) {
             atoms.SetData({QTAtom::Video, QTAtom::Pictures},
                           NumberBytes().Add(4, code).Add(4, 0).Add(2, 24).Add(4, 512).Take());
@@ -206,6 +209,10 @@ TEST_F(QTWriting, FieldsComeInTheOrderThatWasChosen) {
         AddFilm(*file.Get(), "source.mov");
         ASSERT_EQ(file->Render(sink.Get()), S_OK);
         EXPECT_EQ(ProbeStream(Film(), "v:0", "field_order"), "bb") << code;
+        const std::string lines = DecodedBytes(Film(), "-vf format=gray,crop=1:2:80:64 -f rawvideo");
+        ASSERT_EQ(lines.size(), 2 * 15) << code;
+        for (int i = 0; i < 2 * 15; i += 2)
+            EXPECT_GT(std::abs(static_cast<BYTE>(lines[i]) - static_cast<BYTE>(lines[i + 1])), 50) << code << ", " << i;
     }
 }
 
