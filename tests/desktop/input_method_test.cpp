@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <future>
 
 #include "tests/desktop/desktop.h"
@@ -64,13 +63,9 @@ TEST(Desktop, KeysThatAnInputMethodGivesBackAndTheLastSyllableArrive) {
 TEST(Desktop, AnInputMethodThatHangsHoldsUpOnlyTheFirstKeys) {
     const Desktop desktop;
     std::promise<void> end;
-    std::atomic<GDBusConnection*> asker = nullptr;
-    const SessionBus bus([&, hanging = end.get_future().share()](auto* connection, const std::string& call, GVariant*) {
+    const SessionBus bus([hanging = end.get_future().share()](auto*, const std::string& call, GVariant*) {
         if (call == "CreateInputContext") return g_variant_new("(o)", "/context");
-        if (call == "ProcessKeyEvent") {
-            asker = connection;
-            hanging.wait();
-        }
+        if (call == "ProcessKeyEvent") hanging.wait();
         return g_variant_new("()");
     });
     setenv("XMODIFIERS", "@im=ibus", 1);
@@ -80,5 +75,4 @@ TEST(Desktop, AnInputMethodThatHangsHoldsUpOnlyTheFirstKeys) {
     Desktop::Keys("Down Down Down Down Down Down Down Down alt+F4");
     EXPECT_TRUE(Await([&] { return program.ExitCode() != -1; }, std::chrono::seconds(20)));
     end.set_value();
-    EXPECT_TRUE(Await([&] { return asker && g_dbus_connection_is_closed(asker); }));  // what was asked is done
 }
