@@ -82,14 +82,14 @@ struct WIN32_FIND_DATA {
     FILETIME ftLastWriteTime;
     DWORD nFileSizeHigh;
     DWORD nFileSizeLow;
-    char cFileName[MAX_PATH];
+    char cFileName[MAX_PATH_UTF8];
 };
 /// Takes the whole list at once: "." and ".." first, then sorted without case.
 HANDLE FindFirstFile(LPCSTR pattern, WIN32_FIND_DATA* data);
 BOOL FindNextFile(HANDLE find, WIN32_FIND_DATA* data);
 BOOL FindClose(HANDLE find);
-/// The names in a folder, also those that have no room in a record; without "." and "..", sorted without case. Nothing,
-/// with the last error set, when it can't be read.
+/// The names in a folder without "." and "..", sorted without case. Nothing, with the last error set, when it can't be
+/// read.
 std::optional<std::vector<std::string>> NamesInFolder(const std::string& folder);
 
 DWORD GetFileAttributes(LPCSTR path);
@@ -113,6 +113,10 @@ BOOL SetCurrentDirectory(LPCSTR path);
 DWORD GetTempPath(DWORD size, LPSTR out);       ///< ends with a backslash
 UINT GetSystemDirectory(LPSTR out, UINT size);  ///< the program's own folder, where its helpers lie
 DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart);
+std::string TempFolder();                     ///< as GetTempPath has it
+std::string FullPath(std::string_view path);  ///< empty, with the last error set, for one that leads nowhere
+/// Plug-ins have room for MAX_PATH UTF-16 units.
+bool IsPathTooLong(std::string_view path);
 
 BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total, ULONGLONG* free);
 

@@ -56,8 +56,7 @@ bool Fill(const Search& search, const FolderEntry& entry, WIN32_FIND_DATA* data)
     data->ftLastWriteTime = facts->write;
     data->nFileSizeHigh = static_cast<DWORD>(facts->size >> 32);
     data->nFileSizeLow = static_cast<DWORD>(facts->size);
-    HandOutText(entry.held, data->cFileName, MAX_PATH);
-    return true;
+    return HandOutText(entry.held, data->cFileName, sizeof data->cFileName) < sizeof data->cFileName;
 }
 
 bool Next(Search& search, WIN32_FIND_DATA* data) {
@@ -66,13 +65,12 @@ bool Next(Search& search, WIN32_FIND_DATA* data) {
     return false;
 }
 
-/// The file at the path. False, with the last error set, when it has no place in a record.
+/// The file at the path. False, with the last error set, when there can't be one.
 bool AddNamed(Search& search, std::string_view path, std::string_view name) {
     const std::string native = ToNativePath(path);
     if (native.empty()) return false;
     const std::size_t start = native.rfind('/') + 1;
     FolderEntry entry{native.substr(start), HeldName(native.substr(start))};
-    if (entry.held.size() >= MAX_PATH) return Fail(ERROR_INVALID_NAME);
     search.folder = native.substr(0, start);
     if (!name.empty()) search.entries.push_back(std::move(entry));
     return true;
@@ -93,9 +91,7 @@ bool AddFitting(Search& search, std::string_view folder, std::string_view patter
     if (!entries) return false;
     entries->insert(entries->begin(), {{".", "."}, {"..", ".."}});
     const std::string wanted = FoldCase(pattern);
-    std::erase_if(*entries, [&](const FolderEntry& entry) {
-        return entry.held.size() >= MAX_PATH || !FitsPattern(entry.held, wanted);
-    });
+    std::erase_if(*entries, [&](const FolderEntry& entry) { return !FitsPattern(entry.held, wanted); });
     search.entries = std::move(*entries);
     return true;
 }

@@ -387,16 +387,21 @@ HMODULE GetModuleHandle(LPCSTR name) {
     return system;
 }
 
-DWORD GetModuleFileName(HMODULE module, LPSTR out, DWORD size) {
+std::string ModulePath(HMODULE module) {
     const std::string native = TheLoader().PathOf(module);
-    const std::string path = native.empty() ? native : FromNativePath(native);
+    if (native.empty()) SetLastError(ERROR_MOD_NOT_FOUND);
+    return native.empty() ? native : FromNativePath(native);
+}
+
+DWORD GetModuleFileName(HMODULE module, LPSTR out, DWORD size) {
+    const std::string path = ModulePath(module);
     if (size > 0) *out = '\0';
-    if (path.empty() || path.size() >= size) {
-        SetLastError(path.empty() ? ERROR_MOD_NOT_FOUND : ERROR_INSUFFICIENT_BUFFER);
+    if (path.empty()) return 0;
+    if (path.size() >= size) {
+        SetLastError(ERROR_INSUFFICIENT_BUFFER);
         return 0;
     }
-    std::memcpy(out, path.c_str(), path.size() + 1);
-    return static_cast<DWORD>(path.size());
+    return HandOutText(path, out, size);
 }
 
 HMODULE ModuleFromAddress(const void* address) { return BaseOf(address); }

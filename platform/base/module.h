@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "platform/base/types.h"
 
 // Modules: the program, its libraries and plug-ins, and language modules, which are bare resource containers.
@@ -24,6 +26,7 @@ FARPROC GetProcAddress(HMODULE module, LPCSTR name);
 /// NULL names the program. System names such as "KERNEL32" and "USER32" are known without a file.
 HMODULE GetModuleHandle(LPCSTR name);
 DWORD GetModuleFileName(HMODULE module, LPSTR out, DWORD size);
+std::string ModulePath(HMODULE module);  ///< empty, with the last error set, when there is no such module
 /// The module whose code or data holds the address, NULL when none does.
 HMODULE ModuleFromAddress(const void* address);
 UINT SetErrorMode(UINT mode);

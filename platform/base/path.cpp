@@ -208,22 +208,22 @@ std::string TypedPath(std::string_view text) {
     return FromNativePath(text);
 }
 
-DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart) {
-    const std::string_view given = path;
-    std::string full;
-    if (LeadsElsewhere(given)) {
-        full = given;
-    } else {
-        const std::optional<Route> route = RouteOf(given);
-        if (!route) return 0;
-        full = FromNativePath(OrRoot(route->folder));
-        if (full.empty()) return 0;
-        for (const std::string_view name : route->names) {
-            if (!full.ends_with('\\')) full += '\\';
-            full += name;
-        }
-        if ((given.ends_with('\\') || given.ends_with('/')) && !full.ends_with('\\')) full += '\\';
+std::string FullPath(std::string_view path) {
+    if (LeadsElsewhere(path)) return std::string(path);
+    const std::optional<Route> route = RouteOf(path);
+    if (!route) return {};
+    std::string full = FromNativePath(OrRoot(route->folder));
+    for (const std::string_view name : route->names) {
+        if (!full.ends_with('\\')) full += '\\';
+        full += name;
     }
+    if ((path.ends_with('\\') || path.ends_with('/')) && !full.ends_with('\\')) full += '\\';
+    return full;
+}
+
+DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart) {
+    const std::string full = FullPath(path);
+    if (full.empty()) return 0;
     const DWORD length = HandOutText(full, out, size);
     if (filePart && length < size) {
         const std::size_t name = full.rfind('\\') + 1;
@@ -233,8 +233,7 @@ DWORD GetFullPathName(LPCSTR path, DWORD size, LPSTR out, LPSTR* filePart) {
 }
 
 DWORD GetCurrentDirectory(DWORD size, LPSTR out) {
-    const std::optional<std::string> current = CurrentFolder();
-    const std::string folder = current ? FromNativePath(OrRoot(*current)) : std::string();
+    const std::string folder = FullPath(".");
     return folder.empty() ? 0 : HandOutText(folder, out, size);
 }
 
@@ -248,12 +247,15 @@ UINT GetSystemDirectory(LPSTR out, UINT size) {
     return HandOutText(FromNativePath(ProgramPath().substr(0, ProgramPath().rfind('/'))), out, size);
 }
 
-DWORD GetTempPath(DWORD size, LPSTR out) {
+bool IsPathTooLong(std::string_view path) { return ToWide(path).size() >= MAX_PATH; }
+
+std::string TempFolder() {
     const char* chosen = getenv("TMPDIR");
     const bool isFolder = chosen && chosen[0] == '/' && access(chosen, W_OK | X_OK) == 0;
     std::string folder = isFolder ? FromNativePath(chosen) : "";
-    // Callers have room for MAX_PATH bytes.
-    if (folder.empty() || folder.size() + 2 > MAX_PATH) folder = "C:\\tmp";
+    if (folder.empty() || IsPathTooLong(folder + '\\')) folder = "C:\\tmp";
     if (!folder.ends_with('\\')) folder += '\\';
-    return HandOutText(folder, out, size);
+    return folder;
 }
+
+DWORD GetTempPath(DWORD size, LPSTR out) { return HandOutText(TempFolder(), out, size); }

@@ -40,6 +40,7 @@ constexpr BOOL FALSE = 0;
 constexpr BOOL TRUE = 1;
 constexpr DWORD INFINITE = 0xFFFFFFFF;
 constexpr std::size_t MAX_PATH = 260;
+constexpr std::size_t MAX_PATH_UTF8 = 3 * MAX_PATH;  ///< of the same path: a UTF-16 unit takes up to three bytes
 
 // Handles are opaque, and each kind is a type of its own.
 using HANDLE = void*;

@@ -14,9 +14,7 @@ INT_PTR BrowseDialog::Run(const DialogDescription& dialog, HWND owner) {
 }
 
 void BrowseDialog::GoToFirst(const std::string& folder) {
-    char current[MAX_PATH]{};
-    GetCurrentDirectory(sizeof current, current);
-    view_.GoTo(DiskAnswers(folder) && IsFolder(folder) ? folder : current);
+    view_.GoTo(DiskAnswers(folder) && IsFolder(folder) ? folder : FullPath("."));
 }
 
 void BrowseDialog::HearList(const NMHDR& header) {

@@ -74,7 +74,7 @@ void FolderDialog::Accept() {
     const auto tell = [&](SystemText text) {
         MessageBox(window_, TextOf(text, path).c_str(), TextOf(SystemText::ChooseFolder), MB_ICONEXCLAMATION);
     };
-    if (path.size() >= request_.room) {
+    if (path.size() >= request_.room || IsPathTooLong(path + '\\')) {
         tell(SystemText::PathTooLong);
         return;
     }

@@ -45,7 +45,7 @@ FolderReading FolderReading::Start(const std::string& folder, const std::vector<
         // Where a link leads to a disk that falls silent, all else is there.
         std::ranges::stable_partition(all, [](const FolderEntry& entry) { return entry.type != DT_LNK; });
         for (const FolderEntry& entry : all) {
-            if (entry.name.starts_with('.') || entry.held.size() >= MAX_PATH) continue;
+            if (entry.name.starts_with('.')) continue;
             const bool isFolder = IsFolderEntry(native + '/' + entry.name, entry.type);
             ++found->asked;
             const std::string shown = ReadablePath(entry.held);

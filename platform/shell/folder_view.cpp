@@ -202,9 +202,8 @@ std::string FolderView::FullPath(const std::string& typed) const {
     const std::string name = TypedPath(typed);
     const bool isAbsolute = name.starts_with("\\\\") || (name.size() > 1 && name[1] == ':');
     const std::string path = isAbsolute ? name : folder_ + name;
-    char full[MAX_PATH]{};
-    const DWORD length = GetFullPathName(path.c_str(), sizeof full, full, nullptr);
-    return length && length < sizeof full ? full : path;
+    const std::string full = ::FullPath(path);
+    return full.empty() ? path : full;
 }
 
 // ---- The selection

@@ -33,11 +33,6 @@ bool IsAddress(std::string_view document) {
     return false;
 }
 
-bool IsOwnProgram(const std::string& document) {
-    char own[MAX_PATH]{};
-    return GetModuleFileName(nullptr, own, sizeof own) && document == own;
-}
-
 /// The desktop's opener ends as soon as it has found a program, or says that there is none. Some stay until that
 /// program ends.
 constexpr DWORD AnswerTime = 1500, PatientAnswerTime = 6000;
@@ -134,11 +129,9 @@ HINSTANCE ShellExecute(HWND, LPCSTR verb, LPCSTR document, LPCSTR parameters, LP
     if (folder && !*folder) folder = nullptr;
     if (IsAddress(document)) return Open(document, document, folder);
 
-    char full[MAX_PATH]{};
-    const DWORD length = GetFullPathName(document, sizeof full, full, nullptr);
-    if (length == 0 || length >= sizeof full || GetFileAttributes(full) == INVALID_FILE_ATTRIBUTES)
-        return Result(SE_ERR_FNF);
-    if (IsOwnProgram(full)) return Run(Quoted(full) + ' ' + (parameters ? parameters : ""), folder, false);
+    const std::string full = FullPath(document);
+    if (full.empty() || GetFileAttributes(full.c_str()) == INVALID_FILE_ATTRIBUTES) return Result(SE_ERR_FNF);
+    if (full == ModulePath(nullptr)) return Run(Quoted(full) + ' ' + (parameters ? parameters : ""), folder, false);
     return Open(full, AddressOf(ToNativePath(full)), folder);
 }
 

@@ -54,14 +54,12 @@ TEST(Find, ListsInASteadyOrderByPatternsWithoutCase) {
     EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
 }
 
-TEST(Find, ANameThatIsTooLongInItsShownFormIsNeverCut) {
+TEST(Find, TheLongestNamesHaveRoomInTheirShownForm) {
     const TestFolder folder;
-    const std::string name(100, ':');
+    const std::string name(NAME_MAX, ':'), held = FromNativePath(name);
     folder.Write(name, "");
-    EXPECT_EQ(Names(folder.Path("*.*")), (List{".", ".."}));
-    WIN32_FIND_DATA data;
-    EXPECT_EQ(FindFirstFile(folder.Native(name).c_str(), &data), INVALID_HANDLE_VALUE);
-    EXPECT_EQ(GetLastError(), ERROR_INVALID_NAME);
+    EXPECT_EQ(Names(folder.Path("*.*")), (List{".", "..", held}));
+    EXPECT_EQ(Names(folder.Path(held)), List{held});
 }
 
 TEST(Find, DeletingDuringAWalkReachesEveryFile) {
