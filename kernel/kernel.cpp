@@ -55,10 +55,7 @@ void Terminate() {
     splash = nullptr;
 }
 
-bool IsRunner() {
-    char path[MAX_PATH];
-    return GetModuleFileName(nullptr, path, sizeof path) && EqualNoCase(QvGetFileNamePtrA(path), RunnerName);
-}
+bool IsRunner() { return EqualNoCase(QvGetFileNamePtrA(ModulePath(nullptr).c_str()), RunnerName); }
 
 BOOL Attach(HINSTANCE module) {
     const bool isReady = Initialize(module);

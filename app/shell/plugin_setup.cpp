@@ -30,12 +30,7 @@ std::string RegisteredPath(const std::string& clsid) {
     return effect ? LoadText(effect.get(), "") : std::string();
 }
 
-std::string PathBeside(const char* name) {
-    char folder[MAX_PATH];
-    QvGetModulePath(nullptr, folder, sizeof folder);
-    QvAddSlashToPathName(folder, sizeof folder);
-    return std::string(folder) + name;
-}
+std::string PathBeside(const char* name) { return FolderPart(ModulePath(nullptr)) + name; }
 
 }  // namespace
 

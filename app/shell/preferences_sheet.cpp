@@ -118,9 +118,7 @@ LONG FindLanguage(const char* code) {
 }
 
 bool HasLanguageFile(const char* code) {
-    char path[MAX_PATH];
-    GetModuleFileName(program.instance, path, sizeof path);
-    return QvDoesFileExist((std::string(path) + '.' + code).c_str()) != FALSE;
+    return QvDoesFileExist((ModulePath(program.instance) + '.' + code).c_str()) != FALSE;
 }
 
 void Restart() {

@@ -100,11 +100,7 @@ void EndThreads(int exitCode) {
     if (IsSlowWorkRunning(longestEnd)) ExitProcess(static_cast<UINT>(exitCode));
 }
 
-void StartAnew() {
-    char path[MAX_PATH];
-    GetModuleFileName(nullptr, path, sizeof path);
-    ShellExecute(nullptr, nullptr, path, nullptr, nullptr, SW_SHOW);
-}
+void StartAnew() { ShellExecute(nullptr, nullptr, ModulePath(nullptr).c_str(), nullptr, nullptr, SW_SHOW); }
 
 void TellMissingDesktop() {
     if (!std::getenv("WAYLAND_DISPLAY")) {

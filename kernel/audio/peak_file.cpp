@@ -20,8 +20,7 @@ LONG FramesPerBlock(LONG wanted, LONG otherwise) {
 }
 
 std::string TemporaryFolder(LPCSTR wanted) {
-    char folder[MAX_PATH];
-    std::string result = wanted && *wanted ? wanted : GetTempPath(sizeof folder, folder) != 0 ? folder : "C:\\";
+    std::string result = wanted && *wanted ? wanted : TempFolder();
     if (result.back() != '\\') result += '\\';
     return result;
 }

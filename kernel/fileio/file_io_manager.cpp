@@ -156,11 +156,7 @@ HRESULT FileIoManager::SetTempFolder(LPCWSTR folder) {
 
 HRESULT FileIoManager::GetTempFolder(LPWSTR out, LONG size) {
     const Guard guard(*this);
-    if (tempFolder_.empty()) {
-        char folder[MAX_PATH];
-        if (!GetTempPath(sizeof folder, folder)) return E_UNEXPECTED;
-        tempFolder_ = ToWide(folder);
-    }
+    if (tempFolder_.empty()) tempFolder_ = ToWide(TempFolder());
     CopyWide(tempFolder_, out, size);
     return S_OK;
 }

@@ -12,15 +12,13 @@ using State = PlugInClass::State;
 
 /// A plug-in may look for its companions in the current folder, which is its own for as long as it loads.
 HRESULT LoadInItsFolder(const std::string& path, HMODULE* module) {
-    char oldFolder[MAX_PATH] = "", folder[MAX_PATH] = "";
-    GetCurrentDirectory(sizeof oldFolder, oldFolder);
-    const bool canComeBack = *oldFolder != 0;
-    if (canComeBack && QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder) > 0) SetCurrentDirectory(folder);
+    const std::string oldFolder = FullPath(".");
+    if (!oldFolder.empty()) SetCurrentDirectory(FolderPart(path).c_str());
     const UINT oldMode = SetErrorMode(SEM_NOOPENFILEERRORBOX);
     const HRESULT hr = guarded(
         PlugInPlace, [&] { return (*module = LoadLibrary(path.c_str())) ? S_OK : E_FAIL; }, E_UNEXPECTED);
     SetErrorMode(oldMode);
-    if (canComeBack) SetCurrentDirectory(oldFolder);
+    if (!oldFolder.empty()) SetCurrentDirectory(oldFolder.c_str());
     return hr;
 }
 

@@ -20,8 +20,8 @@ std::string KeyOf(REFCLSID clsid) { return std::string(PlugInRegistryKey) + '\\'
 }  // namespace
 
 HRESULT QvFileFormat_Register(const FILEFORMAT_REG* registration) {
-    char path[MAX_PATH];
-    if (!GetModuleFileName(registration->module, path, sizeof path)) return ResultOf(static_cast<LONG>(GetLastError()));
+    const std::string path = ModulePath(registration->module);
+    if (path.empty()) return ResultOf(static_cast<LONG>(GetLastError()));
     HKEY made = nullptr;
     const LONG error = RegCreateKey(HKEY_LOCAL_MACHINE, KeyOf(registration->clsid).c_str(), &made);
     const UniqueKey key(made);

@@ -90,7 +90,8 @@ std::unique_ptr<PlugInRecord> ReadPlugIn(HKEY plugIns, const std::string& keyNam
         if (IsSameFamily(record->clsid, never)) return nullptr;
     key.ReadNumber("Access", &record->access);
     key.ReadNumber("StreamType", &record->streamType);
-    if (!key.ReadText("Path", &record->path) || !QvDoesFileExist(record->path.c_str())) return nullptr;
+    record->path = LoadText(key.get(), "Path");
+    if (!QvDoesFileExist(record->path.c_str())) return nullptr;
     DWORD flags = 0;
     key.ReadNumber("Flags", &flags);
     record->isCacheStale = !ReadFormatCache(*record, keyName);

@@ -83,7 +83,7 @@ HRESULT SetSettingsFolder(const SettingsPlace& place, LPCSTR folder) {
         key && RegSetValueEx(key.get(), LocationValue, 0, REG_EXPAND_SZ, reinterpret_cast<const BYTE*>(folder),
                              static_cast<DWORD>(std::strlen(folder) + 1)) == ERROR_SUCCESS;
     if (!isStored) return S_FALSE;
-    char expanded[MAX_PATH];
+    char expanded[MAX_PATH_UTF8];
     if (GetSettingsFolder(place, expanded, sizeof expanded) == S_OK) QvCreateDirectory(expanded, nullptr);
     return S_OK;
 }
@@ -98,7 +98,7 @@ HRESULT GetSettingsFolder(const SettingsPlace& place, LPSTR folder, DWORD size) 
 }
 
 std::string SettingsFolder(const SettingsPlace& place) {
-    char folder[MAX_PATH] = "";
+    char folder[MAX_PATH_UTF8] = "";
     if (GetSettingsFolder(place, folder, sizeof folder) == S_OK && IsFolder(folder)) {
         QvAddSlashToPathName(folder, sizeof folder);
         return folder;

@@ -32,13 +32,8 @@ DWORD ReadNumber(HKEY key, LPCSTR name, DWORD otherwise) {
 
 /// The file with a package's data, which lies in a folder named after the package; empty when there is none.
 std::string FileOf(HKEY key, REFGUID id) {
-    char path[MAX_PATH] = "";
-    DWORD type = REG_NONE, size = sizeof path - 1;
-    const bool isPath =
-        RegQueryValueEx(key, DataValue, nullptr, &type, reinterpret_cast<BYTE*>(path), &size) == ERROR_SUCCESS &&
-        type == REG_SZ;
-    const std::string text = isPath ? path : "";
-    return text.find(BracedGuid(id) + '\\') != std::string::npos ? text : "";
+    const std::string path = LoadText(key, DataValue);
+    return path.find(BracedGuid(id) + '\\') != std::string::npos ? path : "";
 }
 
 RegistryValue NameValue(HKEY key, const tQVFXPACKAGEINFO& information) {
@@ -197,7 +192,7 @@ HRESULT FXPackage_RenamePackage(const tQVFXPACKAGEINFO* information) {
         QvValidateFileName(name.data(), TRUE);
         const std::string to = from.substr(0, from.rfind('\\') + 1) + name + GraphExtension;
         // Another spelling of the same name may be the same file. The old one stays until the package names the new.
-        if (to.size() < MAX_PATH && !EqualNoCase(from, to) && CopyFile(from.c_str(), to.c_str(), TRUE))
+        if (!EqualNoCase(from, to) && CopyFile(from.c_str(), to.c_str(), TRUE))
             values.push_back({key.get(), DataValue, REG_SZ, to});
     }
     const bool isRenamed = RegSetValues(values) == ERROR_SUCCESS;

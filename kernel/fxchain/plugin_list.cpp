@@ -178,9 +178,7 @@ void ScanInOtherProcess(LONG progress) {
     constexpr DWORD BeforeSplashCloses = 10'000, Longest = 240'000;
     const UniqueHandle done(CreateEvent(nullptr, TRUE, FALSE, EventName));
     if (done) ResetEvent(done.get());  // the process of the scan before may still be ending, and keeps its event alive
-    char module[MAX_PATH];
-    GetModuleFileName(KernelModule(), module, sizeof module);
-    std::string command = "RunDLL32.exe \"" + std::string(module) + "\",_QvPlugIn_Grovel@16 " +
+    std::string command = "RunDLL32.exe \"" + ModulePath(KernelModule()) + "\",_QvPlugIn_Grovel@16 " +
                           std::to_string(progress) + ' ' + EventName;
     STARTUPINFO startup{.cb = sizeof startup};
     PROCESS_INFORMATION process{};
@@ -245,16 +243,14 @@ Node* AddOwnEffects(Node* list, const GivenNames& given, DWORD flags) {
     for (const KnownEffect& effect : OwnEffects) {
         if (QvPlugIn_FindNode(list, effect.clsid)) continue;
         const std::string key = "CLSID\\" + BracedGuid(effect.clsid);
-        char name[64], path[MAX_PATH] = "";
-        LONG size = sizeof path;
+        char name[64];
         const bool isRegistered = ReadName(HKEY_CLASSES_ROOT, key.c_str(), name);
         if (!isRegistered) lstrcpyn(name, effect.name, sizeof name);
         for (const auto& [clsid, own] : given)
             if (clsid == effect.clsid) lstrcpyn(name, own.c_str(), sizeof name);
-        const bool isInstalled =
-            isRegistered &&
-            RegQueryValue(HKEY_CLASSES_ROOT, (key + "\\InprocServer32").c_str(), path, &size) == ERROR_SUCCESS &&
-            QvDoesFileExist(path);
+        const UniqueKey server = OpenKey(HKEY_CLASSES_ROOT, key + "\\InprocServer32");
+        const std::string path = isRegistered && server ? LoadText(server.get(), "") : "";
+        const bool isInstalled = QvDoesFileExist(path.c_str());
         if (isInstalled) modules.insert(path);
         if (!isInstalled && flags & QVPLUGINLIST_INSTALLEDONLY) continue;
         list =

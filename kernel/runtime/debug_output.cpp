@@ -7,7 +7,7 @@
 namespace {
 
 HANDLE OpenDebugFile() {
-    char path[MAX_PATH];
+    char path[MAX_PATH_UTF8];
     GetProfileString("Debug", "LogToFilePath", "COM1", path, sizeof path);
     // The default names a serial port, which opens nothing here: without the setting there is no log.
     return CreateFile(path, GENERIC_WRITE, 0, nullptr, OPEN_ALWAYS, FILE_ATTRIBUTE_NORMAL, nullptr);

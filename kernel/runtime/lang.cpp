@@ -55,13 +55,11 @@ LPSTR HandOut(HQVLANG lang, std::string_view text) {
 
 /// "tool.exe" has its texts in "tool.LNG" beside it. Only the file name counts: folders may hold dots.
 std::string LanguageModulePath(HINSTANCE module) {
-    char path[MAX_PATH];
-    if (!GetModuleFileName(module, path, sizeof path)) return {};
-    std::string result = path;
-    const std::size_t name = static_cast<std::size_t>(QvGetFileNamePtrA(path) - path);
-    const std::size_t dot = result.rfind('.');
-    if (dot != std::string::npos && dot >= name) result.resize(dot);
-    return result + ".LNG";
+    std::string path = ModulePath(module);
+    if (path.empty()) return path;
+    const std::size_t dot = path.rfind('.');
+    if (dot != std::string::npos && dot >= FolderPart(path).size()) path.resize(dot);
+    return path + ".LNG";
 }
 
 // ---- Locale

@@ -194,8 +194,7 @@ LONG QvGetRootPathFromFilePath(LPCSTR path, LPSTR out, LONG size) {
 }
 
 LONG QvGetModulePath(HMODULE module, LPSTR out, LONG size) {
-    char path[MAX_PATH];
-    return GetModuleFileName(module, path, sizeof path) ? QvGetPathNameFromFilePath(path, out, size) : 0;
+    return QvGetPathNameFromFilePath(ModulePath(module).c_str(), out, size);
 }
 
 BOOL QvQualifyPath(LPCSTR name, LPSTR out, LONG size) {

@@ -43,6 +43,11 @@ BOOL QvSetEditCtrlFont(HWND dialog, HFONT font);
 BOOL QvSetDlgFont(HWND dialog, HFONT font);
 }
 
+/// With a backslash at its end; empty for a name alone.
+inline std::string FolderPart(const std::string& path) {
+    return path.substr(0, static_cast<std::size_t>(QvGetFileNamePtrA(path.c_str()) - path.c_str()));
+}
+
 /// Where the extension of a path begins, or its end.
 inline std::size_t ExtensionStart(const std::string& path) {
     return static_cast<std::size_t>(QvGetFileNameExtensionPtrA(QvGetFileNamePtrA(path.c_str())) - path.c_str());

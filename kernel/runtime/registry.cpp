@@ -67,8 +67,8 @@ HRESULT QvRegisterServer(HINSTANCE module, REFCLSID clsid, LPCSTR description, B
         QvRegDeleteKey(classes.get(), id.c_str());
         return S_OK;
     }
-    char path[MAX_PATH];
-    if (!GetModuleFileName(module, path, sizeof path)) return E_FAIL;
+    const std::string path = ModulePath(module);
+    if (path.empty()) return E_FAIL;
     const UniqueKey server = CreateKey(classes.get(), id + "\\InProcServer32"), key = OpenKey(classes.get(), id);
     const bool isStored =
         server && RegSetValues({TextValue(key.get(), "", description), TextValue(server.get(), "", path),

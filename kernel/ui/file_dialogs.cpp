@@ -89,8 +89,7 @@ HRESULT QvSelectFileDlgEx(HWND owner, LPCSTR title, LPSTR path, unsigned maxPath
                           HQVMETRIC, unsigned long helpId, LPSTR helpFile, unsigned long, int showFileTypes,
                           unsigned long flags) {
     const FileDialogContext context{helpId, helpFile, showFileTypes != 0};
-    char folder[MAX_PATH]{};
-    QvGetPathNameFromFilePath(path, folder, sizeof folder);
+    const std::string folder = FolderPart(path);
     std::string file(maxPath, '\0');
     lstrcpyn(file.data(), QvGetFileNamePtrA(path), static_cast<int>(maxPath));
     OPENFILENAME request{.lStructSize = sizeof request,
@@ -100,7 +99,7 @@ HRESULT QvSelectFileDlgEx(HWND owner, LPCSTR title, LPSTR path, unsigned maxPath
                          .nFilterIndex = filterIndex ? static_cast<DWORD>(*filterIndex) : 1,
                          .lpstrFile = file.data(),
                          .nMaxFile = maxPath,
-                         .lpstrInitialDir = folder,
+                         .lpstrInitialDir = folder.c_str(),
                          .lpstrTitle = title,
                          .Flags = static_cast<DWORD>(flags),
                          .lCustData = reinterpret_cast<LPARAM>(&context),

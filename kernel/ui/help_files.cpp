@@ -31,14 +31,13 @@ std::string FindTranslation(const std::string& path) {
     const std::string base = path.substr(0, ExtensionStart(path)), extension = path.substr(base.size());
     if (const std::string exact = base + abbreviation + extension; !HelpBook(exact).empty()) return exact;
 
-    const std::string folder = path.substr(0, static_cast<std::size_t>(QvGetFileNamePtrA(path.c_str()) - path.c_str()));
     const std::string pattern = base + std::string(abbreviation, 2) + '*';
     WIN32_FIND_DATA data;
     const HANDLE find = FindFirstFile(pattern.c_str(), &data);
     if (find == INVALID_HANDLE_VALUE) return {};
     std::string found;
     do {
-        const std::string candidate = folder + data.cFileName + extension;
+        const std::string candidate = FolderPart(path) + data.cFileName + extension;
         if (!HelpBook(candidate).empty()) found = candidate;
     } while (found.empty() && FindNextFile(find, &data));
     FindClose(find);
@@ -61,18 +60,14 @@ DWORD FindInTable(const DWORD* table, int controlId) {
 BOOL QvHelp_CreateSharedHelpFilePath(int kind, HINSTANCE module, LPSTR out, int size) {
     const std::string folder = SharedInformation(SHARED_HELPFOLDER);
     if (folder.empty() || !IsFolder(folder)) return FALSE;
-    char own[MAX_PATH]{};
-    GetModuleFileName(module, own, sizeof own);
-    const std::string path = WithHelpExtension(folder + '\\' + QvGetFileNamePtrA(own), kind);
+    const std::string path = WithHelpExtension(folder + '\\' + QvGetFileNamePtrA(ModulePath(module).c_str()), kind);
     const std::string translation = FindTranslation(path);
     lstrcpyn(out, (translation.empty() ? path : translation).c_str(), size);
     return TRUE;
 }
 
 int QvHelp_CreateHelpFilePath(int kind, HINSTANCE module, LPSTR out, int size) {
-    char own[MAX_PATH]{};
-    GetModuleFileName(module, own, sizeof own);
-    const std::string path = WithHelpExtension(own, kind), translation = FindTranslation(path);
+    const std::string path = WithHelpExtension(ModulePath(module), kind), translation = FindTranslation(path);
     lstrcpyn(out, (translation.empty() ? path : translation).c_str(), size);
     return !translation.empty();
 }

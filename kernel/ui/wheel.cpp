@@ -409,9 +409,7 @@ void QvWheel_DeleteQvGlobalSubclasses() {
 
 LONG QvWheel_ExcludeIntelliPointScrolling() {
     static constexpr char Exceptions[] = "Control Panel\\Microsoft Input Devices\\Mouse\\Exceptions";
-    char path[MAX_PATH] = "";
-    GetModuleFileName(nullptr, path, sizeof path);
-    const std::string program = QvGetFileNamePtrA(path);
+    const std::string program = QvGetFileNamePtrA(ModulePath(nullptr).c_str());
     DWORD last = 1000;
     const UniqueKey list = CreateKey(HKEY_CURRENT_USER, Exceptions);
     char name[MAX_PATH];

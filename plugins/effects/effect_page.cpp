@@ -33,7 +33,7 @@ std::string ShortName(const CLSID& effect) {
 
 /// The module's help of a kind, which calls that name no file use from now on.
 std::string UseHelp(int kind) {
-    char path[MAX_PATH] = "";
+    char path[MAX_PATH_UTF8] = "";
     QvHelp_CreateHelpFilePathEX(kind, PlugInModule(), path, sizeof path);
     QvHelp_SetHelpFilePath(kind, path);
     return path;

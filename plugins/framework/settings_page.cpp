@@ -7,6 +7,7 @@
 #include "kernel/runtime/path.h"
 #include "kernel/ui/help_files.h"
 #include "kernel/ui/ui_cursors.h"
+#include "platform/base/module.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
 #include "platform/controls/button.h"
@@ -130,10 +131,8 @@ HRESULT SettingsPageBase::GetPageInfo(PROPPAGEINFO* information) {
     *information = {.cb = sizeof *information, .size = UsualSize};
     const auto ignore = [](HWND, UINT, WPARAM, LPARAM) -> INT_PTR { return FALSE; };
     if (!QvGetDialogSize(PlugInLanguage(), dialog_, ignore, 0, &information->size)) information->size = UsualSize;
-    char folder[MAX_PATH]{};
-    QvGetModulePath(PlugInModule(), folder, MAX_PATH);
     information->pszTitle = CopiedText(WidePlugInText(title_));
-    information->pszHelpFile = CopiedText(ToWide(std::string(folder) + helpFile_));
+    information->pszHelpFile = CopiedText(ToWide(FolderPart(ModulePath(PlugInModule())) + helpFile_));
     if (information->pszTitle && information->pszHelpFile) return S_OK;
     CoTaskMemFree(information->pszTitle);
     CoTaskMemFree(information->pszHelpFile);
@@ -159,7 +158,7 @@ void SettingsPageBase::TakeCommand(WORD id, WORD notice, HWND control) {
 
 /// About one control; a request without any closes what is shown.
 BOOL SettingsPageBase::ShowHelp(const HELPINFO* request) const {
-    char book[MAX_PATH]{};
+    char book[MAX_PATH_UTF8]{};
     QvHelp_CreateHelpFilePathEX(QVHELP_WINHELP, PlugInModule(), book, sizeof book);
     if (!request) return WinHelp(window_, book, HELP_QUIT, 0);
     if (help_.empty() || request->iContextType != HELPINFO_WINDOW) return FALSE;

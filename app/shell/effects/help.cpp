@@ -4,18 +4,17 @@
 #include "app/program_texts.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
+#include "kernel/runtime/registry.h"
 #include "kernel/ui/help_files.h"
 #include "kernel/ui/msgbox.h"
-#include "platform/base/registry.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
 
 namespace {
 
-std::string DefaultValue(const std::string& key) {
-    char text[MAX_PATH]{};
-    LONG size = sizeof text;
-    return RegQueryValue(HKEY_CLASSES_ROOT, key.c_str(), text, &size) == ERROR_SUCCESS ? text : "";
+std::string DefaultValue(const std::string& name) {
+    const UniqueKey key = OpenKey(HKEY_CLASSES_ROOT, name);
+    return key ? LoadText(key.get(), "") : std::string();
 }
 
 std::string ClassKey(REFCLSID clsid) {
@@ -31,10 +30,7 @@ bool HasFolder(const std::string& path) { return path.find_first_of("\\/:") != s
 std::string FxHelp_Folder(REFCLSID clsid) {
     const std::string key = ClassKey(clsid);
     std::string folder = DefaultValue(key + "\\HelpDir");
-    if (folder.empty()) {
-        folder = DefaultValue(key + "\\InprocServer32");
-        folder.resize(static_cast<std::size_t>(QvGetFileNamePtrA(folder.c_str()) - folder.c_str()));
-    }
+    if (folder.empty()) folder = FolderPart(DefaultValue(key + "\\InprocServer32"));
     if (!folder.empty() && !folder.ends_with('\\')) folder += '\\';
     return folder;
 }

@@ -119,7 +119,7 @@ void OnStartupDone(FrameState* frame) {
 
 void SetHelpFiles(HINSTANCE instance) {
     for (const int kind : {QVHELP_WINHELP, QVHELP_HTMLHELP}) {
-        char path[MAX_PATH]{};
+        char path[MAX_PATH_UTF8]{};
         QvHelp_CreateHelpFilePathEX(kind, instance, path, sizeof path);
         QvHelp_SetHelpFilePath(kind, path);
     }
