@@ -6,6 +6,7 @@
 
 #include "kernel/runtime/path.h"
 #include "platform/base/file.h"
+#include "platform/base/module.h"
 #include "platform/base/registry.h"
 #include "platform/base/replacement_file.h"
 #include "platform/base/slow_work.h"
@@ -25,27 +26,29 @@ constexpr LONG RunningMarkerId = 10017;
 constexpr char OpenMarkName[] = "Tarvex.Open";
 constexpr DWORD LongestTry = 3000;
 
-/// Of a field that holds a path, for a grid.
+using Path = char[MAX_PATH_UTF8];
+
+/// For a grid.
 LONG PathText(void*, LPSTR text, LONG length, void* field, LONG, UINT message) {
-    auto& path = *static_cast<char(*)[MAX_PATH]>(field);
+    auto& path = *static_cast<Path*>(field);
     if (message == WM_GETTEXT) {
         lstrcpyn(text, ReadablePath(path).c_str(), length);
         return lstrlen(text);
     }
     const std::string typed = TypedPath(text);
-    if (typed == path || typed.size() >= MAX_PATH) return FALSE;
+    if (typed == path || IsPathTooLong(typed)) return FALSE;
     Prefs_SetText(path, typed);
     return TRUE;
 }
 
-using Member = std::variant<char (Preferences::*)[MAX_PATH], char (Preferences::*)[40], LONG Preferences::*,
-                            DWORD Preferences::*, double Preferences::*>;
+using Member = std::variant<Path Preferences::*, char (Preferences::*)[MAX_PATH], char (Preferences::*)[40],
+                            LONG Preferences::*, DWORD Preferences::*, double Preferences::*>;
 
 struct Field {
     LONG id;
     Member member;
     const char* label = nullptr;  ///< NULL for what no page of the preferences shows
-    WORD kind = 0;                ///< how it is shown, where the member's type doesn't tell; QVVF_CUSTOM for a path
+    WORD kind = 0;                ///< how it is shown, where the member's type doesn't tell
     bool isHidden = false;        ///< always stored, and kept by a reset
 };
 
@@ -61,10 +64,10 @@ const Field Fields[] = {
     {10012, &Preferences::passesExceptions, "Pass on exceptions", QVVF_BOOLEAN},
     {10015, &Preferences::alwaysUsesClipboard, "Always use windows clipboard", QVVF_BOOLEAN},
     {10016, &Preferences::reopensLastScript},
-    {10018, &Preferences::lastScript, "Last open project", QVVF_CUSTOM},
-    {10019, &Preferences::temporaryFolder, "Temporary folder", QVVF_CUSTOM},
+    {10018, &Preferences::lastScript, "Last open project"},
+    {10019, &Preferences::temporaryFolder, "Temporary folder"},
     {10020, &Preferences::webSite, "Main Web Site"},
-    {10021, &Preferences::mediaFolder, "Media folder", QVVF_CUSTOM},
+    {10021, &Preferences::mediaFolder, "Media folder"},
     {10025, &Preferences::showsMainToolbar},
     {10026, &Preferences::showsStatusBar},
     {10027, &Preferences::showsSecondToolbar},
@@ -81,12 +84,12 @@ const Field Fields[] = {
     {10033, &Preferences::skinOptions, "Skin Option Flags", QVVF_HEX},
     {10009, &Preferences::bottomDockHeight, "Height of Bottom dock"},
     {10006, &Preferences::leftDockWidth, "Width of left dock"},
-    {10046, &Preferences::lastMediaFolder, "Last Open Dir", QVVF_CUSTOM},
+    {10046, &Preferences::lastMediaFolder, "Last Open Dir"},
     {10047, &Preferences::lastMediaFilter, "Last Open Filter", QVVF_HEX},
-    {10068, &Preferences::lastScriptFolder, "Last Script Dir", QVVF_CUSTOM},
+    {10068, &Preferences::lastScriptFolder, "Last Script Dir"},
     {10054, &Preferences::outputFormat, "FILEIO Renderer"},
     {10055, &Preferences::outputTemplate, "FILEIO Renderer Template"},
-    {10056, &Preferences::destinationFolder, "Default Output Directory", QVVF_CUSTOM},
+    {10056, &Preferences::destinationFolder, "Default Output Directory"},
     {10065, &Preferences::appendedText, "Appended to file"},
     {10061, &Preferences::keepsFormat, "Pass Thru Processing", QVVF_BOOLEAN},
     {10062, &Preferences::usesSourceFolder, "Same source folder", QVVF_BOOLEAN},
@@ -196,13 +199,11 @@ bool IsAnotherWindowOpen() {
 }
 
 /// Empty or unusable folders become one that can hold files.
-void MakeWritable(char (&folder)[MAX_PATH]) {
-    if (!*folder) QvGetModulePath(nullptr, folder, sizeof folder);
-    lstrcpyn(folder, TempDir_FindWritable(folder).c_str(), sizeof folder);
-}
+void MakeWritable(Path& folder) { Prefs_SetText(folder, TempDir_FindWritable(folder)); }
 
 template <typename T>
-constexpr WORD UsualKind = IsText<T>                   ? QVVF_TEXT
+constexpr WORD UsualKind = std::is_same_v<T, Path>     ? QVVF_CUSTOM
+                           : IsText<T>                 ? QVVF_TEXT
                            : std::is_same_v<T, double> ? QVVF_DOUBLE
                            : std::is_signed_v<T>       ? QVVF_SIGNED
                                                        : QVVF_UNSIGNED;
@@ -218,9 +219,9 @@ std::vector<_qvviewfield> Prefs_ViewFields() {
             rows.push_back({.label = "", .type = QVVF_TEXT | QVVF_READONLY});
         WithField(field, record, [&](const auto& value, const auto&) {
             const auto offset = reinterpret_cast<const char*>(&value) - reinterpret_cast<const char*>(&record);
-            rows.push_back({field.label, static_cast<DWORD>(offset), sizeof value,
-                            field.kind ? field.kind : UsualKind<std::remove_cvref_t<decltype(value)>>,
-                            field.kind == QVVF_CUSTOM ? PathText : nullptr});
+            const WORD kind = field.kind ? field.kind : UsualKind<std::remove_cvref_t<decltype(value)>>;
+            rows.push_back({field.label, static_cast<DWORD>(offset), sizeof value, kind,
+                            kind == QVVF_CUSTOM ? PathText : nullptr});
         });
     }
     return rows;
@@ -291,10 +292,7 @@ bool TempDir_IsWritable(const std::string& folder) {
 }
 
 std::string TempDir_FindWritable(const std::string& folder) {
-    if (TempDir_IsWritable(folder)) return folder;
-    char other[MAX_PATH];
-    QvGetModulePath(nullptr, other, sizeof other);
-    if (TempDir_IsWritable(other)) return other;
-    GetTempPath(sizeof other, other);
-    return other;
+    for (const std::string& place : {folder, FolderPart(ModulePath(nullptr))})
+        if (TempDir_IsWritable(place)) return place;
+    return TempFolder();
 }

@@ -23,10 +23,10 @@ struct Preferences {
     BOOL alwaysUsesClipboard = TRUE;
     BOOL reopensLastScript = FALSE;
     BOOL isRunning = TRUE;  ///< stays set in the store when the program doesn't end properly
-    char lastScript[MAX_PATH]{};
-    char temporaryFolder[MAX_PATH]{};
+    char lastScript[MAX_PATH_UTF8]{};
+    char temporaryFolder[MAX_PATH_UTF8]{};
     char webSite[MAX_PATH]{};  ///< empty until we have one
-    char mediaFolder[MAX_PATH]{};
+    char mediaFolder[MAX_PATH_UTF8]{};
     BOOL showsRecentScripts = TRUE;
     BOOL showsFullRecentPaths = TRUE;
     DWORD recentScripts = 6;
@@ -42,13 +42,13 @@ struct Preferences {
     DWORD modalRunOption = 0;
     char languageTag[MAX_PATH]{};
     LONG languageIndex = 0;
-    char lastMediaFolder[MAX_PATH]{};
-    char lastScriptFolder[MAX_PATH]{};
+    char lastMediaFolder[MAX_PATH_UTF8]{};
+    char lastScriptFolder[MAX_PATH_UTF8]{};
     DWORD lastMediaFilter = 2;
     DWORD chainEditorOptions[3]{0, 0, 1};
     char outputFormat[40] = "80A33477-DD7A-11D2-8761-000000000000";
     char outputTemplate[MAX_PATH] = "Stereo, 44,100 Hz, 16 bit PCM";
-    char destinationFolder[MAX_PATH]{};
+    char destinationFolder[MAX_PATH_UTF8]{};
     LONG normalPriority = 0;
     LONG lowPriority = -2;
     BOOL followsActivation = TRUE;

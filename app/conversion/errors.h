@@ -7,7 +7,7 @@
 // What can go wrong in a conversion alone, beside the results of the kernel.
 
 constexpr HRESULT CONVERT_E_SOURCECHANGED = MakeHresult(0x8004E1F0);  ///< since its job began
-constexpr HRESULT CONVERT_E_PATHTOOLONG = MakeHresult(0x8004E1F1);    ///< plug-ins take 259 bytes
+constexpr HRESULT CONVERT_E_PATHTOOLONG = MakeHresult(0x8004E1F1);    ///< for plug-ins
 constexpr HRESULT CONVERT_E_EFFECTFORMAT = MakeHresult(0x8004E1F2);   ///< an effect takes no format near the sound's
 constexpr HRESULT CONVERT_E_PROTECTED = MakeHresult(0x8004E1F3);      ///< only who has a licence may read the source
 constexpr HRESULT CONVERT_E_SEVERALFILES = MakeHresult(0x8004E1F4);   ///< failed, each for a reason of its own

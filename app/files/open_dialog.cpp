@@ -39,7 +39,7 @@ std::string BuildFilter() {
 }
 
 std::string CurrentFolder(HWND dialog) {
-    char folder[MAX_PATH]{};
+    char folder[MAX_PATH_UTF8]{};
     return SendMessage(dialog, CDM_GETFOLDERPATH, sizeof folder, folder) > 0 ? folder : "";
 }
 

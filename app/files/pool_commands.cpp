@@ -39,19 +39,13 @@ void RemoveThose(Condition isMeant) {
     Remove(records);
 }
 
-std::string FolderOf(const std::string& path) {
-    char folder[MAX_PATH]{};
-    QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder);
-    return folder;
-}
-
 bool Shell(LPCSTR verb, const std::string& path, const std::string& folder) {
     return ShellSucceeded(ShellExecute(nullptr, verb, path.c_str(), nullptr, folder.c_str(), SW_SHOWNORMAL));
 }
 
 void Explore(const std::string& path) {
     if (path.empty()) return;
-    const std::string folder = FolderOf(path);
+    const std::string folder = FolderPart(path);
     OpenOnDesktop({.open = [=] { return Shell("explore", folder, ""); },
                    .failure = FormatProgramText(ProgramText(TEXT_CANTEXPLORE), ReadablePath(folder).c_str())});
 }
@@ -62,7 +56,7 @@ void Play(const std::string& path) {
         QvMsgBox(program.frame, MB_ICONEXCLAMATION, ProgramText(TEXT_CANTOPENFILE), ReadablePath(path).c_str());
     else
         OpenOnDesktop(
-            {.open = [=] { return Shell("open", path, FolderOf(path)); }, .failure = ProgramText(TEXT_NOPLAYER)});
+            {.open = [=] { return Shell("open", path, FolderPart(path)); }, .failure = ProgramText(TEXT_NOPLAYER)});
 }
 
 }  // namespace

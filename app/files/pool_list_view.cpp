@@ -34,7 +34,7 @@ int PlaceOf(HWND list, const std::string& name) {
     int first = 0, last = ListView_GetItemCount(list);
     while (first < last) {
         const int middle = first + (last - first) / 2;
-        char other[MAX_PATH];
+        char other[MAX_PATH_UTF8];
         ListView_GetItemText(list, middle, 0, other, sizeof other);
         if (lstrcmp(name.c_str(), other) < 0)
             last = middle;

@@ -10,7 +10,7 @@ constexpr LONG CountValue = 100;
 constexpr LONG FirstName = 1000;
 constexpr LONG UsualCount = 15;
 constexpr LONG LargestCount = 300;
-constexpr LONG NameRoom = 259;
+constexpr LONG NameRoom = MAX_PATH_UTF8;
 
 class NameList {
 public:

@@ -106,8 +106,8 @@ HRESULT Parse(std::span<const std::string> tokens, std::vector<Item>* items) {
 std::string PathOf(const std::string& argument) {
     const bool isPath = !argument.starts_with('/') && GetFileAttributes(argument.c_str()) != INVALID_FILE_ATTRIBUTES;
     const std::string path = isPath ? argument : TypedPath(argument);
-    char whole[MAX_PATH];
-    return QvQualifyPath(path.c_str(), whole, sizeof whole) ? whole : path;
+    const std::string whole = FullPath(path);
+    return whole.empty() ? path : whole;
 }
 
 void ApplyDisplaySwitch(Action action) {

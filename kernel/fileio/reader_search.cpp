@@ -48,7 +48,7 @@ HRESULT ReadHeader(HANDLE file, Header* header) {
 /// A path that doesn't fit is refused: cut, it would name another file.
 HRESULT OpenPath(LPCWSTR path, DWORD access, DWORD share, UniqueFile* file) {
     const std::string text = FromWide(path);
-    if (text.size() >= MAX_PATH) return QV_E_OPEN;
+    if (IsPathTooLong(text)) return QV_E_OPEN;
     file->reset(CreateFile(text.c_str(), access, share, nullptr, OPEN_EXISTING, FILE_FLAG_SEQUENTIAL_SCAN, nullptr));
     return *file ? S_OK : QvErrorHandler_TranslateWin32Error(GetLastError());
 }

@@ -170,7 +170,7 @@ HRESULT ReadFileBase::Open(DWORD, DWORD) {
 
 HRESULT ReadFileBase::SetPath(LPCWSTR path) {
     path_ = FromWide(path);
-    return path_.size() < MAX_PATH ? S_OK : QV_E_FILENAME;
+    return IsPathTooLong(path_) ? QV_E_FILENAME : S_OK;
 }
 
 HRESULT ReadFileBase::GetPath(LPWSTR out, LONG size) {

@@ -183,7 +183,7 @@ HRESULT WriteSideFile(const std::string& media, DWORD rate, const Markers& marke
         DeleteFile(path.c_str());
         return S_OK;
     }
-    if (path.size() >= MAX_PATH) return E_INVALIDARG;
+    if (IsPathTooLong(media)) return E_INVALIDARG;
     ReplacementFile file(path);
     if (!file) return LastFileError();
     HRESULT hr = riff_WriteFileID(file.get(), SideFileForm, sizeof(DWORD));
@@ -195,7 +195,7 @@ HRESULT WriteSideFile(const std::string& media, DWORD rate, const Markers& marke
 
 HRESULT WriteIntoMedia(const std::string& media, bool keepOldChunks, DWORD rate, const Markers& markers,
                        const Texts& texts) {
-    if (media.size() >= MAX_PATH) return E_INVALIDARG;
+    if (IsPathTooLong(media)) return E_INVALIDARG;
     const UniqueFile file = OpenToWrite(media, OPEN_EXISTING);
     if (!file) return LastFileError();
     HRESULT hr = keepOldChunks ? S_OK : RemoveOldChunks(file.get());

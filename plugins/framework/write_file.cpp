@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "kernel/runtime/results.h"
+#include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "plugins/framework/side_file.h"
@@ -50,7 +51,7 @@ HRESULT WriteFileBase::SetBusy(DWORD_PTR, DWORD_PTR) {
 
 HRESULT WriteFileBase::SetPath(LPCWSTR path) {
     path_ = path ? FromWide(path) : std::string();
-    return path_.size() < MAX_PATH ? S_OK : QV_E_FILENAME;
+    return IsPathTooLong(path_) ? QV_E_FILENAME : S_OK;
 }
 
 HRESULT WriteFileBase::GetPath(LPWSTR out, LONG size) {
@@ -99,8 +100,10 @@ HRESULT WriteFileBase::SetSummary(IQvSummaryInfo* summary) {
 
 HRESULT WriteFileBase::WriteSummary(DWORD sampleRate) { return WriteSideFile(path_, sampleRate); }
 
+/// A film whose name leaves no room for a longer one does without.
 HRESULT WriteFileBase::WriteSideFile(const std::string& path, DWORD sampleRate) const {
-    return QvMetadata_Write(path, false, true, sampleRate ? sampleRate : UsualRate, summary_.Get());
+    const HRESULT hr = QvMetadata_Write(path, false, true, sampleRate ? sampleRate : UsualRate, summary_.Get());
+    return hr == QV_E_FILENAME ? S_OK : hr;
 }
 
 LONGLONG WriteFileBase::EstimateAt(LONGLONG soundRate, LONGLONG pictureRate) const {

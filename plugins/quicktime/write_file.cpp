@@ -6,6 +6,7 @@
 
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
+#include "platform/base/replacement_file.h"
 #include "platform/base/text.h"
 #include "platform/media/quicktime/flatten.h"
 #include "plugins/framework/film_sources.h"
@@ -99,7 +100,7 @@ HRESULT CQTRenderFile::Render(IQvRenderSink* sink) {
     if (Path().empty()) return QV_E_NOCOMPRESSOR;
 
     const TrackProgress progress(sink, WholeFilm);
-    PassingFile movie(Path() + ".tmp");
+    const ReplacementFile movie(Path());  // never put in its place
     if (!movie) return FileFailure(QV_E_CREATE);
     PassingFile film(Path());
     if (!film) return FileFailure(QV_E_CREATE);

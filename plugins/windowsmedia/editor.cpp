@@ -3,6 +3,7 @@
 #include <new>
 
 #include "kernel/runtime/results.h"
+#include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "plugins/framework/asf_header.h"
 #include "plugins/windowsmedia/class_ids.h"
@@ -74,7 +75,7 @@ HRESULT CWMEditFile::Open(DWORD, DWORD) {
 
 HRESULT CWMEditFile::SetPath(LPCWSTR path) {
     path_ = FromWide(path);
-    return path_.size() < MAX_PATH ? S_OK : QV_E_FILENAME;
+    return IsPathTooLong(path_) ? QV_E_FILENAME : S_OK;
 }
 
 HRESULT CWMEditFile::GetPath(LPWSTR out, LONG size) {

@@ -11,7 +11,7 @@ PassFile::Part::~Part() {
 }
 
 HRESULT PassFile::AddPart() {
-    char path[MAX_PATH];
+    char path[MAX_PATH_UTF8];
     const HRESULT hr = QvCreateTempFileAndName(folder_.c_str(), ".TMP", path, sizeof path);
     if (FAILED(hr)) return hr;
     Part& part = parts_.emplace_back();

@@ -101,7 +101,7 @@ HRESULT PrepareFolder(const ConvertJobRequest& job, IQvRenderFileClass* renderer
     const std::string extension = FirstExtension(renderer);
     const std::string path = job.destination.empty() ? Render_MakeDestPath(output, job.source, extension)
                                                      : Render_AppendWriterExtension(job.destination, extension);
-    if (path.size() >= MAX_PATH) return CONVERT_E_PATHTOOLONG;
+    if (IsPathTooLong(path)) return CONVERT_E_PATHTOOLONG;
     return folder.Create(path, job.source);
 }
 

@@ -140,6 +140,12 @@ struct WorkingFolder::Job {
         return IsBesideNotes() ? folder : place.LastingPath() + folder.substr(destination.folder.size());
     }
 
+    /// The lasting path of the film, or the other one where only that has room.
+    std::string WritePath() const {
+        const std::string name = writtenStem + destination.extension, lasting = LastingFolder() + name;
+        return IsPathTooLong(lasting) ? folder + name : lasting;
+    }
+
     /// Where the destination's disk lets nobody write to a file a second time, as network places of desktops do, or
     /// only from start to end.
     bool IsBesideNotes() const { return folder.starts_with(JobNote::Folder()); }
@@ -148,8 +154,7 @@ struct WorkingFolder::Job {
     HRESULT MakeFolder(const std::string& parent) {
         for (int number = note.Number(); number < 100 * JobNote::MostJobs; number += JobNote::MostJobs) {
             folder = parent + '.' + std::to_string(number) + ".TMP\\";
-            if (folder.size() + destination.stem.size() + destination.extension.size() >= MAX_PATH)
-                return CONVERT_E_PATHTOOLONG;
+            if (IsPathTooLong(WritePath())) return CONVERT_E_PATHTOOLONG;
             if (Exists(folder)) continue;
             Tell(Fact::Folder, folder);
             if (CreateDirectory(folder.c_str(), nullptr)) {
@@ -351,10 +356,7 @@ std::string WorkingFolder::Path() const { return job_->LastingFolder(); }
 
 bool WorkingFolder::IsOnFatDisk() const { return job_ && IsFatDisk(job_->destination.folder); }
 
-std::string WorkingFolder::WritePath() const {
-    const std::string name = job_->writtenStem + job_->destination.extension, lasting = Path() + name;
-    return lasting.size() < MAX_PATH ? lasting : job_->folder + name;  // which has room, as MakeFolder has seen
-}
+std::string WorkingFolder::WritePath() const { return job_->WritePath(); }
 
 HRESULT WorkingFolder::Deliver(std::string* output) {
     output->clear();

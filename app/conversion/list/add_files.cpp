@@ -60,9 +60,9 @@ struct PendingPath {
 
 using Record = std::unique_ptr<MediaFileRecord>;
 
-/// Longer paths have no room in the records of the plug-ins. Those of other files don't matter.
+/// Those of files that nobody reads don't matter.
 HRESULT CheckLength(const std::string& path) {
-    if (path.size() < MAX_PATH) return S_OK;
+    if (!IsPathTooLong(path)) return S_OK;
     return IsNamedForReader(path) ? CONVERT_E_PATHTOOLONG : QV_E_UNSUPPORTED;
 }
 

@@ -83,7 +83,7 @@ HRESULT WriteChunk(IStream* stream, DWORD id, const Bytes& data) {
 HRESULT WriteSettings(OutputSettings& output, IStream* stream) {
     std::string& folder = output.destinationFolder;
     if (!folder.empty() && !folder.ends_with('\\')) folder += '\\';
-    if (folder.size() >= MAX_PATH || output.appendedText.size() >= MAX_PATH) return QV_E_FILENAME;
+    if (IsPathTooLong(folder) || output.appendedText.size() >= MAX_PATH) return QV_E_FILENAME;
     SettingsHeader header;
     header.keepsFormat = output.keepsFormat;
     header.usesSourceFolder = output.usesSourceFolder;
@@ -210,7 +210,7 @@ bool GetUnits(RecordReader& reader, std::size_t length, std::string* text) {
 }
 
 bool HasRoot(const std::string& folder) {
-    char root[MAX_PATH];
+    char root[MAX_PATH_UTF8];
     const LONG length = QvGetRootPathFromFilePath(folder.c_str(), root, sizeof root);
     return length > 1 && (root[0] == '\\' || root[1] == ':');
 }
@@ -230,9 +230,9 @@ std::string InOwnHome(const std::string& folder) {
     const std::string other = folder.substr(0, end), own = home + folder.substr(end);
     const bool isHome =
         start > std::string_view("C:\\").size() && end > start && other.starts_with(home.substr(0, start));
-    if (!isHome || own.size() >= MAX_PATH) return folder;
+    if (!isHome || IsPathTooLong(own)) return folder;
     return AskSlowDisk(LongestDiskAnswer, [folder, other] { return IsOpenToUser(folder, other); }) == false ? own
-                                                                                                           : folder;
+                                                                                                            : folder;
 }
 
 HRESULT ReadSettings(OutputSettings& output, const Bytes& data) {
@@ -243,7 +243,7 @@ HRESULT ReadSettings(OutputSettings& output, const Bytes& data) {
     std::string folder, text;
     if (!GetUnits(reader, header.folderLength, &folder) || !GetUnits(reader, header.textLength, &text))
         return QV_E_READ;
-    if (folder.size() >= MAX_PATH || text.size() >= MAX_PATH) return QV_E_FILENAME;
+    if (IsPathTooLong(folder) || text.size() >= MAX_PATH) return QV_E_FILENAME;
     output.keepsFormat = header.keepsFormat != 0;
     output.usesSourceFolder = header.usesSourceFolder != 0;
     output.keepsName = header.keepsName != 0;

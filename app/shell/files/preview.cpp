@@ -105,9 +105,8 @@ INT_PTR SettingsProc(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
 
 /// On the preview's thread: the desktop takes its time.
 bool Play(const std::string& film) {
-    char folder[MAX_PATH]{};
-    QvGetPathNameFromFilePath(film.c_str(), folder, sizeof folder);
-    return ShellSucceeded(ShellExecute(program.frame, nullptr, film.c_str(), nullptr, folder, SW_SHOWNORMAL));
+    const std::string folder = FolderPart(film);
+    return ShellSucceeded(ShellExecute(program.frame, nullptr, film.c_str(), nullptr, folder.c_str(), SW_SHOWNORMAL));
 }
 
 void TellEnd(const PreviewEnd& end) {
@@ -121,15 +120,12 @@ void TellEnd(const PreviewEnd& end) {
 
 void DeleteFilm(const std::string& path) {
     DeleteFile(path.c_str());
-    char folder[MAX_PATH];
-    QvGetPathNameFromFilePath(path.c_str(), folder, sizeof folder);
-    QvAddSlashToPathName(folder, sizeof folder);
     std::vector<std::string> found;
     WIN32_FIND_DATA data;
     const HANDLE find = FindFirstFile((path + ".*").c_str(), &data);
     if (find == INVALID_HANDLE_VALUE) return;
     do {
-        found.push_back(std::string(folder) + data.cFileName);
+        found.push_back(FolderPart(path) + data.cFileName);
     } while (FindNextFile(find, &data));
     FindClose(find);
     for (const std::string& file : found) DeleteFile(file.c_str());
@@ -145,13 +141,12 @@ void DeleteFiles() {
 }  // namespace
 
 void Preview_Open() {
-    char folder[MAX_PATH];
-    lstrcpyn(folder, preferences.temporaryFolder, sizeof folder);
-    QvAddSlashToPathName(folder, sizeof folder);
-    QvCreateDirectory(folder, nullptr);
+    std::string folder = preferences.temporaryFolder;
+    if (!folder.ends_with('\\')) folder += '\\';
+    QvCreateDirectory(folder.c_str(), nullptr);
     DWORD error = ERROR_SHARING_VIOLATION;
     for (char number = '1'; number <= '9' && error == ERROR_SHARING_VIOLATION; ++number) {
-        program.previewPath = std::string(folder) + "TARVPRV" + (number == '1' ? 'W' : number) + ".TMP";
+        program.previewPath = folder + "TARVPRV" + (number == '1' ? 'W' : number) + ".TMP";
         claimPath = FromNativePath(DataFolder() + "/preview") + number;
         claim.reset(CreateFile(claimPath.c_str(), GENERIC_WRITE, 0, nullptr, OPEN_ALWAYS, 0, nullptr));
         error = claim ? ERROR_SUCCESS : GetLastError();

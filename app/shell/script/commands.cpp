@@ -35,9 +35,7 @@ HRESULT WhileWaiting(Work work) {
 
 /// Mail programs and archivers open scripts from there, and delete the folder when they end.
 bool IsTemporary(const std::string& path) {
-    char folder[MAX_PATH];
-    GetTempPath(sizeof folder, folder);
-    return path.starts_with(folder) || path.starts_with(HomeFolder() + "\\.cache\\");
+    return path.starts_with(TempFolder()) || path.starts_with(HomeFolder() + "\\.cache\\");
 }
 
 /// In the menu, and as the place where the next one is looked for and saved.
@@ -90,7 +88,7 @@ std::string ScriptFilter() {
 }
 
 HRESULT ChoosePath(BOOL (*ask)(OPENFILENAME*), LPCSTR title, DWORD flags, std::string* path) {
-    char file[MAX_PATH]{};
+    char file[MAX_PATH_UTF8]{};
     const std::string filter = ScriptFilter();
     OPENFILENAME request{.lStructSize = sizeof request,
                          .hwndOwner = program.frame,

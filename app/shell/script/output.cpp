@@ -139,9 +139,9 @@ bool StoreFolder(const ScriptWindows& windows, ScriptDocument& script) {
     if (!IsFolderTyped(windows, script)) return true;
     std::string text = TextOf(windows[Folder]);
     text.erase(0, text.find_first_not_of(' '));  // pasted with the path
-    char folder[MAX_PATH]{};
-    if (!text.empty() && (GetFullPathName(TypedPath(text).c_str(), sizeof folder, folder, nullptr) >= sizeof folder ||
-                          !QvAddSlashToPathName(folder, sizeof folder))) {
+    std::string folder = text.empty() ? "" : FullPath(TypedPath(text));
+    if (!folder.empty() && !folder.ends_with('\\')) folder += '\\';
+    if (IsPathTooLong(folder)) {
         ShowText(windows[Folder], FolderText(script.output.destinationFolder));
         QvMsgBox(program.frame, MB_ICONEXCLAMATION, "The path of this folder is too long:\n\n%s", text.c_str());
         return false;
@@ -193,7 +193,7 @@ bool ScriptWnd_BrowseFolder(HWND owner, std::string& folder) {
         const std::size_t end = start.rfind('\\');
         start.resize(isThere && end != std::string::npos ? end : 0);
     }
-    char path[MAX_PATH];
+    char path[MAX_PATH_UTF8];
     lstrcpyn(path, start.c_str(), sizeof path);
     if (QvSelectDirectoryDlgEx(owner, ProgramText(TEXT_CHOOSEDESTINATION), path, sizeof path, TRUE, TRUE) != S_OK)
         return false;

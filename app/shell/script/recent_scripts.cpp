@@ -23,7 +23,7 @@ LONG PathId(std::size_t index) { return FirstPathId + 2 * static_cast<LONG>(inde
 std::vector<std::string> ReadStored() {
     std::vector<std::string> stored;
     while (stored.size() < Room()) {
-        char path[MAX_PATH]{};
+        char path[MAX_PATH_UTF8]{};
         DWORD tag = 0;
         QvGetMetricStringEx(program.settings, PathId(stored.size()), path, sizeof path, "", TRUE);
         QvGetMetricBinary(program.settings, PathId(stored.size()) + 1, &tag, sizeof tag);

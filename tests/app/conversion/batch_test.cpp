@@ -30,6 +30,7 @@
 #include "tests/support/threads.h"
 
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::StartsWith;
@@ -701,18 +702,29 @@ TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
     EXPECT_EQ(OpenList_ClassifyPath(folder.Path("b.crd")), PathKind::Folder);
 }
 
-TEST_P(Conversion, APathIsTooLongAsAWholeNotAsItIsTyped) {
-    std::string name;
-    while (name.size() < 240) name += "\u3042";
-    folder.Write(name + ".in", "source");
+TEST_P(Conversion, APathHasRoomForAsManyLettersInEveryScript) {
+    std::string film;
+    for (std::size_t left = MAX_PATH - 1 - folder.Path(".out").size(); left > 0; --left)
+        film += left % 75 || film.empty() ? "\u3042" : "/";
+    const std::string inside = folder.Native(film.substr(0, film.rfind('/')));
+    std::filesystem::create_directories(inside);
+    Add({film + ".in"});
+    Convert();
+    EXPECT_THAT(Rows(), ElementsAre(EndsWith("Complete")));
+    EXPECT_TRUE(folder.Has(film + ".out"));
+
+    // It counts as a whole, not as it is typed.
+    folder.Write(film + "xx.in", "source");
     const std::filesystem::path before = std::filesystem::current_path();
-    std::filesystem::current_path(folder.Native(""));
-    AddFilesInBackground({name + ".in"});
+    std::filesystem::current_path(inside);
+    AddFilesInBackground({film.substr(film.rfind('/') + 1) + "xx.in"});
     ServeUntil([&] { return !boxes.empty(); });
     std::filesystem::current_path(before);
     ASSERT_EQ(boxes.size(), 1u);
     EXPECT_THAT(boxes[0], HasSubstr("The path of the file is too long"));
+}
 
+TEST_P(Conversion, AResultWhosePathIsTooLongSaysSo) {
     Add({"a.in"});
     program.script->output.usesSourceFolder = false;
     program.script->output.destinationFolder = folder.Path(std::string(MAX_PATH - 4 - folder.Path().size(), 'x'));

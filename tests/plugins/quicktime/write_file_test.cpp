@@ -240,8 +240,12 @@ TEST_F(QTWriting, TextsComeWithTheFilm) {
     const ComPtr<IQvRenderFile> file = NewFile(1);
     file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 44100, [](LONGLONG, int) { return 0; })).Get(), 0);
     file->SetSummary(summary.Get());
+    std::string name = "xx.mov";
+    while (name.size() < NAME_MAX) name.insert(0, "\u3042");  // which leaves no room for that of a side file
+    file->SetPath(ToWide(folder.Path(name)).c_str());
     ASSERT_EQ(file->Render(sink.Get()), S_OK);
-    const std::string tags = OutputOf("ffprobe -v error -show_entries format_tags -of default=nw=1 " + Film());
+    const std::string tags =
+        OutputOf("ffprobe -v error -show_entries format_tags -of default=nw=1 " + folder.Native(name));
     for (const std::string text : {"title=Größe 日本", "copyright=© Müller", "artist=Artist", "comment=Comment"})
         EXPECT_NE(tags.find(text), std::string::npos) << tags;
 }
