@@ -84,6 +84,7 @@ struct Window {
     bool returnsToMaximised = false;
     HICON icons[2]{};  ///< small and large
     HWND lastActivePopup = nullptr;
+    bool mayBeStranded = false;  ///< at its normal place: monitors have changed since
     bool isHiddenWithOwner = false;
     bool looksActive = false;  ///< how its caption is drawn
 

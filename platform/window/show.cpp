@@ -1,5 +1,6 @@
 #include "platform/window/input.h"
 #include "platform/window/place.h"
+#include "platform/window/stranded_windows.h"
 #include "platform/window/top_level.h"
 
 // Showing and hiding, minimised and maximised windows, and the places that programs keep.
@@ -12,6 +13,7 @@ constexpr DWORD StateStyles = WS_MINIMIZE | WS_MAXIMIZE;
 void TellNewState(Window& window, DWORD oldState, bool isSameSize) {
     const DWORD changed = (window.style & StateStyles) ^ oldState;
     if (changed && isSameSize) SendSize(window);
+    if (!(window.style & StateStyles)) BringBackIfStranded(window);
     if (!(changed & WS_MINIMIZE)) return;
     const bool isBack = !(window.style & WS_MINIMIZE);
     ShowOwnedPopups(window, isBack);

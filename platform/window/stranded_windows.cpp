@@ -24,7 +24,8 @@ bool IsTooLarge(const RECT& frame, SIZE fitting) {
 
 void BringBack(Window& topLevel) {
     StopLayerTimer(topLevel, BringBack);
-    if (!topLevel.IsVisible() || topLevel.style & (WS_MINIMIZE | WS_MAXIMIZE)) return;
+    topLevel.mayBeStranded = (topLevel.style & (WS_MINIMIZE | WS_MAXIMIZE)) != 0;
+    if (topLevel.mayBeStranded || !topLevel.IsVisible()) return;
     MONITORINFO monitor{.cbSize = sizeof monitor};
     GetMonitorInfo(MonitorFromWindow(topLevel.handle, MONITOR_DEFAULTTONEAREST), &monitor);
     const RECT &area = monitor.rcWork, &frame = topLevel.frame;
@@ -43,4 +44,8 @@ void BringBack(Window& topLevel) {
 
 void BringBackStrandedWindows() {
     for (Window* window : Desktop().children) StartLayerTimer(*window, BringBack, TurnOfWindowManager);
+}
+
+void BringBackIfStranded(Window& topLevel) {
+    if (topLevel.mayBeStranded) StartLayerTimer(topLevel, BringBack, TurnOfWindowManager);
 }

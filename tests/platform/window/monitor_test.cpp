@@ -66,10 +66,13 @@ TEST_F(UnpluggedMonitor, GivesBackTheWindowsThatTheDesktopLeavesThere) {
         {WS_POPUP, {980, 650, 1480, 850}, {500, 600, 1000, 800}},  // its edge can still be seen
         {WS_POPUP, {700, 700, 1200, 900}, {700, 700, 1200, 900}},  // the user may have put it there
         {WS_POPUP | WS_THICKFRAME, {100, 50, 1500, 650}, {0, 50, 1000, 650}},
+        {WS_POPUP | WS_MINIMIZE, {1100, 300, 1400, 500}, {700, 300, 1000, 500}},
     };
     std::vector<HWND> windows;
     for (const auto& [style, place, expected] : cases) windows.push_back(Create(style | WS_VISIBLE, place));
     screens.monitors.pop_back();
+    FollowChange();
+    ShowWindow(windows.back(), SW_RESTORE);
     FollowChange();
     for (std::size_t i = 0; i < windows.size(); ++i) {
         RECT place{};
