@@ -89,6 +89,25 @@ LRESULT AwaitFirstSize(HWND window, UINT message, WPARAM wParam, LPARAM lParam) 
     return DefWindowProc(window, message, wParam, lParam);
 }
 
+/// With each key it paints itself again, and only a small mark looks otherwise.
+LRESULT PaintMark(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    static bool isBlack = false;
+    const RECT most{0, 0, 250, 200}, mark{10, 10, 20, 20};
+    if (message == WM_KEYDOWN) {
+        isBlack = !isBlack;
+        InvalidateRect(window, &most, FALSE);
+    }
+    if (message != WM_PAINT) return DefWindowProc(window, message, wParam, lParam);
+    PAINTSTRUCT paint;
+    const HDC dc = BeginPaint(window, &paint);
+    FillRect(dc, &most, static_cast<HBRUSH>(GetStockObject(WHITE_BRUSH)));
+    FillRect(dc, &mark, static_cast<HBRUSH>(GetStockObject(isBlack ? BLACK_BRUSH : GRAY_BRUSH)));
+    EndPaint(window, &paint);
+    return 0;
+}
+
+const ChildRole painter("painter", [](const std::vector<std::string>&) { return RunWindow("painter", PaintMark); });
+
 const ChildRole sized("sized", [](const std::vector<std::string>&) { return RunWindow("sized", AwaitFirstSize); });
 
 /// All windows then wait for the test to show them.
@@ -204,23 +223,26 @@ TEST(Desktop, MenusAndDialogsLeaveTheKeyboardToTheirWindowAlsoWithoutAManager) {
     EXPECT_TRUE(Await(hasKeyboard));
 }
 
-/// Older versions of GNOME overlook the first report of a picture that comes while they show the one before.
-TEST(Desktop, EachPictureIsReportedOnceMore) {
+/// Older versions of GNOME overlook the first report of a picture that comes while they show the one before. And
+/// screens that are far away take long for each picture.
+TEST(Desktop, WhatHasChangedIsDrawnAloneAndReportedOnceMore) {
     const Desktop desktop;
-    const Running program(ChildCommandLine("watcher"));
-    ASSERT_TRUE(Desktop::AwaitWindow("^watcher$"));
+    const Running program(ChildCommandLine("painter"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^painter$"));
     Sleep(500);  // the first pictures are over
     Display* const display = XOpenDisplay(nullptr);
-    int firstEvent = 0, firstError = 0, reports = 0;
+    int firstEvent = 0, firstError = 0;
     ASSERT_TRUE(XDamageQueryExtension(display, &firstEvent, &firstError));
     const Window window = std::stoul(Output("xdotool getactivewindow"));
     XDamageCreate(display, window, XDamageReportRawRectangles);
-    XClearArea(display, window, 0, 0, 0, 0, True);
-    EXPECT_TRUE(Await([&] {
+    XSync(display, True);  // the server begins with the whole window
+    Desktop::Keys("a");
+    for (int report = 0; report < 2; ++report) {
         XEvent event;
-        while (XCheckTypedEvent(display, firstEvent + XDamageNotify, &event)) ++reports;
-        return reports >= 3;  // that it's cleared, drawn, and drawn once more
-    }));
+        ASSERT_TRUE(Await([&] { return XCheckTypedEvent(display, firstEvent + XDamageNotify, &event) != False; }));
+        const XRectangle& drawn = reinterpret_cast<const XDamageNotifyEvent&>(event).area;
+        EXPECT_EQ(drawn.width * drawn.height, 100);
+    }
     XCloseDisplay(display);
 }
 

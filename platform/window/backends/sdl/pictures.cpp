@@ -11,6 +11,24 @@ namespace {
 
 constexpr Uint32 SecondReportMilliseconds = 150;
 
+/// Where a part of the window looks otherwise than on the screen. A list is painted as a whole when one of its rows has
+/// changed, and over ssh -X it would take a second to get there.
+RECT ChangedPart(const Surface& surface, const SDL_Surface& shown, const RECT& part) {
+    RECT changed{};
+    for (int y = part.top; y < part.bottom; ++y) {
+        const std::uint32_t* const now = surface.Row(y);
+        const auto* const before =
+            reinterpret_cast<const std::uint32_t*>(static_cast<const BYTE*>(shown.pixels) + y * shown.pitch);
+        const auto differs = [&](int x) { return ((now[x] ^ before[x]) & 0xFFFFFF) != 0; };
+        int left = part.left, right = part.right;
+        while (left < right && !differs(left)) ++left;
+        while (left < right && !differs(right - 1)) --right;
+        const RECT row{left, y, right, y + 1};
+        if (left < right) changed = IsEmpty(changed) ? row : CommonBox(changed, row);
+    }
+    return changed;
+}
+
 }  // namespace
 
 void SdlPictures::Prepare(SdlWindow& window, const Surface& surface) const {
@@ -37,18 +55,25 @@ bool SdlPictures::Present(SdlWindow& window, const Surface& surface, const Regio
     const SurfaceHandle source(SDL_CreateRGBSurfaceWithFormatFrom(
         const_cast<std::uint32_t*>(surface.Pixels()), surface.Stride(), surface.Height() * surface.Scale(), 32,
         surface.Stride() * static_cast<int>(sizeof(std::uint32_t)), SDL_PIXELFORMAT_RGB888));
+    // The picture comes as a whole when the server has lost it.
+    const bool isKnown = !Covers(damage.Bounds(), {0, 0, surface.Width(), surface.Height()}) &&
+                         target->format->BytesPerPixel == sizeof(std::uint32_t) && target->format->Rmask == 0xFF0000;
     std::vector<SDL_Rect> drawn;
+    SDL_Rect all{};
     for (const RECT& r : damage.Rectangles()) {
-        const RECT pixels = Scaled(r, scale_);
+        RECT pixels = Common(Scaled(r, scale_), {0, 0, target->w, target->h});
+        if (isKnown) pixels = ChangedPart(surface, *target, pixels);
         SDL_Rect part{pixels.left, pixels.top, pixels.right - pixels.left, pixels.bottom - pixels.top};
         SDL_Rect placed = part;
         SDL_BlitSurface(source.get(), &part, target, &placed);
-        if (placed.w > 0 && placed.h > 0) drawn.push_back(placed);
+        if (placed.w <= 0 || placed.h <= 0) continue;
+        drawn.push_back(placed);
+        SDL_UnionRect(&all, &placed, &all);
     }
     if (drawn.empty()) return true;
     SDL_UpdateWindowSurfaceRects(window.window, drawn.data(), static_cast<int>(drawn.size()));
     drawnParts_.push_back(
-        {window.Number(), Scaled(damage.Bounds(), scale_), SDL_GetTicks() + SecondReportMilliseconds});
+        {window.Number(), {all.x, all.y, all.x + all.w, all.y + all.h}, SDL_GetTicks() + SecondReportMilliseconds});
     return true;
 }
 
