@@ -24,6 +24,7 @@ namespace {
 constexpr char WindowClass[] = "TRVXENGINE_CLASS";
 constexpr char FaultPlace[] = "Tarvex Engine Worker";
 constexpr DWORD LongestEnd = 10'000;
+constexpr DWORD LongestWaking = 10'000;
 constexpr int NotTold = -1;  // so that a job is heard of as soon as it begins
 
 /// Somebody may write to a file while it is converted, or put another one in its place. The film of a recording that
@@ -74,6 +75,7 @@ struct ConversionEngine final : RenderSinkOwner {
 
     std::atomic<DWORD> control = 0;
     std::atomic<int> percentage = NotTold;
+    bool isDiskGone = false;  ///< of the last source
     int priority = THREAD_PRIORITY_NORMAL;
     UniqueHandle wake;
     UniqueHandle worker;
@@ -98,6 +100,7 @@ struct ConversionEngine final : RenderSinkOwner {
 
     HRESULT Render(const ConvertJobRequest& job, WorkingFolder& folder, ComPtr<AudioRenderSource>& sound);
     bool IsProtected(const std::string& source) const;
+    bool AwaitDisk(const std::string& source);
     void Run(const ConvertJobRequest& job);
     bool TakeJob(ConvertJobRequest* job);
     void EndJob(const ConvertJobRequest& job);
@@ -136,7 +139,26 @@ bool ConversionEngine::IsProtected(const std::string& source) const {
     return rights && rights->IsProtected(ToWide(source).c_str()) == S_OK;
 }
 
+/// The disks of a laptop that has just woken, and its network, take some seconds. One that was taken away keeps only the
+/// first film waiting. False when the user stops meanwhile.
+bool ConversionEngine::AwaitDisk(const std::string& source) {
+    const std::string folder = source.substr(0, source.rfind('\\') + 1);
+    const DWORD start = GetTickCount();
+    while (!IsFolder(folder)) {
+        if (MustStop()) return false;
+        isDiskGone |= GetTickCount() - start > LongestWaking;
+        if (isDiskGone) return true;
+        Sleep(100);
+    }
+    isDiskGone = false;
+    return true;
+}
+
 void ConversionEngine::Run(const ConvertJobRequest& job) {
+    if (!AwaitDisk(job.source)) {
+        Tell(ENGINE_CANCELLED, 0, job.cookie);
+        return;
+    }
     WorkingFolder folder;  // outside the guard: a fault jumps over destructors
     const WatchedSource source(job.source);
     std::string output;

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <filesystem>
 #include <mutex>
+#include <thread>
 
 #include "app/background.h"
 #include "app/conversion/errors.h"
@@ -451,6 +452,22 @@ TEST_P(Conversion, AProtectedFileIsToldAsOne) {
     ASSERT_EQ(Rows().size(), 2u);
     EXPECT_THAT(Rows()[0], Not(HasSubstr("protected")));
     EXPECT_THAT(Rows()[1], HasSubstr("The file is protected. Files that need a licence can't be converted."));
+}
+
+TEST_P(Conversion, FilmsOfADiskThatStillWakesAreAwaited) {
+    const std::filesystem::path disk = folder.Native("disk"), asleep = folder.Native("asleep");
+    std::filesystem::create_directory(disk);
+    folder.Write("disk/a.in", "source");
+    AddFilesInBackground({folder.Path("disk\\a.in")});
+    ServeUntil([] { return !BgOp_IsBusy(); });
+    std::filesystem::rename(disk, asleep);
+    std::thread waking([&] {
+        Sleep(300);
+        std::filesystem::rename(asleep, disk);
+    });
+    Convert();
+    waking.join();
+    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete"));
 }
 
 TEST_P(Conversion, AFileThatCannotBeReadTellsWhy) {
