@@ -46,15 +46,18 @@ void NoteFinished(const std::string& folder, const std::string& name, const Film
     FinishedFilms& films = Films();
     std::lock_guard guard(films.lock);
     std::erase_if(films.all, [&](const Finished& old) {
-        return old.path == film.path || old.file.identity == film.file.identity;
+        return old.path == film.path || (old.file.identity == film.file.identity && old.created == film.created);
     });
     films.all.push_back(std::move(film));
 }
 
 bool IsFinishedFrom(const FilmSource& source, const FileStamp& file, const std::string& path) {
     const ULONGLONG created = CreationTime(path);
-    return HasAny(
-        [&](const Finished& film) { return film.file == file && film.created == created && film.source == source; });
+    return HasAny([&](const Finished& film) {
+        // Disks formatted with exFAT give all files other numbers whenever they are plugged in.
+        const bool isIt = film.file == file || (film.path == path && film.file.state == file.state);
+        return isIt && film.created == created && film.source == source;
+    });
 }
 
 std::vector<std::string> FinishedPaths(const FilmSource& source) {

@@ -64,6 +64,7 @@ thread_local std::string writtenOnce;     ///< a folder whose files can't be ope
 thread_local std::string writtenForward;  ///< one whose files are written from start to end only
 thread_local std::string lastFilmOnDisk;
 thread_local std::function<void()> whileFilmIsFlushed;
+thread_local std::uint64_t firstNumber = 0;  ///< of its files. exFAT gives them others whenever it comes back
 
 std::string NameOnDisk(std::string path) {
     for (std::size_t i = path.rfind('/') + 1; lowersNames && i < path.size(); ++i)
@@ -102,6 +103,12 @@ extern "C" DIR* opendir(const char* path) {
 }
 
 extern "C" int unlink(const char* path) { return static_cast<int>(syscall(SYS_unlink, NameOnDisk(path).c_str())); }
+
+extern "C" int statx(int folder, const char* path, int flags, unsigned mask, struct statx* facts) noexcept {
+    const auto result = static_cast<int>(syscall(SYS_statx, folder, path, flags, mask, facts));
+    if (result == 0) facts->stx_ino += firstNumber;
+    return result;
+}
 
 extern "C" int renameat2(int, const char* from, int, const char* to, unsigned flags) noexcept {
     if (isFullForCopies && !std::filesystem::exists(to)) return errno = ENOSPC, -1;
@@ -187,6 +194,18 @@ TEST(WorkingFolder, TheFilmOfAnotherMemoryCardStays) {
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "second"), folder.Path("a (2).mpg"));
     EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "third"), folder.Path("a (2).mpg"));
     EXPECT_EQ(folder.Read("a.mpg"), "first");
+}
+
+TEST(WorkingFolder, FilmsOnAStickThatWasAwayMeanwhileAreRenewed) {
+    const TestFolder folder;
+    const auto convertBoth = [&] {
+        for (const std::string name : {"a", "b"})
+            EXPECT_EQ(Convert(folder.Path(name + ".avi"), folder.Path(name + ".mpg"), name),
+                      folder.Path(name + ".mpg"));
+    };
+    convertBoth();
+    for (firstNumber = 1; firstNumber < 10; ++firstNumber) convertBoth();
+    firstNumber = 0;
 }
 
 TEST(WorkingFolder, AFilmThatSomebodyHasChangedStays) {
