@@ -1,11 +1,13 @@
 #include "platform/base/volume.h"
 
+#include <fcntl.h>
 #include <linux/magic.h>
 #include <sys/statvfs.h>
 #include <sys/vfs.h>
 
 #include "platform/base/file.h"
 #include "platform/base/native.h"
+#include "platform/base/open_file.h"
 
 /// Of the volume that holds the folder itself: there may be many below C:.
 BOOL GetDiskFreeSpaceEx(LPCSTR path, ULONGLONG* freeForCaller, ULONGLONG* total, ULONGLONG* free) {
@@ -41,4 +43,9 @@ DiskKind KindOfDisk(const std::string& path) {
         default:
             return DiskKind::Removable;
     }
+}
+
+void FreeFilePart(HANDLE handle, LONGLONG offset, LONGLONG bytes) {
+    if (const auto file = ObjectFromHandle<OpenFile>(handle))
+        fallocate(file->descriptor.Get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset, bytes);
 }

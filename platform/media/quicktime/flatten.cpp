@@ -8,6 +8,7 @@
 #include <span>
 
 #include "platform/base/file.h"
+#include "platform/base/volume.h"
 #include "platform/media/ffmpeg/media_file.h"
 #include "platform/media/quicktime/codes.h"
 
@@ -315,6 +316,23 @@ Bytes Compressed(const Bytes& header) {
     return out;
 }
 
+/// What was copied of a track gives its room back, since a large film may not fit twice. Some disks wait for each part
+/// that is freed, so those are large.
+class CopiedPart {
+public:
+    void Add(HANDLE file, LONGLONG place, LONGLONG bytes) {
+        constexpr LONGLONG FreedBytes = 32 << 20;
+        if (place != end_) begin_ = place;
+        end_ = place + bytes;
+        if (end_ - begin_ < FreedBytes) return;
+        FreeFilePart(file, begin_, end_ - begin_);
+        begin_ = end_;
+    }
+
+private:
+    LONGLONG begin_ = 0, end_ = 0;
+};
+
 class Flattening {
 public:
     Flattening(HANDLE movie, HANDLE film, MovieStyle style, const std::vector<MovieText>& texts)
@@ -331,6 +349,7 @@ public:
         hasLongPlaces_ = bytes_ > UINT32_MAX - UINT32_MAX / 16;
         // The old tables are read for their data once more while the new ones are written.
         for (const Track& track : tracks_) samples_.emplace_back(*track.table);
+        copiedParts_.resize(tracks_.size());
     }
 
     /// False when it was given up.
@@ -412,7 +431,9 @@ private:
                 while (const auto run = samples_[k].Next(tracks_[k].EndOf(i)))
                     for (ULONGLONG done = 0; done < run->bytes;) {
                         const auto part = static_cast<std::size_t>(std::min<ULONGLONG>(run->bytes - done, CopyBytes));
-                        Write(ReadAt(source_, run->place + static_cast<LONGLONG>(done), part));
+                        const LONGLONG place = run->place + static_cast<LONGLONG>(done);
+                        Write(ReadAt(source_, place, part));
+                        copiedParts_[k].Add(source_, place, static_cast<LONGLONG>(part));
                         done += part;
                         copied += part;
                     }
@@ -429,6 +450,7 @@ private:
     Atom movie_;
     std::vector<Track> tracks_;
     std::deque<Samples> samples_;
+    std::vector<CopiedPart> copiedParts_;  ///< of each track
     ULONGLONG bytes_ = 0;
     bool hasLongPlaces_ = false;
 };

@@ -22,6 +22,7 @@ bool HasAllHints(HANDLE movie);
 /// The bytes of each sample of the first track.
 HRESULT ReadSampleSizes(HANDLE movie, std::vector<float>* sizes);
 
-/// `goesOn` hears of each part that is done, from 0 to 1: S_FALSE when it says no. Both files belong to somebody else.
+/// `goesOn` hears of each part that is done, from 0 to 1: S_FALSE when it says no. Both files belong to somebody else,
+/// and what has come to the film may be gone from the movie.
 HRESULT FlattenMovie(HANDLE movie, HANDLE film, MovieStyle style, const std::vector<MovieText>& texts,
                      const std::function<bool(double done)>& goesOn);
