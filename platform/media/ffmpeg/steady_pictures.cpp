@@ -26,7 +26,7 @@ SteadyPictures::SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational 
     if (stream.codec_id == AV_CODEC_ID_DVVIDEO && stream.codec_tag == 0)
         tape_.emplace(PictureShape{stream.width, stream.height, av_q2d(track_.Stream().sample_aspect_ratio)});
     const double length = 1 / (av_q2d(rate) * av_q2d(track_.Stream().time_base));
-    shift_ = std::llround(std::remainder(static_cast<double>(track_.Start()), length));
+    shift_ = std::llround(std::remainder(static_cast<double>(track_.Start()) + facts.delay, length));
 }
 
 SteadyPictures::Picture SteadyPictures::Next() {

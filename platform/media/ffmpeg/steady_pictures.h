@@ -34,8 +34,8 @@ private:
 
     TrackReader track_;
     AVRational rate_;
-    /// Of the first picture from the steady rate. Where a track begins half a frame late, pictures whose times wander
-    /// a little would be lost or come twice.
+    /// Of most pictures from the steady rate. Where they come half a frame late, those whose times wander a little
+    /// would be lost or come twice.
     std::int64_t shift_ = 0;
     int turns_;
     std::optional<SteadyShape> tape_;  ///< elsewhere, the container's shape counts

@@ -20,6 +20,7 @@ struct TrackFacts {
     const char* readers;  ///< see MediaContainer
     int stream;
     std::int64_t begin = 0;  ///< of the film, in microseconds. Tracks that count from their own beginnings drift apart
+    double delay = 0;        ///< of pictures behind the steady rate of the first one, in the stream's unit
     int turns = 0;           ///< of pictures: see Turned
     void (*mend)(AVPacket& packet, const AVCodecParameters& codec) = nullptr;  ///< what its decoder gets wrong
     std::shared_ptr<const TrackCodings> codings = nullptr;                     ///< where there is more than one

@@ -54,11 +54,23 @@ double FullRate(const std::vector<std::int64_t>& times, double unit, double mean
     return isUsual && full > mean * clearlyMore && full < mean * muchMore ? full : mean;
 }
 
+/// Pictures wander around their frames. How far most lie behind the frames that the first one begins: a whole frame
+/// where one is missing, and 0 where they go by another rate.
+double UsualDelay(const std::vector<std::int64_t>& times, double frameLength) {
+    constexpr std::size_t enough = 200;
+    if (times.empty()) return 0;
+    std::vector<double> delays(std::min(times.size(), enough));
+    for (std::size_t i = 0; i < delays.size(); ++i)
+        delays[i] = static_cast<double>(times[i] - times.front()) - static_cast<double>(i) * frameLength;
+    std::ranges::sort(delays);
+    return delays.back() - delays.front() > frameLength * 1.1 ? 0 : delays[delays.size() / 2];
+}
+
 /// How many pictures come in the same frame as the one before.
 int SharedFrames(const std::vector<std::int64_t>& times, double unit, AVRational rate) {
-    const auto frameOf = [&](std::int64_t time) {
-        return std::llround(static_cast<double>(time - times.front()) * unit * av_q2d(rate));
-    };
+    const double length = 1 / (unit * av_q2d(rate));
+    const double begin = static_cast<double>(times.front()) + UsualDelay(times, length);
+    const auto frameOf = [&](std::int64_t time) { return std::llround((static_cast<double>(time) - begin) / length); };
     int shared = 0;
     for (std::size_t i = 1; i < times.size(); ++i) shared += frameOf(times[i]) == frameOf(times[i - 1]);
     return shared;
@@ -70,7 +82,7 @@ int SharedFrames(const std::vector<std::int64_t>& times, double unit, AVRational
 AVRational SparingRate(AVRational own, const std::vector<std::int64_t>& times, double unit) {
     constexpr AVRational usual[] = {{15, 1}, {24000, 1001}, {24, 1},       {25, 1}, {30000, 1001},
                                     {30, 1}, {50, 1},       {60000, 1001}, {60, 1}};
-    constexpr double least = 0.94, most = 1.005;
+    constexpr double least = 0.8, most = 1.005;
     if (std::ranges::any_of(usual, [&](AVRational rate) { return av_cmp_q(rate, own) == 0; })) return own;
     AVRational best = own;
     int fewest = SharedFrames(times, unit, own);
@@ -196,5 +208,6 @@ PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end)
     const double perSecond = av_q2d(rate);
     const double whole = EndWithPauses(container, stream, times.size(), perSecond, end);
     return {rate,
-            std::max<LONGLONG>({std::llround(whole * perSecond), CountToLast(times, stream, perSecond, end), 1LL})};
+            std::max<LONGLONG>({std::llround(whole * perSecond), CountToLast(times, stream, perSecond, end), 1LL}),
+            UsualDelay(times, 1 / (perSecond * av_q2d(stream.time_base)))};
 }

@@ -16,6 +16,7 @@ double EndOf(const AVFormatContext& container, const AVStream& stream, LONGLONG 
 struct PictureTiming {
     AVRational rate;  ///< its numerator is 0 for a still
     LONGLONG count;
+    double delay = 0;  ///< behind the frames that the first picture begins, in the track's unit
 };
 /// `end`: of the track, as above.
 PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end);

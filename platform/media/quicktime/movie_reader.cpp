@@ -106,6 +106,7 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     track->rateNumerator = timing.rate.num;
     track->rateDenominator = timing.rate.den;
     track->count = timing.count;
+    track->delay = timing.delay;
     track->isAllKeys = HasOnlyKeys(stream);
     track->turns = TurnsOf(stream);
     const bool isOnSide = track->turns % 2 != 0;
@@ -153,6 +154,7 @@ TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
     return {.readers = Readers,
             .stream = track.stream,
             .begin = movie.begin,
+            .delay = track.delay,
             .turns = track.turns,
             .mend = track.code == MovieCode("raw ") ? TakeOutPadding : nullptr,
             .codings = track.codings};

@@ -34,6 +34,7 @@ struct MovieTrack {
     // Of pictures.
     int rateNumerator = 0;  ///< 0 for a still
     int rateDenominator = 1;
+    double delay = 0;  ///< see PictureTiming
     int width = 0;
     int height = 0;
     int depth = 0;

@@ -150,6 +150,8 @@ TEST_F(QTReading, PhoneFilmsKeepAllPictures) {
         {"fewer a second when the light fades", "N*20+max(N-120\\,0)*5"},
         {"half a frame behind the sound, and not quite steady", "N*20+10+(gt(N\\,0)*(mod(N\\,3)-1))"},
         {"half a frame behind the first picture, and not quite steady", "N*20+gt(N\\,0)*(29+mod(N\\,3))"},
+        {"wandering from an early first picture on", "N*20+gt(N\\,0)*(7+7*sin(N*N))"},
+        {"with a gap where one was dropped, and not quite steady", "(N+gte(N\\,60))*20+mod(N\\,2)"},
     };
     for (const auto& [what, times] : films) {
         MakeGrayFilm(folder.Native("film.mov"), "30", 10,
