@@ -88,8 +88,7 @@ void FindTracks(AsfFilm& film) {
     const FilmTiming timing = TimingOf(container, film.header, film.tracks);
     film.begin = timing.begin;
     // Everybody else asks for the time that is left.
-    film.header.properties.playDuration =
-        static_cast<ULONGLONG>(timing.length) + film.header.properties.preroll * UnitsPerMs;
+    film.header.properties.playDuration = static_cast<ULONGLONG>(timing.length + film.header.Preroll());
 }
 
 class PictureDecoder final : public AsfDecoder {

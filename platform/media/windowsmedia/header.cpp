@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
 #include "platform/base/file.h"
 #include "platform/base/text.h"
@@ -50,6 +51,160 @@ HRESULT CopyRow(const Rows& rows, std::size_t index, Row* row) {
     *row = rows[index];
     return S_OK;
 }
+
+// ---- Its objects, each as it is read and written. What there is nothing of isn't written.
+
+void ReadDescriptions(AsfReader& reader, AsfHeader& header) {
+    WORD lengths[std::size(Descriptions)];
+    for (WORD& length : lengths) length = reader.Take<WORD>();
+    for (std::size_t i = 0; i < std::size(Descriptions); ++i)
+        if (const std::u16string text = TextOf(reader.Bytes(lengths[i])); !text.empty())
+            header.Set(Descriptions[i], WMAttribute::Text(text));
+}
+
+void WriteDescriptions(const AsfHeader& header, AsfWriter& out) {
+    if (std::ranges::none_of(std::views::keys(header.attributes), IsDescription)) return;
+    std::u16string texts[std::size(Descriptions)];
+    for (std::size_t i = 0; i < std::size(Descriptions); ++i)
+        if (const WMAttribute* const text = header.Find(Descriptions[i])) texts[i] = text->AsText();
+    for (const std::u16string& text : texts) out.Put(static_cast<WORD>((text.size() + 1) * sizeof(WCHAR)));
+    for (const std::u16string& text : texts) out.PutText(text);
+}
+
+void ReadAttributes(AsfReader& reader, AsfHeader& header) {
+    for (auto count = reader.Take<WORD>(); count > 0 && !reader.HasFailed(); --count) {
+        const std::u16string name = TextOf(reader.Bytes(reader.Take<WORD>()));
+        const auto type = static_cast<WMT_ATTR_DATATYPE>(reader.Take<WORD>());
+        const std::span<const BYTE> value = reader.Bytes(reader.Take<WORD>());
+        if (!reader.HasFailed()) header.attributes.emplace_back(name, WMAttribute{type, {value.begin(), value.end()}});
+    }
+}
+
+void WriteAttributes(const AsfHeader& header, AsfWriter& out) {
+    const auto descriptions = std::ranges::count_if(std::views::keys(header.attributes), IsDescription);
+    const auto count = std::ssize(header.attributes) - descriptions;
+    if (count == 0) return;
+    out.Put(static_cast<WORD>(count));
+    for (const auto& [name, attribute] : header.attributes) {
+        if (IsDescription(name)) continue;
+        out.Put(static_cast<WORD>((name.size() + 1) * sizeof(WCHAR)));
+        out.PutText(name);
+        out.Put(attribute.type);
+        out.Put(static_cast<WORD>(attribute.value.size()));
+        out.PutBytes(attribute.value);
+    }
+}
+
+/// Behind its length in characters.
+std::u16string TakeText(AsfReader& reader) {
+    return TextOf(reader.Bytes(std::size_t{reader.Take<WORD>()} * sizeof(WCHAR)));
+}
+
+void ReadCodecs(AsfReader& reader, AsfHeader& header) {
+    reader.Skip(16);
+    for (auto count = reader.Take<DWORD>(); count > 0; --count) {
+        WMCodec codec;
+        codec.isSound = reader.Take<WORD>() == 2;
+        codec.name = TakeText(reader);
+        codec.description = TakeText(reader);
+        const std::span<const BYTE> information = reader.Bytes(reader.Take<WORD>());
+        if (reader.HasFailed()) return;
+        codec.information.assign(information.begin(), information.end());
+        header.codecs.push_back(codec);
+    }
+}
+
+void WriteCodecs(const AsfHeader& header, AsfWriter& out) {
+    if (header.codecs.empty()) return;
+    out.Put(AsfId::CodecsTag);
+    out.Put(static_cast<DWORD>(header.codecs.size()));
+    for (const WMCodec& codec : header.codecs) {
+        out.Put(WORD(codec.isSound ? 2 : 1));
+        for (const std::u16string* text : {&codec.name, &codec.description}) {
+            out.Put(static_cast<WORD>(text->size() + 1));
+            out.PutText(*text);
+        }
+        out.Put(static_cast<WORD>(codec.information.size()));
+        out.PutBytes(codec.information);
+    }
+}
+
+void ReadScripts(AsfReader& reader, AsfHeader& header) {
+    reader.Skip(16);
+    auto count = reader.Take<WORD>();
+    std::vector<std::u16string> types(reader.Take<WORD>());
+    for (std::u16string& type : types) type = TakeText(reader);
+    for (; count > 0; --count) {
+        const auto time = LONGLONG{reader.Take<DWORD>()} * UnitsPerMs;
+        const auto type = reader.Take<WORD>();
+        const std::u16string command = TakeText(reader);
+        if (reader.HasFailed()) return;
+        header.scripts.push_back({time, type < types.size() ? types[type] : std::u16string(), command});
+    }
+}
+
+void WriteScripts(const AsfHeader& header, AsfWriter& out) {
+    if (header.scripts.empty()) return;
+    std::vector<std::u16string> types;
+    for (const WMScript& script : header.scripts)
+        if (std::ranges::find(types, script.type) == types.end()) types.push_back(script.type);
+    out.Put(AsfId::ScriptsTag);
+    out.Put(static_cast<WORD>(header.scripts.size()));
+    out.Put(static_cast<WORD>(types.size()));
+    for (const std::u16string& type : types) {
+        out.Put(static_cast<WORD>(type.size()));
+        out.PutCharacters(type);
+    }
+    for (const WMScript& script : header.scripts) {
+        out.Put(static_cast<DWORD>((script.time + header.Preroll()) / UnitsPerMs));
+        out.Put(static_cast<WORD>(std::ranges::find(types, script.type) - types.begin()));
+        out.Put(static_cast<WORD>(script.command.size()));
+        out.PutCharacters(script.command);
+    }
+}
+
+void ReadMarkers(AsfReader& reader, AsfHeader& header) {
+    reader.Skip(16);
+    auto count = reader.Take<DWORD>();
+    reader.Skip(2);
+    reader.Skip(reader.Take<WORD>());
+    for (; count > 0; --count) {
+        reader.Skip(8);
+        WMMarker marker{static_cast<LONGLONG>(std::min(reader.Take<ULONGLONG>(), LongestTime)), {}};
+        reader.Skip(10);
+        marker.name = TextOf(reader.Bytes(std::size_t{reader.Take<DWORD>()} * sizeof(WCHAR)));
+        if (reader.HasFailed()) return;
+        header.markers.push_back(marker);
+    }
+}
+
+void WriteMarkers(const AsfHeader& header, AsfWriter& out) {
+    if (header.markers.empty()) return;
+    out.Put(AsfId::MarkersTag);
+    out.Put(static_cast<DWORD>(header.markers.size()));
+    out.Put(DWORD{0});
+    for (const WMMarker& marker : header.markers) {
+        const std::size_t textBytes = (marker.name.size() + 1) * sizeof(WCHAR);
+        const LONGLONG time = marker.time + header.Preroll();
+        out.Put(LONGLONG{0});
+        out.Put(time);
+        out.Put(static_cast<WORD>(12 + textBytes));
+        out.Put(static_cast<DWORD>(time / UnitsPerMs));
+        out.Put(DWORD{0});
+        out.Put(static_cast<DWORD>(marker.name.size() + 1));
+        out.PutText(marker.name);
+    }
+}
+
+constexpr struct {
+    const GUID& id;
+    void (*read)(AsfReader& reader, AsfHeader& header);
+    void (*write)(const AsfHeader& header, AsfWriter& out);
+} Parts[] = {{AsfId::Description, ReadDescriptions, WriteDescriptions},
+             {AsfId::Attributes, ReadAttributes, WriteAttributes},
+             {AsfId::Codecs, ReadCodecs, WriteCodecs},
+             {AsfId::Scripts, ReadScripts, WriteScripts},
+             {AsfId::Markers, ReadMarkers, WriteMarkers}};
 
 }  // namespace
 
@@ -101,9 +256,8 @@ HRESULT AsfHeader::Read(HANDLE file) {
     AsfReader reader(data);
     AsfObject object;
     while (reader.TakeObject(&object)) Parse(object);
-    const auto preroll = static_cast<LONGLONG>(properties.preroll) * UnitsPerMs;
-    for (WMMarker& marker : markers) marker.time -= preroll;
-    for (WMScript& script : scripts) script.time -= preroll;
+    for (WMMarker& marker : markers) marker.time -= Preroll();
+    for (WMScript& script : scripts) script.time -= Preroll();
     return streams.empty() ? NS_E_INVALID_DATA : S_OK;
 }
 
@@ -192,68 +346,8 @@ void AsfHeader::Parse(const AsfObject& object) {
         properties.playDuration = std::min(properties.playDuration, LongestTime);
         return;
     }
-    if (id == AsfId::Description) {
-        WORD lengths[std::size(Descriptions)];
-        for (WORD& length : lengths) length = reader.Take<WORD>();
-        for (std::size_t i = 0; i < std::size(Descriptions); ++i)
-            if (const std::u16string text = TextOf(reader.Bytes(lengths[i])); !text.empty())
-                Set(Descriptions[i], WMAttribute::Text(text));
-        return;
-    }
-    if (id == AsfId::Attributes) {
-        for (auto count = reader.Take<WORD>(); count > 0 && !reader.HasFailed(); --count) {
-            const std::u16string name = TextOf(reader.Bytes(reader.Take<WORD>()));
-            const auto type = static_cast<WMT_ATTR_DATATYPE>(reader.Take<WORD>());
-            const std::span<const BYTE> value = reader.Bytes(reader.Take<WORD>());
-            if (!reader.HasFailed()) attributes.emplace_back(name, WMAttribute{type, {value.begin(), value.end()}});
-        }
-        return;
-    }
-    if (id == AsfId::Markers) {
-        reader.Skip(16);
-        auto count = reader.Take<DWORD>();
-        reader.Skip(2);
-        reader.Skip(reader.Take<WORD>());
-        for (; count > 0; --count) {
-            reader.Skip(8);
-            WMMarker marker{static_cast<LONGLONG>(std::min(reader.Take<ULONGLONG>(), LongestTime)), {}};
-            reader.Skip(10);
-            marker.name = TextOf(reader.Bytes(std::size_t{reader.Take<DWORD>()} * sizeof(WCHAR)));
-            if (reader.HasFailed()) return;
-            markers.push_back(marker);
-        }
-        return;
-    }
-    if (id == AsfId::Scripts) {
-        reader.Skip(16);
-        auto count = reader.Take<WORD>();
-        std::vector<std::u16string> types(reader.Take<WORD>());
-        const auto takeText = [&] { return TextOf(reader.Bytes(std::size_t{reader.Take<WORD>()} * sizeof(WCHAR))); };
-        for (std::u16string& type : types) type = takeText();
-        for (; count > 0; --count) {
-            const auto time = LONGLONG{reader.Take<DWORD>()} * UnitsPerMs;
-            const auto type = reader.Take<WORD>();
-            const std::u16string command = takeText();
-            if (reader.HasFailed()) return;
-            scripts.push_back({time, type < types.size() ? types[type] : std::u16string(), command});
-        }
-        return;
-    }
-    if (id == AsfId::Codecs) {
-        reader.Skip(16);
-        const auto takeText = [&] { return TextOf(reader.Bytes(std::size_t{reader.Take<WORD>()} * sizeof(WCHAR))); };
-        for (auto count = reader.Take<DWORD>(); count > 0; --count) {
-            WMCodec codec;
-            codec.isSound = reader.Take<WORD>() == 2;
-            codec.name = takeText();
-            codec.description = takeText();
-            const std::span<const BYTE> information = reader.Bytes(reader.Take<WORD>());
-            if (reader.HasFailed()) return;
-            codec.information.assign(information.begin(), information.end());
-            codecs.push_back(codec);
-        }
-        return;
-    }
+    for (const auto& part : Parts)
+        if (id == part.id) return part.read(reader, *this);
     if (id == AsfId::Stream) ParseStream(object.data);
     if (id == AsfId::Exclusion) ParseExclusion(object.data);
     if (id == AsfId::Bitrates)
@@ -275,7 +369,6 @@ void AsfHeader::Parse(const AsfObject& object) {
 // ---- Writing
 
 std::vector<BYTE> AsfHeader::Bytes(std::size_t wanted) const {
-    const auto preroll = static_cast<LONGLONG>(properties.preroll) * UnitsPerMs;
     AsfWriter out;
     const std::size_t header = out.Begin(AsfId::Header);
     const std::size_t countPlace = out.Size();
@@ -287,9 +380,9 @@ std::vector<BYTE> AsfHeader::Bytes(std::size_t wanted) const {
         return out.Begin(id);
     };
 
-    std::size_t start = begin(AsfId::Properties);
+    const std::size_t propertiesStart = begin(AsfId::Properties);
     out.Put(properties);
-    out.End(start);
+    out.End(propertiesStart);
 
     const std::size_t extensionStart = begin(AsfId::Extension);
     out.Put(AsfId::ExtensionClock);
@@ -305,88 +398,12 @@ std::vector<BYTE> AsfHeader::Bytes(std::size_t wanted) const {
         out.PutObject(object);
     }
 
-    std::u16string descriptions[std::size(Descriptions)];
-    bool hasDescription = false;
-    for (std::size_t i = 0; i < std::size(Descriptions); ++i)
-        if (const WMAttribute* const text = Find(Descriptions[i])) {
-            descriptions[i] = text->AsText();
-            hasDescription = true;
-        }
-    if (hasDescription) {
-        start = begin(AsfId::Description);
-        for (const std::u16string& text : descriptions) out.Put(static_cast<WORD>((text.size() + 1) * sizeof(WCHAR)));
-        for (const std::u16string& text : descriptions) out.PutText(text);
-        out.End(start);
-    }
-
-    const auto isFurther = [](const auto& attribute) { return !IsDescription(attribute.first); };
-    if (const auto further = std::ranges::count_if(attributes, isFurther)) {
-        start = begin(AsfId::Attributes);
-        out.Put(static_cast<WORD>(further));
-        for (const auto& [name, attribute] : attributes) {
-            if (IsDescription(name)) continue;
-            out.Put(static_cast<WORD>((name.size() + 1) * sizeof(WCHAR)));
-            out.PutText(name);
-            out.Put(attribute.type);
-            out.Put(static_cast<WORD>(attribute.value.size()));
-            out.PutBytes(attribute.value);
-        }
-        out.End(start);
-    }
-
-    if (!codecs.empty()) {
-        start = begin(AsfId::Codecs);
-        out.Put(AsfId::CodecsTag);
-        out.Put(static_cast<DWORD>(codecs.size()));
-        for (const WMCodec& codec : codecs) {
-            out.Put(WORD(codec.isSound ? 2 : 1));
-            for (const std::u16string* text : {&codec.name, &codec.description}) {
-                out.Put(static_cast<WORD>(text->size() + 1));
-                out.PutText(*text);
-            }
-            out.Put(static_cast<WORD>(codec.information.size()));
-            out.PutBytes(codec.information);
-        }
-        out.End(start);
-    }
-
-    if (!scripts.empty()) {
-        std::vector<std::u16string> types;
-        for (const WMScript& script : scripts)
-            if (std::ranges::find(types, script.type) == types.end()) types.push_back(script.type);
-        start = begin(AsfId::Scripts);
-        out.Put(AsfId::ScriptsTag);
-        out.Put(static_cast<WORD>(scripts.size()));
-        out.Put(static_cast<WORD>(types.size()));
-        for (const std::u16string& type : types) {
-            out.Put(static_cast<WORD>(type.size()));
-            out.PutCharacters(type);
-        }
-        for (const WMScript& script : scripts) {
-            out.Put(static_cast<DWORD>((script.time + preroll) / UnitsPerMs));
-            out.Put(static_cast<WORD>(std::ranges::find(types, script.type) - types.begin()));
-            out.Put(static_cast<WORD>(script.command.size()));
-            out.PutCharacters(script.command);
-        }
-        out.End(start);
-    }
-
-    if (!markers.empty()) {
-        start = begin(AsfId::Markers);
-        out.Put(AsfId::MarkersTag);
-        out.Put(static_cast<DWORD>(markers.size()));
-        out.Put(DWORD{0});
-        for (const WMMarker& marker : markers) {
-            const std::size_t textBytes = (marker.name.size() + 1) * sizeof(WCHAR);
-            out.Put(LONGLONG{0});
-            out.Put(marker.time + preroll);
-            out.Put(static_cast<WORD>(12 + textBytes));
-            out.Put(static_cast<DWORD>((marker.time + preroll) / UnitsPerMs));
-            out.Put(DWORD{0});
-            out.Put(static_cast<DWORD>(marker.name.size() + 1));
-            out.PutText(marker.name);
-        }
-        out.End(start);
+    for (const auto& part : Parts) {
+        AsfWriter data;
+        part.write(*this, data);
+        if (data.Size() == 0) continue;
+        ++count;
+        out.PutObject({part.id, data.Data()});
     }
 
     // Padding stands in the header extension, where every reader passes over it.
@@ -426,9 +443,10 @@ std::vector<const AsfStream*> AsfHeader::Outputs() const {
     return outputs;
 }
 
+LONGLONG AsfHeader::Preroll() const { return static_cast<LONGLONG>(properties.preroll) * UnitsPerMs; }
+
 LONGLONG AsfHeader::Duration() const {
-    const auto preroll = static_cast<LONGLONG>(properties.preroll) * UnitsPerMs;
-    return std::max<LONGLONG>(static_cast<LONGLONG>(properties.playDuration) - preroll, 0);
+    return std::max<LONGLONG>(static_cast<LONGLONG>(properties.playDuration) - Preroll(), 0);
 }
 
 const WMAttribute* AsfHeader::Find(std::u16string_view name) const {

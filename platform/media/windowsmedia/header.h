@@ -97,6 +97,7 @@ public:
 
     /// Sound and pictures; of those that exclude each other the richest one.
     std::vector<const AsfStream*> Outputs() const;
+    LONGLONG Preroll() const;   ///< in 100-ns units
     LONGLONG Duration() const;  ///< without the preroll
     const WMAttribute* Find(std::u16string_view name) const;
     void Set(std::u16string_view name, WMAttribute attribute);
