@@ -34,11 +34,11 @@ constexpr bool TurnsText(UChar32 character) {
     return (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
 }
 
-/// Also within a sentence. A '/' that begins no word stands in a date or between two words.
+/// Also within a sentence, in quotes or brackets. A '/' behind a letter or digit stands in a date or between two words.
 bool HoldsPath(std::string_view text) {
+    const auto isInWord = [](char byte) { return static_cast<BYTE>(byte) >= 0x80 || g_ascii_isalnum(byte); };
     for (std::size_t at = text.find('/'); at < text.size(); at = text.find('/', at + 1))
-        if ((at == 0 || text[at - 1] == ' ' || text[at - 1] == '"') && at + 1 < text.size() && text[at + 1] != ' ')
-            return true;
+        if ((at == 0 || !isInWord(text[at - 1])) && at + 1 < text.size() && text[at + 1] != ' ') return true;
     return false;
 }
 

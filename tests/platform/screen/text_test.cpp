@@ -209,7 +209,7 @@ TEST(Text, WordsFromRightToLeftHaveTheirNumbersAndSignsWithThem) {
     } names[] = {{"", "חתונה 2004", ".mpg"},   {"", "حفلة 2006 رقم 3", ".mp4"}, {"", "عرس (1)", ".mpg"},
                  {"(", "סופי", ") חתונה"},     {"", "הנחה 50%", ".mpg"},        {"", "أين أنت؟", ".mpg"},
                  {"", "شكراً", ".mpg"},         {"", "خانه\u200Cها", ".mpg"},    {"", "סרט", " 1080p.mp4"},
-                 {"\u202E", "סרט", "gpm.mp4"}, {"/", "סרטים", "/2004/a.mpg"},   {"Lost: /", "סרטים", "/חתונה"},
+                 {"\u202E", "סרט", "gpm.mp4"}, {"/", "סרטים", "/2004/a.mpg"},   {"Lost '/", "סרטים", "/חתונה"},
                  {"", "חתונה 12/5/2004", ""}};
     for (const auto& [before, reversed, rest] : names) {
         const std::string name = before + reversed + rest;
