@@ -56,8 +56,13 @@ bool SdlPictures::Present(SdlWindow& window, const Surface& surface, const Regio
         const_cast<std::uint32_t*>(surface.Pixels()), surface.Stride(), surface.Height() * surface.Scale(), 32,
         surface.Stride() * static_cast<int>(sizeof(std::uint32_t)), SDL_PIXELFORMAT_RGB888));
     // The picture comes as a whole when the server has lost it.
-    const bool isKnown = !Covers(damage.Bounds(), {0, 0, surface.Width(), surface.Height()}) &&
-                         target->format->BytesPerPixel == sizeof(std::uint32_t) && target->format->Rmask == 0xFF0000;
+    const bool isWhole = Covers(damage.Bounds(), {0, 0, surface.Width(), surface.Height()});
+    const bool isKnown =
+        !isWhole && target->format->BytesPerPixel == sizeof(std::uint32_t) && target->format->Rmask == 0xFF0000;
+    // On fine screens the window may be a pixel larger: what is there goes on to its edge.
+    SDL_Rect rest{target->w - source->w, target->h - source->h, 0, 0};
+    const bool hasRest = isWhole && std::max(rest.x, rest.y) > 0 && std::max(rest.x, rest.y) < scale_;
+    if (hasRest) SDL_BlitSurface(source.get(), nullptr, target, &rest);
     std::vector<SDL_Rect> drawn;
     SDL_Rect all{};
     for (const RECT& r : damage.Rectangles()) {
@@ -71,6 +76,7 @@ bool SdlPictures::Present(SdlWindow& window, const Surface& surface, const Regio
         SDL_UnionRect(&all, &placed, &all);
     }
     if (drawn.empty()) return true;
+    if (hasRest) drawn = {{0, 0, target->w, target->h}};
     SDL_UpdateWindowSurfaceRects(window.window, drawn.data(), static_cast<int>(drawn.size()));
     drawnParts_.push_back(
         {window.Number(), {all.x, all.y, all.x + all.w, all.y + all.h}, SDL_GetTicks() + SecondReportMilliseconds});
