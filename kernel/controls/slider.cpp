@@ -107,7 +107,10 @@ std::optional<LRESULT> Slider::Handle(UINT message, WPARAM wParam, LPARAM lParam
             if (wParam == SliderTimer) Repeat();
             return 0;
         case WM_MOUSEWHEEL:
-            OnWheel(wParam, lParam);
+            // Whoever scrolls a page doesn't mean the sliders that come to lie under the pointer.
+            if (GetFocus() == window_ ||
+                SendMessage(GetParent(window_), WM_MOUSEWHEEL, wParam, lParam) != QVWHEEL_HANDLED)
+                OnWheel(wParam, lParam);
             return QVWHEEL_HANDLED;
         case WM_KEYDOWN:
             if (wParam == VK_F1) return std::nullopt;

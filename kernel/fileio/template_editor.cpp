@@ -268,6 +268,7 @@ void TemplateEditor::OnInit() {
     SendDlgItemMessage(dialog_, DescriptionEdit, EM_LIMITTEXT, LongestText, 0);
     MakePages();
     MakeTabs();
+    LayOut();
     FillTemplates();
     ShowPage(0);
     QvWndCenter(dialog_, GetParent(dialog_), nullptr, QVCENTER_ONETHIRD | QVCENTER_PARENT);
@@ -420,7 +421,6 @@ void TemplateEditor::ShowPage(std::size_t number) {
         old->page->Deactivate();
         old->isActive = false;
     }
-    LayOut();
     currentPage_ = number;
     Page* const page = CurrentPage();
     if (!page) return;

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr int TypeLabel = 1089, NameLabel = 1090, TypeList = 1136, NameField = FILEDIALOG_NAMEFIELD;
-constexpr SIZE FirstSize{561, 400}, Smallest{420, 300};
+constexpr SIZE FirstSize{561, 400}, Smallest{420, 230};
 
 DWORD lastError = 0;
 
@@ -202,11 +202,8 @@ void FileDialog::MakePanel() {
     GetWindowRect(panel_, &place);
     GetWindowRect(window_, &frame);
     panelHeight_ = place.bottom - place.top;
-    MONITORINFO monitor{.cbSize = sizeof monitor};
-    GetMonitorInfo(MonitorFromWindow(window_, MONITOR_DEFAULTTONEAREST), &monitor);
-    // On a small screen the panel takes its place from the files.
-    const LONG height = std::min(frame.bottom - frame.top + panelHeight_, monitor.rcWork.bottom - monitor.rcWork.top);
-    SetWindowPos(window_, nullptr, 0, 0, frame.right - frame.left, height, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    SetWindowPos(window_, nullptr, 0, 0, frame.right - frame.left, frame.bottom - frame.top + panelHeight_,
+                 SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
     ShowWindow(panel_, SW_SHOWNA);
 }
 

@@ -57,6 +57,7 @@ struct Window {
     std::vector<Window*> children;  ///< from the top of the order down
     RECT frame{};                   ///< in the client coordinates of the parent, like `client`
     RECT client{};
+    int leastHeight = 0;          ///< of the client area: what has no room is scrolled
     std::optional<Region> shape;  ///< from the corner of the frame
 
     Region update;       ///< what is to be painted, from the corner of the client area

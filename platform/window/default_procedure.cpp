@@ -7,6 +7,7 @@
 #include "platform/window/menu_loop.h"
 #include "platform/window/painting.h"
 #include "platform/window/place.h"
+#include "platform/window/scrolled_client.h"
 #include "platform/window/top_level.h"
 
 // What happens to messages that a window doesn't take itself.
@@ -73,11 +74,12 @@ void KeepToLimits(Window& window, WINDOWPOS& position) {
 void TellNewPlace(Window& window, const WINDOWPOS& position) {
     if (!(position.flags & SWP_NOCLIENTMOVE)) SendMove(window);
     if (!(position.flags & SWP_NOCLIENTSIZE)) SendSize(window);
+    if (!(position.flags & SWP_NOSIZE) && window.leastHeight) BringFocusIntoView();
 }
 
-void CalculateClient(const Window& window, RECT& frame) {
-    const RECT client = LayOutFrame(window, {frame.right - frame.left, frame.bottom - frame.top}).client;
-    frame = Moved(client, frame.left, frame.top);
+void CalculateClient(Window& window, RECT& frame) {
+    const RECT room = LayOutFrame(window, {frame.right - frame.left, frame.bottom - frame.top}).client;
+    frame = ClientForRoom(window, Moved(room, frame.left, frame.top));
 }
 
 // ---- Mouse
@@ -303,8 +305,13 @@ LRESULT Handle(Window& window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_NCRBUTTONUP:
             AskForMenu(window, PointFromLParam(lParam));
             return 0;
-        case WM_CONTEXTMENU:
+        case WM_VSCROLL:
+            if (!lParam) ScrollClientByBar(window, LOWORD(wParam));  // else by a control
+            return 0;
         case WM_MOUSEWHEEL:
+            if (ScrollClientByWheel(window, GET_Y_LPARAM(static_cast<LPARAM>(wParam)))) return WheelIsTaken;
+            [[fallthrough]];
+        case WM_CONTEXTMENU:
             return SendToParent(window, message, wParam, lParam);
         case WM_HELP:
         case WM_ENTERIDLE:  // what goes on in a window shows also while a menu is open over its dialog

@@ -11,6 +11,7 @@
 #include "platform/window/frame.h"
 #include "platform/window/input.h"
 #include "platform/window/menu.h"
+#include "platform/window/place.h"
 
 namespace {
 
@@ -114,6 +115,25 @@ bool AnswersWithItsResult(UINT message) {
            message == WM_COMPAREITEM;
 }
 
+/// No dialog is higher than the screen. One that names its least size gets smaller; what then has no room is scrolled.
+void FitToScreen(Window& dialog, WINDOWPOS& position) {
+    const bool staysAsHigh = dialog.leastHeight && position.cy == SizeOf(dialog.frame).cy;
+    if (position.flags & SWP_NOSIZE || staysAsHigh || !IsTopLevel(dialog)) return;
+    MONITORINFO monitor{.cbSize = sizeof monitor};
+    GetMonitorInfo(MonitorFromWindow(dialog.owner ? dialog.owner->handle : dialog.handle, MONITOR_DEFAULTTONEAREST),
+                   &monitor);
+    // The title bars of some desktops are twice as high as ours.
+    const int room = monitor.rcWork.bottom - monitor.rcWork.top - GetSystemMetrics(SM_CYCAPTION);
+    const int named = AskForLimits(dialog).ptMinTrackSize.y;
+    const int least = named > GetSystemMetrics(SM_CYMINTRACK) ? named : position.cy;
+    RECT around{};
+    AdjustWindowRectEx(&around, dialog.style, dialog.menu != nullptr, dialog.exStyle);
+    dialog.leastHeight = least > room ? least - (around.bottom - around.top) : 0;
+    if (position.cy <= room) return;
+    position.cy = room;
+    position.cx += GetSystemMetrics(SM_CXVSCROLL);  // for the bar, of the dialog or of a page in it
+}
+
 /// A dialog that isn't shown yet leaves the choice to its WM_INITDIALOG.
 void RestoreFocus(Window& dialog) {
     if (!IsShown(dialog)) return;
@@ -157,6 +177,10 @@ LRESULT HandleByDefault(Window& dialog, UINT message, WPARAM wParam, LPARAM lPar
                      brush ? reinterpret_cast<HBRUSH>(brush) : GetSysColorBrush(COLOR_BTNFACE));
             return TRUE;
         }
+        case WM_WINDOWPOSCHANGING:
+            DefWindowProc(dialog.handle, message, wParam, lParam);
+            FitToScreen(dialog, *reinterpret_cast<WINDOWPOS*>(lParam));
+            return 0;
         case WM_ACTIVATE:
             if (LOWORD(wParam) == WA_INACTIVE)
                 NoteFocus(dialog);
@@ -228,6 +252,7 @@ Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND 
     Window* const dialog = FindWindowRecord(window);
     if (!dialog) return nullptr;
     dialog->dialog = record;
+    if (isChild) dialog->leastHeight = static_cast<int>(place.bottom);  // whatever room it gets
     SetWindowLong(window, DWL_DLGPROC, reinterpret_cast<LONG_PTR>(procedure));
     if (!MakeControls(description, *dialog, module)) {
         const DWORD error = GetLastError();
@@ -241,7 +266,10 @@ Window* MakeDialog(const DialogDescription& description, HINSTANCE module, HWND 
             isChild ? !(description.style & DS_CONTROL) && IsShown(*dialog->parent) : ActiveWindow() == dialog;
         if (takesFocus) MoveFocusInDialog(first);
     }
-    if (!dialog->isDestroyed) FollowFocusInDialog(*dialog);
+    if (dialog->isDestroyed) return dialog;
+    const SIZE size = SizeOf(dialog->frame);
+    SetWindowPos(window, nullptr, 0, 0, size.cx, size.cy, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);  // or less
+    FollowFocusInDialog(*dialog);
     return dialog;
 }
 

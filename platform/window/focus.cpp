@@ -3,6 +3,7 @@
 #include "platform/screen/pixels.h"
 #include "platform/window/input.h"
 #include "platform/window/place.h"
+#include "platform/window/scrolled_client.h"
 #include "platform/window/top_level.h"
 #include "platform/window/tree.h"
 
@@ -31,6 +32,7 @@ void MoveFocus(Window* next) {
     state.focus = next;
     if (previous) Send(*previous, WM_KILLFOCUS, reinterpret_cast<WPARAM>(HandleOf(next)));
     if (next && state.focus == next) Send(*next, WM_SETFOCUS, reinterpret_cast<WPARAM>(HandleOf(previous)));
+    if (next && state.focus == next) BringFocusIntoView();
 }
 
 void SendActivation(Window& window, WPARAM kind, const Window* other) {

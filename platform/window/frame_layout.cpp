@@ -68,7 +68,9 @@ FrameLayout LayOutFrame(SIZE size, DWORD style, DWORD exStyle, int menuHeight) {
 FrameLayout LayOutFrame(const Window& window, SIZE size) {
     const int border = FrameBorder(window.style, window.exStyle);
     const int menuHeight = window.menu && IsTopLevel(window) ? MenuBarHeight(window, size.cx - 2 * border) : 0;
-    return LayOutFrame(size, window.style, window.exStyle, menuHeight);
+    const FrameLayout layout = LayOutFrame(size, window.style, window.exStyle, menuHeight);
+    if (layout.client.bottom - layout.client.top >= window.leastHeight) return layout;
+    return LayOutFrame(size, window.style | WS_VSCROLL, window.exStyle, menuHeight);
 }
 
 FrameLayout LayOutFrame(const Window& window) {

@@ -59,6 +59,7 @@ bool AwaitsPainting(const Window& window) {
 void TellLimits(Window& topLevel) {
     if (!IsDecorated(topLevel) || !(topLevel.style & WS_THICKFRAME)) return;
     MINMAXINFO limits = AskForLimits(topLevel);
+    if (topLevel.leastHeight) limits.ptMinTrackSize.y = 0;  // it scrolls
     // The size of the screen is no limit: a larger monitor may be plugged in while the window is open.
     POINT& most = limits.ptMaxTrackSize;
     if (most.x >= GetSystemMetrics(SM_CXVIRTUALSCREEN)) most.x = LargestWindow;

@@ -201,6 +201,8 @@ BOOL SetWindowPlacement(HWND window, const WINDOWPLACEMENT* placement);
 
 BOOL GetWindowRect(HWND window, RECT* rectangle);
 BOOL GetClientRect(HWND window, RECT* rectangle);
+/// Of the client area. Where there is less room, a scroll bar, the wheel and the keyboard focus move it.
+BOOL SetLeastHeight(HWND window, int height);
 BOOL AdjustWindowRectEx(RECT* rectangle, DWORD style, BOOL menu, DWORD exStyle);
 int MapWindowPoints(HWND from, HWND to, POINT* points, UINT count);
 BOOL ClientToScreen(HWND window, POINT* point);

@@ -96,7 +96,7 @@ EditorPlaces LayOut(const EditorSizes& sizes, SIZE client) {
     places.toolbar = {toolbarLeft, toolbarTop, comboLeft + rowWidth, toolbarTop + sizes.toolbar.cy};
 
     const int pageTop = sizes.PageTop(), pageBottom = places.group.bottom - GroupMargin - sizes.tabHeight;
-    places.page = {rowLeft, pageTop, std::min<int>(rowRight, rowLeft + sizes.page.cx),
+    places.page = {rowLeft, pageTop, rowRight,
                    std::clamp<int>(pageTop + sizes.page.cy, pageTop, std::max(pageBottom, pageTop))};
     places.tabs = {rowLeft, places.page.bottom, rowRight, places.page.bottom + sizes.tabHeight};
     const int grip = GetSystemMetrics(SM_CXVSCROLL);

@@ -158,7 +158,8 @@ void FxPages::Place(const RECT& site, const RECT& tabs) const {
     PlaceWindow(site_, site);
     PlaceWindow(tabs_, tabs);
     if (!page_) return;
-    const SIZE largest = Size();
+    SIZE largest = Size();
+    if (site.bottom - site.top < largest.cy) largest.cx += GetSystemMetrics(SM_CXVSCROLL);  // the page gets one
     const RECT place{0, 0, std::min(site.right - site.left, largest.cx), std::min(site.bottom - site.top, largest.cy)};
     AskEffect([&] { return page_->Move(&place); });
 }

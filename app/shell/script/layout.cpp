@@ -23,7 +23,8 @@ int DescriptionHeight(const ScriptMeasures& measures, int lines) { return lines 
 
 /// The output settings without their description, as close together as they go.
 constexpr int LeastOutput = 2 * Margin + CaptionHeight + (LabelRows - 1) * LabelHeight + FieldRows * ButtonHeight;
-constexpr int LeastChain = 2 * Margin + CaptionHeight + RowGap + LeastGrid;
+constexpr int TwoEffects = 58;  ///< a list that shows them
+constexpr int LeastChain = 2 * Margin + CaptionHeight + RowGap + TwoEffects;
 
 /// What shows every row of the output settings. On small screens they leave the effects a place, as long as format and
 /// template are still to be seen.
@@ -166,6 +167,8 @@ void LayOutMetadata(PerScriptControl<RECT>& places, const ScriptMeasures& measur
 }
 
 }  // namespace
+
+int Script_LeastHeight() { return LeastChain + SCRIPT_SPLITTER + LeastOutput; }
 
 ScriptPlaces Script_LayOut(const ScriptMeasures& measures, SIZE client) {
     ScriptPlaces places;

@@ -73,4 +73,6 @@ struct ScriptPlaces {
     int outputHeight = 0;
 };
 
+/// Of a pane in which every section has a place.
+int Script_LeastHeight();
 ScriptPlaces Script_LayOut(const ScriptMeasures& measures, SIZE client);

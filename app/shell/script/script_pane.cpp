@@ -327,6 +327,7 @@ void ScriptPane::Create() {
     ScriptOutput_Fill(windows);
     if (program.script) Load(*program.script);
     FollowBatch();
+    SetLeastHeight(content, Script_LeastHeight());
 }
 
 void ScriptPane::End() {

@@ -97,9 +97,12 @@ void OnScroll(Spread& spread, int bar, WPARAM wParam) {
 
 LRESULT OnWheel(Spread& spread, WPARAM wParam, LPARAM lParam) {
     EndMiddleScroll();
-    if (!QvWheel_PassToHover(spread.window, wParam, lParam)) {
+    if (QvWheel_PassToHover(spread.window, wParam, lParam)) return QVWHEEL_HANDLED;
+    if (GetWindowLong(spread.window, GWL_STYLE) & (WS_VSCROLL | WS_HSCROLL)) {
         const int direction = static_cast<SHORT>(HIWORD(wParam)) < 0 ? QVWHEEL_UP + 1 : QVWHEEL_UP;
         QvWheel_ScrollWindow({spread.window, QVWHEEL_DEFAULT, direction, QVWHEEL_DEFAULT});
+    } else {
+        SendMessage(GetParent(spread.window), WM_MOUSEWHEEL, wParam, lParam);  // the page around it may scroll
     }
     return QVWHEEL_HANDLED;
 }

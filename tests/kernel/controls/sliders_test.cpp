@@ -188,6 +188,16 @@ TEST_F(Sliders, TellWhatTheUserDoes) {
     }
 }
 
+TEST_F(Sliders, StayAsTheyAreWhenThePageIsScrolledPastThem) {
+    const auto scroll = [&](HWND slider) {
+        SetLeastHeight(dialog, 2000);
+        SetFocus(GetDlgItem(dialog, SpinnerId));
+        user::MoveTo(slider, 1, 1);
+        user::Wheel(-1);
+    };
+    for (const int id : {TrackbarId, FaderId}) EXPECT_EQ(Told(id, scroll), "");
+}
+
 TEST_F(Sliders, GoSlowlyWhenTheHandDoes) {
     for (const int id : {TrackbarId, SpinnerId, FaderId}) {
         SCOPED_TRACE(id);

@@ -296,7 +296,7 @@ TEST_F(FileDialogTest, ASidePanelHearsWhatHappensAndMayKeepTheDialogOpen) {
     user::Then([] {
         RECT place;
         GetWindowRect(Dialog(), &place);
-        EXPECT_EQ(place.bottom - place.top, SmallScreen) << "the files make room for the panel";
+        EXPECT_LE(place.bottom - place.top, SmallScreen) << "the files make room for the panel";
         user::SavePicture(Dialog(), "open_dialog_panel");
     });
     user::Then([] { SetFocus(GetDlgItem(Dialog(), FileList)); });

@@ -105,6 +105,31 @@ TEST_F(DialogTest, AModalOneBlocksItsOwnerAndGivesItBackAsItWas) {
     EXPECT_EQ(CountOf(top, WM_ENABLE), 0);
 }
 
+TEST_F(DialogTest, OneThatIsHigherThanTheScreenIsScrolled) {
+    user::StartHeadless(true, 640, 100);
+    const HWND window = CreateDialogParam(nullptr, MAKEINTRESOURCE(1), nullptr, Procedure, 0);
+    ShowWindow(window, SW_SHOW);
+    const auto isInView = [&](int id) {
+        RECT control, client, common;
+        GetWindowRect(GetDlgItem(window, id), &control);
+        GetWindowRect(window, &client);
+        EXPECT_LE(client.bottom, 100);
+        return IntersectRect(&common, &control, &client) && EqualRect(&common, &control);
+    };
+    EXPECT_TRUE(isInView(Field));
+    EXPECT_FALSE(isInView(IDOK));
+    user::Key(VK_TAB);
+    ServeWithKeys(window);
+    EXPECT_TRUE(isInView(Add));
+    Forget();
+    user::Click(GetDlgItem(window, IDOK), 2, 2);
+    user::ServeMessages();
+    EXPECT_EQ(CountOf(GetDlgItem(window, IDOK), WM_LBUTTONDOWN), 1);
+    user::Wheel(3);
+    user::ServeMessages();
+    EXPECT_TRUE(isInView(Field));
+}
+
 TEST_F(DialogTest, OnlyOneThatCantBeMadeLeavesAnError) {
     handle = [](HWND window, UINT message, WPARAM, LPARAM) -> INT_PTR {
         if (message == WM_INITDIALOG) EndDialog(window, -1);

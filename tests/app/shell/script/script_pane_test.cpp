@@ -687,13 +687,30 @@ TEST_F(ScriptPanes, NobodyTypesWhereThereIsNoRoomToSeeIt) {
         Click(control);
         Serve();
         ASSERT_EQ(GetFocus(), control);
-        Pane_Float(script, {0, 0, 130, 60});
+        Pane_Float(script, {0, 0, 330, 160});
         Serve();
-        EXPECT_FALSE(IsWindowVisible(control));
         EXPECT_TRUE(Pane_HasFocus(script));
-        EXPECT_TRUE(IsWindowVisible(GetFocus()));
+        RECT pane, focus, common;
+        GetWindowRect(script.window, &pane);
+        GetWindowRect(GetFocus(), &focus);
+        EXPECT_TRUE(IntersectRect(&common, &pane, &focus) && EqualRect(&common, &focus));
         Pane_Dock(script, script.dock);
         Serve();
+    }
+}
+
+TEST_F(ScriptPanes, TheWheelScrollsItAlsoOverListsThatShowAllTheyHave) {
+    Pane_Float(*ScriptPane(), {0, 0, 330, 160});
+    SetFocus(Chain());
+    Serve();
+    for (const HWND list : {Chain(), Metadata()}) {
+        RECT before, after;
+        GetWindowRect(list, &before);
+        user::MoveTo(list, 5, 5);
+        user::Wheel(-1);
+        Serve();
+        GetWindowRect(list, &after);
+        EXPECT_LT(after.top, before.top);
     }
 }
 
@@ -870,14 +887,11 @@ TEST_F(ScriptPanes, SplittersStayWhereTheyAreLeft) {
     user::SavePicture(program.frame, "script_640");
 }
 
-TEST(ScriptLayout, ASmallScreenShowsFormatAndTemplate) {
+TEST(ScriptLayout, TheLeastHeightHasRoomForEffectsFormatAndTemplate) {
     const ScriptMeasures measures{.character = 7, .line = 14, .captionLine = 20, .labelWidth = 55};
-    for (const SIZE client : {SIZE{540, 285}, {690, 380}}) {
-        const ScriptPlaces places = Script_LayOut(measures, client);
-        EXPECT_FALSE(IsRectEmpty(&places.controls[ScriptControl::Formats]));
-        EXPECT_FALSE(IsRectEmpty(&places.controls[ScriptControl::Templates]));
-        EXPECT_EQ(IsRectEmpty(&places.controls[ScriptControl::ChainGrid]), client.cy < 300) << "the effects, too";
-    }
+    const ScriptPlaces places = Script_LayOut(measures, {540, Script_LeastHeight()});
+    for (const auto control : {ScriptControl::ChainGrid, ScriptControl::Formats, ScriptControl::Templates})
+        EXPECT_FALSE(IsRectEmpty(&places.controls[control]));
 }
 
 TEST(ScriptLayout, NothingOverlapsAndNothingLeavesThePane) {
