@@ -121,11 +121,14 @@ TEST(Desktop, AProgramOnAnotherMachineShowsItsWindow) {
 }
 
 TEST(Desktop, LettersThatTheUserWantsHalfAsLargeAgainAreNotSmall) {
-    const Desktop desktop("1600x1200x24");
-    std::system("xprop -root -f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER 'Xft.dpi: 144'");
-    const Running program(ChildCommandLine("puller"));
-    ASSERT_TRUE(Desktop::AwaitWindow("^puller$"));
-    EXPECT_GT(OfActiveWindow("WIDTH"), 500) << "a window of 300";
+    for (const auto& [screen, resolution] : {std::pair("1600x1200x24", "144"), {"1920x1080x24", "168"}}) {
+        const Desktop desktop(screen);
+        const std::string setting = std::string("'Xft.dpi: ") + resolution + "'";
+        std::system(("xprop -root -f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER " + setting).c_str());
+        const Running program(ChildCommandLine("puller"));
+        ASSERT_TRUE(Desktop::AwaitWindow("^puller$"));
+        EXPECT_GT(OfActiveWindow("WIDTH"), 500) << "a window of 300 on " << screen;
+    }
 }
 
 TEST(Desktop, AWindowThatWentBeyondTheScreenComesBack) {

@@ -482,13 +482,14 @@ bool OpenVideo(bool hasInputMethod) {
 }
 
 /// How many pixels of the screen a pixel of the program takes on each side. What lies between two sizes takes the
-/// larger one from the middle on, where the tallest dialogs still have room.
+/// larger one from the middle on where the tallest dialogs still have room, and from three quarters on everywhere.
 int ChosenScale(x11::Display* display) {
     constexpr int UnitsPerInch = 96, HeightForDialogs = 600;
     const int resolution = x11::TextResolution(display), nearest = (resolution + UnitsPerInch / 2) / UnitsPerInch;
     SDL_Rect screen{};
     SDL_GetDisplayBounds(0, &screen);
-    return std::max(1, nearest * HeightForDialogs <= screen.h ? nearest : resolution / UnitsPerInch);
+    const bool hasRoom = nearest * HeightForDialogs <= screen.h;
+    return std::max(1, hasRoom ? nearest : (resolution + UnitsPerInch / 4) / UnitsPerInch);
 }
 
 /// SDL tells its connection only by a window.
