@@ -19,6 +19,7 @@
 #include "kernel/runtime/errors.h"
 #include "kernel/runtime/path.h"
 #include "platform/base/clock.h"
+#include "platform/base/fault.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
 
@@ -159,7 +160,8 @@ private:
 
     void Open(const PendingPath& file) {
         Record record;
-        const HRESULT hr = ScanFile(file.path, &record);
+        // A plug-in that crashes over one file leaves the others alone.
+        const HRESULT hr = guarded("Open file", [&] { return ScanFile(file.path, &record); });
         // The folder for results may lie in the one that is still being read while its first films are converted.
         if (SUCCEEDED(hr) && file.trail && (IsPicture(*record) || IsFinishedSince(start_, record->path))) return;
         if (SUCCEEDED(hr))

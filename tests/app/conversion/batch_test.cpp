@@ -529,6 +529,7 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     std::string deep = "folder";
     std::filesystem::create_directory(folder.Native(deep));
     folder.Write(deep + "/a.in", "source");
+    folder.Write(deep + "/crashing.in", "source");
     folder.Write(deep + "/damaged.in", "source");
     folder.Write(deep + "/damaged by ftp.in", "source");
     folder.Write(deep + "/foreign.in", "");
@@ -561,7 +562,8 @@ TEST_P(Conversion, OfAFolderEveryFilmIsAddedOrNamed) {
     ServeUntil([&] { return !boxes.empty(); });
     EXPECT_THAT(Rows(), ElementsAre("a.in 1 ", "on a busy server.in 2 "));
     ASSERT_EQ(boxes.size(), 1u);
-    EXPECT_THAT(boxes[0], AllOf(HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
+    EXPECT_THAT(boxes[0], AllOf(HasSubstr("crashing.in could not be opened. An Exception has occurred"),
+                                HasSubstr("damaged.in could not be opened. The file is most likely corrupted"),
                                 HasSubstr("so far.in could not be opened. The file isn't complete"),
                                 HasSubstr("ftp.in could not be opened. Files can't be converted straight from places"),
                                 HasSubstr("foreign.in could not be opened. The file is most likely corrupted"),

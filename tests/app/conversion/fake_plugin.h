@@ -3,6 +3,7 @@
 #include <fstream>
 #include <functional>
 #include <mutex>
+#include <stdexcept>
 #include <string>
 #include <utility>
 #include <vector>
@@ -170,7 +171,10 @@ public:
     HRESULT SetPath(LPCWSTR) override { return E_NOTIMPL; }
     HRESULT GetPath(LPWSTR, LONG) override { return E_NOTIMPL; }
     HRESULT GetDuration(LONGLONG*) override { return E_NOTIMPL; }
-    HRESULT GetStreamCount(LONG* count) override { return *count = 0, S_OK; }
+    HRESULT GetStreamCount(LONG* count) override {
+        if (format_.source.find("\\crashing") != std::string::npos) throw std::runtime_error("broken");
+        return *count = 0, S_OK;
+    }
     HRESULT GetStreamType(DWORD*) override { return E_NOTIMPL; }
     HRESULT GetStreamFormats(QVSTREAM_FORMAT_ENTRY*, LONG, LONG) override { return E_NOTIMPL; }
     HRESULT GetStreamKind(LONG, DWORD*, LONG*) override { return E_NOTIMPL; }
@@ -184,8 +188,8 @@ private:
 };
 
 /// Opens ".in" files; of them, those called "damaged..." can't be read, "scratched..." neither, as their disk fails,
-/// "foreign..." are of another format, "on a busy server..." only open at the second try, and "protected..." need a
-/// licence.
+/// "foreign..." are of another format, "on a busy server..." only open at the second try, "protected..." need a
+/// licence, and over "crashing..." the plug-in crashes.
 class FakeManager final : public ComObject<IQvFileIOManager, IQvDrmInfo> {
 public:
     FakeManager()
