@@ -34,10 +34,12 @@ bool IsCompanion(PathKind kind) {
     return kind == PathKind::PeakFile || kind == PathKind::SideFile || kind == PathKind::AudioProxy;
 }
 
+/// Whatever else has such a name is a file like any other.
 bool IsModule(const std::string& path) {
     const std::string extension = path.substr(ExtensionStart(path));
     return std::any_of(std::begin(ModuleExtensions), std::end(ModuleExtensions),
-                       [&](const char* known) { return EqualNoCase(extension, known); });
+                       [&](const char* known) { return EqualNoCase(extension, known); }) &&
+           QvSelfRegister_IsSupported(path.c_str()) != E_FAIL;
 }
 
 void OfferRegistration(const std::string& path, HWND owner) {

@@ -719,6 +719,8 @@ TEST_P(Conversion, WhatLiesBesideFilmsMayBeNamedWithThem) {
     EXPECT_THAT(boxes[0], HasSubstr("a.qvl could not be opened. The file is an unsupported format"));
     std::filesystem::create_directory(folder.Native("b.crd"));
     EXPECT_EQ(OpenList_ClassifyPath(folder.Path("b.crd")), PathKind::Folder);
+    folder.Write("no plug-in.so", "text");
+    EXPECT_EQ(OpenList_ClassifyPath(folder.Path("no plug-in.so")), PathKind::Unclassified);
 }
 
 TEST_P(Conversion, APathHasRoomForAsManyLettersInEveryScript) {
