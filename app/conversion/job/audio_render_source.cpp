@@ -16,6 +16,13 @@ constexpr float FullLevel = 1.0f;
 
 bool IsActive(const FxCopy& effect) { return !effect.isBypassed; }
 
+/// Never more than there is room for, also where a plug-in counts bytes instead of frames.
+HRESULT ReadFrames(IQvAudioStream& stream, LONGLONG position, void* buffer, DWORD frames, DWORD* framesRead) {
+    const HRESULT hr = stream.ReadSamples(position, buffer, frames, framesRead);
+    *framesRead = std::min(*framesRead, frames);
+    return hr;
+}
+
 }  // namespace
 
 HRESULT AudioRenderSource::Init(IUnknown* stream) {
@@ -58,7 +65,7 @@ WAVEFORMATEX AudioRenderSource::FormatLikeSource() const {
 
 HRESULT AudioRenderSource::Read(LONGLONG position, void* buffer, DWORD frames, DWORD* framesRead) {
     *framesRead = 0;
-    const HRESULT hr = passes_.empty() ? stream_->ReadSamples(position, buffer, frames, framesRead)
+    const HRESULT hr = passes_.empty() ? ReadFrames(*stream_.Get(), position, buffer, frames, framesRead)
                                        : ReadProcessed(position, buffer, frames, framesRead);
     if (SUCCEEDED(hr)) position_ += *framesRead;
     return hr;
@@ -234,7 +241,7 @@ HRESULT AudioRenderSource::ReadInput(LONGLONG position, DWORD frames) {
 HRESULT AudioRenderSource::ReadSource(LONGLONG position, DWORD frames) {
     sourceBytes_.resize(std::size_t{frames} * format_.nBlockAlign);
     DWORD read = 0;
-    const HRESULT hr = stream_->ReadSamples(position, sourceBytes_.data(), frames, &read);
+    const HRESULT hr = ReadFrames(*stream_.Get(), position, sourceBytes_.data(), frames, &read);
     if (FAILED(hr)) return hr;
     inputRead_ = read;
     if (read == 0) return S_OK;

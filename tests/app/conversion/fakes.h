@@ -35,6 +35,7 @@ public:
         if (!sample_) {
             std::copy_n(bytes_.begin() + position * format.nBlockAlign, *read * format.nBlockAlign,
                         static_cast<BYTE*>(buffer));
+            if (countsBytes) *read *= format.nBlockAlign;
             return *read ? S_OK : S_FALSE;
         }
         auto* out = static_cast<std::int16_t*>(buffer);
@@ -66,6 +67,7 @@ public:
 
     WAVEFORMATEX format;
     LONGLONG brokenAt = INT64_MAX;  ///< from this frame on nothing can be read
+    bool countsBytes = false;       ///< and not frames, as it should
 
 private:
     LONGLONG frames_;

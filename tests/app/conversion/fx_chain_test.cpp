@@ -118,6 +118,21 @@ TEST(AudioRenderSource, FailsWithItsSource) {
     EXPECT_EQ(render->Read(0, block.data(), 1000, &read), QV_E_READ) << "there is no second half of a film";
 }
 
+TEST(AudioRenderSource, APlugInThatCountsBytesOverrunsNothing) {
+    const TestFolder folder;
+    const Sound source = Tone();
+    const auto stream = ComPtr<FakeAudio>::Adopt(new FakeAudio(source.format, source.bytes));
+    const auto render = ComPtr<AudioRenderSource>::Adopt(new AudioRenderSource);
+    stream->countsBytes = true;
+    ASSERT_EQ(render->Init(stream.Get()), S_OK);
+    ASSERT_EQ(render->SetEffects({Effect(HoldBackClass)}, folder.Path() + '\\'), S_OK);
+    ASSERT_EQ(render->Rewind(), S_OK);
+    std::vector<BYTE> block(1000 * 8);
+    DWORD read = 0;
+    EXPECT_EQ(render->Read(0, block.data(), 1000, &read), S_OK);
+    EXPECT_EQ(read, 1000u);
+}
+
 struct ScriptEffects : testing::Test {
     void SetUp() override {
         RegisterTestEffects();
