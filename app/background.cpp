@@ -207,8 +207,9 @@ void BgOp_CancelAll() {
     if (queue.running) queue.running->flags |= BGOP_CANCELLED;
 }
 
-void BgOp_WaitAll() {
-    while (program.frame && BgOp_IsBusy()) {
+void BgOp_WaitAll(DWORD longest) {
+    const DWORD start = GetTickCount();
+    while (program.frame && BgOp_IsBusy() && GetTickCount() - start < longest) {
         MSG message;
         while (PeekMessage(&message, nullptr, 0, 0, PM_REMOVE)) {
             if (message.message == WM_QUIT) {

@@ -50,8 +50,8 @@ BOOL BgOp_Init();
 bool BgOp_Shutdown();
 void BgOp_Enqueue(BgOp* operation);
 bool BgOp_IsBusy();
-/// Serves messages until nothing is left to do.
-void BgOp_WaitAll();
+/// Serves messages until nothing is left to do, or the time is over.
+void BgOp_WaitAll(DWORD longest = INFINITE);
 void BgOp_CancelAll();
 int BgOp_ExitCode();
 

@@ -20,6 +20,8 @@
 namespace {
 
 constexpr UINT RefreshInterval = 250;
+/// A disk that hangs, or a plug-in, may hold a file for ever: the program ends without it.
+constexpr DWORD LongestCancel = 3000;
 constexpr DWORD LongestPause = 3000;  ///< between two keys of somebody who is still typing
 
 bool showsProgress = false;
@@ -120,7 +122,7 @@ bool BgOp_ConfirmQuit() {
     if (!BgOp_IsBusy() && !Batch_IsRunning()) return true;
     if (!GivesUpWork()) return false;
     BgOp_CancelAll();
-    BgOp_WaitAll();
+    BgOp_WaitAll(LongestCancel);
     return true;
 }
 

@@ -182,6 +182,23 @@ TEST_F(Background, ALogOutDuringABoxEndsTheWorkWithoutWaitingForIt) {
     EXPECT_FALSE(goesOn);
 }
 
+TEST_F(Background, TheProgramCanBeClosedWhileAFileHangs) {
+    std::atomic<bool> isRunning = false, hangs = true;
+    BgOp_Enqueue(new Operation([&](int phase) {
+        for (isRunning = true; phase == 0 && hangs; Sleep(1)) {
+            AdvanceClock(100);
+            PostMessage(program.frame, WM_NULL, 0, 0);
+        }
+    }));
+    while (!isRunning) Sleep(1);
+    QvMsgBoxSetAppData(nullptr, program.frame, "");
+    QvMsgBoxSetHook([](void*, HWND, LPCSTR, LPCSTR, UINT) -> LONG { return IDYES; }, nullptr);
+    EXPECT_TRUE(BgOp_ConfirmQuit());
+    EXPECT_TRUE(BgOp_IsBusy());
+    QvMsgBoxSetHook(nullptr, nullptr);
+    hangs = false;
+}
+
 TEST_F(Background, TheEndDoesNotWaitForWhatIsCancelled) {
     std::atomic<bool> isRunning = false;
     auto* const failing = new Operation(nullptr);
