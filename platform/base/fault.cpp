@@ -211,7 +211,7 @@ void FillRecord(FaultRecord& record, const siginfo_t& info, const mcontext_t& ma
     const FaultRegisters registers = RegistersOf(machine.gregs);
     record.code = CodeOf(info, registers.rsp);
     record.threadId = CurrentThreadId();
-    record.place = threadState.guard ? threadState.guard->place : "";
+    record.place = threadState.loading ? threadState.loading : threadState.guard ? threadState.guard->place : "";
     record.address = reinterpret_cast<const void*>(registers.rip);
     record.registers = registers;
     record.text[0] = '\0';
@@ -235,7 +235,8 @@ void OnFault(int, siginfo_t* info, void* context) {
     if (threadState.faultStack && threadState.faultStack->isProbingHeap) EndProcessWithoutHeap(record);
     FillRecord(record, *info, static_cast<ucontext_t*>(context)->uc_mcontext);
     const bool wasSent = info->si_code <= 0;  // by abort() or from outside: the place where it struck means nothing
-    if (!threadState.guard || wasSent) EndProcessWithoutHeap(record);
+    // The linker would stay locked, and every thread waits for it as it begins.
+    if (!threadState.guard || wasSent || threadState.loading) EndProcessWithoutHeap(record);
     siglongjmp(threadState.guard->returnPoint, 1);
 }
 

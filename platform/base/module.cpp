@@ -22,6 +22,7 @@
 #include "platform/base/resource_container.h"
 #include "platform/base/sync.h"
 #include "platform/base/text.h"
+#include "platform/base/thread_state.h"
 
 namespace {
 
@@ -205,7 +206,9 @@ HMODULE Loader::LoadResourceFile(std::unique_ptr<Module> module) {
 }
 
 HMODULE Loader::LoadLibraryFile(std::unique_ptr<Module> module) {
+    const char* const outer = std::exchange(threadState.loading, module->path.c_str());
     module->library = dlopen(module->path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    threadState.loading = outer;
     if (!module->library) {
         std::fprintf(stderr, "%s\n", dlerror());
         SetLastError(ERROR_MOD_NOT_FOUND);

@@ -12,7 +12,7 @@ constexpr DWORD DLL_THREAD_ATTACH = 2;
 constexpr DWORD DLL_THREAD_DETACH = 3;
 
 /// What every module exports. It is called after the module has been loaded, one call at a time; FALSE from
-/// the attach fails the load. Static constructors do nothing.
+/// the attach fails the load. Static constructors do nothing: a fault in one ends the process.
 extern "C" BOOL DllMain(HINSTANCE instance, DWORD reason, void* reserved);
 
 constexpr DWORD LOAD_LIBRARY_AS_DATAFILE = 2;

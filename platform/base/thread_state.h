@@ -16,6 +16,7 @@ struct ThreadState {
     class Mutex* ownedMutexes = nullptr;       ///< changed under the dispatcher's lock
     struct FaultGuard* guard = nullptr;        ///< the innermost one
     struct FaultStack* faultStack = nullptr;
+    const char* loading = nullptr;  ///< the library that the dynamic linker is busy with
 };
 
 extern thread_local constinit ThreadState threadState [[gnu::tls_model("initial-exec")]];

@@ -6,6 +6,7 @@
 #include <fstream>
 #include <functional>
 
+#include "platform/base/fault.h"
 #include "platform/base/file.h"
 #include "platform/base/resource.h"
 #include "platform/base/resource_container.h"
@@ -113,6 +114,15 @@ TEST_F(ModuleTest, ARefusalOrAFaultAtTheStartFailsTheLoad) {
     const HMODULE module = LoadLibrary("test_plugin.so");
     EXPECT_TRUE(module);
     FreeLibrary(module);
+}
+
+TEST_F(ModuleTest, AFaultInAConstructorEndsTheProcess) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto load = [] {
+        setenv("PLUGIN_BREAKS", "yes", 1);
+        guarded("Loader", [] { return LoadLibrary("test_plugin.so") != nullptr; });
+    };
+    EXPECT_EXIT(load(), testing::ExitedWithCode(CrashExitCode), "test_plugin.so");
 }
 
 TEST_F(ModuleTest, HearsOfTheEndOfTheProcess) {

@@ -1,9 +1,12 @@
+#include <cstdlib>
 #include <cstring>
 
 #include "platform/base/module.h"
 #include "platform/base/sync.h"
 
 // A module that asks the test for everything it does.
+
+[[maybe_unused]] static const bool isWhole = !std::getenv("PLUGIN_BREAKS") || (__builtin_trap(), false);
 
 BOOL DllMain(HINSTANCE instance, DWORD reason, void* reserved) {
     using Observer = BOOL (*)(HINSTANCE, DWORD, void*);
