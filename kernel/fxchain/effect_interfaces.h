@@ -6,7 +6,7 @@
 
 // What an effect can offer beyond the filter that it is. All of it is optional.
 
-/// Presets that the effect brings along.
+/// Presets that the effect brings along. The first is what a new effect begins with, and isn't offered.
 struct IQvPlugInPresets : IUnknown {
     virtual HRESULT GetCount(int* count) = 0;
     virtual HRESULT GetName(int index, LPWSTR name, int length) = 0;  ///< fails behind the last one

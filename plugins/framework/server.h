@@ -11,7 +11,7 @@
 /// A file format of the plug-in. Class ids count as equal when their first 10 bytes are.
 struct PlugInFormat {
     CLSID clsid;
-    LPCSTR name;
+    LPCSTR name;  ///< at most 63 bytes, or the host skips the format
     LPCSTR extensions;
     LPCSTR typeName;
     DWORD access;
@@ -31,6 +31,7 @@ BOOL AttachPlugIn(HINSTANCE instance, void* reserved);
 BOOL DetachPlugIn(void* reserved);
 HINSTANCE PlugInModule();
 HQVLANG PlugInLanguage();
+/// Of the module's strings. The framework needs some itself: 70 and 71 for rates, and 462 to 466 for the about box.
 std::string PlugInText(UINT id);
 std::u16string WidePlugInText(UINT id);
 /// Cut to `size` characters with the terminator.

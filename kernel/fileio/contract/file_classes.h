@@ -4,6 +4,7 @@
 #include "platform/com/property_page.h"
 
 // What a plug-in hands out first: one object for each thing that it can do, kept by the host for its whole life.
+// Extensions are a list like "*.mpg;*.mpeg", and films get the first of their writer's.
 
 struct IQvFileIOManager;
 
@@ -17,8 +18,9 @@ struct IQvReadFileClass : IUnknown {
     virtual HRESULT GetRendererClass(IQvRenderFileClass** rendererClass) = 0;
     virtual HRESULT GetStrings(LPWSTR title, LONG titleSize, LPWSTR extensions, LONG extensionsSize, LPWSTR typeName,
                                LONG typeNameSize) = 0;
+    /// S_OK for a file that the class reads, by its first 512 bytes. Several threads may ask at once.
     virtual HRESULT CheckHeader(HANDLE file, const void* header, DWORD size, DWORD flags) = 0;
-    virtual HRESULT CheckFile(LPCWSTR path) = 0;
+    virtual HRESULT CheckFile(LPCWSTR path) = 0;  ///< the same for a file whose header nobody knows
     /// Takes over the file handle when it succeeds.
     virtual HRESULT CreateInstance(IQvReadFile** instance, HANDLE file, LPCWSTR path, DWORD open) = 0;
     virtual HRESULT ReservedReader(DWORD_PTR) = 0;
@@ -56,7 +58,7 @@ struct IQvRenderFileClass : IUnknown {
     virtual HRESULT GetSite(IUnknown** site) = 0;
     virtual HRESULT GetClassID(CLSID* clsid) = 0;
     virtual HRESULT GetStreamType(DWORD* type) = 0;
-    virtual HRESULT GetCaps(DWORD* caps) = 0;
+    virtual HRESULT GetCaps(DWORD* caps) = 0;  ///< this program doesn't ask
     virtual HRESULT GetReaderClass(IQvReadFileClass** readerClass) = 0;
     virtual HRESULT GetStrings(LPWSTR title, LONG titleSize, LPWSTR extensions, LONG extensionsSize, LPWSTR typeName,
                                LONG typeNameSize) = 0;

@@ -41,8 +41,8 @@ static_assert(sizeof(QVVIDEO_FORMAT_EXTRA) == 64);
 /// What a renderer hangs on a record comes from IQvRenderSettings::MemAlloc, so that the record's Free can
 /// release it.
 struct QVAUDIO_SETTINGS {
-    WAVEFORMATEX format;
-    DWORD value;
+    WAVEFORMATEX format;        ///< in which the writer gets the sound
+    DWORD value;                ///< 0 for a film without sound
     WAVEFORMATEX* codecFormat;  ///< with its extra bytes, or NULL
     QVAUDIO_FORMAT_EXTRA extra;
     DWORD ownSize;
@@ -51,7 +51,7 @@ struct QVAUDIO_SETTINGS {
 
 struct QVVIDEO_SETTINGS {
     BITMAPINFOHEADER* format;  ///< with its colour table
-    DWORD value;
+    DWORD value;               ///< 0 for a film without pictures
     QVVIDEO_FORMAT_EXTRA extra;
     BITMAPINFOHEADER* secondFormat;
     DWORD secondValue;
