@@ -7,6 +7,7 @@
 #include "kernel/kernel.h"
 #include "kernel/runtime/results.h"
 #include "kernel/runtime/strings.h"
+#include "platform/base/fault.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
 
@@ -16,9 +17,15 @@ namespace {
 
 constexpr UINT StringUntitled = 4275;
 
+// A crash in the writer that was chosen last would end the program at each start: it fails the call instead.
+
 LONG BuiltInCount(IQvRenderFileClass* renderer) {
     LONG count = 0;
-    return SUCCEEDED(renderer->TemplateCount(&count)) ? count : 0;
+    return SUCCEEDED(guarded(PlugInPlace, [&] { return renderer->TemplateCount(&count); })) ? count : 0;
+}
+
+HRESULT SelectBuiltIn(IQvRenderFileClass* renderer, LONG index) {
+    return guarded(PlugInPlace, [=] { return renderer->SelectTemplate(index); });
 }
 
 std::string BuiltInName(IQvRenderFileClass* renderer, LONG index) {
@@ -151,7 +158,7 @@ HRESULT FileIoManager::ApplyTemplate(IQvRenderFileClass* rendererClass, LPCSTR n
     if (FAILED(LoadStoredTemplate(rendererClass, nullptr, name))) {
         const LONG builtIn = FindBuiltIn(rendererClass, name);
         if (builtIn < 0) return E_INVALIDARG;
-        hr = rendererClass->SelectTemplate(builtIn);
+        hr = SelectBuiltIn(rendererClass, builtIn);
     }
     if (FAILED(hr) || !index) return hr;
     const HRESULT found = FindTemplate(rendererClass, ToWide(name).c_str(), index);
@@ -184,7 +191,7 @@ HRESULT FileIoManager::SelectTemplate(LONG renderer, LONG index) {
     const Guard guard(*this);
     ComPtr<IQvRenderFileClass> rendererClass;
     if (const HRESULT hr = GetRendererClass(rendererClass.Out(), renderer); FAILED(hr)) return hr;
-    if (index < BuiltInCount(rendererClass.Get())) return rendererClass->SelectTemplate(index);
+    if (index < BuiltInCount(rendererClass.Get())) return SelectBuiltIn(rendererClass.Get(), index);
     std::string name;
     const HRESULT hr = StoredName(rendererClass.Get(), index, &name);
     return FAILED(hr) ? hr : LoadStoredTemplate(rendererClass.Get(), nullptr, name);
@@ -330,5 +337,5 @@ HRESULT FileIoManager::SetRendererSourceFormat(LONG renderer, const WAVEFORMATEX
         if (videoExtra) sourceVideo.extra = sourceVideo.secondExtra = *videoExtra;
         source.video = &sourceVideo;
     }
-    return rendererClass->SetDefaultSettings(&source);
+    return guarded(PlugInPlace, [&] { return rendererClass->SetDefaultSettings(&source); });
 }

@@ -4,11 +4,13 @@
 #include <cstring>
 #include <map>
 
+#include "kernel/fileio/plugin_loader.h"
 #include "kernel/fileio/render_settings.h"
 #include "kernel/kernel.h"
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
 #include "kernel/runtime/strings.h"
+#include "platform/base/fault.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -102,7 +104,7 @@ HRESULT LoadStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream, c
     ULONG written = 0;
     if (FAILED(target->Write(settings.data(), static_cast<ULONG>(settings.size()), &written))) return QV_E_WRITE;
     target->Seek(0, STREAM_SEEK_SET, nullptr);
-    return rendererClass->LoadSettings(target.Get());
+    return guarded(PlugInPlace, [&] { return rendererClass->LoadSettings(target.Get()); });
 }
 
 HRESULT SaveStoredTemplate(IQvRenderFileClass* rendererClass, IStream* stream) {

@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <stdexcept>
 
 #include "kernel/fileio/render_settings.h"
 #include "kernel/runtime/registry.h"
 #include "kernel/runtime/results.h"
+#include "platform/base/fault.h"
 #include "platform/base/text.h"
 #include "tests/support/test_folder.h"
 
@@ -14,7 +16,9 @@ namespace {
 
 constexpr CLSID Class{0x12345678, 0x1234, 0x1234, {1, 2, 3, 4, 5, 6, 7, 8}};
 
-/// Its settings are a name and as many further bytes as the test wants.
+constexpr BYTE Strange = 0xEE;
+
+/// Its settings are a name and as many further bytes as the test wants. It crashes over strange ones.
 class Renderer final : public ComObject<IQvRenderFileClass> {
 public:
     void Set(const std::u16string& name, std::size_t size, BYTE content) {
@@ -32,6 +36,7 @@ public:
         settings.resize(10000);
         const HRESULT hr = stream->Read(settings.data(), static_cast<ULONG>(settings.size()), &read);
         settings.resize(read);
+        if (settings.back() == Strange) throw std::runtime_error("broken");
         return FAILED(hr) ? hr : S_OK;
     }
 
@@ -132,6 +137,11 @@ TEST_F(TemplateStore, SettingsWithoutANameStayThoseOfThisWindow) {
     EXPECT_EQ(Load("(Untitled)").back(), 3);
     EXPECT_EQ(DeleteStoredTemplate(renderer, "(Untitled)"), S_OK);
     EXPECT_TRUE(FAILED(LoadStoredTemplate(renderer, nullptr, "(Untitled)")));
+}
+
+TEST_F(TemplateStore, SettingsThatCrashTheirWriterFail) {
+    ASSERT_EQ(Save(u"of an older version", 600, Strange), S_OK);
+    EXPECT_EQ(LoadStoredTemplate(renderer, nullptr, "of an older version"), GuardedFault);
 }
 
 TEST_F(TemplateStore, OtherFilesAreNeverDeleted) {
