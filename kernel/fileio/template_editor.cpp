@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "kernel/controls/tab_control.h"
+#include "kernel/fileio/plugin_loader.h"
 #include "kernel/kernel.h"
 #include "kernel/runtime/lang_windows.h"
 #include "kernel/runtime/path.h"
@@ -13,6 +14,7 @@
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_resources.h"
 #include "kernel/ui/window_tools.h"
+#include "platform/base/fault.h"
 #include "platform/base/memory.h"
 #include "platform/base/text.h"
 #include "platform/com/com.h"
@@ -242,22 +244,25 @@ HRESULT TemplateEditor::Run(HWND parent, LONG* index) {
     GlobalFree(dialog);
     *index = std::max<LONG>(IndexOf(answer == IDOK ? current_ : initial_), 0);
     manager_.SelectTemplate(index_, *index);
-    return answer == IDOK ? S_OK : S_FALSE;
+    if (answer != GuardedFault) return answer == IDOK ? S_OK : S_FALSE;
+    QvErrorHandler_MsgBox(parent, MB_ICONEXCLAMATION, QVOPERATION(0), GuardedFault, nullptr, FALSE);
+    return GuardedFault;
 }
 
 INT_PTR TemplateEditor::DialogProcedure(HWND dialog, UINT message, WPARAM wParam, LPARAM lParam) {
-    if (message == WM_INITDIALOG) {
-        SetWindowLong(dialog, DWL_USER, lParam);
-        auto* const self = reinterpret_cast<TemplateEditor*>(lParam);
-        self->dialog_ = dialog;
-        self->OnInit();
-        return TRUE;
-    }
+    if (message == WM_INITDIALOG) SetWindowLong(dialog, DWL_USER, lParam);
     auto* const self = reinterpret_cast<TemplateEditor*>(GetWindowLong(dialog, DWL_USER));
-    if (!self) return FALSE;
-    if (message == WM_COMMAND && !self->isStarting_) self->OnCommand(LOWORD(wParam), HIWORD(wParam));
-    if (message == WM_DESTROY) self->OnDestroy();
-    return message == WM_COMMAND || message == WM_DESTROY;
+    if (!self || (message != WM_INITDIALOG && message != WM_COMMAND && message != WM_DESTROY)) return FALSE;
+    self->dialog_ = dialog;
+    // A page that crashes closes the editor, and not the program.
+    const HRESULT hr = guarded(PlugInPlace, [&] {
+        if (message == WM_INITDIALOG) self->OnInit();
+        if (message == WM_COMMAND && !self->isStarting_) self->OnCommand(LOWORD(wParam), HIWORD(wParam));
+        if (message == WM_DESTROY) self->OnDestroy();
+        return S_OK;
+    });
+    if (FAILED(hr)) EndDialog(dialog, hr);
+    return TRUE;
 }
 
 void TemplateEditor::OnInit() {

@@ -2,11 +2,13 @@
 
 #include <cstring>
 #include <map>
+#include <stdexcept>
 
 #include "app/conversion/script/render_templates.h"
 #include "app/shell/plugin_setup.h"
 #include "kernel/fileio/file_io_manager.h"
 #include "kernel/ui/msgbox.h"
+#include "platform/base/fault.h"
 #include "platform/base/text.h"
 #include "platform/controls/combo_box.h"
 #include "platform/controls/edit.h"
@@ -29,6 +31,7 @@ constexpr int SizeBox = 1015;  // on the page "MPEG"
 struct Numbers final : ComObject<IQvTemplateDataStore> {
     std::map<std::string, int> numbers;
     int current = 0;
+    bool crashes = false;
 
     static HRESULT Give(int number, void* data, DWORD* size) {
         const bool fits = data && *size >= sizeof number;
@@ -47,7 +50,7 @@ struct Numbers final : ComObject<IQvTemplateDataStore> {
         return S_OK;
     }
     HRESULT DeleteData(IQvRenderFileClass*, LPCSTR name) override { return numbers.erase(name), S_OK; }
-    LONG PageCount(IQvRenderFileClass*) override { return 0; }
+    LONG PageCount(IQvRenderFileClass*) override { return crashes ? throw std::runtime_error("broken") : 0; }
     HRESULT CreatePage(IQvRenderFileClass*, LONG, IPropertyPage**) override { return E_NOTIMPL; }
     HRESULT GetCurrentData(void* data, DWORD* size) override { return Give(current, data, size); }
     HRESULT SetCurrentData(const void* data, DWORD size) override {
@@ -245,6 +248,13 @@ TEST_F(Templates, WhatCannotBeSavedStaysInTheEditor) {
     user::Key(VK_RETURN);
     EXPECT_EQ(Edit(), S_OK);
     EXPECT_EQ(Name(selected), "New");
+}
+
+TEST_F(Templates, ACrashOfTheirPagesClosesOnlyTheEditor) {
+    const auto store = ComPtr<Numbers>::Adopt(new Numbers);
+    store->crashes = true;
+    EXPECT_EQ(Edit(store.Get()), GuardedFault);
+    EXPECT_THAT(said, ElementsAre(HasSubstr("An Exception has occurred")));
 }
 
 TEST_F(Templates, HaveDataOfTheProgramWithThem) {
