@@ -25,8 +25,8 @@ std::optional<POINT> DragPosition(const XEvent& event) {
     return POINT{static_cast<std::int16_t>(point >> 16), static_cast<std::int16_t>(point)};
 }
 
-/// The address of the file itself that a file manager lists under "Recent".
-std::optional<std::string> RecentFile(const std::string& address) {
+/// The address of the file itself that a file manager lists under "Recent" or in the trash.
+std::optional<std::string> ListedFile(const std::string& address) {
     GFile* const entry = g_file_new_for_uri(address.c_str());
     GFileInfo* const info =
         g_file_query_info(entry, G_FILE_ATTRIBUTE_STANDARD_TARGET_URI, G_FILE_QUERY_INFO_NONE, nullptr, nullptr);
@@ -41,7 +41,8 @@ std::optional<std::string> RecentFile(const std::string& address) {
 /// Where the file manager has mounted "smb://nas/films", for example.
 std::optional<std::string> MountedPath(const std::string& address) {
     // Other addresses may lead into the internet, and aren't asked about what they hold.
-    const std::string file = address.starts_with("recent:") ? RecentFile(address).value_or(address) : address;
+    const bool isListed = address.starts_with("recent:") || address.starts_with("trash:");
+    const std::string file = isListed ? ListedFile(address).value_or(address) : address;
     GFile* const place = g_file_new_for_uri(file.c_str());
     char* const path = g_file_get_path(place);
     const std::optional<std::string> mounted = path ? std::optional<std::string>(path) : std::nullopt;
