@@ -51,6 +51,14 @@ std::optional<std::string> MountedPath(const std::string& address) {
     return mounted;
 }
 
+/// With blanks and letters as people write them, since nobody but they will read it.
+std::string ReadableAddress(const std::string& address) {
+    char* const readable = g_uri_unescape_string(address.c_str(), nullptr);
+    const std::string result = readable ? readable : address;
+    g_free(readable);
+    return result;
+}
+
 /// File managers give the addresses of what they show of phones, cameras and servers. These are the paths where it is
 /// mounted, or else the addresses: KDE's are read by KDE's programs only.
 std::vector<std::string> FilesElsewhere(const XSelectionEvent& answer) {
@@ -60,7 +68,7 @@ std::vector<std::string> FilesElsewhere(const XSelectionEvent& answer) {
     for (std::string address; std::getline(list, address);) {
         if (address.ends_with('\r')) address.pop_back();
         if (address.find(":/") != std::string::npos && !address.starts_with("file:"))
-            files.push_back(MountedPath(address).value_or(address));
+            files.push_back(MountedPath(address).value_or(ReadableAddress(address)));
     }
     return files;
 }
