@@ -37,6 +37,8 @@ AVIOContext* NewContext(void* opaque, decltype(&Read) read, WriteCall write, dec
     AVIOContext* const context =
         CheckMedia(avio_alloc_context(buffer.get(), BufferBytes, write != nullptr, opaque, read, write, seek));
     buffer.release();
+    // Writers would pass on each packet alone, and network places take as long for one as for a full buffer.
+    context->min_packet_size = BufferBytes;
     return context;
 }
 
