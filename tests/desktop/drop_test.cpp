@@ -8,6 +8,7 @@
 #include "platform/shell/drop.h"
 #include "platform/window/window.h"
 #include "tests/desktop/desktop.h"
+#include "tests/desktop/session_bus.h"
 #include "tests/support/child.h"
 #include "tests/support/clips.h"
 #include "tests/support/test_folder.h"
@@ -144,6 +145,31 @@ TEST(Desktop, AFilmThatOnlyAFileManagerReadsIsNotForgotten) {
     source.Drop(std::stoul(Output("xdotool getactivewindow")), 600, 500);
     ASSERT_TRUE(source.AwaitRequest());
     EXPECT_TRUE(source.HandOutInPieces());
+    EXPECT_TRUE(Desktop::AwaitWindow(BoxTitle));
+}
+
+/// Those of servers and archives, too.
+TEST(Desktop, AFilmThatKdeMountsWhenItIsAskedIsAdded) {
+    const TestFolder folder;
+    const std::string film = folder.Native("a b.mpg");
+    MakeClip(film, "-f lavfi -i sine=duration=1 -c:a mp2 -f mpeg");
+    const Desktop desktop;
+    const SessionBus bus([&](GDBusConnection*, const std::string& call, GVariant*) {
+        return call == "mountUrl" ? g_variant_new("(s)", film.c_str()) : nullptr;
+    });
+    const Running program("./tarvex");
+    ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
+    FileSource source("zip:/home/kim/films.zip/a%20b.mpg\r\n");
+    source.Drop(std::stoul(Output("xdotool getactivewindow")), 600, 500);
+    ASSERT_TRUE(source.AwaitRequest());
+    source.HandOut();
+    EXPECT_TRUE(Desktop::AwaitFilms(1));
+
+    // It isn't asked for the links of browsers.
+    FileSource link("https://example.org/film.mpg\r\n");
+    link.Drop(std::stoul(Output("xdotool getactivewindow")), 600, 500);
+    ASSERT_TRUE(link.AwaitRequest());
+    link.HandOut();
     EXPECT_TRUE(Desktop::AwaitWindow(BoxTitle));
 }
 

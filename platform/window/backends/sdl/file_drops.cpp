@@ -10,6 +10,7 @@
 #include <sstream>
 #include <utility>
 
+#include "platform/base/session_bus.h"
 #include "platform/window/backends/sdl/x11.h"
 
 namespace {
@@ -38,6 +39,26 @@ std::optional<std::string> ListedFile(const std::string& address) {
     return file;
 }
 
+/// KDE's file manager reads servers by itself, and the desktop mounts them only for programs that ask for it. It would
+/// also mount what a browser's link leads to.
+std::optional<std::string> MountedByKde(const std::string& address) {
+    constexpr int LongestWait = 5'000;
+    if (address.starts_with("http")) return std::nullopt;
+    GDBusConnection* const session = ConnectToSessionBus();
+    if (!session) return std::nullopt;
+    GVariant* const answer =
+        g_dbus_connection_call_sync(session, "org.kde.KIOFuse", "/org/kde/KIOFuse", "org.kde.KIOFuse.VFS", "mountUrl",
+                                    g_variant_new("(s)", address.c_str()), G_VARIANT_TYPE("(s)"),
+                                    G_DBUS_CALL_FLAGS_NONE, LongestWait, nullptr, nullptr);
+    g_object_unref(session);
+    if (!answer) return std::nullopt;
+    const char* path = nullptr;
+    g_variant_get(answer, "(&s)", &path);
+    const std::string mounted = path;
+    g_variant_unref(answer);
+    return mounted;
+}
+
 /// Where the file manager has mounted "smb://nas/films", for example.
 std::optional<std::string> MountedPath(const std::string& address) {
     // Other addresses may lead into the internet, and aren't asked about what they hold.
@@ -60,15 +81,18 @@ std::string ReadableAddress(const std::string& address) {
 }
 
 /// File managers give the addresses of what they show of phones, cameras and servers. These are the paths where it is
-/// mounted, or else the addresses: KDE's are read by KDE's programs only.
+/// mounted, or else the addresses: those of phones, for example, are read by KDE's programs only.
 std::vector<std::string> FilesElsewhere(const XSelectionEvent& answer) {
     if (answer.target != AtomOf(answer.display, "text/uri-list")) return {};
     std::istringstream list(x11::ReadProperty(answer.display, answer.requestor, answer.property).bytes);
     std::vector<std::string> files;
+    bool isKdeAsked = true;  // until it can't: a server that is gone would hold up the window for each file
     for (std::string address; std::getline(list, address);) {
         if (address.ends_with('\r')) address.pop_back();
-        if (address.find(":/") != std::string::npos && !address.starts_with("file:"))
-            files.push_back(MountedPath(address).value_or(ReadableAddress(address)));
+        if (address.find(":/") == std::string::npos || address.starts_with("file:")) continue;
+        std::optional<std::string> path = MountedPath(address);
+        if (!path && isKdeAsked) isKdeAsked = (path = MountedByKde(address)).has_value();
+        files.push_back(path.value_or(ReadableAddress(address)));
     }
     return files;
 }
