@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <vector>
 
 #include "kernel/image/pixeltype.h"
 #include "kernel/runtime/chunks.h"
@@ -16,13 +17,21 @@ namespace {
 /// One of the files of a render.
 struct OutputFile {
     UniqueFile file;
-    HRESULT failure = S_OK;  ///< why it couldn't be written to its end
+    HRESULT failure = S_OK;     ///< why it couldn't be written to its end
+    std::vector<BYTE> waiting;  ///< until it is worth the way to a network place
 
-    /// The encoder hands back what it was given as its file.
+    /// The encoder hands back what it was given as its file. Sound alone comes in a few hundred bytes at a time.
     static int Write(const void* data, DWORD bytes, HANDLE output) {
+        constexpr std::size_t LeastBytes = 1 << 16;
         auto* const self = static_cast<OutputFile*>(output);
-        self->failure = WriteWhole(self->file.get(), data, bytes);
-        return FAILED(self->failure) ? -1 : 0;
+        const auto* const start = static_cast<const BYTE*>(data);
+        self->waiting.insert(self->waiting.end(), start, start + bytes);
+        return self->waiting.size() < LeastBytes || SUCCEEDED(self->WriteWaiting()) ? 0 : -1;
+    }
+    HRESULT WriteWaiting() {
+        failure = WriteWhole(file.get(), waiting.data(), static_cast<DWORD>(waiting.size()));
+        waiting.clear();
+        return failure;
     }
 };
 
@@ -57,9 +66,12 @@ struct OutputFiles {
         return hr;
     }
 
-    HRESULT Flush() const {
-        for (const OutputFile* output : {&video, &audio, &system})
-            if (output->file && !FlushFileBuffers(output->file.get())) return FileFailure(QV_E_WRITE);
+    HRESULT Flush() {
+        for (OutputFile* output : {&video, &audio, &system}) {
+            if (!output->file) continue;
+            if (FAILED(output->WriteWaiting())) return output->failure;
+            if (!FlushFileBuffers(output->file.get())) return FileFailure(QV_E_WRITE);
+        }
         return S_OK;
     }
 
