@@ -4,6 +4,7 @@
 #include <unicode/ubrk.h>
 
 #include <algorithm>
+#include <cstdint>
 #include <memory>
 
 CharacterStops::CharacterStops(std::string_view text) {
