@@ -16,11 +16,12 @@ test_packages=(
 
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
-# Installs those of the given packages that are missing. Where that can't be done it names them and goes on.
+# Installs the packages of a preset that are missing. Where that can't be done it names them and goes on.
 install_packages() {
-    local installed missing=() package administrator=()
-    if ! command -v dpkg-query > /dev/null; then
-        [ -d "$root/build" ] || echo "Needed, under the names of Debian's packages: $*"
+    local preset=$1 installed missing=() package administrator=()
+    shift
+    if ! command -v apt-get > /dev/null; then
+        [ -f "$root/build/$preset/build.ninja" ] || echo "Needed, under the names of Debian's packages: $*"
         return
     fi
     installed=$(dpkg-query -W -f '${db:Status-Status} ${Package}\n' "$@" 2> /dev/null || true)
