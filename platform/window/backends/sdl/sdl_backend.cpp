@@ -198,8 +198,7 @@ void SdlBackend::Show(NativeWindow& window, int command) {
             SDL_MaximizeWindow(target);
             break;
         case SW_RESTORE:
-            x11::Map(display_, Of(window).id);
-            SDL_RestoreWindow(target);
+            if (x11::Map(display_, Of(window).id)) SDL_RestoreWindow(target);
             break;
         default:
             ShowRestored(Of(window));
@@ -211,8 +210,7 @@ void SdlBackend::Show(NativeWindow& window, int command) {
 void SdlBackend::ShowRestored(SdlWindow& window) {
     const x11::WindowId holder = x11::KeyboardHolder(display_);
     if (isBehind_ && !window.isMenuOrTip) x11::LeaveKeyboard(display_, window.id);
-    x11::Map(display_, window.id);
-    SDL_ShowWindow(window.window);
+    if (x11::Map(display_, window.id)) SDL_ShowWindow(window.window);
     if (window.isMenuOrTip) x11::HandKeyboardBack(display_, window.id, holder);
 }
 

@@ -126,21 +126,21 @@ void SetLimits(Display* display, WindowId window, SIZE minimum, SIZE maximum) {
     XSetWMNormalHints(display, window, hints.get());
 }
 
-void Map(Display* display, WindowId window) {
+bool Map(Display* display, WindowId window) {
     const auto isMapped = [&] { return AttributesOf(display, window).map_state != IsUnmapped; };
     // Window managers name it when they have taken a window, also one that they show only with its workspace.
     const auto hasWorkspace = [&] {
         return ReadProperty(display, window, AtomOf(display, "_NET_WM_DESKTOP")).type != None;
     };
-    if (isMapped()) return;
+    if (isMapped()) return true;
 
     constexpr int WaitMilliseconds = 10, WaitsPerRequest = 100, WaitsForManager = 30;
     for (int waits = 0; !isMapped(); ++waits) {
         if (waits >= WaitsForManager && hasWorkspace()) {
             XEvent event{};
             event.xmap = {.type = MapNotify, .display = display, .event = window, .window = window};
-            XPutBackEvent(display, &event);  // SDL waits for it
-            return;
+            XPutBackEvent(display, &event);  // SDL takes it for shown
+            return false;
         }
         if (waits % WaitsPerRequest == 0) {
             XMapRaised(display, window);
@@ -151,6 +151,7 @@ void Map(Display* display, WindowId window) {
     }
     XEvent event;
     XCheckTypedWindowEvent(display, window, MapNotify, &event);  // to SDL it would mean a window that was minimised
+    return true;
 }
 
 WindowId KeyboardHolder(Display* display) {

@@ -36,9 +36,10 @@ void Place(Display* display, WindowId window, const RECT& area);
 /// The window manager holds the program to these limits as well, so those of windows that the user can't size have to
 /// follow each size that it gives. SDL would also move the window, by the frame that it had when it was last shown.
 void SetLimits(Display* display, WindowId window, SIZE minimum, SIZE maximum);
-/// Returns when the window is there, or waits on a workspace that isn't shown. SDL asks for that only once, and would
-/// wait for ever where a window manager that has only just begun loses the request.
-void Map(Display* display, WindowId window);
+/// Returns when the window is there. SDL asks for that only once, and would wait for ever where a window manager that
+/// has only just begun loses the request. False: the window is on a workspace that isn't shown, and SDL would wait
+/// until it is.
+bool Map(Display* display, WindowId window);
 
 /// What has the keyboard: a window, whatever is under the pointer, or nothing.
 WindowId KeyboardHolder(Display* display);
