@@ -315,39 +315,44 @@ TEST(Desktop, FilesThatWereCopiedCanBePastedAsNames) {
     ASSERT_TRUE(Desktop::AwaitWindow(ProgramTitle));
     Display* const display = XOpenDisplay(nullptr);
     ASSERT_TRUE(display);
+    const auto atom = [&](const char* name) { return XInternAtom(display, name, False); };
     const Window manager = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
-    XSetSelectionOwner(display, XInternAtom(display, "CLIPBOARD", False), manager, CurrentTime);
+    XSetSelectionOwner(display, atom("CLIPBOARD"), manager, CurrentTime);
     XSync(display, False);
 
-    const auto give = [&](const char* form, const std::string& text) {
-        return Await([&] {
-            XEvent event;
-            if (!XCheckTypedEvent(display, SelectionRequest, &event)) return false;
-            const XSelectionRequestEvent asked = event.xselectionrequest;
-            const bool isGiven = asked.target == XInternAtom(display, form, False);
-            if (isGiven)
-                XChangeProperty(display, asked.requestor, asked.property, asked.target, 8, PropModeReplace,
-                                reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
-            event.xselection = {SelectionNotify,
-                                0,
-                                True,
-                                display,
-                                asked.requestor,
-                                asked.selection,
-                                asked.target,
-                                isGiven ? asked.property : 0,
-                                asked.time};
-            XSendEvent(display, asked.requestor, False, NoEventMask, &event);
-            XFlush(display);
-            return isGiven;
-        });
+    // Later releases of SDL ask which forms there are, as soon as something is copied.
+    const auto gives = [&](const char* form, const std::string& text) {
+        XEvent event;
+        if (!XCheckTypedEvent(display, SelectionRequest, &event)) return false;
+        const XSelectionRequestEvent asked = event.xselectionrequest;
+        const Atom given = atom(form);
+        const bool isGiven = asked.target == given, isQuestion = asked.target == atom("TARGETS");
+        const auto set = [&](Atom type, int bits, const void* data, std::size_t count) {
+            XChangeProperty(display, asked.requestor, asked.property, type, bits, PropModeReplace,
+                            static_cast<const unsigned char*>(data), static_cast<int>(count));
+        };
+        if (isGiven) set(given, 8, text.data(), text.size());
+        if (isQuestion) set(XA_ATOM, 32, &given, 1);
+        event.xselection = {SelectionNotify,
+                            0,
+                            True,
+                            display,
+                            asked.requestor,
+                            asked.selection,
+                            asked.target,
+                            isGiven || isQuestion ? asked.property : 0,
+                            asked.time};
+        XSendEvent(display, asked.requestor, False, NoEventMask, &event);
+        XFlush(display);
+        return isGiven;
     };
     Desktop::Keys("ctrl+m");
+    ASSERT_TRUE(Await([&] { return !gives("UTF8_STRING", "a text") && Desktop::CountWindows("^Add Media$") == 1; }));
     ASSERT_TRUE(Desktop::AwaitWindow("^Add Media$"));
     Desktop::Keys("ctrl+v");
-    ASSERT_TRUE(give("UTF8_STRING", "a text"));  // which mustn't come again
+    ASSERT_TRUE(Await([&] { return gives("UTF8_STRING", "a text"); }));  // which mustn't come again
     Desktop::Keys("ctrl+a ctrl+v Return");
-    ASSERT_TRUE(give("text/uri-list", list));
+    ASSERT_TRUE(Await([&] { return gives("text/uri-list", list); }));
     EXPECT_TRUE(Desktop::AwaitFilms(1));
     XCloseDisplay(display);
 }

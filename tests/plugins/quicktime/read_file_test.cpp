@@ -110,7 +110,7 @@ TEST_F(QTReading, NoPictureIsLostAndSoundStaysInStep) {
     constexpr const char* coding = "-c:v libx264 -bf 2 -c:a aac";
     MakeGrayFilm(folder.Native("plain.mov"), "30000/1001", 4, coding);
     Copy("plain.mov", "-movflags frag_keyframe+empty_moov", "pieces.mov");
-    Copy("plain.mov", "-movflags frag_keyframe+empty_moov+default_base_moof+global_sidx", "index.mov");
+    Copy("plain.mov", "-movflags frag_keyframe+delay_moov+default_base_moof+global_sidx", "index.mov");
     MakeGrayFilm(folder.Native("uneven.mov"), "25", 4,
                  "-vf settb=1/1000,setpts='PTS+mod(N*7\\,11)' -c:a aac" + OwnTimes(16000, 0.04));
     for (const std::string name : {"plain.mov", "pieces.mov", "index.mov", "uneven.mov"}) {
@@ -193,8 +193,8 @@ TEST_F(QTReading, TracksCountFromTheFilmsBeginning) {
 
 TEST_F(QTReading, FilmsWithTheirMiddleCutOutBeginAtTheirFirstPicture) {
     MakeGrayFilm(folder.Native("plain.mov"), "25", 4, "-c:v libx264 -bf 0 -g 250 -sc_threshold 0 -an");
-    ASSERT_EQ(MakeFilm("-itsoffset 1 -i " + folder.Native("plain.mov") + " -c copy -video_track_timescale 12800 " +
-                       folder.Native("late.mov")),
+    ASSERT_EQ(MakeFilm("-itsoffset 1 -i " + folder.Native("plain.mov") + " -c copy -movie_timescale 1000 " +
+                       "-video_track_timescale 12800 " + folder.Native("late.mov")),
               "");
     // The pause and the film become its first ten pictures and its third second.
     std::string film = folder.Read("late.mov");

@@ -42,13 +42,13 @@ struct MovieReading : testing::Test {
 TEST_F(MovieReading, KnowsWhichFieldComesFirst) {
     for (const auto& [stored, order] : {std::pair{1, 1}, {6, 2}, {9, 1}, {14, 2}}) {
         const std::string fields{2, static_cast<char>(stored)};
-        ASSERT_EQ(Open("color=s=64x48:r=25:d=0.2 -field_order tt", "fiel", 0, fields), S_OK);
+        ASSERT_EQ(Open("color=s=64x48:r=25:d=0.2 -vf setfield=tff", "fiel", 0, fields), S_OK);
         EXPECT_EQ(movie.tracks.at(0).fieldOrder, order) << stored;
     }
     constexpr std::size_t matrix = 40;
     std::string turned(20, '\0');
     turned[0] = turned[1] = turned[16] = turned[17] = '\xFF';  // -1 across and down
-    ASSERT_EQ(Open("color=s=64x48:r=25:d=0.2 -field_order tt", "tkhd", matrix, turned), S_OK);
+    ASSERT_EQ(Open("color=s=64x48:r=25:d=0.2 -vf setfield=tff", "tkhd", matrix, turned), S_OK);
     EXPECT_EQ(movie.tracks.at(0).turns, 2);
     EXPECT_EQ(movie.tracks.at(0).fieldOrder, 2) << "upside down";
 }
