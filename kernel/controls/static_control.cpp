@@ -74,7 +74,6 @@ private:
 
     void Paint();
     RECT PlaceOfDib(const RECT& area, SIZE picture) const;
-    void DrawPicture(HDC dc, const RECT& place, HBITMAP bitmap) const;
     void DrawBitmap(HDC dc, const RECT& area) const;
     void DrawCaption(HDC dc, const RECT& area) const;
 
