@@ -141,8 +141,6 @@ TEST(Desktop, PlugInsFindTheProgramsFunctions) {
 }
 
 TEST(Desktop, WithoutADisplayNothingWaitsForAnAnswer) {
-    unsetenv("DISPLAY");
-    unsetenv("WAYLAND_DISPLAY");
     const TestFolder folder;
     Running program("./tarvex /NOWINDOW /videos/typo.mpg 2>'" + folder.Native("errors") + "'");
     EXPECT_TRUE(program.AwaitEnd());
@@ -151,8 +149,6 @@ TEST(Desktop, WithoutADisplayNothingWaitsForAnAnswer) {
 }
 
 TEST(Desktop, SettingsThatCantBeStoredAreNotBlamedOnTheFilms) {
-    unsetenv("DISPLAY");
-    unsetenv("WAYLAND_DISPLAY");
     const std::string said = Output("TARVEX_HOME=/proc/none TMPDIR=/proc/none ./tarvex /NOWINDOW a.mpg 2>&1");
     EXPECT_THAT(said, testing::HasSubstr("An error occurred starting Tarvex."));
     EXPECT_THAT(said, testing::HasSubstr("/proc/none"));

@@ -87,7 +87,6 @@ public:
         if (std::fscanf(told, "%d\n", &number) != 1) std::fputs("There is no screen to test on.\n", stderr);
         std::fclose(told);
         setenv("DISPLAY", (":" + std::to_string(number)).c_str(), 1);
-        unsetenv("WAYLAND_DISPLAY");
         setenv("SDL_VIDEODRIVER", "wayland", 1);  // as some people have it for other programs
         manager_ = std::make_unique<Running>("openbox >/dev/null 2>&1");
         // What it is asked before it has begun is lost.

@@ -6,7 +6,7 @@
 #include "tests/desktop/session_bus.h"
 
 TEST(Desktop, WithoutADisplayTheProgramSaysInOneLineWhatHelps) {
-    for (const char* const name : {"WAYLAND_DISPLAY", "XDG_RUNTIME_DIR"}) unsetenv(name);
+    unsetenv("XDG_RUNTIME_DIR");
     for (const std::string display : {"env -u DISPLAY", "env DISPLAY=:4177"})
         for (const auto& [desktop, help] : {std::pair("", "'ssh -X'"), {" WAYLAND_DISPLAY=wayland-0", "XWayland"}}) {
             const std::string said = Output(display + desktop + " ./tarvex 2>&1 </dev/null");

@@ -71,6 +71,8 @@ int main(int argc, char** argv) {
     // Tests press "Yes" by its letter, and read numbers and dates, also where people speak another language.
     for (const char* formats : {"LC_TIME", "LC_NUMERIC", "LC_MONETARY"}) unsetenv(formats);
     setenv("LC_ALL", "C.UTF-8", 1);
+    // Message boxes would wait for whoever runs the tests at a desktop.
+    for (const char* display : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(display);
     argumentCount = argc;
     arguments = argv;
     const int result = RunProgram(argc, argv, RunTests);
