@@ -55,6 +55,8 @@ parallel_jobs() {
 build() {
     (
         cd "$root"
+        # An update brings files as old as its packages: a build that misses its libraries since would stay as it is.
+        if [[ $(ldd "build/$1/bin/libtarvexplatform.so" 2> /dev/null) == *'not found'* ]]; then rm -r "build/$1"; fi
         # A build knows its project by the folder's name: it begins anew where that has been moved or copied.
         built=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "build/$1/CMakeCache.txt" 2> /dev/null || true)
         [ "$built" -ef . ] && [ -f "build/$1/build.ninja" ] || cmake --fresh --preset "$1"
