@@ -45,6 +45,8 @@ bool IsPresentNativePath(std::string_view text);
 const std::string& ProgramPath();  ///< native, of this process's program
 /// Where a file of this name would lie in the program's folder. Native.
 std::string PathBesideProgram(std::string_view name);
+/// From now on ConfigFolder() is a copy among the temporary files. False where there can be none, or it is one already.
+bool LeaveConfigFolder();
 
 /// How calls with a buffer hand out a text: its length, or, when it doesn't fit, the room that it needs.
 DWORD HandOutText(std::string_view text, LPSTR out, DWORD size);

@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "platform/base/file.h"
+#include "platform/base/native.h"
 #include "platform/base/registry.h"
 
 // Where the program keeps what it stores.
@@ -68,12 +69,10 @@ void MakeWritable(const path& place) {
     for (const auto& entry : std::filesystem::directory_iterator(place, failure)) MakeWritable(entry);
 }
 
-/// The folder itself, or where it can't be written a copy of it that lasts as long as temporary files do. All programs
-/// of the user share that.
-std::string WritableFolder(const path& folder) {
+/// A copy that lasts as long as temporary files do, and is there for all programs of the user. The folder itself where
+/// there can be none.
+std::string PassingCopy(const path& folder) {
     std::error_code failure;
-    MakeWritable(folder);
-    if (access(folder.c_str(), W_OK | X_OK) == 0) return folder;
     const path temporary = std::filesystem::temp_directory_path(failure);
     if (failure) return folder;
     const path root = temporary / ("tarvex-" + std::to_string(getuid()));
@@ -90,6 +89,18 @@ std::string WritableFolder(const path& folder) {
     rename(unfinished, copy, failure);
     if (failure) remove_all(unfinished, failure);  // another program was quicker
     return copy;
+}
+
+std::string WritableFolder(const path& folder) {
+    MakeWritable(folder);
+    return access(folder.c_str(), W_OK | X_OK) == 0 ? folder.native() : PassingCopy(folder);
+}
+
+path OwnConfigFolder() { return StorageFolder("config", "XDG_CONFIG_HOME", ".config"); }
+
+std::string& ConfigPlace() {
+    static std::string folder = WritableFolder(OwnConfigFolder());
+    return folder;
 }
 
 /// What the desktop's list of the user's folders names, such as XDG_DOCUMENTS_DIR="$HOME/Documents".
@@ -123,12 +134,15 @@ void AddFoldersIn(const path& parent, std::vector<std::string>& folders) {
 
 }  // namespace
 
-std::string ConfigFolder() {
-    static const std::string folder = WritableFolder(StorageFolder("config", "XDG_CONFIG_HOME", ".config"));
-    return folder;
+std::string ConfigFolder() { return ConfigPlace(); }
+
+bool LeaveConfigFolder() {
+    if (!RegIsKept()) return false;
+    ConfigPlace() = PassingCopy(OwnConfigFolder());
+    return !RegIsKept();
 }
 
-bool RegIsKept() { return ConfigFolder() == StorageFolder("config", "XDG_CONFIG_HOME", ".config"); }
+bool RegIsKept() { return ConfigFolder() == OwnConfigFolder(); }
 
 std::string DataFolder() {
     static const std::string folder = WritableFolder(StorageFolder("data", "XDG_DATA_HOME", ".local/share"));

@@ -229,6 +229,19 @@ std::unique_ptr<Database> OpenDatabaseAlone() {
     return OpenDatabase(path + ".db");
 }
 
+/// A home may be over its quota, and some network disks have no file locks. One that gives no answer for a moment is
+/// asked once more.
+std::unique_ptr<Database> OpenDatabaseAnywhere() {
+    for (int look = 0;; ++look) {
+        try {
+            return OpenDatabaseAlone();
+        } catch (const DatabaseFailure& failure) {
+            const bool mayPass = look == 0 && failure.error == ERROR_IO_DEVICE;
+            if (!mayPass && !LeaveConfigFolder()) throw;
+        }
+    }
+}
+
 struct Store {
     Lock lock;
     std::unique_ptr<Database> database;
@@ -243,7 +256,7 @@ Store& TheStore() {
 
 Database& Opened(Store& store) {
     if (!store.database) {
-        store.database = OpenDatabaseAlone();
+        store.database = OpenDatabaseAnywhere();
         // The child of a fork shares our connection and would damage the file with it.
         static const int watched = pthread_atfork(nullptr, nullptr, [] { TheStore().isForked = true; });
         static_cast<void>(watched);

@@ -97,7 +97,8 @@ bool OnCreate(FrameState* frame, HWND window) {
 void WarnOfPassingSettings() {
     if (RegIsKept()) return;
     QvMsgBox(program.frame, MB_ICONEXCLAMATION,
-             "The folder for your settings can't be written.\n\nFor now they are kept in '%s'.",
+             "The folder for your settings can't be written, or file locks don't work there.\n\n"
+             "For now they are kept in '%s'.",
              ConfigFolder().c_str());
 }
 

@@ -23,6 +23,7 @@
 #include "platform/base/sync.h"
 #include "platform/base/thread.h"
 #include "tests/support/child.h"
+#include "tests/support/small_disk.h"
 #include "tests/support/test_folder.h"
 
 namespace {
@@ -330,8 +331,10 @@ TEST(RegistryProcesses, WriteAtOnceAndLoseNothingWhenSomeAreKilled) {
 }
 
 const ChildRole homelessRole("registry-homeless", [](const std::vector<std::string>& arguments) {
-    setenv("TARVEX_HOME", "/dev/null", 1);
     setenv("TMPDIR", arguments[0].c_str(), 1);
+    setenv("TARVEX_HOME", arguments[1].c_str(), 1);
+    const bool isFull = arguments[1] != "/dev/null";
+    if (isFull && !MountSmallDisk(ConfigFolder(), "4k")) return 4;
     HKEY key;
     if (RegCreateKey(HKEY_CURRENT_USER, "Software\\Kept", &key) != 0) return 2;
     if (RegQueryValueEx(key, "x", nullptr, nullptr, nullptr, nullptr) == 0) return 1;
@@ -340,8 +343,13 @@ const ChildRole homelessRole("registry-homeless", [](const std::vector<std::stri
 
 TEST(RegistryProcesses, ShareSettingsAlsoWhereTheHomeCantBeWritten) {
     const TestFolder folder;
-    EXPECT_EQ(Child("registry-homeless", folder.Native()).ExitCode(), 0u);
-    EXPECT_EQ(Child("registry-homeless", folder.Native()).ExitCode(), 1u) << "the value is there";
+    for (const std::string& home : {std::string("/dev/null"), folder.Native("full")}) {
+        const std::string arguments = folder.Native() + ' ' + home;
+        const DWORD first = Child("registry-homeless", arguments).ExitCode();
+        if (first == 4) GTEST_SKIP() << "no disks of their own for programs here";
+        EXPECT_EQ(first, 0u) << home;
+        EXPECT_EQ(Child("registry-homeless", arguments).ExitCode(), 1u) << "the value is there";
+    }
 }
 
 /// Stores folders at the first start, and finds them again at the next.
@@ -414,7 +422,7 @@ const ChildRole interruptedRole("registry-interrupted", [](const std::vector<std
     HKEY key;
     RegOpenKey(HKEY_CURRENT_USER, "Software\\Folders", &key);
     if (readsUntilFailure > 0) return 2;
-    return RegOpenKey(HKEY_CURRENT_USER, "Software\\Folders", &key) == 0 ? 0 : 1;
+    return RegOpenKey(HKEY_CURRENT_USER, "Software\\Folders", &key) == 0 && RegIsKept() ? 0 : 1;
 });
 
 TEST(RegistryProcesses, KeepTheirSettingsWhenTheDiskDoesNotAnswerOnce) {
