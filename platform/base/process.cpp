@@ -71,7 +71,7 @@ public:
         sigset_t blocked, ignored;
         sigemptyset(&blocked);
         sigemptyset(&ignored);
-        sigaddset(&ignored, SIGPIPE);  // by us, and shells couldn't undo it
+        for (const int signal : {SIGPIPE, SIGXFSZ}) sigaddset(&ignored, signal);  // by us, and shells couldn't undo it
         posix_spawnattr_init(&attributes);
         posix_spawnattr_setsigmask(&attributes, &blocked);
         posix_spawnattr_setsigdefault(&attributes, &ignored);

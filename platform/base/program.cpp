@@ -1,5 +1,6 @@
 #include <malloc.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
@@ -25,6 +26,7 @@ FaultAnswer PassOn(const FaultRecord&, void*) { return FaultAnswer::PassOn; }
 int RunProgram(int argc, char** argv, int (*body)(HINSTANCE instance, LPSTR commandLine)) {
     // Threads share one heap: what is free at the end of a heap of their own, the library never gives back.
     mallopt(M_ARENA_MAX, 1);
+    std::signal(SIGXFSZ, SIG_IGN);  // a file that grows above the account's limit fails, not the program
     SetCommandLineArguments(argc, argv);
     int result = EXIT_FAILURE;
     if (AttachLinkedModules()) {

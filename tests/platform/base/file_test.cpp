@@ -191,7 +191,6 @@ TEST(File, AWriteThatDoesntFitWholeFails) {
     const TestFolder folder;
     const pid_t child = fork();
     if (child == 0) {
-        signal(SIGXFSZ, SIG_IGN);
         const rlimit limit{50, 50};
         setrlimit(RLIMIT_FSIZE, &limit);
         const HANDLE file = Open(folder.Path("f"), GENERIC_WRITE, 0, CREATE_NEW);
@@ -330,7 +329,6 @@ TEST(ReplacementFile, AFullDiskLeavesTheOldOneAndNothingElse) {
     folder.Write("f", "old");
     const pid_t child = fork();
     if (child == 0) {
-        signal(SIGXFSZ, SIG_IGN);
         const rlimit limit{50, 50};
         setrlimit(RLIMIT_FSIZE, &limit);
         bool isWhole = false;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <sched.h>
+#include <signal.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -181,6 +182,7 @@ TEST(Folder, HalfACopyOnAnotherDiskIsFoundAgain) {
     const auto leaveHalf = [&] {
         const pid_t child = fork();
         if (child == 0) {  // the system ends it when it writes more
+            signal(SIGXFSZ, SIG_DFL);
             const rlimit half{5000, 5000}, none{};
             setrlimit(RLIMIT_CORE, &none);
             setrlimit(RLIMIT_FSIZE, &half);
