@@ -165,6 +165,12 @@ BOOL FailForPath(const std::string& native, int error) {
     return Fail(error == ENOENT ? MissingFileError(native) : ErrorFromErrno(error));
 }
 
+void TakeAccess(const Descriptor& fresh, const struct stat& old) {
+    // The group first: a change of it may take permissions away.
+    static_cast<void>(!fchown(fresh.Get(), static_cast<uid_t>(-1), old.st_gid));
+    fchmod(fresh.Get(), old.st_mode & 0777);
+}
+
 bool RenameOver(const std::string& from, const std::string& to) {
     // FAT frees the old file's space as soon as nobody has it open, but may note much later where the new one lies.
     const Descriptor old(open(to.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
@@ -234,6 +240,8 @@ BOOL ReplaceFileWith(LPCSTR target, LPCSTR replacement) {
     if (source.empty() || native.empty()) return FALSE;
     if (const DWORD error = WhyItCantMove(source)) return Fail(error);
     if (const DWORD error = WhyItCantGo(native)) return Fail(error);
+    struct stat old;
+    if (stat(native.c_str(), &old) == 0) TakeAccess(Descriptor(open(source.c_str(), O_RDONLY | O_CLOEXEC)), old);
     if (RenameOver(source, native)) return TRUE;
     return errno == EXDEV && MoveAcrossVolumes(source, native, true) ? TRUE : FailForPath(source);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <sys/file.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <optional>
@@ -38,5 +39,7 @@ DWORD MissingFileError(const std::string& native);
 BOOL FailForPath(const std::string& native, int error = errno);
 /// Why the file at a path can't be deleted or replaced; 0 when it can, or isn't there.
 DWORD WhyItCantGo(const std::string& native);
+/// A new version of a file is open to the same people.
+void TakeAccess(const Descriptor& fresh, const struct stat& old);
 /// Puts a file in the place of another. A disk that loses power has one of them whole.
 bool RenameOver(const std::string& from, const std::string& to);

@@ -71,11 +71,7 @@ ReplacementFile::ReplacementFile(const std::string& path) {
         FailForPath(target_);
         return;
     }
-    if (replaces) {
-        // The group first: a change of it may take permissions away.
-        static_cast<void>(!fchown(made.Get(), static_cast<uid_t>(-1), old.st_gid));
-        fchmod(made.Get(), old.st_mode & 0777);
-    }
+    if (replaces) TakeAccess(made, old);
     file_.reset(NewHandle(std::make_shared<OpenFile>(std::move(made))));
 }
 

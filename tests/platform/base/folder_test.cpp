@@ -153,7 +153,9 @@ TEST(Folder, MovingRefusesAnExistingTargetAndReplacingDoesnt) {
         EXPECT_FALSE(ReplaceFileWith(old.c_str(), replacement.c_str())) << "somebody writes it";
         EXPECT_EQ(GetLastError(), ERROR_SHARING_VIOLATION);
     }
+    chmod(folder.Native("old").c_str(), 0600);
     EXPECT_TRUE(ReplaceFileWith(old.c_str(), replacement.c_str()));
+    EXPECT_EQ(std::filesystem::status(folder.Native("old")).permissions(), std::filesystem::perms{0600});
     EXPECT_EQ(folder.Read("old"), "new");
     EXPECT_FALSE(folder.Has("new"));
 }
