@@ -33,13 +33,18 @@ path BaseFolder(const char* variable, const char* insideHome) {
     return chosen.empty() ? Home() / insideHome : chosen;
 }
 
+/// For the user alone, as are those above it that are missing: other programs keep more in them. A failure shows when a
+/// file in it can't be opened.
+void MakeOwnFolder(const path& folder) {
+    if (mkdir(folder.c_str(), 0700) == 0 || errno != ENOENT) return;
+    MakeOwnFolder(folder.parent_path());
+    mkdir(folder.c_str(), 0700);
+}
+
 path StorageFolder(const char* name, const char* variable, const char* insideHome) {
     const path moved = PathFromEnvironment("TARVEX_HOME");
     const path folder = moved.empty() ? BaseFolder(variable, insideHome) / "tarvex" : moved / name;
-    // For the user alone. A failure shows when a file in it can't be opened.
-    std::error_code failure;
-    std::filesystem::create_directories(folder.parent_path(), failure);
-    mkdir(folder.c_str(), 0700);
+    MakeOwnFolder(folder);
     return folder;
 }
 

@@ -350,6 +350,7 @@ TEST(RegistryProcesses, ShareSettingsAlsoWhereTheHomeCantBeWritten) {
         EXPECT_EQ(first, 0u) << home;
         EXPECT_EQ(Child("registry-homeless", arguments).ExitCode(), 1u) << "the value is there";
     }
+    EXPECT_EQ(std::filesystem::status(folder.Native("full")).permissions(), std::filesystem::perms{0700});
 }
 
 /// Stores folders at the first start, and finds them again at the next.
