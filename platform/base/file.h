@@ -170,6 +170,8 @@ std::string DataFolder();       ///< native path, made on first use: templates, 
 std::string HomeFolder();       ///< C:\... path
 std::string DocumentsFolder();  ///< C:\... path of the user's documents
 std::string DesktopFolder();    ///< C:\... path of what lies on the user's desktop
+/// Such as one that an office shares: it is nobody's home, also where it lies beside them.
+bool IsFolderOfSystem(const std::string& path);
 
 /// Where the user's files are, as C:\... paths: their own folders, then what they have plugged in and the network
 /// folders they have opened, then everything.

@@ -185,3 +185,8 @@ std::string HomeFolder() { return FromNativePath(Home().native()); }
 std::string DocumentsFolder() { return OwnFolder("XDG_DOCUMENTS_DIR", "Documents", "documents"); }
 
 std::string DesktopFolder() { return OwnFolder("XDG_DESKTOP_DIR", "Desktop", "desktop"); }
+
+bool IsFolderOfSystem(const std::string& path) {
+    struct stat found {};
+    return stat(ToNativePath(path).c_str(), &found) == 0 && S_ISDIR(found.st_mode) && found.st_uid == 0;
+}

@@ -215,8 +215,10 @@ bool HasRoot(const std::string& folder) {
     return length > 1 && (root[0] == '\\' || root[1] == ':');
 }
 
-/// Whether results can go to a folder below `home`, or it can be made there.
+/// Whether results can go to a folder below `home`, or it can be made there. Where that is no home, they belong there
+/// alone, and a refusal has to be seen.
 bool IsOpenToUser(std::string folder, const std::string& home) {
+    if (IsFolderOfSystem(home)) return true;
     while (folder.size() > home.size() && !IsFolder(folder)) folder.resize(folder.rfind('\\'));
     return !(GetFileAttributes(folder.c_str()) & FILE_ATTRIBUTE_READONLY);
 }

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <csignal>
@@ -251,10 +252,13 @@ TEST_F(ScriptFile, SavesInTheHomeOfWhoeverHasIt) {
         EXPECT_EQ(folderOf(folder.Path(other)), folder.Path(other));
     std::filesystem::create_directories(folder.Native("homes/carl/For all"));
     std::filesystem::permissions(folder.Native("homes/carl"), std::filesystem::perms{0555});
+    static_cast<void>(!chown(folder.Native("homes/carl").c_str(), 1, 1));  // the tests may be run by root
     EXPECT_EQ(folderOf(folder.Path("homes\\carl\\Films\\")), folder.Path("homes\\ben\\Films\\"))
         << "only somebody else may write there";
     EXPECT_EQ(folderOf(folder.Path("homes\\carl\\For all\\")), folder.Path("homes\\carl\\For all\\"));
     std::filesystem::permissions(folder.Native("homes/carl"), std::filesystem::perms{0755});
+    setenv("HOME", "/usr/ben", 1);
+    EXPECT_EQ(folderOf("C:\\usr\\share\\Films\\"), "C:\\usr\\share\\Films\\") << "is nobody's home";
     setenv("HOME", "/root", 1);
     EXPECT_EQ(folderOf("C:\\disk that is away\\Films"), "C:\\disk that is away\\Films\\");
     setenv("HOME", before.c_str(), 1);
