@@ -280,15 +280,19 @@ struct WorkingFolder::Job {
     }
 
     /// On a shared folder nobody can replace the old film while another computer plays it: then the new one, and what
-    /// follows it, gets a number.
+    /// follows it, gets a number. A whole class may be after the same one.
     HRESULT TakePlaceOrNumber(const std::string& ending, const std::vector<std::string>& endings) {
-        if (TakePlace(ending)) return S_OK;
-        const HRESULT failure = FileFailure(QV_E_WRITE);
-        const bool isTaken = failure != QV_E_DISKFULL && Exists(destination.Path(ending));
-        if (ending != destination.extension || !isTaken) return failure;
-        destination.TakeFreeNumber(endings);
-        SettleStem();
-        return TakePlace(ending) ? S_OK : failure;
+        constexpr int MostRivals = 40;
+        HRESULT failure = S_OK;
+        for (int rivals = 0; rivals < MostRivals; ++rivals) {
+            if (TakePlace(ending)) return S_OK;
+            failure = FileFailure(QV_E_WRITE);
+            const bool isTaken = failure != QV_E_DISKFULL && Exists(destination.Path(ending));
+            if (ending != destination.extension || !isTaken) return failure;
+            destination.TakeFreeNumber(endings);
+            SettleStem();
+        }
+        return failure;
     }
 
     HRESULT MoveOut(std::string* output) {

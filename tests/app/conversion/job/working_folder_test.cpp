@@ -59,6 +59,7 @@ thread_local bool replacesNothing = false;
 thread_local bool listsNothing = false;
 thread_local bool isFullForCopies = false;  ///< those of films that were made elsewhere
 thread_local bool movesNothing = false;     ///< from one folder to another
+thread_local int rivals = 0;                ///< who take a film's name just before it
 thread_local std::size_t longestName = 255;
 thread_local std::string writtenOnce;     ///< a folder whose files can't be opened again to write to them
 thread_local std::string writtenForward;  ///< one whose files are written from start to end only
@@ -113,6 +114,7 @@ extern "C" int statx(int folder, const char* path, int flags, unsigned mask, str
 extern "C" int renameat2(int, const char* from, int, const char* to, unsigned flags) noexcept {
     if (isFullForCopies && !std::filesystem::exists(to)) return errno = ENOSPC, -1;
     if (movesNothing) return errno = EINVAL, -1;
+    if (rivals > 0 && rivals--) std::ofstream(to) << "another's";
     return static_cast<int>(syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, flags));
 }
 
@@ -324,6 +326,15 @@ TEST(WorkingFolder, AnOldFilmThatAnotherComputerPlaysStaysBesideTheNewOne) {
     EXPECT_EQ(folder.Read("a.mpg"), "old");
     EXPECT_EQ(folder.Read("a (2).mpg"), "new");
     EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", "a (2).mpg"));
+}
+
+TEST(WorkingFolder, AFilmGetsANumberThoughOthersAreAfterTheSame) {
+    const TestFolder folder;
+    folder.Write("a.avi", "source");
+    rivals = 3;
+    EXPECT_EQ(Convert(folder.Path("a.avi"), folder.Path("a.mpg"), "film"), folder.Path("a (4).mpg"));
+    EXPECT_EQ(folder.Read("a (4).mpg"), "film");
+    EXPECT_EQ(Names(folder).size(), 5u);
 }
 
 TEST(WorkingFolder, AFilmReachesAPhoneThatMovesNothingToAnotherFolder) {
