@@ -166,7 +166,7 @@ void PutReturnAddresses(Report& report, const Modules& modules, const StackReade
 
 void PutStackSection(Report& report, const Modules& modules, const FaultRecord& fault, const BYTE* stackEnd) {
     const StackReader reader{&fault, &modules};
-    const auto* top = reinterpret_cast<const BYTE*>(fault.registers.rsp);
+    const auto* top = static_cast<const BYTE*>(fault.stackAddress);
     LONG words = StackWords;
     if (stackEnd > top && stackEnd - top < 20 * static_cast<LONG>(sizeof(Word)))
         words = std::max<LONG>(static_cast<LONG>((stackEnd - top) / sizeof(Word)), StackWords);
@@ -187,12 +187,13 @@ const char* NameOfFault(DWORD code) {
     return found == end ? "Unknown Type" : found->name;
 }
 
-void PutRegisters(Report& report, const FaultRegisters& r) {
-    report.Put("Registers:\r\n");
-    report.Put(" RAX=%016I64x CS=%04x RIP=%016I64x EFLGS=%08x\r\n", r.rax, r.cs, r.rip, static_cast<DWORD>(r.flags));
-    report.Put(" RBX=%016I64x SS=%04x RSP=%016I64x RBP=%016I64x\r\n", r.rbx, r.ss, r.rsp, r.rbp);
-    report.Put(" RCX=%016I64x DS=%04x RSI=%016I64x FS=%04x\r\n", r.rcx, r.ds, r.rsi, r.fs);
-    report.Put(" RDX=%016I64x ES=%04x RDI=%016I64x GS=%04x\r\n", r.rdx, r.es, r.rdi, r.gs);
+void PutRegisters(Report& report, const FaultRecord& fault) {
+    report.Put("Registers:");
+    for (int i = 0; i < MostRegisters && fault.registers[i].digits; ++i) {
+        const ProcessorRegister& shown = fault.registers[i];
+        report.Put("%s %s=%0*I64x", i % 4 == 0 ? "\r\n" : "", shown.name, shown.digits, shown.value);
+    }
+    report.Put("\r\n");
 }
 
 void PutHex(Report& report, const BYTE* address, LONG count) {
@@ -226,7 +227,7 @@ LONG QvErrorHandler_DumpExceptionRecord(LPSTR out, LONG size, LPCSTR threadName,
         return (sections == 0 || sections & section) && report.HasRoom(SectionRoom);
     };
     MEMORY_BASIC_INFORMATION stack{};
-    VirtualQuery(reinterpret_cast<const void*>(fault->registers.rsp), &stack, sizeof stack);
+    VirtualQuery(fault->stackAddress, &stack, sizeof stack);
     const auto* stackBegin = static_cast<const BYTE*>(stack.BaseAddress);
     const BYTE* stackEnd = stackBegin ? stackBegin + stack.RegionSize : nullptr;
 
@@ -247,10 +248,10 @@ LONG QvErrorHandler_DumpExceptionRecord(LPSTR out, LONG size, LPCSTR threadName,
     if (wants(SectionThread))
         report.Put("Thread: %s ID=0x%X Stack=0x%I64X-0x%I64X\r\n", threadName ? threadName : "", fault->threadId,
                    reinterpret_cast<Word>(stackBegin), reinterpret_cast<Word>(stackEnd));
-    if (wants(SectionRegisters)) PutRegisters(report, fault->registers);
+    if (wants(SectionRegisters)) PutRegisters(report, *fault);
     if (wants(SectionCode)) {
         report.Put("Bytes at CS:RIP:\r\n");
-        PutHex(report, reinterpret_cast<const BYTE*>(fault->registers.rip), 16);
+        PutHex(report, static_cast<const BYTE*>(fault->address), 16);
     }
     if (wants(SectionStack)) PutStackSection(report, modules, *fault, stackEnd);
     return report.Length();

@@ -1,8 +1,7 @@
 #include "kernel/runtime/system.h"
 
-#include <cpuid.h>
-
 #include "platform/base/memory.h"
+#include "platform/base/processor.h"
 #include "platform/base/system.h"
 #include "platform/base/text.h"
 #include "platform/window/window.h"
@@ -20,8 +19,7 @@ DWORD QueryProcessor() {
                  : system.dwProcessorType == PROCESSOR_INTEL_PENTIUM ? 2
                                                                      : 0;
     DWORD features = 0;
-    unsigned eax = 0, ebx = 0, ecx = 0, edx = 0;
-    if (QvGetCPUIDMaxLevel() >= 1) __get_cpuid(1, &eax, &ebx, &ecx, &edx);
+    const unsigned edx = AskCpuid(1).edx;
     if (edx & 1u << 4) features |= QVCPU_TSC;
     if (edx & 1u << 15) {
         features |= QVCPU_CMOV;
@@ -89,7 +87,7 @@ BOOL QvIsHighColor() { return HighColor().screen; }
 BOOL QvIsAllMonitorsHighColor() { return HighColor().allMonitors; }
 void RefreshHighColorFlags() { HighColor() = QueryHighColor(); }
 
-LONG QvGetCPUIDMaxLevel() { return static_cast<LONG>(__get_cpuid_max(0, nullptr)); }
+LONG QvGetCPUIDMaxLevel() { return HighestCpuidLevel(); }
 
 DWORD QvGetCPUSupport(DWORD mask) {
     static const DWORD features = QueryProcessor();

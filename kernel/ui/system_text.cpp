@@ -1,14 +1,12 @@
 #include "kernel/ui/system_text.h"
 
-#include <cpuid.h>
-
 #include <algorithm>
-#include <cstring>
 
 #include "kernel/runtime/lang.h"
 #include "kernel/runtime/printf.h"
 #include "kernel/runtime/system.h"
 #include "platform/base/locale.h"
+#include "platform/base/processor.h"
 #include "platform/base/system.h"
 #include "platform/window/window.h"
 
@@ -31,18 +29,11 @@ public:
     std::string text_;
 };
 
-struct CpuFacts {
-    unsigned eax = 0, ebx = 0, ecx = 0, edx = 0;
-    explicit CpuFacts(unsigned level) { __get_cpuid(level, &eax, &ebx, &ecx, &edx); }
-
-    std::string Vendor() const {
-        char name[13]{};
-        std::memcpy(name, &ebx, 4);
-        std::memcpy(name + 4, &edx, 4);
-        std::memcpy(name + 8, &ecx, 4);
-        return name;
-    }
-};
+std::string ProcessorVendor() {
+    const CpuidAnswer answer = AskCpuid(0);
+    const unsigned letters[] = {answer.ebx, answer.edx, answer.ecx};
+    return {reinterpret_cast<const char*>(letters), sizeof letters};
+}
 
 std::string LanguageName(LCID locale) {
     char name[80]{};
@@ -72,12 +63,12 @@ void AddDebug(Lines& lines, const SYSTEM_INFO& system, const MEMORYSTATUS& memor
     const LONG level = QvGetCPUIDMaxLevel();
     if (level >= 0) lines.Line("CPU ID level supported", Formatted("%d", level));
     if (level >= 1) {
-        const CpuFacts facts(1);
+        const CpuidAnswer facts = AskCpuid(1);
         lines.Number("Version info (EAX)", facts.eax);
         lines.Number("Features (EDX)", facts.edx);
     }
     if (level >= 2) {
-        const CpuFacts facts(2);
+        const CpuidAnswer facts = AskCpuid(2);
         lines.Number("Cache/TLB (EAX)", facts.eax);
         lines.Number("Cache/TLB (EBX)", facts.ebx);
         lines.Number("Cache/TLB (ECX)", facts.ecx);
@@ -103,7 +94,7 @@ std::string SystemInformationText(const char* extra, bool debug) {
 
     lines.Section("Processor");
     lines.Line("Class", ClassName(QvGetCPUSupport(0) & QVCPU_CLASS));
-    if (QvGetCPUIDMaxLevel() >= 0) lines.Line("Identifier", CpuFacts(0).Vendor());
+    if (QvGetCPUIDMaxLevel() >= 0) lines.Line("Identifier", ProcessorVendor());
     lines.Line("Number of processors", Formatted("$u", system.dwNumberOfProcessors));
     lines.Line("MMX available", QvGetCPUSupport(QVCPU_MMX) != 0);
     lines.Line("Streaming SIMD available", QvGetCPUSupport(QVCPU_SSE) != 0);

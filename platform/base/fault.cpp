@@ -53,7 +53,7 @@ constexpr DWORD ExceptionFloatInexact = 0xC000008F;
 constexpr DWORD ExceptionFloatInvalid = 0xC0000090;
 constexpr DWORD ExceptionFloatOverflow = 0xC0000091;
 constexpr DWORD ExceptionFloatUnderflow = 0xC0000093;
-constexpr int FaultSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
+constexpr int FaultSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT};
 constexpr std::size_t SignalStackBytes = 64 * 1024;
 constexpr std::size_t PageBytes = 4096;
 constexpr int HeapProbeSeconds = 2;
@@ -170,6 +170,7 @@ DWORD CodeOf(const siginfo_t& info, std::uintptr_t stackPointer) {
         case SIGFPE:
             return ArithmeticCode(info.si_code);
         case SIGILL:
+        case SIGTRAP:  // where the compiler ends a path that can't go on, some processors give this
             return EXCEPTION_ILLEGAL_INSTRUCTION;
         case SIGABRT:
             return ExceptionAborted;
@@ -178,54 +179,22 @@ DWORD CodeOf(const siginfo_t& info, std::uintptr_t stackPointer) {
     }
 }
 
-FaultRegisters RegistersOf(const greg_t* from) {
-    const auto value = [from](int index) { return static_cast<std::uint64_t>(from[index]); };
-    const std::uint64_t segments = value(REG_CSGSFS);
-    return {
-        .rax = value(REG_RAX),
-        .rbx = value(REG_RBX),
-        .rcx = value(REG_RCX),
-        .rdx = value(REG_RDX),
-        .rsi = value(REG_RSI),
-        .rdi = value(REG_RDI),
-        .rbp = value(REG_RBP),
-        .rsp = value(REG_RSP),
-        .rip = value(REG_RIP),
-        .flags = value(REG_EFL),
-        .r8 = value(REG_R8),
-        .r9 = value(REG_R9),
-        .r10 = value(REG_R10),
-        .r11 = value(REG_R11),
-        .r12 = value(REG_R12),
-        .r13 = value(REG_R13),
-        .r14 = value(REG_R14),
-        .r15 = value(REG_R15),
-        .cs = static_cast<WORD>(segments),
-        .gs = static_cast<WORD>(segments >> 16),
-        .fs = static_cast<WORD>(segments >> 32),
-        .ss = static_cast<WORD>(segments >> 48),
-    };
-}
-
-void FillRecord(FaultRecord& record, const siginfo_t& info, const mcontext_t& machine) {
-    const FaultRegisters registers = RegistersOf(machine.gregs);
-    record.code = CodeOf(info, registers.rsp);
+void FillRecord(FaultRecord& record, const siginfo_t& info, const ucontext_t& context) {
+    const ProcessorFault fault = FaultOf(context);
+    record.code = CodeOf(info, reinterpret_cast<std::uintptr_t>(fault.stack));
     record.threadId = CurrentThreadId();
     record.place = threadState.loading ? threadState.loading : threadState.guard ? threadState.guard->place : "";
-    record.address = reinterpret_cast<const void*>(registers.rip);
-    record.registers = registers;
+    record.address = fault.instruction;
+    std::ranges::copy(fault.registers, record.registers);
     record.text[0] = '\0';
     record.parameterCount = 0;
     if (info.si_signo == SIGSEGV || info.si_signo == SIGBUS) {
-        constexpr greg_t WriteAccess = 2;
-        constexpr greg_t GeneralProtection = 13;  // the processor doesn't tell the address then
         record.parameterCount = 2;
-        record.parameters[0] = machine.gregs[REG_ERR] & WriteAccess ? 1 : 0;
-        record.parameters[1] = machine.gregs[REG_TRAPNO] == GeneralProtection
-                                   ? ~std::uint64_t{0}
-                                   : reinterpret_cast<std::uintptr_t>(info.si_addr);
+        record.parameters[0] = fault.isWrite;
+        record.parameters[1] = fault.hasAddress ? reinterpret_cast<std::uintptr_t>(info.si_addr) : ~std::uint64_t{0};
     }
-    record.stackAddress = reinterpret_cast<const void*>(registers.rsp);
+    record.frameAddress = fault.frame;
+    record.stackAddress = fault.stack;
     record.stackBytes =
         static_cast<std::uint32_t>(ReadMemorySafely(record.stackAddress, record.stack, sizeof record.stack));
 }
@@ -233,7 +202,7 @@ void FillRecord(FaultRecord& record, const siginfo_t& info, const mcontext_t& ma
 void OnFault(int, siginfo_t* info, void* context) {
     FaultRecord& record = CurrentRecord();
     if (threadState.faultStack && threadState.faultStack->isProbingHeap) EndProcessWithoutHeap(record);
-    FillRecord(record, *info, static_cast<ucontext_t*>(context)->uc_mcontext);
+    FillRecord(record, *info, *static_cast<ucontext_t*>(context));
     const bool wasSent = info->si_code <= 0;  // by abort() or from outside: the place where it struck means nothing
     // The linker would stay locked, and every thread waits for it as it begins.
     if (!threadState.guard || wasSent || threadState.loading) EndProcessWithoutHeap(record);
@@ -404,9 +373,4 @@ void SetCrashReporter(CrashReporter reporter) { crashReporter = reporter; }
 void WriteCrashReport(const char* text, std::size_t length) {
     const Descriptor file(open(crashReportPath, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600));
     if (file) WriteWhole(file.Get(), text, length);
-}
-
-void ResetFloatingPoint() {
-    constexpr std::uint32_t DefaultControl = 0x1F80;  // all exceptions masked, rounding to nearest
-    asm volatile("fninit\n\tldmxcsr %0" : : "m"(DefaultControl));
 }

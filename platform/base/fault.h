@@ -2,6 +2,7 @@
 
 #include <type_traits>
 
+#include "platform/base/processor.h"
 #include "platform/base/types.h"
 
 // One guard for everything that may fail hard: calls into plug-ins and the entries of threads.
@@ -18,12 +19,6 @@ constexpr DWORD EXCEPTION_CPP = 0xE06D7363;  ///< a C++ exception, with its text
 constexpr HRESULT GuardedFault = MakeHresult(0x8004E017);
 constexpr int CrashExitCode = 99;
 
-struct FaultRegisters {
-    std::uint64_t rax, rbx, rcx, rdx, rsi, rdi, rbp, rsp, rip, flags;
-    std::uint64_t r8, r9, r10, r11, r12, r13, r14, r15;
-    WORD cs, gs, fs, ss, ds, es;
-};
-
 struct FaultRecord {
     DWORD code = 0;
     DWORD threadId = 0;
@@ -31,7 +26,8 @@ struct FaultRecord {
     const void* address = nullptr;
     DWORD parameterCount = 0;  ///< 2 for memory faults: {1 for a write, the address}
     std::uint64_t parameters[2]{};
-    FaultRegisters registers{};
+    ProcessorRegister registers[MostRegisters]{};
+    const void* frameAddress = nullptr;  ///< of the function that failed
     const void* stackAddress = nullptr;  ///< where the copied piece of stack lay
     std::uint32_t stackBytes = 0;
     BYTE stack[4096]{};
@@ -69,6 +65,3 @@ using CrashReporter = void (*)(const FaultRecord& record);
 void SetCrashReporter(CrashReporter reporter);
 /// Appends to the crash report file below ConfigFolder() without touching the heap.
 void WriteCrashReport(const char* text, std::size_t length);
-
-/// Puts the x87 and SSE units back to their defaults.
-void ResetFloatingPoint();

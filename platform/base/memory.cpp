@@ -42,7 +42,8 @@ public:
     }
 
 private:
-    static constexpr int GranuleBits = 4, WordBits = 6, LeafBits = 10, MiddleBits = 13, RootBits = 14;
+    static constexpr int GranuleBits = 4, WordBits = 6, LeafBits = 10, MiddleBits = 13, RootBits = 15;
+    // Together 48, since ARM has one more than x86.
     static constexpr int LeafShift = GranuleBits + WordBits;
     static constexpr int MiddleShift = LeafShift + LeafBits;
     static constexpr int RootShift = MiddleShift + MiddleBits;

@@ -1,18 +1,26 @@
 #include "platform/base/system.h"
 
 #include <sched.h>
+#include <sys/auxv.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include <bit>
 #include <fstream>
 #include <map>
 #include <string>
 #include <string_view>
 
+#include "platform/base/processor.h"
+
 namespace {
 
-constexpr DWORD_PTR FirstAddress = 0x10000;          // the kernel maps nothing below
-constexpr DWORD_PTR LastAddress = 0x7FFF'FFFF'EFFF;  // one page below the end of a process's half
+constexpr DWORD_PTR FirstAddress = 0x10000;  // the kernel maps nothing below
+
+/// One page below the end of a process's half, which is a power of 2. What the kernel tells a process lies close to it.
+DWORD_PTR LastAddress() {
+    return std::bit_ceil(getauxval(AT_RANDOM)) - static_cast<DWORD_PTR>(sysconf(_SC_PAGESIZE)) - 1;
+}
 
 /// Those that this process may use.
 cpu_set_t Processors() {
@@ -67,10 +75,10 @@ void GetSystemInfo(SYSTEM_INFO* information) {
     const cpu_set_t processors = Processors();
     *information = {.dwPageSize = pageSize,
                     .lpMinimumApplicationAddress = reinterpret_cast<void*>(FirstAddress),
-                    .lpMaximumApplicationAddress = reinterpret_cast<void*>(LastAddress),
+                    .lpMaximumApplicationAddress = reinterpret_cast<void*>(LastAddress()),
                     .dwActiveProcessorMask = MaskOf(processors),
                     .dwNumberOfProcessors = static_cast<DWORD>(CPU_COUNT(&processors)),
-                    .dwProcessorType = PROCESSOR_INTEL_PENTIUM,
+                    .dwProcessorType = HighestCpuidLevel() < 0 ? 0 : PROCESSOR_INTEL_PENTIUM,
                     .dwAllocationGranularity = pageSize};
 }
 
@@ -81,5 +89,5 @@ void GlobalMemoryStatus(MEMORYSTATUS* status) {
                .dwMemoryLoad = total ? static_cast<DWORD>((total - available) * 100 / total) : 0,
                .dwTotalPhys = total,
                .dwTotalPageFile = total + facts["SwapTotal:"],
-               .dwTotalVirtual = LastAddress - FirstAddress + 1};
+               .dwTotalVirtual = LastAddress() - FirstAddress + 1};
 }

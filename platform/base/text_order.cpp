@@ -1,4 +1,3 @@
-#include <emmintrin.h>
 #include <unicode/uchar.h>
 #include <unicode/ucol.h>
 
@@ -6,6 +5,7 @@
 #include <array>
 #include <atomic>
 #include <bit>
+#include <cstring>
 #include <memory_resource>
 
 #include "platform/base/locale_table.h"
@@ -48,17 +48,19 @@ int SignOf(int value) { return (value > 0) - (value < 0); }
 /// How far two texts are the same, at most up to their end. It reads whole blocks, which may reach behind a
 /// terminator but never into another page: sorting long lists consists of little else.
 __attribute__((no_sanitize("address", "thread"))) std::size_t CommonLength(const char* a, const char* b) {
-    constexpr std::size_t BlockSize = sizeof(__m128i), PageSize = 4096;
+    using Block [[gnu::vector_size(16)]] = BYTE;
+    constexpr std::size_t PageSize = 4096;
     const auto isWithinPage = [](const char* block) {
-        return reinterpret_cast<UINT_PTR>(block) % PageSize <= PageSize - BlockSize;
+        return reinterpret_cast<UINT_PTR>(block) % PageSize <= PageSize - sizeof(Block);
     };
     std::size_t length = 0;
-    for (; isWithinPage(a + length) && isWithinPage(b + length); length += BlockSize) {
-        const __m128i first = _mm_loadu_si128(reinterpret_cast<const __m128i*>(a + length));
-        const __m128i second = _mm_loadu_si128(reinterpret_cast<const __m128i*>(b + length));
-        const __m128i sameOrZero = _mm_and_si128(first, _mm_cmpeq_epi8(first, second));
-        const int stops = _mm_movemask_epi8(_mm_cmpeq_epi8(sameOrZero, _mm_setzero_si128()));
-        if (stops) return length + static_cast<std::size_t>(std::countr_zero(static_cast<unsigned>(stops)));
+    for (; isWithinPage(a + length) && isWithinPage(b + length); length += sizeof(Block)) {
+        Block first, second;
+        std::memcpy(&first, a + length, sizeof first);
+        std::memcpy(&second, b + length, sizeof second);
+        const auto stops = std::bit_cast<std::array<std::uint64_t, 2>>((first != second) | (first == 0));
+        if (stops[0]) return length + static_cast<std::size_t>(std::countr_zero(stops[0])) / 8;
+        if (stops[1]) return length + static_cast<std::size_t>(std::countr_zero(stops[1])) / 8 + 8;
     }
     while (a[length] == b[length] && a[length]) ++length;
     return length;

@@ -31,8 +31,8 @@ void PrintLine(std::uint64_t address) {
 FaultAnswer PrintCallers(const FaultRecord& record, void*) {
     std::fprintf(stderr, "A fault in the test itself, code 0x%X %s\n", record.code, record.text);
     if (record.code == EXCEPTION_CPP) return FaultAnswer::PassOn;
-    PrintLine(record.registers.rip);
-    std::uint64_t frame[2] = {record.registers.rbp, 0};
+    PrintLine(reinterpret_cast<std::uint64_t>(record.address));
+    std::uint64_t frame[2] = {reinterpret_cast<std::uint64_t>(record.frameAddress), 0};
     const auto bottom = reinterpret_cast<std::uint64_t>(record.stackAddress);
     while (frame[0] >= bottom && frame[0] + sizeof(frame) <= bottom + record.stackBytes) {
         std::memcpy(frame, record.stack + (frame[0] - bottom), sizeof(frame));

@@ -7,6 +7,8 @@ extern "C" {
 #include <algorithm>
 #include <system_error>
 
+#include "platform/base/processor.h"
+
 namespace {
 
 constexpr int Stop = -1;
@@ -17,7 +19,7 @@ constexpr int Looks = 2000;  ///< some ten microseconds, less than falling aslee
 int AwaitChange(const std::atomic<int>& value, int old) {
     for (int i = 0; i < Looks; ++i) {
         if (const int now = value.load(std::memory_order_acquire); now != old) return now;
-        __builtin_ia32_pause();
+        RestProcessor();
     }
     value.wait(old, std::memory_order_acquire);
     return value.load(std::memory_order_acquire);

@@ -1,5 +1,6 @@
 #include "kernel/fileio/settings_store.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -98,7 +99,7 @@ extern "C" int unlink(const char* path) noexcept {
         ++deletedFiles;
         deletedTooEarly += changesOnDisk != Changes();
     }
-    return static_cast<int>(syscall(SYS_unlink, path));
+    return static_cast<int>(syscall(SYS_unlinkat, AT_FDCWD, path, 0));
 }
 
 TEST(SavedSettings, NameNoFileThatIsGoneAfterAPowerFailure) {

@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <unistd.h>
-#include <xmmintrin.h>
 
+#include <cfenv>
 #include <cstdlib>
 #include <mutex>
 #include <stdexcept>
@@ -22,7 +22,7 @@ extern "C" [[gnu::weak]] int __sanitizer_install_malloc_and_free_hooks(void (*on
 
 namespace {
 
-#define UNCHECKED [[gnu::noinline, gnu::no_sanitize("address", "undefined")]]
+#define UNCHECKED [[maybe_unused, gnu::noinline, gnu::no_sanitize("address", "undefined")]]
 
 UNCHECKED void WriteThroughBadPointer() { *reinterpret_cast<volatile int*>(0x1230) = 1; }
 UNCHECKED void ReadThroughBadPointer() { [[maybe_unused]] int value = *reinterpret_cast<volatile int*>(0x1230); }
@@ -30,7 +30,7 @@ UNCHECKED void DivideByZero() {
     volatile int zero = 0;
     [[maybe_unused]] volatile int result = 100 / zero;
 }
-UNCHECKED void RunIllegalInstruction() { asm volatile("ud2"); }
+UNCHECKED void RunIllegalInstruction() { asm volatile(".4byte 0x0B0F"); }  // on x86 and ARM alike
 UNCHECKED int OverflowStack(int depth) {
     volatile char frame[1024];
     frame[0] = 1;
@@ -54,7 +54,9 @@ struct Fault {
 constexpr Fault Faults[] = {
     {"BadWrite", WriteThroughBadPointer, EXCEPTION_ACCESS_VIOLATION},
     {"BadRead", ReadThroughBadPointer, EXCEPTION_ACCESS_VIOLATION},
+#ifdef __x86_64__  // elsewhere the result is 0
     {"DivisionByZero", DivideByZero, EXCEPTION_INT_DIVIDE_BY_ZERO},
+#endif
     {"IllegalInstruction", RunIllegalInstruction, EXCEPTION_ILLEGAL_INSTRUCTION},
     {"StackOverflow", [] { OverflowStack(0); }, EXCEPTION_STACK_OVERFLOW},
     {"ShortenedFile", ReadBehindShortenedFile, EXCEPTION_IN_PAGE_ERROR},
@@ -146,7 +148,6 @@ TEST(Guard, RecordTellsWhatHappened) {
     EXPECT_EQ(record.parameterCount, 2u);
     EXPECT_EQ(record.parameters[0], 1u);
     EXPECT_EQ(record.parameters[1], 0x1230u);
-    EXPECT_EQ(record.registers.rip, reinterpret_cast<std::uint64_t>(record.address));
     EXPECT_EQ(record.stackBytes, sizeof record.stack);
 
     guarded(
@@ -162,7 +163,7 @@ TEST(Guard, PassesOnToTheOuterGuard) {
         "Outer",
         [&] {
             guarded(
-                "Inner", [] { return DivideByZero(), 0; }, 1,
+                "Inner", [] { return RunIllegalInstruction(), 0; }, 1,
                 [](const FaultRecord&, void*) { return FaultAnswer::PassOn; });
             innerWentOn = true;
             return 2;
@@ -171,13 +172,13 @@ TEST(Guard, PassesOnToTheOuterGuard) {
     EXPECT_EQ(result, 3);
     EXPECT_FALSE(innerWentOn);
     EXPECT_STREQ(record.place, "Outer");
-    EXPECT_EQ(record.code, EXCEPTION_INT_DIVIDE_BY_ZERO);
+    EXPECT_EQ(record.code, EXCEPTION_ILLEGAL_INSTRUCTION);
 }
 
 TEST(Guard, FilterMayRunGuardedCodeThatFails) {
     DWORD code = 0;
     guarded(
-        "Outer", [] { return DivideByZero(), 0; }, 1,
+        "Outer", [] { return RunIllegalInstruction(), 0; }, 1,
         [](const FaultRecord& record, void* context) {
             guarded(
                 "Report", [] { return WriteThroughBadPointer(), 0; }, 1);
@@ -185,19 +186,13 @@ TEST(Guard, FilterMayRunGuardedCodeThatFails) {
             return FaultAnswer::Take;
         },
         &code);
-    EXPECT_EQ(code, EXCEPTION_INT_DIVIDE_BY_ZERO);
+    EXPECT_EQ(code, EXCEPTION_ILLEGAL_INSTRUCTION);
 }
 
 TEST(Guard, PutsFloatingPointBack) {
-    const unsigned control = _mm_getcsr();
     guarded(
-        "A",
-        [] {
-            _mm_setcsr(_mm_getcsr() | _MM_ROUND_TOWARD_ZERO | _MM_FLUSH_ZERO_ON);
-            return DivideByZero(), 0;
-        },
-        1);
-    EXPECT_EQ(_mm_getcsr() & ~_MM_EXCEPT_MASK, control & ~_MM_EXCEPT_MASK);
+        "A", [] { return std::fesetround(FE_TOWARDZERO), ReadThroughBadPointer(), 0; }, 1);
+    EXPECT_EQ(std::fegetround(), FE_TONEAREST);
 }
 
 TEST(Thread, EndsReadyAfterAFault) {
@@ -224,7 +219,7 @@ void FaultWithStuckHeap() {
         "Heap",
         [] {
             isStuck = true;
-            return DivideByZero(), 0;
+            return RunIllegalInstruction(), 0;
         },
         1);
 }
@@ -232,15 +227,15 @@ void FaultWithStuckHeap() {
 TEST(GuardDeathTest, WhatNobodyTakesEndsTheProcess) {
     testing::GTEST_FLAG(death_test_style) = "threadsafe";
     const auto crashes = testing::ExitedWithCode(CrashExitCode);
-    EXPECT_EXIT(
-        guarded(
-            "Main", [] { return DivideByZero(), 0; }, 1, [](const FaultRecord&, void*) { return FaultAnswer::PassOn; }),
-        crashes, "0xC0000094.*Program");
+    EXPECT_EXIT(guarded(
+                    "Main", [] { return RunIllegalInstruction(), 0; }, 1,
+                    [](const FaultRecord&, void*) { return FaultAnswer::PassOn; }),
+                crashes, "0xC000001D.*Program");
     EXPECT_EXIT(guarded(
                     "Allocator", [] { return std::abort(), 0; }, 1),
                 crashes, "0xC0000025.*Allocator");
     if (!__sanitizer_install_malloc_and_free_hooks) return;
-    EXPECT_EXIT(FaultWithStuckHeap(), crashes, "0xC0000094.*Heap");
+    EXPECT_EXIT(FaultWithStuckHeap(), crashes, "0xC000001D.*Heap");
 }
 
 }  // namespace

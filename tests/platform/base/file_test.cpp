@@ -61,7 +61,7 @@ extern "C" int unlink(const char* path) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd"))
         if (isCloudFolder && std::filesystem::equivalent(entry, path, error)) return 0;  // it comes back when closed
-    return static_cast<int>(syscall(SYS_unlink, path));
+    return static_cast<int>(syscall(SYS_unlinkat, AT_FDCWD, path, 0));
 }
 
 extern "C" int fsync(int file) {

@@ -103,7 +103,9 @@ extern "C" DIR* opendir(const char* path) {
     return listsNothing ? (errno = EIO, nullptr) : system(path);
 }
 
-extern "C" int unlink(const char* path) { return static_cast<int>(syscall(SYS_unlink, NameOnDisk(path).c_str())); }
+extern "C" int unlink(const char* path) {
+    return static_cast<int>(syscall(SYS_unlinkat, AT_FDCWD, NameOnDisk(path).c_str(), 0));
+}
 
 extern "C" int statx(int folder, const char* path, int flags, unsigned mask, struct statx* facts) noexcept {
     const auto result = static_cast<int>(syscall(SYS_statx, folder, path, flags, mask, facts));
@@ -123,7 +125,7 @@ extern "C" int rename(const char* from, const char* to) {
         return errno = ENOSYS, -1;
     if (isFullForCopies) return errno = ENOSPC, -1;
     if (replacesNothing && std::filesystem::exists(to)) return errno = EPERM, -1;
-    return static_cast<int>(syscall(SYS_rename, from, to));
+    return static_cast<int>(syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0));
 }
 
 extern "C" ssize_t write(int file, const void* bytes, size_t size) {
