@@ -8,6 +8,9 @@ constexpr BYTE ProgramEnd = 0xB9;
 constexpr BYTE PackHeader = 0xBA;
 constexpr BYTE SystemHeader = 0xBB;
 constexpr std::size_t LongestPacket = 6 + 0xFFFF;
+constexpr std::size_t CheckSumBytes = 4;
+constexpr BYTE SectorMark[] = {0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0};
+constexpr std::size_t LookBytes = LongestPacket + CheckSumBytes + sizeof SectorMark;
 constexpr std::size_t SearchBytes = 1 << 16;
 
 using Bytes = std::span<const BYTE>;
@@ -25,6 +28,13 @@ std::size_t FindStartCode(Bytes data, std::size_t from) {
             return i;
     }
     return data.size();
+}
+
+/// Whether a packet ends here. Films of Video CDs are copied with their sectors, which end with a check sum.
+bool IsPacketEnd(Bytes behind) {
+    if (behind.size() < 3 || (behind[0] == 0 && behind[1] == 0 && behind[2] <= 1)) return true;
+    return behind.size() >= CheckSumBytes + sizeof SectorMark &&
+           std::equal(std::begin(SectorMark), std::end(SectorMark), &behind[CheckSumBytes]);
 }
 
 std::int64_t ReadStamp(const BYTE* at) {
@@ -73,13 +83,13 @@ std::size_t ReadPacketHeader(Bytes data, std::int64_t& stamp) {
 }  // namespace
 
 ProgramItem ReadProgramItem(FileWindow& file, std::int64_t position) {
-    Bytes data = file.At(position, LongestPacket + 4);
+    Bytes data = file.At(position, LookBytes);
     while (!HasStartCode(data)) {
         const std::size_t found = FindStartCode(data, 0);
         if (found == data.size() && data.size() < SearchBytes) return {};
         // The last three bytes may begin a start code.
         position += static_cast<std::int64_t>(found == data.size() ? found - 3 : found);
-        data = file.At(position, LongestPacket + 4);
+        data = file.At(position, LookBytes);
     }
 
     ProgramItem item;
@@ -92,9 +102,7 @@ ProgramItem ReadProgramItem(FileWindow& file, std::int64_t position) {
         return item;
     }
     std::size_t end = std::min<std::size_t>(6 + (data[4] << 8 | data[5]), data.size());
-    const Bytes behind = data.subspan(end);
-    const bool isFollowed = behind.size() < 3 || (behind[0] == 0 && behind[1] == 0 && behind[2] <= 1);
-    if (!isFollowed) {
+    if (!IsPacketEnd(data.subspan(end))) {
         const std::size_t cut = FindStartCode(data.first(std::min(end + 3, data.size())), 6);
         end = std::min(cut, end);
     }

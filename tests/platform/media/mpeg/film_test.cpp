@@ -568,16 +568,23 @@ TEST(MpegFilm, AFilmThatGoesOnInAnotherFileKeepsItsLanguage) {
 
 TEST(MpegFilm, FilmsOfVideoCdsAreReadWithTheirSectors) {
     TestFolder folder;
-    MakeGrayFilm(folder.Native("film.mpg"), "25", 1, "-c:v mpeg1video -bf 2 -c:a mp2 -packetsize 2324 -f vcd");
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 1, "-c:v mpeg2video -bf 2 -c:a mp2 -packetsize 2324 -f svcd");
     constexpr std::size_t packBytes = 2324, emptySectors = 30;
-    const std::string packs = std::string(emptySectors * packBytes, '\0') + folder.Read("film.mpg");
+    std::string film = folder.Read("film.mpg");
+    // What is coded may look like the beginning of a packet.
+    const std::size_t sound = film.find(std::string("\0\0\1\xC0", 4), film.size() / 2);
+    ASSERT_NE(sound, std::string::npos);
+    film.replace(sound + 1000, 4, "\0\0\1\xF2", 4);
+    folder.Write("film.mpg", film);
+    const std::string packs = std::string(emptySectors * packBytes, '\0') + film;
     std::string disc = "RIFF....CDXAfmt " + std::string(28, '\0');
     for (std::size_t at = 0; at < packs.size(); at += packBytes)
         disc += '\0' + std::string(10, '\xFF') + std::string(13, '\0') + packs.substr(at, packBytes) + "\1\2\3\4";
     folder.Write("film.dat", disc);
-    const auto film = Open(folder.Native("film.dat"));
-    ASSERT_TRUE(film);
-    EXPECT_THAT(Pictures(film).All(), ElementsAreArray(GrayNumbers(0, 25)));
+    const auto copied = Open(folder.Native("film.dat"));
+    ASSERT_TRUE(copied);
+    EXPECT_THAT(Pictures(copied).All(), ElementsAreArray(GrayNumbers(0, 25)));
+    EXPECT_EQ(Sound(copied).Read(0, 1 << 20), Sound(Open(folder.Native("film.mpg"))).Read(0, 1 << 20));
 }
 
 TEST(MpegFilm, SlidesOfADiscStayForTheirTime) {
