@@ -30,6 +30,7 @@ HRESULT ResultOf(const MediaFailure& failure) {
     if (failure.code == AVERROR(ERANGE)) return MEDIA_E_FRAMESIZE;
     if (failure.code == AVERROR(ENOSPC)) return MEDIA_E_DISKFULL;
     if (failure.code == AVERROR(EROFS)) return MEDIA_E_WRITE;
+    if (failure.code == AVERROR(ENOKEY)) return MEDIA_E_PROTECTED;
     if (failure.code == AVERROR_EXIT) return MEDIA_E_CANCELLED;
     return failure.code == AVERROR(EIO) ? MEDIA_E_READ : E_FAIL;
 }

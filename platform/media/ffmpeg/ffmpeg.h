@@ -34,6 +34,9 @@ constexpr HRESULT MEDIA_E_ENCODER = MakeHresult(0x8004E011);
 /// Pictures are larger than their codec can have them.
 constexpr HRESULT MEDIA_E_FRAMESIZE = MakeHresult(0x8004E03E);
 
+/// Only players with a licence can read the film.
+constexpr HRESULT MEDIA_E_PROTECTED = MakeHresult(0x8004E1F3);
+
 /// Who is asked whether the film goes on said no.
 constexpr HRESULT MEDIA_E_CANCELLED = MakeHresult(0x8004E00C);
 

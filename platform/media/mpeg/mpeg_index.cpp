@@ -20,6 +20,10 @@ constexpr std::int64_t LongestWaitBytes = 1 << 23;
 /// Damage can look like a packet of a stream that isn't there.
 constexpr int FewestPackets = 3;
 
+/// Packets of protected discs, which are clear at their beginning. Damage can look like a few of them.
+constexpr int FewestScrambled = 64;
+constexpr std::size_t ClearBytes = 128;
+
 /// The next picture is looked for so far behind a leap of the clock.
 constexpr std::int64_t LongestSearchBytes = 1 << 20;
 
@@ -96,6 +100,7 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
         if (areStreamsKnown_) return;
         track = &AddTrack(item.stream);
     }
+    if (track->pictures && item.isScrambled) CheckProtection(payload);
     if (track->sound && track->sound->Stream() != item.stream) track->sound->ChangeTo(item.stream);
     if (track->sound && isUncut_ && item.stamp != NoStamp) {
         axis_.SetSoundBegin(item.stamp);
@@ -106,6 +111,15 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
     if (track->table.units.size() > MostUnits) throw MediaFailure{AVERROR(ENOMEM)};
     track->pictures ? track->pictures->Add(payload, item.position, item.stamp)
                     : track->sound->Add(payload, item.position, item.stamp);
+}
+
+/// Copying programs make pictures readable and may leave the marks. Most packets of readable ones have a start code.
+void MpegIndex::CheckProtection(std::span<const BYTE> pictures) {
+    constexpr BYTE startCode[] = {0, 0, 1};
+    const bool isReadable =
+        !std::ranges::search(pictures.subspan(std::min(ClearBytes, pictures.size())), startCode).empty();
+    scrambled_ = std::max(scrambled_ + (isReadable ? -1 : 1), 0);
+    if (scrambled_ >= FewestScrambled) throw MediaFailure{AVERROR(ENOKEY)};
 }
 
 /// A clock that goes back or leaps belongs to another film, or to a recorder that set it anew.

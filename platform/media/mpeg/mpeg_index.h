@@ -73,6 +73,7 @@ private:
     bool IsLeap(std::int64_t clock) const;
     bool GoesOn(FileWindow& file, std::int64_t position);
     void FindPicture(FileWindow& file, std::int64_t position, int stream);
+    void CheckProtection(std::span<const BYTE> pictures);
     void AddSystemHeader(std::span<const BYTE> data);
     void BeginFilm();
     void BeginCount();
@@ -96,6 +97,7 @@ private:
     bool areStreamsKnown_ = false;
     TimeAxis axis_;
     std::int64_t lastClock_ = NoStamp;
+    int scrambled_ = 0;                          ///< packets with pictures
     bool isUncut_ = false;                       ///< and where its sound begins isn't known yet
     std::int64_t picturePosition_ = -1;          ///< up to here the file was searched for the next picture
     std::optional<PictureHeaders> nextPicture_;  ///< what was found

@@ -117,6 +117,7 @@ ProgramItem ReadProgramItem(FileWindow& file, std::int64_t position) {
 
     std::size_t begin = 6 + ReadPacketHeader(data.subspan(6, end - 6), item.stamp);
     item.stream = code;
+    item.isScrambled = (data[6] & 0xC0) == 0x80 && (data[6] & 0x30) != 0;
     if (code == PrivateStream) {
         if (end - begin < 4) return item;
         // On discs one byte tells the kind, and three more where its frames begin. Recorders put AC-3 there as it is.

@@ -47,6 +47,7 @@ struct ProgramItem {
     std::int64_t payload = 0;  ///< where its bytes of the stream begin
     std::uint32_t size = 0;
     std::int64_t stamp = NoStamp;  ///< when what begins in it shows or sounds
+    bool isScrambled = false;      ///< or was, before it was copied
 };
 
 /// Goes on behind damage at the next place that looks like a pack or packet. Packets of which a piece is missing end

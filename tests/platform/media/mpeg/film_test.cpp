@@ -674,6 +674,26 @@ TEST(MpegFilm, SaysThatItsDiskCantBeRead) {
     EXPECT_EQ(MpegFilm::Open("/proc/self/mem", film), MEDIA_E_READ);
 }
 
+TEST(MpegFilm, SaysThatItsDiscIsProtected) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("disc.vob"), "25", 2,
+                 "-filter:v noise=alls=20:allf=t -b:v 3M -c:v mpeg2video -bf 2 -c:a ac3 -f dvd");
+    std::string marked = folder.Read("disc.vob");
+    std::string scrambled = marked;
+    constexpr std::size_t sector = 2048, code = 17, flags = 20, clear = 128;
+    for (std::size_t at = 0; at < marked.size(); at += sector) {
+        if (marked[at + code] != '\xE0') continue;
+        marked[at + flags] = scrambled[at + flags] = static_cast<char>(marked[at + flags] | 0x10);
+        std::fill_n(&scrambled[at + clear], sector - clear, 'x');
+    }
+    folder.Write("disc.vob", scrambled);
+    std::shared_ptr<MpegFilm> film;
+    EXPECT_EQ(MpegFilm::Open(folder.Native("disc.vob").c_str(), film), MEDIA_E_PROTECTED);
+    // Copying programs make discs readable, but some leave the marks.
+    folder.Write("copy.vob", marked);
+    EXPECT_EQ(Pictures(Open(folder.Native("copy.vob"))).All().size(), 50u);
+}
+
 TEST(MpegFilm, IsReadWhereItWasMovedTo) {
     TestFolder folder;
     MakeGrayFilm(folder.Native("old.mpg"), "25", 1, "-c:v mpeg2video -c:a mp2");
