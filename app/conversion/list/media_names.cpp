@@ -20,9 +20,9 @@ bool IsNamedForReader(const std::string& path) {
 
 bool IsNamedLikeMedia(const std::string& path) {
     constexpr std::string_view Extensions =
-        ";.264;.265;.3gp;.aac;.ac3;.aif;.aiff;.amr;.ape;.avi;.caf;.dav;.divx;.ds2;.dss;.dvf;.flac;.flv;.h264;.h265;"
-        ".m2t;.m2ts;.m4v;.mka;.mkv;.msv;.mts;.mxf;.oga;.ogg;.ogv;.opus;.ra;.rm;.rmvb;.tod;.tp;.trp;.ts;.w64;.wav;"
-        ".webm;.wtv;.wv;";
+        ";.264;.265;.3gp;.aac;.ac3;.aif;.aiff;.amr;.ape;.avi;.caf;.cda;.dav;.divx;.ds2;.dss;.dvf;.flac;.flv;.h264;"
+        ".h265;.m2t;.m2ts;.m4v;.mka;.mkv;.msv;.mts;.mxf;.oga;.ogg;.ogv;.opus;.ra;.rm;.rmvb;.tod;.tp;.trp;.ts;.w64;"
+        ".wav;.webm;.wtv;.wv;";
     if (IsNamedForReader(path)) return true;
     const std::string extension = path.substr(ExtensionStart(path));
     return !extension.empty() && Extensions.find(';' + FoldCase(extension) + ';') != std::string_view::npos;
