@@ -24,6 +24,9 @@ constexpr int FewestPackets = 3;
 constexpr int FewestScrambled = 64;
 constexpr std::size_t ClearBytes = 128;
 
+/// Sound may end up to so much later than the pictures just by the way in which a film was written.
+constexpr std::int64_t LongestTail = TicksPerSecond;
+
 /// The next picture is looked for so far behind a leap of the clock.
 constexpr std::int64_t LongestSearchBytes = 1 << 20;
 
@@ -190,14 +193,22 @@ void MpegIndex::BeginFilm() {
         if (track->sound) track->sound->BeginFilm();
     }
     for (const auto& track : tracks_)
-        if (track->sound) {
-            track->sound->PlaceWaiting(false);
-            if (!HasPictures()) axis_.MoveTo(std::max(axis_.Now(), track->sound->EndTicks()));
-        }
+        if (track->sound) track->sound->PlaceWaiting(false);
+    AwaitSound();
     Settle();
     axis_.BeginFilm();
     for (const auto& track : tracks_) track->ownAxis.BeginFilm();
     filmPosition_ = position_;
+}
+
+/// The last picture stays while a film is only heard, as slides do.
+void MpegIndex::AwaitSound() {
+    for (const auto& track : tracks_) {
+        const std::int64_t end = track->sound ? track->sound->EndTicks() : 0;
+        if (end > axis_.Now() + (HasPictures() ? LongestTail : 0)) axis_.MoveTo(end);
+    }
+    for (const auto& track : tracks_)
+        if (track->pictures) track->pictures->StayUntilNow();
 }
 
 void MpegIndex::BeginCount() {
@@ -217,6 +228,7 @@ void MpegIndex::End() {
     }
     isComplete_ = true;
     Settle();
+    AwaitSound();
     for (const auto& track : tracks_) {
         if (track->sound) track->sound->LeaveOutPadding();
         track->table.units.shrink_to_fit();

@@ -76,6 +76,7 @@ private:
     void CheckProtection(std::span<const BYTE> pictures);
     void AddSystemHeader(std::span<const BYTE> data);
     void BeginFilm();
+    void AwaitSound();
     void BeginCount();
     void End();
     void Settle();

@@ -18,6 +18,10 @@ public:
     /// The film goes on, but its stamps count anew.
     void BeginCount();
     void End();
+    /// The last picture shows up to the present time of the film.
+    void StayUntilNow() {
+        if (format_.width > 0) table_.length = FrameAt(axis_.Now());
+    }
 
     /// Of the first sequence; its width is 0 until there was one.
     const SequenceHeader& Format() const { return format_; }

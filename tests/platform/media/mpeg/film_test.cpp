@@ -597,10 +597,15 @@ TEST(MpegFilm, SlidesOfADiscStayForTheirTime) {
             "-fps_mode passthrough -c:v mpeg2video -g 1 -qscale:v 2 -flags low_delay -strict -2 -c:a mp2 -f dvd '" +
             path + "'"),
         "");
+    const std::string disc = folder.Read("slides.vob");
+    folder.Write("slides.vob", disc + disc);
     const auto film = Open(path);
     Pictures pictures(film);
-    for (const int frame : {0, 299, 300, 599, 600, 899, 900}) EXPECT_EQ(pictures.Number(frame), 5 + frame / 300 * 5);
-    EXPECT_NEAR(static_cast<double>(film->Length(1)) / 48000, 40, 0.1);
+    for (const int frame : {0, 299, 300, 599, 600, 899, 900, 999})
+        EXPECT_EQ(pictures.Number(frame), 5 + frame / 300 * 5);
+    for (const int slide : {0, 1, 2, 3}) EXPECT_EQ(pictures.Number(1050 + slide * 300), 5 + slide * 5);
+    EXPECT_NEAR(static_cast<double>(film->Length(0)) / 25, 80, 0.1);
+    EXPECT_NEAR(static_cast<double>(film->Length(1)) / 48000, 80, 0.1);
 }
 
 TEST(MpegFilm, ASilentTitleMayComeFirst) {
