@@ -8,7 +8,7 @@ strings {
     109, "*.mpg"
     413, "Save As MPEG"
     414, "MPEG"
-    421, "*.mp2;*.mpg;*.mpeg;*.m1v;*.m1a;*.m2v;*.m2a;*.vob;*.vro;*.mod"
+    421, "*.mp2;*.mpg;*.mpeg;*.m1v;*.m1a;*.m2v;*.m2a;*.vob;*.vro;*.mod;avseq*.dat"
     422, "Open MPEG"
     425, "MPEG"
     431, "$d Hz, %s"
