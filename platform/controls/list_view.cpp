@@ -331,7 +331,7 @@ bool ListView::Remove(int index) {
     if (!item) return false;
     if (editedItem_ == item) edit_.Close(false);
     NotifyOfItem(LVN_DELETEITEM, index);
-    index = IndexOf(item);
+    if (Find(index) != item) index = IndexOf(item);  // the program may have changed the list meanwhile
     if (index < 0) return true;
     if (item->state & LVIS_SELECTED) --selectedCount_;
     if (anchor_ == item) anchor_ = nullptr;

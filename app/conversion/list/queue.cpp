@@ -1,6 +1,7 @@
 #include "app/conversion/list/queue.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "app/conversion/batch.h"
 #include "app/conversion/job/engine.h"
@@ -18,9 +19,12 @@ void LeaveQueue(MediaFileRecord& record) {
 }
 
 /// Under the list lock: everything behind moves up.
-void CloseGap(LONG order) {
+void CloseGaps(std::vector<LONG> orders) {
+    std::ranges::sort(orders);
     for (const auto& item : MediaPool_Items())
-        if (item->IsWaiting() && item->record->order > order) --item->record->order;
+        if (item->IsWaiting())
+            item->record->order -=
+                static_cast<LONG>(std::ranges::lower_bound(orders, item->record->order) - orders.begin());
 }
 
 void Reset(ConversionItem& item) {
@@ -60,7 +64,7 @@ void Queue_TakeStarted(ConversionItem& item) {
     const LONG order = item.record->order;
     LeaveQueue(*item.record);
     ++doneCount;
-    CloseGap(order);
+    CloseGaps({order});
     NoteChange(CHANGE_ROWS);
 }
 
@@ -95,19 +99,24 @@ HRESULT Queue_RemoveRecords(const std::vector<MediaFileRecord*>& records) {
     {
         std::lock_guard guard(ListLock());
         Script_Lock(program.script, TRUE);
+        std::unordered_map<const MediaFileRecord*, ConversionItem*> items;
+        for (const auto& item : MediaPool_Items()) items[item->record] = item.get();
+        std::vector<LONG> gaps;
         for (MediaFileRecord* record : records) {
-            ConversionItem* item = MediaPool_FindItem(record);
+            ConversionItem* item = items[record];
             const LONG order = record->order;
-            if (order)
+            if (order) {
                 LeaveQueue(*record);
-            else
+                gaps.push_back(order);
+            } else {
                 doneCount = std::max(doneCount - 1, 0);
+            }
             if (item && program.engine && (order || item->status != ItemStatus::None))
                 Engine_RemoveJob(program.engine, item->cookie);
-            if (order) CloseGap(order);
             if (item) item->record = nullptr;
             if (hr = MediaCache_ReleaseRecord(*record, true); FAILED(hr)) break;
         }
+        CloseGaps(std::move(gaps));
         Script_Unlock(program.script, TRUE);
     }
     NoteChange(CHANGE_FILES);

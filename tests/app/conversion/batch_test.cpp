@@ -282,6 +282,13 @@ TEST_P(Conversion, TheRunningFileCanBeRemoved) {
     EXPECT_THAT(converted, ElementsAre("a.in", "c.in"));
 }
 
+TEST_P(Conversion, TheOthersMoveUpWhereFilesWereRemoved) {
+    Add({"a.in", "b.in", "c.in", "d.in", "e.in"});
+    EXPECT_EQ(Queue_RemoveRecords({Item("d.in")->record, Item("b.in")->record}), S_OK);
+    ServeUntil([] { return MediaPool_Items().size() == 3; });
+    EXPECT_THAT(Rows(), ElementsAre("a.in 1 ", "c.in 2 ", "e.in 3 "));
+}
+
 TEST_P(Conversion, TheScriptIsFreeAfterFilesWereRemoved) {
     Add({"a.in", "b.in"});
     EXPECT_EQ(Queue_RemoveRecords({Item("a.in")->record}), S_OK);
