@@ -152,8 +152,11 @@ ConversionItem* MediaPool_FindItem(const MediaFileRecord* record) {
 void MediaPool_SortItems() {
     std::lock_guard guard(ListLock());
     PoolItems& items = MediaPool_Items();
-    std::stable_sort(items.begin(), items.end(),
-                     [](const auto& a, const auto& b) { return MediaPool_Sort().Less(*a, *b); });
+    const auto isBefore = [](const auto& a, const auto& b) { return MediaPool_Sort().Less(*a, *b); };
+    // While thousands of files are added, some at a time, all but the last ones are in order already.
+    const auto added = std::is_sorted_until(items.begin(), items.end(), isBefore);
+    std::stable_sort(added, items.end(), isBefore);
+    std::inplace_merge(items.begin(), added, items.end(), isBefore);
 }
 
 bool MediaPool_RebuildItems() {
