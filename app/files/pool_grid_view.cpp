@@ -95,7 +95,7 @@ void PoolGridView::Create(HWND parent, int id) {
     };
     ApplyColumns();
     SendMessage(grid_, QVSPM_SETDLGCODE, 0, DLGC_WANTALLKEYS | QVSPDLGC_LEAVEESCAPE);
-    const QVSPREADHEADER header{QVSPHEADER_NOAPPENDROW, QVSPREAD_MAXINDEX, -1, -1, 4, 0, 2};
+    const QVSPREADHEADER header{QVSPHEADER_NOAPPENDROW, QVSPREAD_MAXINDEX, -1, -1, 5, 0, 2};
     Send(QVSPM_SETHEADEROPTIONS, 0, &header);
     Send(QVSPM_SETSOURCE, 0, &source);
     Send(QVSPM_SETREDRAWLOCK, FALSE);
