@@ -215,10 +215,8 @@ bool HasRoot(const std::string& folder) {
     return length > 1 && (root[0] == '\\' || root[1] == ':');
 }
 
-/// Whether results can go to a folder below `home`, or it can be made there. Where that is no home, they belong there
-/// alone, and a refusal has to be seen.
+/// Whether results can go to a folder below `home`, or it can be made there.
 bool IsOpenToUser(std::string folder, const std::string& home) {
-    if (IsFolderOfSystem(home)) return true;
     while (folder.size() > home.size() && !IsFolder(folder)) folder.resize(folder.rfind('\\'));
     return !(GetFileAttributes(folder.c_str()) & FILE_ATTRIBUTE_READONLY);
 }
@@ -233,8 +231,9 @@ std::string InOwnHome(const std::string& folder) {
     const bool isHome =
         start > std::string_view("C:\\").size() && end > start && other.starts_with(home.substr(0, start));
     if (!isHome || IsPathTooLong(own)) return folder;
-    return AskSlowDisk(LongestDiskAnswer, [folder, other] { return IsOpenToUser(folder, other); }) == false ? own
-                                                                                                            : folder;
+    // What belongs to nobody is meant for all, and who may not write there has to hear of it.
+    const auto staysThere = [folder, other] { return IsFolderOfSystem(other) || IsOpenToUser(folder, other); };
+    return AskSlowDisk(LongestDiskAnswer, staysThere) == false ? own : folder;
 }
 
 HRESULT ReadSettings(OutputSettings& output, const Bytes& data) {
