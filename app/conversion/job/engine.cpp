@@ -8,6 +8,7 @@
 #include "app/conversion/errors.h"
 #include "app/conversion/job/render_setup.h"
 #include "app/conversion/job/render_sink.h"
+#include "kernel/runtime/path.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/clock.h"
 #include "platform/base/fault.h"
@@ -139,10 +140,10 @@ bool ConversionEngine::IsProtected(const std::string& source) const {
     return rights && rights->IsProtected(ToWide(source).c_str()) == S_OK;
 }
 
-/// The disks of a laptop that has just woken, and its network, take some seconds. One that was taken away keeps only the
-/// first film waiting. False when the user stops meanwhile.
+/// The disks of a laptop that has just woken, and its network, take some seconds. One that was taken away keeps only
+/// the first film waiting. False when the user stops meanwhile.
 bool ConversionEngine::AwaitDisk(const std::string& source) {
-    const std::string folder = source.substr(0, source.rfind('\\') + 1);
+    const std::string folder = FolderPart(source);
     const DWORD start = GetTickCount();
     while (!IsFolder(folder)) {
         if (MustStop()) return false;

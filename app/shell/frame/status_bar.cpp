@@ -145,7 +145,7 @@ std::string NextFolder() {
     if (output.usesSourceFolder)
         for (const auto& item : MediaPool_Items())
             if (item->record && (!next || item->record->order == 1)) next = item->record;
-    return next ? next->path.substr(0, next->path.rfind('\\') + 1) : output.destinationFolder;
+    return next ? FolderPart(next->path) : output.destinationFolder;
 }
 
 void AskDisk(DiskQuestion& question) {

@@ -12,6 +12,7 @@
 #include "app/program_texts.h"
 #include "app/shell/frame/frame.h"
 #include "app/shell/script/script_pane.h"
+#include "kernel/runtime/path.h"
 #include "kernel/ui/error_box.h"
 #include "kernel/ui/msgbox.h"
 #include "kernel/ui/ui_cursors.h"
@@ -41,7 +42,7 @@ bool IsTemporary(const std::string& path) {
 /// In the menu, and as the place where the next one is looked for and saved.
 void Remember(const std::string& path) {
     ScriptMru_Add(program.frameState->recentScripts, path);
-    if (!IsTemporary(path)) Prefs_SetText(preferences.lastScriptFolder, path.substr(0, path.rfind('\\') + 1));
+    if (!IsTemporary(path)) Prefs_SetText(preferences.lastScriptFolder, FolderPart(path));
 }
 
 /// 0 when there is no such file. Its time would say too little: some disks round that later.
