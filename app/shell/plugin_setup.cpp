@@ -26,8 +26,7 @@ constexpr HRESULT NoRoomForSettings = MakeHresult(0x80070000 | ERROR_DISK_FULL);
 std::string RegisteredPath(const std::string& clsid) {
     const UniqueKey format = OpenKey(HKEY_LOCAL_MACHINE, std::string(PlugInRegistryKey) + '\\' + clsid);
     if (format) return LoadText(format.get(), "Path");
-    const UniqueKey effect = OpenKey(HKEY_CLASSES_ROOT, "CLSID\\" + clsid + "\\InProcServer32");
-    return effect ? LoadText(effect.get(), "") : std::string();
+    return LoadText(HKEY_CLASSES_ROOT, "CLSID\\" + clsid + "\\InProcServer32", "");
 }
 
 std::string PathBeside(const char* name) { return FolderPart(ModulePath(nullptr)) + name; }

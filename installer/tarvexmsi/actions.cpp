@@ -128,8 +128,7 @@ bool QvMsiLib_MsiexecUnregister(const std::string& path) {
 
 std::string ServerPath(const std::string& clsid) {
     if (clsid.empty()) return {};
-    const UniqueKey server = OpenKey(HKEY_CLASSES_ROOT, "CLSID\\" + clsid + "\\InprocServer32");
-    const std::string path = server ? LoadText(server.get(), "") : std::string();
+    const std::string path = LoadText(HKEY_CLASSES_ROOT, "CLSID\\" + clsid + "\\InprocServer32", "");
     if (path.empty() || !FolderOf(path).empty()) return path;
     const HMODULE module = LoadLibrary(path.c_str());
     if (!module) return {};

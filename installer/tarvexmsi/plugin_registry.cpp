@@ -16,8 +16,7 @@ constexpr char CommonComponentsKey[] = "CommonPlugInComponents";
 std::string ModuleOf(MSIHANDLE session, const std::string& feature) {
     const std::string clsid = ItemProperty(session, feature, "CLSID");
     if (clsid.empty() || !EqualNoCase(ItemProperty(session, feature, "FileIO"), "YES")) return ServerPath(clsid);
-    const UniqueKey format = OpenKey(HKEY_LOCAL_MACHINE, std::string(PlugInRegistryKey) + '\\' + clsid);
-    return format ? LoadText(format.get(), "Path") : std::string();
+    return LoadText(HKEY_LOCAL_MACHINE, std::string(PlugInRegistryKey) + '\\' + clsid, "Path");
 }
 
 bool QvMsiLib_IsPluginPresent(MSIHANDLE session, const std::string& feature) {

@@ -248,8 +248,7 @@ Node* AddOwnEffects(Node* list, const GivenNames& given, DWORD flags) {
         if (!isRegistered) lstrcpyn(name, effect.name, sizeof name);
         for (const auto& [clsid, own] : given)
             if (clsid == effect.clsid) lstrcpyn(name, own.c_str(), sizeof name);
-        const UniqueKey server = OpenKey(HKEY_CLASSES_ROOT, key + "\\InprocServer32");
-        const std::string path = isRegistered && server ? LoadText(server.get(), "") : "";
+        const std::string path = isRegistered ? LoadText(HKEY_CLASSES_ROOT, key + "\\InprocServer32", "") : "";
         const bool isInstalled = QvDoesFileExist(path.c_str());
         if (isInstalled) modules.insert(path);
         if (!isInstalled && flags & QVPLUGINLIST_INSTALLEDONLY) continue;

@@ -51,6 +51,10 @@ inline std::string LoadText(HKEY key, LPCSTR name) {
         return {};
     return text.c_str();
 }
+inline std::string LoadText(HKEY root, const std::string& path, LPCSTR name) {
+    const UniqueKey key = OpenKey(root, path);
+    return key ? LoadText(key.get(), name) : std::string();
+}
 LONG StoreNumber(HKEY key, LPCSTR name, DWORD number);
 
 // For RegSetValues.
@@ -70,11 +74,7 @@ inline constexpr char SHARED_HELPFOLDER[] = "HelpFolder";
 inline constexpr char SHARED_WEBSITE[] = "WebSite";
 inline constexpr char SHARED_FEEDBACKADDRESS[] = "FeedbackAddress";
 inline constexpr char SharedKey[] = "Software\\Quorvane\\Shared Information";
-inline std::string SharedInformation(LPCSTR name) {
-    const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, SharedKey);
-    return key ? LoadText(key.get(), name) : std::string();
-}
-
+inline std::string SharedInformation(LPCSTR name) { return LoadText(HKEY_LOCAL_MACHINE, SharedKey, name); }
 inline void StoreSharedInformation(LPCSTR name, const std::string& text) {
     if (const UniqueKey key = CreateKey(HKEY_LOCAL_MACHINE, SharedKey)) StoreText(key.get(), name, text);
 }

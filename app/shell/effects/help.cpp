@@ -12,11 +12,6 @@
 
 namespace {
 
-std::string DefaultValue(const std::string& name) {
-    const UniqueKey key = OpenKey(HKEY_CLASSES_ROOT, name);
-    return key ? LoadText(key.get(), "") : std::string();
-}
-
 std::string ClassKey(REFCLSID clsid) {
     WCHAR text[40]{};
     StringFromGUID2(clsid, text, std::size(text));
@@ -29,8 +24,8 @@ bool HasFolder(const std::string& path) { return path.find_first_of("\\/:") != s
 
 std::string FxHelp_Folder(REFCLSID clsid) {
     const std::string key = ClassKey(clsid);
-    std::string folder = DefaultValue(key + "\\HelpDir");
-    if (folder.empty()) folder = FolderPart(DefaultValue(key + "\\InprocServer32"));
+    std::string folder = LoadText(HKEY_CLASSES_ROOT, key + "\\HelpDir", "");
+    if (folder.empty()) folder = FolderPart(LoadText(HKEY_CLASSES_ROOT, key + "\\InprocServer32", ""));
     if (!folder.empty() && !folder.ends_with('\\')) folder += '\\';
     return folder;
 }

@@ -50,11 +50,6 @@ constexpr char LoginKey[] = "SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion\\Wi
 constexpr UINT RemovableDiskText = 4234, DiscText = 4237, DiskText = 4238, FolderText = 4241;
 static_assert(RemovableDiskText + static_cast<UINT>(DiskKind::Disc) == DiscText);
 
-std::string MachineText(const char* path, LPCSTR name) {
-    const UniqueKey key = OpenKey(HKEY_LOCAL_MACHINE, path);
-    return key ? LoadText(key.get(), name) : std::string();
-}
-
 std::string TextOr(LPCSTR given, UINT id) {
     constexpr std::size_t Longest = 69;
     const std::string text = given ? given : KernelText(id);
@@ -189,8 +184,8 @@ FileStorage::FileStorage(EXPSTORAGEPROC hook, DWORD_PTR value, const _initexpsto
     names_.network = NameOfNetwork();
     names_.desktopFolder = DesktopFolder();
     names_.documentsFolder = DocumentsFolder();
-    names_.provider = MachineText(ProviderKey, "name");
-    names_.domain = MachineText(LoginKey, "DefaultDomainName");
+    names_.provider = LoadText(HKEY_LOCAL_MACHINE, ProviderKey, "name");
+    names_.domain = LoadText(HKEY_LOCAL_MACHINE, LoginKey, "DefaultDomainName");
 
     ImageFor("", FILE_ATTRIBUTE_DIRECTORY, false);  // the system's list begins with folders
     ImageFor("", FILE_ATTRIBUTE_DIRECTORY, true);
