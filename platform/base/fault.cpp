@@ -55,7 +55,6 @@ constexpr DWORD ExceptionFloatOverflow = 0xC0000091;
 constexpr DWORD ExceptionFloatUnderflow = 0xC0000093;
 constexpr int FaultSignals[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT};
 constexpr std::size_t SignalStackBytes = 64 * 1024;
-constexpr std::size_t PageBytes = 4096;
 constexpr int HeapProbeSeconds = 2;
 constexpr std::size_t HeapProbeBytes = 32 * 1024;  // more than the thread's own small cache can answer
 
@@ -64,6 +63,12 @@ char crashReportPath[PATH_MAX];
 
 // For threads that have no fault stack: nothing survives there, but the report is written.
 FaultRecord lastRecord;
+
+/// 4 KB on PCs, up to 64 KB on ARM.
+std::size_t PageBytes() {
+    static const auto bytes = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+    return bytes;
+}
 
 FaultRecord& CurrentRecord() { return threadState.faultStack ? threadState.faultStack->record : lastRecord; }
 
@@ -141,7 +146,7 @@ bool IsStackOverflow(const siginfo_t& info, std::uintptr_t stackPointer) {
     // The pointer is about to leave the stack or has left it by a frame, and the access lies outside.
     constexpr std::uintptr_t LargestFrame = 64 * 1024 * 1024;
     const std::uintptr_t end = stack->threadStackEnd;
-    return reinterpret_cast<std::uintptr_t>(info.si_addr) < end + PageBytes && stackPointer < end + 2 * PageBytes &&
+    return reinterpret_cast<std::uintptr_t>(info.si_addr) < end + PageBytes() && stackPointer < end + 2 * PageBytes() &&
            stackPointer > end - std::min(end, LargestFrame);
 }
 
@@ -329,13 +334,12 @@ void RecordException(const char* text) {
 
 void AddFaultStack() {
     [[maybe_unused]] static const bool installed = InstallHandlers();
-    constexpr std::size_t Bytes =
-        (PageBytes + SignalStackBytes + sizeof(FaultStack) + PageBytes - 1) / PageBytes * PageBytes;
-    void* mapping = mmap(nullptr, Bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    const std::size_t bytes = PageBytes() + SignalStackBytes + sizeof(FaultStack);
+    void* mapping = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (mapping == MAP_FAILED) return;
-    mprotect(mapping, PageBytes, PROT_NONE);
-    BYTE* const stack = static_cast<BYTE*>(mapping) + PageBytes;
-    threadState.faultStack = new (stack + SignalStackBytes) FaultStack{mapping, Bytes, EndOfOwnStack()};
+    mprotect(mapping, PageBytes(), PROT_NONE);
+    BYTE* const stack = static_cast<BYTE*>(mapping) + PageBytes();
+    threadState.faultStack = new (stack + SignalStackBytes) FaultStack{mapping, bytes, EndOfOwnStack()};
     const stack_t signalStack{.ss_sp = stack, .ss_flags = 0, .ss_size = SignalStackBytes};
     sigaltstack(&signalStack, nullptr);
     UnblockFaultSignals();
