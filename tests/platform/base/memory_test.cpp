@@ -21,7 +21,7 @@ bool IsFilledWith(const void* data, std::size_t from, std::size_t to, BYTE value
 /// Three pages: readable and writable, read-only, none of both.
 class Pages {
 public:
-    static constexpr std::size_t Size = 4096;
+    static constexpr std::size_t Size = 64 * 1024;  // whole pages on ARM machines as well
     Pages()
         : start_(static_cast<BYTE*>(mmap(nullptr, 3 * Size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0))) {
         std::memset(start_, 7, 2 * Size);
@@ -120,7 +120,7 @@ TEST(MemoryProbe, TellsWhatCanBeReadAndWritten) {
         BOOL badRead, badWrite;
     } cases[] = {
         {pages.Writable(), Pages::Size, FALSE, FALSE},
-        {pages.Writable() + 4095, 2, FALSE, TRUE},
+        {pages.Writable() + Pages::Size - 1, 2, FALSE, TRUE},
         {pages.ReadOnly(), Pages::Size, FALSE, TRUE},
         {pages.ReadOnly(), Pages::Size + 1, TRUE, TRUE},
         {pages.Closed(), 1, TRUE, TRUE},

@@ -99,7 +99,7 @@ TEST(Order, IsTotal) {
 }
 
 TEST(Order, ReadsNothingBehindTheLastPage) {
-    constexpr std::size_t PageSize = 4096;
+    constexpr std::size_t PageSize = 64 * 1024;  // whole pages on ARM machines as well
     auto* pages =
         static_cast<char*>(mmap(nullptr, 2 * PageSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0));
     mprotect(pages + PageSize, PageSize, PROT_NONE);
