@@ -74,7 +74,7 @@ void KeepToLimits(Window& window, WINDOWPOS& position) {
 void TellNewPlace(Window& window, const WINDOWPOS& position) {
     if (!(position.flags & SWP_NOCLIENTMOVE)) SendMove(window);
     if (!(position.flags & SWP_NOCLIENTSIZE)) SendSize(window);
-    if (!(position.flags & SWP_NOSIZE) && window.leastHeight) BringFocusIntoView();
+    if (!(position.flags & SWP_NOSIZE) && window.leastHeight) NoteNewRoom();
 }
 
 void CalculateClient(Window& window, RECT& frame) {

@@ -8,6 +8,7 @@
 #include "platform/base/clock.h"
 #include "platform/window/end_of_session.h"
 #include "platform/window/last_press.h"
+#include "platform/window/scrolled_client.h"
 
 // The queue of what has happened on the desktop. Events become messages only when somebody asks for one: until then
 // the program may have moved, disabled or captured something.
@@ -112,6 +113,7 @@ bool TakeFromQueue(const MessageFilter& filter, bool remove, MSG* message) {
 
 bool TakeInput(const MessageFilter& filter, bool remove, MSG* message) {
     if (IsSessionEnding()) AskToEndSession();
+    FollowNewRoom();
     do {
         if (TakeFromQueue(filter, remove, message)) return true;
     } while (TakeDesktopEvents());

@@ -13,6 +13,8 @@ constexpr int Line = 24;    ///< as high as a control
 constexpr int Notch = 72;   ///< of the wheel
 constexpr int Margin = 40;  ///< above and below the control with the keyboard, where its heading may stand
 
+bool isRoomNew = false;  ///< since the focus was last brought into view for it
+
 bool HasHiddenPart(const Window& window) {
     const int inView = window.scrollBars[SB_VERT].page;  // 0 until the window has had another size than its first one
     return inView > 0 && window.leastHeight > inView;
@@ -79,6 +81,17 @@ void BringFocusIntoView() {
         const int top = place.top - start - margin, bottom = place.bottom - start + margin;
         ScrollTo(*around, std::min(std::max(bar.position, bottom - bar.page), top));
     }
+}
+
+void NoteNewRoom() {
+    isRoomNew = true;
+    FollowNewRoom();
+}
+
+void FollowNewRoom() {
+    if (!isRoomNew || GetKeyState(VK_LBUTTON) < 0) return;
+    isRoomNew = false;
+    BringFocusIntoView();
 }
 
 BOOL SetLeastHeight(HWND window, int height) {

@@ -13,5 +13,8 @@ RECT ClientForRoom(Window& window, RECT room);
 void ScrollClientByBar(Window& window, int code);
 /// False when nothing is out of view.
 bool ScrollClientByWheel(Window& window, int delta);
-/// Nobody types where it can't be seen: for when the keyboard goes to another control, or the room changes.
+/// Nobody types where it can't be seen: for when the keyboard goes to another control.
 void BringFocusIntoView();
+/// The same for when the room changes. What is dragged to another size comes to rest first.
+void NoteNewRoom();
+void FollowNewRoom();  ///< once the button may have been let go

@@ -224,6 +224,32 @@ TEST_F(MoveLoop, EndsAtOnceWhenTheButtonIsUp) {
     EXPECT_THAT(LoopMessages(pane), ElementsAre(WM_ENTERSIZEMOVE, WM_EXITSIZEMOVE));
 }
 
+/// Whoever holds the button holds something there.
+TEST_F(MoveLoop, WhereOneTypesComesIntoViewOnceTheButtonIsUp) {
+    MoveWindow(pane, 100, 100, 100, 200, FALSE);
+    SetLeastHeight(pane, 200);
+    const HWND field = CreateChild(pane, {0, 170, 50, 190});
+    SetFocus(field);
+    const auto isInView = [&] {
+        return FrameOf(field)[1] >= FrameOf(pane)[1] && FrameOf(field)[3] <= FrameOf(pane)[3];
+    };
+    onMoving = [](HWND, RECT& frame) { frame.bottom = frame.top + 60; };
+    const auto drag = [&] {
+        user::MoveTo({110, 110});
+        user::Press();
+        user::MoveTo({120, 110});
+        user::MoveTo({110, 110});
+        user::Then([&] { EXPECT_FALSE(isInView()); });
+        user::Release();
+        user::ServeMessages();
+    };
+    drag();
+    EXPECT_TRUE(isInView());
+    user::Wheel(9);
+    drag();
+    EXPECT_FALSE(isInView()) << "where the wheel has left it";
+}
+
 TEST_F(Frame, ACornerInsideTheClientAreaSizesADecoratedWindow) {
     const HWND window = Create(WS_OVERLAPPEDWINDOW | WS_VISIBLE, {100, 100, 300, 250});
     answer = [](HWND, UINT message, WPARAM, LPARAM lParam) -> std::optional<LRESULT> {
