@@ -83,6 +83,7 @@ inline constexpr DWORD CHANGE_ALL = 0xFFFFFFFF;
 constexpr DWORD SCRIPTCHANGE_DOCUMENT = 0x3;  ///< another script, or all of it
 constexpr DWORD SCRIPTCHANGE_METADATA = 0x4;  ///< which fields there are
 constexpr DWORD SCRIPTCHANGE_NAMES = 0x8;     ///< what the installed effects are called is known now
+constexpr DWORD SCRIPTCHANGE_FORMATS = 0x10;  ///< which formats it can choose
 extern std::atomic<DWORD> changeWordA;
 extern std::atomic<DWORD> changeWordB;
 /// Adds bits and wakes the main loop.

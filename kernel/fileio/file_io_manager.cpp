@@ -91,6 +91,10 @@ HRESULT HandOutNew(Object* object, Interface** out) {
     return object ? S_OK : E_OUTOFMEMORY;
 }
 
+bool IsSamePlugIn(const PlugInRecord& a, const PlugInRecord& b) {
+    return a.clsid == b.clsid && a.path == b.path && a.fileTime == b.fileTime && a.access == b.access;
+}
+
 LONG CopyWide(const std::u16string& text, LPWSTR out, LONG size) {
     if (size <= 0) return 0;
     const auto length = std::min<std::size_t>(text.size(), static_cast<std::size_t>(size) - 1);
@@ -125,7 +129,31 @@ HRESULT FileIoManager::Init(DWORD filterMode, const CLSID* classes, LONG count) 
     return S_OK;
 }
 
-HRESULT FileIoManager::Initialize(DWORD filterMode) { return Init(filterMode, nullptr, 0); }
+HRESULT FileIoManager::Initialize(DWORD filterMode) {
+    return isComInitialized_ ? TakeInNewPlugIns() : Init(filterMode, nullptr, 0);
+}
+
+/// They come last in the lists: the places of the others are known to whoever uses them.
+HRESULT FileIoManager::TakeInNewPlugIns() {
+    const Guard guard(*this);
+    PlugInRecords registered = ReadRegisteredPlugIns();
+    const bool areAllCurrent = std::ranges::all_of(records_, [&](const auto& record) {
+        return std::ranges::any_of(registered, [&](const auto& now) { return IsSamePlugIn(*record, *now); });
+    });
+    std::erase_if(registered, [this](const auto& now) {
+        return std::ranges::any_of(records_, [&](const auto& record) { return record->clsid == now->clsid; });
+    });
+    for (const PlugInPart part : AllParts)
+        for (PlugInRecord* record : BuildOrderedList(registered, part, {})) {
+            (*record)[part].index = static_cast<LONG>(List(part).size());
+            List(part).push_back(record);
+        }
+    for (auto& record : registered) {
+        if (record->loadAtStart) LoadPlugInClasses(*record, this);
+        records_.push_back(std::move(record));
+    }
+    return areAllCurrent ? S_OK : S_FALSE;
+}
 
 HRESULT FileIoManager::Uninitialize() {
     // Released outside the lock: the classes let go of this manager, which may be the last reference.

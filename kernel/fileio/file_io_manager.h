@@ -20,6 +20,8 @@ public:
 
     // Life and lists
     HRESULT Init(DWORD filterMode, const CLSID* classes, LONG count) override;
+    /// A manager at work takes in what has been registered since. Others use what it has, so that this stays as it is;
+    /// S_FALSE when some of it has been replaced or removed.
     HRESULT Initialize(DWORD filterMode) override;
     HRESULT Uninitialize() override;
     void Destroy() override;
@@ -140,6 +142,7 @@ private:
         FileIoManager& manager_;
     };
 
+    HRESULT TakeInNewPlugIns();
     PlugInList& List(PlugInPart part) { return lists_[static_cast<std::size_t>(part)]; }
     template <PlugInPart Part>
     HRESULT ClassById(REFCLSID clsid, typename PlugInInterface<Part>::Type** out);

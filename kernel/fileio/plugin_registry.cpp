@@ -65,7 +65,7 @@ CLSID ReadGuid(const std::string& text) {
 bool ReadFormatCache(PlugInRecord& record, const std::string& keyName) {
     const Key key(HKEY_CURRENT_USER, std::string(CacheKey) + '\\' + keyName);
     DWORD fileTime = 0, language = 0;
-    if (!key || !key.ReadNumber("ModTime", &fileTime) || fileTime != QvDosGetDateTime(record.path.c_str()) ||
+    if (!key || !key.ReadNumber("ModTime", &fileTime) || fileTime != record.fileTime ||
         !key.ReadNumber("LangID", &language) || language != QvLang_GetLangID(KernelLanguage()))
         return false;
     record.hasTypeName = key.ReadText("DialogName", &record.typeName);
@@ -92,6 +92,7 @@ std::unique_ptr<PlugInRecord> ReadPlugIn(HKEY plugIns, const std::string& keyNam
     key.ReadNumber("StreamType", &record->streamType);
     record->path = LoadText(key.get(), "Path");
     if (!QvDoesFileExist(record->path.c_str())) return nullptr;
+    record->fileTime = QvDosGetDateTime(record->path.c_str());
     DWORD flags = 0;
     key.ReadNumber("Flags", &flags);
     record->isCacheStale = !ReadFormatCache(*record, keyName);
@@ -181,7 +182,7 @@ void WriteFormatCache(PlugInRecord& record) {
     const UniqueKey key = CreateKey(HKEY_CURRENT_USER, std::string(CacheKey) + '\\' + BracedGuid(record.clsid));
     if (!key) return;
     StoreNumber(key.get(), "LangID", QvLang_GetLangID(KernelLanguage()));
-    StoreNumber(key.get(), "ModTime", QvDosGetDateTime(record.path.c_str()));
+    StoreNumber(key.get(), "ModTime", record.fileTime);
     if (record.hasTypeName) StoreText(key.get(), "DialogName", record.typeName);
     for (const PlugInPart part : AllParts) {
         const PlugInClass& offered = record[part];

@@ -33,6 +33,7 @@ struct PlugInRecord {
     CLSID clsid{};
     std::string name;
     std::string path;
+    DWORD fileTime = 0;
     DWORD access = 0;
     DWORD streamType = 0;
     bool loadAtStart = false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/conversion/list/add_files.h"
+#include "app/conversion/script/installed_effects.h"
 #include "app/conversion/script/script_file.h"
 #include "app/program_texts.h"
 #include "kernel/runtime/path.h"
@@ -42,6 +43,16 @@ bool IsModule(const std::string& path) {
            QvSelfRegister_IsSupported(path.c_str()) != E_FAIL;
 }
 
+/// What is registered now is there at once, also for the files that are added with it.
+void FollowRegistration(HWND owner) {
+    PlugInList_Free();
+    const HRESULT hr = program.fileIO->Initialize(0);
+    NoteChange(0, SCRIPTCHANGE_FORMATS | SCRIPTCHANGE_NAMES);
+    if (hr == S_FALSE)
+        QvMsgBox(owner, MB_OK | MB_ICONINFORMATION,
+                 "Formats that were replaced or removed stay as they are until you start %s again.", PROGRAM_NAME);
+}
+
 void OfferRegistration(const std::string& path, HWND owner) {
     const HRESULT supported = QvSelfRegister_IsSupported(path.c_str());
     const std::string name = ReadablePath(path);
@@ -55,6 +66,8 @@ void OfferRegistration(const std::string& path, HWND owner) {
     if (FAILED(hr))
         QvMsgBox(owner, MB_OK | MB_ICONINFORMATION,
                  ProgramText(unregister ? TEXT_UNREGISTERFAILED : TEXT_REGISTERFAILED), name.c_str(), hr);
+    else
+        FollowRegistration(owner);
 }
 
 }  // namespace

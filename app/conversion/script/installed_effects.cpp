@@ -54,7 +54,7 @@ tQVPLUGIN_LIST_NODE* PlugInList_Load() {
 }
 
 void PlugInList_Free() {
-    if (installed.search) Search(INFINITE);
+    if (installed.search) PlugInList_Load();
     QvPlugIn_FreeList(installed.first);
     installed = {};
 }

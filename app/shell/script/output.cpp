@@ -211,6 +211,13 @@ void ScriptOutput_Fill(const ScriptWindows& windows) {
         QvGuidToString(&format, preferences.outputFormat, sizeof preferences.outputFormat);
 }
 
+void ScriptOutput_ListFormats(const ScriptWindows& windows, const ScriptDocument& script) {
+    CLSID format = script.output.format;
+    bool isChanged = false;
+    ScriptWnd_FillFormatCombo(windows[Formats], format, isChanged);
+    LearnFormat(windows[Formats]);
+}
+
 void ScriptOutput_KeepFormat(const ScriptWindows& windows) {
     const FormatItem* const format = ScriptOutput_Format(windows);
     if (!format) return;

@@ -13,6 +13,8 @@ using ScriptWindows = PerScriptControl<HWND>;
 
 /// With what new scripts begin.
 void ScriptOutput_Fill(const ScriptWindows& windows);
+/// Anew, for when others have been installed. The script keeps its own.
+void ScriptOutput_ListFormats(const ScriptWindows& windows, const ScriptDocument& script);
 /// Notes the chosen format and template for new scripts.
 void ScriptOutput_KeepFormat(const ScriptWindows& windows);
 /// Keeps the format, too.

@@ -372,6 +372,7 @@ void ScriptPane::OnChanged(DWORD wordA, DWORD wordB) {
             Load(*script);
         else if (wordB & SCRIPTCHANGE_METADATA)
             grids.ShowMetadata(script->metadata);
+        if (wordB & SCRIPTCHANGE_FORMATS) ScriptOutput_ListFormats(windows, *script);
         if (wordB & SCRIPTCHANGE_NAMES) grids.FillChainRows(script->effects);
     }
     if (wordA & CHANGE_BATCH) FollowBatch();

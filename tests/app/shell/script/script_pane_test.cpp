@@ -22,6 +22,7 @@
 #include "app/shell/toolbars/toolbars.h"
 #include "kernel/controls/spread/spread.h"
 #include "kernel/fileio/file_io_manager.h"
+#include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
 #include "platform/base/thread.h"
 #include "platform/controls/combo_box.h"
@@ -287,6 +288,46 @@ TEST_F(ScriptPanes, ResultsGoToTheFolderThatIsTyped) {
     Serve();
     while (Batch_IsRunning()) Serve();
     EXPECT_TRUE(folder.Has(odd + '/' + odd + ".mpg"));
+}
+
+TEST_F(ScriptPanes, PlugInsCanBeUsedAsSoonAsTheyAreDropped) {
+    constexpr CLSID QuickTimeWriter{0xE8D552C8, 0x9EC1, 0x11D3, {0xBB, 0x2E, 0x00, 0x50, 0xDA, 0x1A, 0x5B, 0x06}};
+    const std::string beside = FolderPart(ModulePath(nullptr));
+    const auto canWrite = [&] {
+        ComPtr<IQvRenderFileClass> renderer;
+        return SUCCEEDED(program.fileIO->GetRendererClassByID(renderer.Out(), QuickTimeWriter)) &&
+               SendMessage(OfClass("ComboBox"), CB_FINDSTRINGEXACT, static_cast<WPARAM>(-1), "QuickTime") != CB_ERR;
+    };
+    const auto isAsked = [] { return !IsWindowEnabled(program.frame); };
+    const auto drop = [&](const char* plugIn, int answer) {
+        user::DropFiles(program.frame, 400, 300, {ToNativePath(beside + plugIn)});
+        user::Then([&] { EXPECT_TRUE(isAsked()) << "whether to register it"; });
+        user::Key(answer);
+    };
+    QvSelfRegister_Register((beside + "mirvane.so").c_str(), TRUE);
+    program.fileIO->Uninitialize();
+    program.fileIO->Initialize(0);
+    NoteChange(0, SCRIPTCHANGE_FORMATS);
+    Serve();
+    ASSERT_FALSE(canWrite());
+    StoreText(CreateKey(HKEY_CLASSES_ROOT, "CLSID\\{236EEBDC-C7A6-4C79-9CBA-00AA006BA2BA}").get(), "", "Old");
+    PlugInList_Free();
+    ASSERT_EQ(PlugInList_GetName(CLSID_QvNormalize), "Old");
+
+    drop("mirvane.so", 'Y');
+    Serve();
+    drop("tarvexfx.so", 'Y');
+    user::Then([&] { EXPECT_FALSE(isAsked()); });
+    Serve();
+    EXPECT_TRUE(canWrite());
+    EXPECT_EQ(PlugInList_GetName(CLSID_QvNormalize), "Quorvane Normalize");
+    EXPECT_EQ(TextOf(OfClass("ComboBox")), "MPEG") << "as it was chosen";
+
+    drop("mirvane.so", 'N');
+    user::Then([&] { EXPECT_TRUE(isAsked()) << "somebody may be using it"; });
+    user::Key(VK_RETURN);
+    Serve();
+    EXPECT_TRUE(canWrite());
 }
 
 TEST_F(ScriptPanes, WhoeverTypesGoesOnBehindADialog) {
