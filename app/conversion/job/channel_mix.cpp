@@ -21,6 +21,9 @@ constexpr StereoShare Left{1, 0}, Right{0, 1}, Middle{Half, Half}, LeftSide{Half
 std::vector<StereoShare> StereoShares(LONG channels) {
     std::vector<StereoShare> shares;
     switch (channels) {
+        case 2:
+            shares = {Left, Right};
+            break;
         case 3:
             shares = {Left, Right, Middle};
             break;
@@ -44,14 +47,17 @@ std::vector<StereoShare> StereoShares(LONG channels) {
     return shares;
 }
 
-void MixToStereo(const double* from, LONG channels, double* to, std::size_t frames) {
+/// Into two channels, or into one that is what both of them have together.
+void MixDown(const double* from, LONG channels, double* to, LONG toChannels, std::size_t frames) {
     const std::vector<StereoShare> shares = StereoShares(channels);
-    for (std::size_t frame = 0; frame < frames; ++frame, from += channels, to += 2) {
-        to[0] = to[1] = 0;
+    for (std::size_t frame = 0; frame < frames; ++frame, from += channels, to += toChannels) {
+        double left = 0, right = 0;
         for (LONG channel = 0; channel < channels; ++channel) {
-            to[0] += from[channel] * shares[static_cast<std::size_t>(channel)].left;
-            to[1] += from[channel] * shares[static_cast<std::size_t>(channel)].right;
+            left += from[channel] * shares[static_cast<std::size_t>(channel)].left;
+            right += from[channel] * shares[static_cast<std::size_t>(channel)].right;
         }
+        to[0] = toChannels == 1 ? (left + right) / 2 : left;
+        if (toChannels == 2) to[1] = right;
     }
 }
 
@@ -73,13 +79,7 @@ void MixChannels(const double* from, LONG fromChannels, double* to, LONG toChann
     } else if (fromChannels == 2 && toChannels == 1 && AreOpposite(from, frames)) {
         // Songs whose voice an effect has cut out are like that: their average would be silence.
         for (std::size_t frame = 0; frame < frames; ++frame) to[frame] = from[2 * frame];
-    } else if (toChannels == 1) {
-        for (std::size_t frame = 0; frame < frames; ++frame, from += fromChannels) {
-            double sum = 0;
-            for (LONG channel = 0; channel < fromChannels; ++channel) sum += from[channel];
-            to[frame] = sum / fromChannels;
-        }
     } else {
-        MixToStereo(from, fromChannels, to, frames);
+        MixDown(from, fromChannels, to, toChannels, frames);
     }
 }

@@ -143,6 +143,8 @@ TEST(AudioSourceStream, ChannelsAndSampleFormats) {
     const auto centre = mixed(4, 2, {0, 0, 20000, 0});
     EXPECT_GT(centre[0], 0);
     EXPECT_EQ(centre[0], centre[1]);
+    EXPECT_EQ(mixed(6, 1, {0, 0, 20000, 32767, 0, 0})[0], mixed(6, 2, {0, 0, 20000, 0, 0, 0})[0])
+        << "speech is as loud as in stereo, and the bass channel stays out";
 
     const auto render = ComPtr<AudioRenderSource>::Adopt(new AudioRenderSource);
     const auto quad = ComPtr<FakeAudio>::Adopt(new FakeAudio(4, 44100, 10, Ramp));
