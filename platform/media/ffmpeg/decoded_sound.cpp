@@ -23,9 +23,8 @@ std::vector<double> WeightsFor(const AVChannelLayout& source, int channels) {
         constexpr int most = 64;
         if (given > most || channels > most) throw MediaFailure{AVERROR(EINVAL)};
         std::vector<double> whole(most * most);
-        AVChannelLayout from = source, to;
-        if (from.order != AV_CHANNEL_ORDER_NATIVE) av_channel_layout_default(&from, given);
-        av_channel_layout_default(&to, channels);
+        const AVChannelLayout from = source.order == AV_CHANNEL_ORDER_NATIVE ? source : UsualChannels(given),
+                              to = UsualChannels(channels);
         // Damaged frames have speakers that nobody places so. The rest of the film mustn't be lost for one of them.
         const bool isKnown = swr_build_matrix2(&from, &to, M_SQRT1_2, M_SQRT1_2, 0, 1, 1, whole.data(), most,
                                                AV_MATRIX_ENCODING_NONE, nullptr) >= 0;

@@ -62,3 +62,9 @@ void OpenEncoder(AVCodecContext& encoder) {
     const int result = avcodec_open2(&encoder, nullptr, nullptr);
     if (result < 0) throw MediaFailure{result == AVERROR(ENOMEM) ? result : AVERROR_ENCODER_NOT_FOUND};
 }
+
+AVChannelLayout UsualChannels(int count) {
+    AVChannelLayout channels = AV_CHANNEL_LAYOUT_SURROUND;
+    if (count != channels.nb_channels) av_channel_layout_default(&channels, count);
+    return channels;
+}

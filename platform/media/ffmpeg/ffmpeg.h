@@ -83,5 +83,9 @@ CodecPtr OpenDecoder(const AVStream& stream, const char* options = "");
 CodecPtr NewEncoder(const char* name);
 void OpenEncoder(AVCodecContext& encoder);
 
+/// What so many channels are where nothing tells. Three have a voice in the middle: the library takes it for a bass
+/// channel, and leaves it out when it mixes.
+AVChannelLayout UsualChannels(int count);
+
 inline FramePtr NewFrame() { return FramePtr(CheckMedia(av_frame_alloc())); }
 inline PacketPtr NewPacket() { return PacketPtr(CheckMedia(av_packet_alloc())); }

@@ -30,8 +30,7 @@ AVChannelLayout ChannelsOf(const WAVEFORMATEX& format) {
     AVChannelLayout channels{};
     const WAVEFORMATEXTENSIBLE* const extension = ExtensionOf(format);
     const bool isNamed = extension && av_channel_layout_from_mask(&channels, extension->dwChannelMask) == 0;
-    if (!isNamed || channels.nb_channels != format.nChannels) av_channel_layout_default(&channels, format.nChannels);
-    return channels;
+    return isNamed && channels.nb_channels == format.nChannels ? channels : UsualChannels(format.nChannels);
 }
 
 }  // namespace

@@ -251,6 +251,20 @@ TEST(SoundFeeds, KeepLoudnessAndLength) {
             }
 }
 
+/// Voices are in the middle one.
+TEST(SoundFeeds, TakeEachOfThreeChannels) {
+    const CodecPtr encoder = SoundEncoder("pcm_s16le", 2);
+    for (const int only : {0, 1, 2}) {
+        SoundFeed feed({WAVE_FORMAT_PCM, 3, 48000, 288000, 6, 16, 0}, *encoder);
+        std::vector<std::int16_t> samples(3 * 1024);
+        for (std::size_t i = only; i < samples.size(); i += 3) samples[i] = 10000;
+        feed.Add(samples.data(), static_cast<DWORD>(samples.size() * sizeof samples[0]));
+        const FramePtr frame = feed.NextFrame();
+        ASSERT_TRUE(frame);
+        EXPECT_GT(LoudnessOf(*frame, 0) + LoudnessOf(*frame, 1), 0.1) << only;
+    }
+}
+
 /// Its last samples wait in the converter until the end.
 TEST(SoundFeeds, KeepTheLengthAtAnotherRate) {
     const CodecPtr encoder = SoundEncoder("pcm_s16le", 1);
