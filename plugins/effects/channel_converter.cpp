@@ -37,10 +37,10 @@ void ChannelConverterCore::Change(const Params& params) {
     };
     mixes_[0] = mix(params.leftFromLeft, params.leftFromRight, params.invertLeft);
     mixes_[1] = mix(params.rightFromLeft, params.rightFromRight, params.invertRight);
-    // Who takes the right channel alone means the one with the sound: a mono recording would be silent.
-    const bool isSilent = inputs_ == 1 && mixes_[0].fromLeft == 0 && (outputs_ == 1 || mixes_[1].fromLeft == 0);
-    if (isSilent)
-        for (Mix& each : mixes_) each.fromLeft = each.fromRight;
+    // Who takes the right channel alone means the one with the sound: a mono recording would be silent on that side.
+    if (inputs_ == 1)
+        for (Mix& each : mixes_)
+            if (each.fromLeft == 0) each.fromLeft = each.fromRight;
 }
 
 void ChannelConverterCore::Process(std::vector<double>& sound) {

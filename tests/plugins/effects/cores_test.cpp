@@ -257,8 +257,11 @@ TEST(ChannelConverter, Mixes) {
     ChannelConverterCore core;
     core.Start(Mono, {100, -100, 100, -100, 1, 0, 1, 0});
     EXPECT_EQ(Through(core, {0.5}), (Sound{0.5, -0.5}));
-    core.Start(Mono, {0, 100, 0, 100, 1, 0, 0, 0});  // only the right channel
-    EXPECT_EQ(Through(core, {0.5}), (Sound{0.5, 0.5}));
+    for (const ChannelConverterParams& params : {ChannelConverterParams{0, 100, 0, 100, 1, 0, 0, 0},  // only the right
+                                                 {0, 100, 100, 0, 1, 0, 0, 0}}) {                     // swapped
+        core.Start(Mono, params);
+        EXPECT_EQ(Through(core, {0.5}), (Sound{0.5, 0.5}));
+    }
 }
 
 /// A tone between silences, in frames.
