@@ -58,8 +58,9 @@ LONG CodeOfFrameRate(double rate) {
 }
 
 bool IsDvdSize(LONG width, LONG height, LONG rateCode) {
-    const bool hasDvdWidth = width == 720 || width == 704 || width == 352;
-    return hasDvdWidth && ((rateCode == 4 && height == 480) || (rateCode == 3 && height == 576));
+    const LONG lines = rateCode == 4 ? 480 : rateCode == 3 ? 576 : 0;
+    if (lines == 0) return false;
+    return width == 352 ? height == lines || height == lines / 2 : height == lines && (width == 720 || width == 704);
 }
 
 HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height, LONG* code) {

@@ -176,11 +176,15 @@ void SetMotionSearch(AVCodecContext& codec, LONG quality) {
 
 bool IsMpeg2(const GOMOTION_VIDEO_BLOCK& settings) { return settings.nStreamType == 0; }
 
-Cd CdOf(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& codec) {
+Disc DiscOf(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& codec) {
     constexpr LONG videoCd = 2;
-    if (settings.nStreamType == videoCd) return Cd::Video;
-    const bool isSuper = IsMpeg2(settings) && codec.width == 480 && (codec.height == 480 || codec.height == 576);
-    return isSuper ? Cd::SuperVideo : Cd::None;
+    if (settings.nStreamType == videoCd) return Disc::VideoCd;
+    if (!IsMpeg2(settings)) return Disc::None;
+    const int width = codec.width, height = codec.height;
+    const bool isWhole = height == 480 || height == 576, isHalf = height == 240 || height == 288;
+    if (isWhole && width == 480) return Disc::SuperVideoCd;
+    const bool isDvd = width == 352 ? isWhole || isHalf : isWhole && (width == 720 || width == 704);
+    return isDvd ? Disc::Dvd : Disc::None;
 }
 
 std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrder, int width,
@@ -213,11 +217,12 @@ std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& setting
         CheckMedia(av_opt_set_int(codec->priv_data, "video_format", settings.nVideoFormat, 0));
     }
     SetRate(*codec, settings);
-    const Cd cd = CdOf(settings, *codec);
+    const Disc disc = DiscOf(settings, *codec);
     // The finer pictures of DVDs would take twice the time with it, and DVDs catch up.
-    if (codec->rc_buffer_size > 0 && cd != Cd::None) KeepToBuffer(*codec);
+    const bool isCd = disc == Disc::VideoCd || disc == Disc::SuperVideoCd;
+    if (codec->rc_buffer_size > 0 && isCd) KeepToBuffer(*codec);
     // Players wind by the places of other pictures, which the program that makes the disc fills in.
-    if (cd == Cd::SuperVideo) CheckMedia(av_opt_set_int(codec->priv_data, "scan_offset", 1, 0));
+    if (disc == Disc::SuperVideoCd) CheckMedia(av_opt_set_int(codec->priv_data, "scan_offset", 1, 0));
     OpenEncoder(*codec);
     return std::make_unique<PictureCoder>(std::move(codec), settings);
 }

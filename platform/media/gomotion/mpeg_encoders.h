@@ -9,9 +9,9 @@
 
 bool IsMpeg2(const GOMOTION_VIDEO_BLOCK& settings);
 
-enum class Cd { None, Video, SuperVideo };
+enum class Disc { None, VideoCd, SuperVideoCd, Dvd };
 /// On which a film with such pictures goes.
-Cd CdOf(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& codec);
+Disc DiscOf(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& codec);
 
 /// For pictures of that size. `fieldOrder` as in GOMOTION_STREAM_BLOCK.
 std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrder, int width,

@@ -14,11 +14,16 @@ constexpr std::int64_t DvdRate = 10080000;
 constexpr std::int64_t LongestDelay = 700000;  ///< between the arrival and the showing of a picture, microseconds
 
 const char* WriterFor(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& first) {
-    if (const Cd cd = CdOf(settings, first); cd != Cd::None) return cd == Cd::Video ? "vcd" : "svcd";
-    if (!IsMpeg2(settings)) return "mpeg";
-    if (first.height != 480 && first.height != 576) return "vob";
-    // Programs that make DVDs take only films whose groups begin with a pack for navigation.
-    return first.width == 720 || first.width == 704 || first.width == 352 ? "dvd" : "vob";
+    switch (DiscOf(settings, first)) {
+        case Disc::VideoCd:
+            return "vcd";
+        case Disc::SuperVideoCd:
+            return "svcd";
+        case Disc::Dvd:  // Programs that make them take only films whose groups begin with a pack for navigation.
+            return "dvd";
+        default:
+            return IsMpeg2(settings) ? "vob" : "mpeg";
+    }
 }
 
 std::int64_t& HighestRate(const AVStream& stream) {

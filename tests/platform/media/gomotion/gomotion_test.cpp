@@ -288,15 +288,17 @@ TEST(GoMotion, VideoCdPacksFillTheSectorsOfTheDisc) {
 }
 
 TEST(GoMotion, DvdProgramsFindTheGroupsOfAFilm) {
-    Film film;
-    film.width = 720;
-    film.height = 576;
-    film.settings.nVideoBitrate = 6000000;
-    ASSERT_EQ(film.Write(), 0);
-    const std::string bytes = film.folder.Read("film.mpg"), navigation("\0\0\1\xBF\3\xD4", 6);
-    std::size_t groups = 0;
-    for (std::size_t at = 0; (at = bytes.find(navigation, at)) != std::string::npos; ++at) ++groups;
-    EXPECT_EQ(groups, 3u);
+    for (const auto& [width, height] : {std::pair{720, 576}, {352, 288}}) {
+        Film film;
+        film.width = width;
+        film.height = height;
+        film.settings.nVideoBitrate = 6000000;
+        ASSERT_EQ(film.Write(), 0);
+        const std::string bytes = film.folder.Read("film.mpg"), navigation("\0\0\1\xBF\3\xD4", 6);
+        std::size_t groups = 0;
+        for (std::size_t at = 0; (at = bytes.find(navigation, at)) != std::string::npos; ++at) ++groups;
+        EXPECT_EQ(groups, 3u) << width;
+    }
 }
 
 /// "H" for a sequence header, then "c" for a closed group of pictures or "o" for an open one.
