@@ -31,6 +31,7 @@ constexpr LONG SmallestSide = 32;
 /// Pictures that are so near to a shape of screens were meant for it.
 constexpr double ShapeTolerance = 0.05;
 constexpr DWORD AudioRate = 44100;
+constexpr LONG FieldLines = 288;  ///< that a television has at most
 
 struct VideoTemplate {
     LONG width, height;
@@ -266,6 +267,10 @@ IQvRenderFile* CMpegRenderClass::NewInstance(HostSettings settings) {
     const QVMPEG_PARAMS* const source = MpegParamsOf(Defaults().get());
     if (params && source && params->stream.nFieldOrder && source->stream.nFieldOrder)
         params->stream.nFieldOrder = source->stream.nFieldOrder;
+    // Pictures no higher than a field are shown at once: those with two moments would have stripes.
+    if (params && source_ && source_->height > FieldLines && video && video->format &&
+        std::abs(video->format->biHeight) <= FieldLines)
+        params->stream.nFieldOrder = 0;
     return new CMpegRenderFile(this, std::move(settings));
 }
 

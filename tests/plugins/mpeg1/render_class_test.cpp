@@ -154,6 +154,23 @@ TEST_F(MpegRenderer, DiscsHaveTheFieldsInTheOrderOfTheFilm) {
     }
 }
 
+TEST_F(MpegRenderer, TapesThatBecomeAsSmallAsAFieldLoseTheirFields) {
+    for (const auto& [lines, wanted] : {std::pair{576, 0u}, {288, 2u}}) {
+        fieldOrder = 2;
+        Propose(352, lines, 25, 1);
+        QVRENDER_SETTINGS* settings = nullptr;
+        ASSERT_EQ(renderer->GetSettings(&settings), S_OK);
+        settings->video->format->biHeight = 288;
+        EXPECT_EQ(renderer->SetSettings(settings), S_OK);
+        renderer->FreeSettings(settings);
+        ComPtr<IQvRenderFile> film;
+        ASSERT_EQ(renderer->CreateInstance(film.Out(), nullptr, 0, nullptr), S_OK);
+        ASSERT_EQ(film->GetSettings(&settings), S_OK);
+        EXPECT_EQ(MpegParamsOf(settings)->stream.nFieldOrder, wanted) << lines;
+        film->FreeSettings(settings);
+    }
+}
+
 TEST_F(MpegRenderer, SaysThatTheDiskIsFull) {
     const TestFolder folder;
     Propose(320, 240, 25, 1);
