@@ -142,10 +142,12 @@ private:
     void FinishHeader(std::span<BYTE> picture) {
         constexpr BYTE sequenceHeader[] = {0x00, 0x00, 0x01, 0xB3}, groupHeader[] = {0x00, 0x00, 0x01, 0xB8};
         if (picture.size() < 8 || !std::ranges::equal(sequenceHeader, picture.first(4))) return;
-        if (group_ == 0 || IsDue(settings_.nSequenceHeaderPeriod))
+        if (group_ == 0 || IsDue(settings_.nSequenceHeaderPeriod)) {
             SetAspectCode(picture[7]);
-        else  // Zeros may stand before any header, and pictures keep the size that the bit rate was made of.
+            if (IsMpeg2(settings_) && DiscOf(settings_, *codec_) != Disc::None) AllowFields(picture);
+        } else {  // Zeros may stand before any header, and pictures keep the size that the bit rate was made of.
             std::fill(picture.begin(), std::ranges::search(picture, groupHeader).begin(), BYTE{0});
+        }
         ++group_;
         // It looks at this when it chooses the first picture of the next group.
         const int others = codec_->flags & ~AV_CODEC_FLAG_CLOSED_GOP;
@@ -155,6 +157,13 @@ private:
     void SetAspectCode(BYTE& codes) const {
         if (settings_.nAspectCode < 1 || settings_.nAspectCode > 14) return;
         codes = static_cast<BYTE>(settings_.nAspectCode << 4 | (codes & 0x0F));
+    }
+    /// Discs know no sequences that are progressive: there, each picture says so for itself.
+    void AllowFields(std::span<BYTE> picture) const {
+        constexpr BYTE extension[] = {0x00, 0x00, 0x01, 0xB5}, isProgressive = 0x08;
+        constexpr int linesInTwoBlocks = 32;  // of which such pictures have whole ones
+        const auto found = std::ranges::search(picture, extension);
+        if (found.size() == 4 && codec_->height % linesInTwoBlocks == 0) found.data()[5] &= ~isProgressive;
     }
 
     SliceCrew crew_;

@@ -301,6 +301,18 @@ TEST(GoMotion, DvdProgramsFindTheGroupsOfAFilm) {
     }
 }
 
+TEST(GoMotion, PicturesOfDvdsSayForThemselvesThatTheyAreProgressive) {
+    for (const auto& [height, saysSequence] : {std::pair{480, false}, {240, true}}) {
+        Film film;
+        film.height = height;
+        ASSERT_EQ(film.Write(), 0);
+        EXPECT_EQ(DecodingErrors(film.Path()), "");
+        EXPECT_EQ(ProbeStream(film.Path(), "v:0", "field_order"), "progressive");
+        const std::string bytes = film.folder.Read("film.mpg"), extension("\0\0\1\xB5\x14", 5);
+        EXPECT_EQ((bytes.at(bytes.find(extension) + 5) & 0x08) != 0, saysSequence) << height;
+    }
+}
+
 /// "H" for a sequence header, then "c" for a closed group of pictures or "o" for an open one.
 std::string GroupsIn(const std::string& stream) {
     std::string groups;
