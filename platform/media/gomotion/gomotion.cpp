@@ -88,7 +88,11 @@ void Film::Finish() {
         EncodeSound();
     }
     writer_.Finish();
-    if (system_) system_->Finish();
+    if (system_) return system_->Finish();
+    // Without it, programs that put streams together leave out the last picture.
+    constexpr BYTE sequenceEnd[] = {0x00, 0x00, 0x01, 0xB7};
+    if (pictures_ && output_.writeVideo && output_.writeVideo(sequenceEnd, sizeof sequenceEnd, output_.videoFile) != 0)
+        throw WriteFailure();
 }
 
 void Film::Write(std::size_t track, PacketPtr packet) {

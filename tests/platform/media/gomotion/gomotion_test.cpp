@@ -403,6 +403,7 @@ TEST(GoMotion, SeparateStreamsAndSoundAlone) {
     EXPECT_EQ(film.folder.Read("film.mpg"), "");
     EXPECT_EQ(ProbeStream(film.folder.Native("film.m2v"), "v:0", "codec_name,nb_read_frames"), "mpeg2video|30");
     EXPECT_EQ(DecodingErrors(film.folder.Native("film.m2v")), "");
+    EXPECT_THAT(film.folder.Read("film.m2v"), testing::EndsWith(std::string("\0\0\1\xB7", 4)));
 
     film.hasPictures = false;
     for (const auto& [mode, index, channels, rate] :
