@@ -257,6 +257,10 @@ HRESULT OpenMovie(const std::string& path, Movie* movie) try {
             movie->tracks[i].codings = codings[i];
             movie->tracks[i].isAllKeys = false;
         }
+    // Players show only those that are on, such as one language of several, and conversions take the first.
+    std::ranges::stable_partition(movie->tracks, [&](const MovieTrack& track) {
+        return container->streams[track.stream]->disposition & AV_DISPOSITION_DEFAULT;
+    });
     const bool hasAny = std::ranges::any_of(movie->tracks, [](const MovieTrack& track) {
         return track.kind == MovieTrackKind::Sound || track.kind == MovieTrackKind::Pictures;
     });

@@ -76,6 +76,16 @@ TEST_F(MovieReading, StoredPicturesAreThoseThatShow) {
     }
 }
 
+TEST_F(MovieReading, TracksThatAreOffComeLast) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=d=1 -filter_complex [0]asplit[a][b] -map [a] -map [b] -ac:a:0 1 -ac:a:1 2 "
+                       "-disposition:a:0 0 -disposition:a:1 default '" +
+                       folder.Native("film.mov") + "'"),
+              "");
+    ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+    ASSERT_EQ(movie.tracks.size(), 2U);
+    EXPECT_EQ(movie.tracks[0].channels, 2);
+}
+
 TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     const std::string endless = "\x6F" + std::string(7, '\xFF');
     ASSERT_EQ(Open("color=s=64x48:r=1/100:d=5000 -movie_timescale 1000000", "mvhd", 24, endless), S_OK);
