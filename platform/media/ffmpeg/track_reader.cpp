@@ -22,6 +22,13 @@ std::int64_t BeforeCuts(AVStream& stream) {
     return least < first ? least - 1 : INT64_MAX;
 }
 
+FilePatches PatchesOf(const TrackFacts& facts) {
+    FilePatches patches = facts.patches;
+    if (facts.codings)
+        patches.insert(patches.end(), facts.codings->views.front().begin(), facts.codings->views.front().end());
+    return patches;
+}
+
 }  // namespace
 
 std::size_t TrackCodings::At(std::int64_t place) const {
@@ -31,7 +38,7 @@ std::size_t TrackCodings::At(std::int64_t place) const {
 }
 
 TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
-    : container_(path, facts.readers, facts.codings ? facts.codings->views.front() : FilePatches()),
+    : container_(path, facts.readers, PatchesOf(facts)),
       stream_(facts.stream),
       mend_(facts.mend),
       codings_(facts.codings) {

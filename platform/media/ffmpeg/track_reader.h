@@ -24,6 +24,7 @@ struct TrackFacts {
     int turns = 0;           ///< of pictures: see Turned
     void (*mend)(AVPacket& packet, const AVCodecParameters& codec) = nullptr;  ///< what its decoder gets wrong
     std::shared_ptr<const TrackCodings> codings = nullptr;                     ///< where there is more than one
+    FilePatches patches = {};                                                  ///< see MediaContainer
 };
 
 /// One stream of a container, decoded in order from any time on. Times are in the stream's unit, from the film's

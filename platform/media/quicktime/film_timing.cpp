@@ -201,8 +201,9 @@ double EndOf(const AVFormatContext& container, const AVStream& stream, LONGLONG 
     return std::clamp(start + length - static_cast<double>(begin) / 1e6, 0.0, 1e8);
 }
 
-PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end) {
-    const std::vector<std::int64_t> times = PictureTimes(container, stream);
+PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end, const TrackEdits* edits) {
+    std::vector<std::int64_t> times = PictureTimes(container, stream);
+    if (edits) times = edits->InFilm(times, av_q2d(stream.time_base));
     const AVRational rate = RateForSlides(RateOf(times, stream), times, stream);
     if (rate.num == 0) return {rate, 1};
     const double perSecond = av_q2d(rate);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/media/ffmpeg/ffmpeg.h"
+#include "platform/media/quicktime/edits.h"
 
 // When a movie and its tracks begin and end, and at which steady rate its pictures are read.
 
@@ -18,5 +19,5 @@ struct PictureTiming {
     LONGLONG count;
     double delay = 0;  ///< behind the frames that the first picture begins, in the track's unit
 };
-/// `end`: of the track, as above.
-PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end);
+/// `end`: of the track, as above. `edits`: NULL where FFmpeg follows them.
+PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end, const TrackEdits* edits = nullptr);

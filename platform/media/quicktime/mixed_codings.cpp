@@ -1,78 +1,12 @@
 #include "platform/media/quicktime/mixed_codings.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "platform/media/ffmpeg/track_reader.h"
-#include "platform/media/mpeg/file_window.h"
+#include "platform/media/quicktime/atoms.h"
 #include "platform/media/quicktime/codes.h"
 
 namespace {
-
-constexpr std::int64_t MostBytes = 1 << 28;  ///< of one table
-
-struct Atom {
-    DWORD type = 0;
-    std::int64_t begin = 0;  ///< of what it holds
-    std::int64_t end = 0;
-};
-
-class Atoms {
-public:
-    explicit Atoms(HANDLE file) : file_(file), end_(GetFileSize64(file)) {}
-
-    std::uint64_t Number(std::int64_t place, std::size_t bytes = 4) {
-        const std::span<const BYTE> data = file_.At(place, bytes);
-        if (data.size() < bytes) throw MediaFailure{AVERROR_INVALIDDATA};
-        std::uint64_t number = 0;
-        for (const BYTE byte : data.first(bytes)) number = number << 8 | byte;
-        return number;
-    }
-    std::vector<BYTE> Bytes(std::int64_t begin, std::int64_t end) {
-        if (begin > end || end - begin > MostBytes) throw MediaFailure{AVERROR_INVALIDDATA};
-        std::vector<BYTE> bytes;
-        while (begin < end) {
-            const std::span<const BYTE> data = file_.At(begin, 1);
-            if (data.empty()) throw MediaFailure{AVERROR_INVALIDDATA};
-            const std::int64_t part = std::min(std::ssize(data), end - begin);
-            bytes.insert(bytes.end(), data.begin(), data.begin() + part);
-            begin += part;
-        }
-        return bytes;
-    }
-    /// Up to the first one of a type, if that is given: live recordings go on with thousands of others.
-    std::vector<Atom> In(const Atom& parent, DWORD wanted = 0) {
-        std::vector<Atom> atoms;
-        for (std::int64_t place = parent.begin; parent.end - place >= 8;) {
-            std::int64_t size = static_cast<std::int64_t>(Number(place)), header = 8;
-            if (size == 1) {
-                size = static_cast<std::int64_t>(Number(place + 8, 8));
-                header = 16;
-            }
-            if (size < header || size > parent.end - place) break;
-            atoms.push_back({static_cast<DWORD>(Number(place + 4)), place + header, place + size});
-            if (atoms.back().type == wanted) break;
-            place += size;
-        }
-        return atoms;
-    }
-    std::optional<Atom> Find(Atom parent, std::initializer_list<DWORD> path) {
-        for (const DWORD type : path) {
-            const std::vector<Atom> atoms = In(parent, type);
-            if (atoms.empty() || atoms.back().type != type) return {};
-            parent = atoms.back();
-        }
-        return parent;
-    }
-    Atom Whole() const { return {.begin = 0, .end = end_}; }
-
-private:
-    FileWindow file_;
-    std::int64_t end_;
-};
-
-/// Tables begin with four bytes of flags and the number of their rows.
-constexpr int TableHeader = 8;
 
 /// Chunks of samples with the same coding.
 struct Run {
@@ -155,15 +89,9 @@ std::shared_ptr<TrackCodings> CodingsOf(Atoms& atoms, const Atom& track) {
 }  // namespace
 
 std::vector<std::shared_ptr<const TrackCodings>> FindMixedCodings(const std::string& path) try {
-    const UniqueFile file(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
-                                     nullptr, OPEN_EXISTING, 0, nullptr));
-    if (!file) return {};
-    Atoms atoms(file.get());
+    Atoms atoms(path);
     std::vector<std::shared_ptr<TrackCodings>> codings;
-    const std::optional<Atom> header = atoms.Find(atoms.Whole(), {MovieCode("moov")});
-    if (!header) return {};
-    for (const Atom& atom : atoms.In(*header))
-        if (atom.type == MovieCode("trak")) codings.push_back(CodingsOf(atoms, atom));
+    for (const Atom& track : atoms.Tracks()) codings.push_back(CodingsOf(atoms, track));
 
     // FFmpeg can refuse a whole movie for one such track.
     FilePatches first;

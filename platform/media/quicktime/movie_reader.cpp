@@ -15,6 +15,7 @@ extern "C" {
 #include "platform/media/ffmpeg/steady_pictures.h"
 #include "platform/media/ffmpeg/steady_sound.h"
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/edits.h"
 #include "platform/media/quicktime/film_timing.h"
 #include "platform/media/quicktime/mixed_codings.h"
 
@@ -102,12 +103,12 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     track->kind = MovieTrackKind::Pictures;
     track->codec = NameOfPictureCode(track->code);
     if (track->codec.empty()) track->codec = name ? name->value : "<unknown>";
-    const PictureTiming timing = TimingOf(container, stream, seconds);
+    const PictureTiming timing = TimingOf(container, stream, seconds, track->edits.get());
     track->rateNumerator = timing.rate.num;
     track->rateDenominator = timing.rate.den;
     track->count = timing.count;
     track->delay = timing.delay;
-    track->isAllKeys = HasOnlyKeys(stream);
+    track->isAllKeys = !track->edits && HasOnlyKeys(stream);
     track->turns = TurnsOf(stream);
     const bool isOnSide = track->turns % 2 != 0;
     track->width = isOnSide ? codec.height : codec.width;
@@ -121,10 +122,12 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     if (track->fieldOrder > 0 && SwapsFields(track->turns, codec.height)) track->fieldOrder = 3 - track->fieldOrder;
 }
 
-MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin) {
+MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin,
+                    std::shared_ptr<const TrackEdits> edits) {
     const AVCodecParameters& codec = *stream.codecpar;
-    MovieTrack track{.stream = stream.index, .code = CodeOf(codec)};
-    const double seconds = EndOf(container, stream, begin);
+    MovieTrack track{.stream = stream.index, .code = CodeOf(codec), .edits = std::move(edits)};
+    if (track.edits) stream.duration = std::llround(track.edits->Length() / av_q2d(stream.time_base));
+    const double seconds = track.edits ? track.edits->Length() : EndOf(container, stream, begin);
     const bool isPicture = codec.codec_type == AVMEDIA_TYPE_VIDEO && codec.width > 0 && codec.height > 0 &&
                            av_image_check_size(codec.width, codec.height, 0, nullptr) >= 0;
     if (codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.sample_rate > 0 && codec.ch_layout.nb_channels > 0)
@@ -153,11 +156,12 @@ TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
     if (track.codings && track.codings->views.empty()) throw MediaFailure{AVERROR(ENOMEM)};
     return {.readers = Readers,
             .stream = track.stream,
-            .begin = movie.begin,
-            .delay = track.delay,
+            .begin = track.edits ? 0 : movie.begin,
+            .delay = track.edits ? 0 : track.delay,
             .turns = track.turns,
             .mend = track.code == MovieCode("raw ") ? TakeOutPadding : nullptr,
-            .codings = track.codings};
+            .codings = track.codings,
+            .patches = track.edits ? FilePatches{track.edits->Hidden()} : FilePatches()};
 }
 
 class Pictures final : public MoviePictures {
@@ -167,15 +171,17 @@ public:
           begin_(movie.begin),
           stream_(track.stream),
           count_(track.count),
-          pictures_(movie.path.c_str(), FactsOf(movie, track),
-                    track.rateNumerator ? AVRational{track.rateNumerator, track.rateDenominator} : AVRational{1, 1}) {}
+          edits_(track.edits),
+          rate_(track.rateNumerator ? AVRational{track.rateNumerator, track.rateDenominator} : AVRational{1, 1}),
+          pictures_(movie.path.c_str(), FactsOf(movie, track), edits_ ? EditedRate : rate_) {}
 
     HRESULT Read(LONGLONG number, IMediaPicture** picture) override try {
         *picture = nullptr;
         if (number < 0) return E_INVALIDARG;
         if (number >= count_) return S_FALSE;
-        ComPtr<DecodedPicture> found = pictures_.Read(number);
-        if (!found || pictures_.IsLost(number)) return E_FAIL;
+        const LONGLONG own = edits_ ? NumberInTrack(number) : number;
+        ComPtr<DecodedPicture> found = pictures_.Read(own);
+        if (!found || pictures_.IsLost(own)) return E_FAIL;
         *picture = found.Detach();
         return S_OK;
     } catch (const MediaFailure& failure) {
@@ -200,10 +206,21 @@ public:
     }
 
 private:
+    /// Edits can begin within a picture: these are read by the millisecond.
+    static constexpr AVRational EditedRate{1000, 1};
+
+    /// Of what the film shows in the middle of a picture's time.
+    LONGLONG NumberInTrack(LONGLONG number) const {
+        const double time = (static_cast<double>(number) + 0.5) / av_q2d(rate_);
+        return static_cast<LONGLONG>(edits_->At(time)->MediaAt(time) * av_q2d(EditedRate));
+    }
+
     const std::string path_;
     const LONGLONG begin_;
     const int stream_;
     const LONGLONG count_;
+    const std::shared_ptr<const TrackEdits> edits_;
+    const AVRational rate_;
     SteadyPictures pictures_;
     std::optional<MediaContainer> stored_;  ///< once somebody asks
 };
@@ -212,11 +229,34 @@ class Sound final : public MovieSound {
 public:
     Sound(const Movie& movie, const MovieTrack& track)
         : form_{track.channels, track.sampleBits},
+          edits_(track.edits),
           sound_(movie.path.c_str(), FactsOf(movie, track), track.runUp, track.frameSamples) {}
 
     HRESULT Read(LONGLONG position, void* samples, DWORD count) override try {
         auto* const out = static_cast<BYTE*>(samples);
         std::memset(out, form_.bits == 8 ? 128 : 0, std::size_t{count} * form_.Bytes());
+        if (!edits_) return ReadTrack(position, form_, out, count);
+        const double rate = sound_.Track().SampleRate();
+        const LONGLONG end = position + count;
+        for (auto part = edits_->At(static_cast<double>(position) / rate); part != edits_->parts.end(); ++part) {
+            const LONGLONG first = std::max<LONGLONG>(std::llround(part->begin * rate), position);
+            const LONGLONG last = std::min<LONGLONG>(std::llround(part->end * rate), end);
+            if (first >= end) break;
+            if (first >= last || part->rate == 0) continue;
+            BYTE* const to = out + (first - position) * form_.Bytes();
+            const auto length = static_cast<DWORD>(last - first);
+            const HRESULT hr = part->rate == 1 ? ReadTrack(std::llround(PlaceOf(first, *part)), form_, to, length)
+                                               : ReadStretched(first, *part, to, length);
+            if (FAILED(hr)) return hr;
+        }
+        return S_OK;
+    } catch (const MediaFailure& failure) {
+        return ResultOf(failure);
+    }
+
+private:
+    /// What isn't there stays as it is.
+    HRESULT ReadTrack(LONGLONG position, const SampleForm& form, BYTE* out, DWORD count) {
         for (DWORD filled = 0; filled < count;) {
             int offset = 0;
             const AVFrame* const frame = sound_.At(position + filled, &offset);
@@ -226,16 +266,47 @@ public:
                 offset < 0 ? -std::int64_t{offset} : frame->nb_samples - offset, count - filled));
             // Damaged times can lie beyond all counting.
             if (length <= 0) break;
-            if (offset >= 0) CopySamples(*frame, offset, length, form_, out + std::size_t{filled} * form_.Bytes());
+            if (offset >= 0) CopySamples(*frame, offset, length, form, out + std::size_t{filled} * form.Bytes());
             filled += static_cast<DWORD>(length);
         }
         return S_OK;
-    } catch (const MediaFailure& failure) {
-        return ResultOf(failure);
     }
 
-private:
+    /// Of a sample of the film, in the track.
+    double PlaceOf(LONGLONG position, const Edit& part) const {
+        const double rate = sound_.Track().SampleRate();
+        return part.MediaAt(static_cast<double>(position) / rate) * rate;
+    }
+
+    /// Higher or lower, as on a tape that runs at another speed.
+    HRESULT ReadStretched(LONGLONG position, const Edit& part, BYTE* out, DWORD count) {
+        constexpr LONGLONG most = 4096;
+        const SampleForm whole{form_.channels, 32};
+        const int bytes = form_.bits / 8;
+        for (const LONGLONG end = position + count; position < end;) {
+            const LONGLONG next = std::min(position + most, end);
+            const auto first = static_cast<LONGLONG>(PlaceOf(position, part));
+            const auto length = static_cast<DWORD>(static_cast<LONGLONG>(PlaceOf(next - 1, part)) + 2 - first);
+            std::vector<std::int32_t> given(std::size_t{length} * form_.channels);
+            const HRESULT hr = ReadTrack(first, whole, reinterpret_cast<BYTE*>(given.data()), length);
+            if (FAILED(hr)) return hr;
+            for (; position < next; ++position) {
+                const double place = PlaceOf(position, part);
+                const auto before = static_cast<LONGLONG>(place);
+                const double share = place - static_cast<double>(before);
+                const std::int32_t* at = &given[static_cast<std::size_t>(before - first) * form_.channels];
+                for (int channel = 0; channel < form_.channels; ++channel, ++at, out += bytes) {
+                    const auto value = static_cast<std::int32_t>(at[0] * (1 - share) + at[form_.channels] * share);
+                    std::memcpy(out, reinterpret_cast<const BYTE*>(&value) + 4 - bytes, bytes);
+                    if (bytes == 1) *out ^= 0x80;
+                }
+            }
+        }
+        return S_OK;
+    }
+
     const SampleForm form_;
+    const std::shared_ptr<const TrackEdits> edits_;
     SteadySound sound_;
 };
 
@@ -244,13 +315,17 @@ private:
 HRESULT OpenMovie(const std::string& path, Movie* movie) try {
     const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(path);
     const auto mixed = std::ranges::find_if(codings, [](const auto& track) { return track && !track->views.empty(); });
-    const MediaContainer container(path.c_str(), Readers,
-                                   mixed == codings.end() ? FilePatches() : (*mixed)->views.front());
+    std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(path);
+    FilePatches patches = mixed == codings.end() ? FilePatches() : (*mixed)->views.front();
+    for (const auto& track : edits)
+        if (track) patches.push_back(track->Hidden());
+    const MediaContainer container(path.c_str(), Readers, patches);
+    edits.resize(container->nb_streams);
     *movie = {.path = path, .texts = container.Texts()};
     movie->begin = BeginOf(*container.get());
     movie->duration = DurationOf(*container.get(), movie->begin);
     for (unsigned i = 0; i < container->nb_streams; ++i)
-        movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin));
+        movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin, edits[i]));
     for (MovieTrack& track : movie->tracks) track.isElsewhere = container.HasOtherFiles();
     for (std::size_t i = 0; i < std::min(codings.size(), movie->tracks.size()); ++i)
         if (codings[i]) {

@@ -13,6 +13,7 @@
 enum class MovieTrackKind { Other, Sound, Pictures, Text };
 
 struct TrackCodings;
+struct TrackEdits;
 
 struct MovieTrack {
     MovieTrackKind kind = MovieTrackKind::Other;
@@ -23,6 +24,7 @@ struct MovieTrack {
     LONGLONG count = 0;        ///< sample frames or pictures
     DWORD byteRate = 0;
     std::shared_ptr<const TrackCodings> codings;  ///< where clips in different ones were joined
+    std::shared_ptr<const TrackEdits> edits;      ///< that FFmpeg doesn't follow
 
     // Of sound.
     DWORD sampleRate = 0;

@@ -1,8 +1,9 @@
 #include "platform/media/quicktime/movie_reader.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -84,6 +85,65 @@ TEST_F(MovieReading, TracksThatAreOffComeLast) {
     ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
     ASSERT_EQ(movie.tracks.size(), 2U);
     EXPECT_EQ(movie.tracks[0].channels, 2);
+}
+
+std::string BigEndian(std::uint32_t number) {
+    std::string bytes(4, '\0');
+    for (char& byte : bytes) byte = static_cast<char>((number = std::rotl(number, 8)) & 0xFF);
+    return bytes;
+}
+
+/// Each has a length in milliseconds, the place in the track and the rate. The film's header lies behind its data.
+std::string WithEdits(std::string film, const std::vector<std::array<std::uint32_t, 3>>& edits) {
+    std::string rows = BigEndian(static_cast<std::uint32_t>(edits.size()));
+    for (const auto& edit : edits)
+        for (const std::uint32_t number : edit) rows += BigEndian(number);
+    film.replace(film.find("elst") + 8, 16, rows);
+    for (const char* const atom : {"moov", "trak", "edts", "elst"}) {
+        const std::size_t place = film.find(atom) - 4;
+        std::uint32_t size = static_cast<std::uint32_t>(rows.size()) - 16;
+        for (int i = 0; i < 4; ++i) size += std::uint32_t{static_cast<BYTE>(film[place + i])} << (24 - 8 * i);
+        film.replace(place, 4, BigEndian(size));
+    }
+    return film;
+}
+
+TEST_F(MovieReading, PicturesAreStretchedOverTheSound) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=1 -c:v png '" + folder.Native("film.mov") + "'"), "");
+    const auto readLast = [&] {
+        EXPECT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+        std::unique_ptr<MoviePictures> pictures;
+        EXPECT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
+        ComPtr<IMediaPicture> picture;
+        EXPECT_EQ(pictures->Read(movie.tracks[0].count - 1, picture.Out()), S_OK);
+        std::vector<BYTE> bits(std::size_t{64} * 48 * 3);
+        EXPECT_EQ(picture->CopyBits(bits.data(), 24), S_OK);
+        return bits;
+    };
+    const std::vector<BYTE> last = readLast();
+    folder.Write("film.mov", WithEdits(folder.Read("film.mov"), {{4000, 0, 0x4000}}));
+    EXPECT_EQ(readLast(), last);
+    EXPECT_EQ(movie.tracks[0].count * movie.tracks[0].rateDenominator, movie.tracks[0].rateNumerator * 4);
+}
+
+TEST_F(MovieReading, SoundPausesAndStretches) {
+    constexpr std::uint32_t pause = 0xFFFFFFFF, normal = 0x10000;
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=400:r=8000:d=1 -c:a pcm_s16be '" + folder.Native("film.mov") + "'"), "");
+    folder.Write("film.mov",
+                 WithEdits(folder.Read("film.mov"),
+                           {{500, 0, normal}, {500, pause, normal}, {500, 4000, normal}, {500, 0, 0x8000}}));
+    ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+    ASSERT_EQ(movie.tracks[0].count, 16000);
+    std::unique_ptr<MovieSound> sound;
+    ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+    std::vector<std::int16_t> samples(16000);
+    ASSERT_EQ(sound->Read(0, samples.data(), 16000), S_OK);
+    std::array<int, 4> waves{};
+    for (std::size_t i = 1; i < samples.size(); ++i) waves[i / 4000] += samples[i - 1] < 0 && samples[i] >= 0;
+    EXPECT_THAT(waves, testing::Pointwise(testing::FloatNear(1), {200, 0, 200, 100}));
+    std::array<std::int16_t, 1000> part{};
+    ASSERT_EQ(sound->Read(12345, part.data(), 1000), S_OK);
+    EXPECT_TRUE(std::equal(part.begin(), part.end(), samples.begin() + 12345));
 }
 
 TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {

@@ -1,0 +1,69 @@
+#include "platform/media/quicktime/atoms.h"
+
+#include <algorithm>
+
+#include "platform/media/ffmpeg/ffmpeg.h"
+#include "platform/media/quicktime/codes.h"
+
+namespace {
+constexpr std::int64_t MostBytes = 1 << 28;  ///< of one table
+}
+
+Atoms::Atoms(const std::string& path)
+    : file_(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
+                       OPEN_EXISTING, 0, nullptr)),
+      window_(file_.get()),
+      end_(file_ ? GetFileSize64(file_.get()) : 0) {}
+
+std::uint64_t Atoms::Number(std::int64_t place, std::size_t bytes) {
+    const std::span<const BYTE> data = window_.At(place, bytes);
+    if (data.size() < bytes) throw MediaFailure{AVERROR_INVALIDDATA};
+    std::uint64_t number = 0;
+    for (const BYTE byte : data.first(bytes)) number = number << 8 | byte;
+    return number;
+}
+
+std::vector<BYTE> Atoms::Bytes(std::int64_t begin, std::int64_t end) {
+    if (begin > end || end - begin > MostBytes) throw MediaFailure{AVERROR_INVALIDDATA};
+    std::vector<BYTE> bytes;
+    while (begin < end) {
+        const std::span<const BYTE> data = window_.At(begin, 1);
+        if (data.empty()) throw MediaFailure{AVERROR_INVALIDDATA};
+        const std::int64_t part = std::min(std::ssize(data), end - begin);
+        bytes.insert(bytes.end(), data.begin(), data.begin() + part);
+        begin += part;
+    }
+    return bytes;
+}
+
+std::vector<Atom> Atoms::In(const Atom& parent, DWORD wanted) {
+    std::vector<Atom> atoms;
+    for (std::int64_t place = parent.begin; parent.end - place >= 8;) {
+        std::int64_t size = static_cast<std::int64_t>(Number(place)), header = 8;
+        if (size == 1) {
+            size = static_cast<std::int64_t>(Number(place + 8, 8));
+            header = 16;
+        }
+        if (size < header || size > parent.end - place) break;
+        atoms.push_back({static_cast<DWORD>(Number(place + 4)), place + header, place + size});
+        if (atoms.back().type == wanted) break;
+        place += size;
+    }
+    return atoms;
+}
+
+std::optional<Atom> Atoms::Find(Atom parent, std::initializer_list<DWORD> path) {
+    for (const DWORD type : path) {
+        const std::vector<Atom> atoms = In(parent, type);
+        if (atoms.empty() || atoms.back().type != type) return {};
+        parent = atoms.back();
+    }
+    return parent;
+}
+
+std::vector<Atom> Atoms::Tracks() {
+    const std::optional<Atom> header = Find(Whole(), {MovieCode("moov")});
+    std::vector<Atom> tracks = header ? In(*header) : std::vector<Atom>();
+    std::erase_if(tracks, [](const Atom& atom) { return atom.type != MovieCode("trak"); });
+    return tracks;
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/base/file.h"
+#include "platform/media/mpeg/file_window.h"
+
+/// A part of a movie, which can hold others.
+struct Atom {
+    DWORD type = 0;
+    std::int64_t begin = 0;  ///< of what it holds
+    std::int64_t end = 0;
+};
+
+/// Tables begin with four bytes of flags and the number of their rows.
+constexpr int TableHeader = 8;
+
+/// The atoms of a file. What isn't there, or can't be read, throws a MediaFailure.
+class Atoms {
+public:
+    explicit Atoms(const std::string& path);
+
+    std::uint64_t Number(std::int64_t place, std::size_t bytes = 4);
+    std::vector<BYTE> Bytes(std::int64_t begin, std::int64_t end);
+    /// Up to the first one of a type, if that is given: live recordings go on with thousands of others.
+    std::vector<Atom> In(const Atom& parent, DWORD wanted = 0);
+    std::optional<Atom> Find(Atom parent, std::initializer_list<DWORD> path);
+    Atom Whole() const { return {.begin = 0, .end = end_}; }
+    /// Those of the movie's tracks, in their order.
+    std::vector<Atom> Tracks();
+
+private:
+    const UniqueFile file_;
+    FileWindow window_;
+    const std::int64_t end_;
+};

@@ -1,0 +1,90 @@
+#include "platform/media/quicktime/edits.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/media/quicktime/atoms.h"
+#include "platform/media/quicktime/codes.h"
+
+namespace {
+
+// What goes beyond is damage.
+constexpr double FastestRate = 100;
+constexpr double LongestTime = 1e8;  ///< in seconds
+
+/// Where the header of a film or a track has its clock. Its times have 64 bits in the newer form.
+double UnitOf(Atoms& atoms, const Atom& header) {
+    const bool isLong = atoms.Number(header.begin, 1) == 1;
+    return 1 / static_cast<double>(std::max<std::uint64_t>(atoms.Number(header.begin + (isLong ? 20 : 12)), 1));
+}
+
+std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, double filmUnit) {
+    const std::optional<Atom> list = atoms.Find(track, {MovieCode("edts"), MovieCode("elst")});
+    const std::optional<Atom> header = atoms.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
+    if (!list || !header || atoms.Number(list->begin - 4) != list->type) return nullptr;
+    const double unit = UnitOf(atoms, *header);
+    const std::size_t bytes = atoms.Number(list->begin, 1) == 1 ? 8 : 4;
+    const auto row = static_cast<std::int64_t>(bytes * 2 + 4);
+
+    auto found = std::make_shared<TrackEdits>(TrackEdits{.place = list->begin - 4});
+    bool isStretched = false, hasPaused = false, pauses = false, moves = false;
+    for (std::int64_t place = list->begin + TableHeader; place + row <= list->end; place += row) {
+        const double length = static_cast<double>(atoms.Number(place, bytes)) * filmUnit;
+        const std::uint64_t media = atoms.Number(place + static_cast<std::int64_t>(bytes), bytes);
+        const bool isPause = media == (bytes == 8 ? UINT64_MAX : UINT32_MAX);
+        const double rate = static_cast<std::int32_t>(atoms.Number(place + row - 4)) / 65536.0;
+        const double begin = found->parts.empty() ? 0 : found->Length();
+        Edit edit{begin, begin + length, isPause ? 0 : static_cast<double>(media) * unit, rate};
+        if (rate < 0 || rate > FastestRate || std::max(edit.end, edit.media) > LongestTime) return nullptr;
+        if (length <= 0) continue;
+        if (isPause) {
+            // What was there stays, and what comes first is there from the beginning.
+            constexpr double moment = 0.001;
+            if (!found->parts.empty()) edit.media = std::max(found->parts.back().MediaAt(begin) - moment, 0.0);
+            edit.rate = 0;
+            hasPaused = moves;
+        } else {
+            if (!moves && !found->parts.empty()) found->parts.front().media = edit.media;
+            isStretched |= rate != 1;
+            pauses |= hasPaused;
+            moves |= rate > 0;
+        }
+        found->parts.push_back(edit);
+    }
+    // Some writers leave the rate out.
+    return moves && (isStretched || pauses) ? found : nullptr;
+}
+
+}  // namespace
+
+std::vector<Edit>::const_iterator TrackEdits::At(double time) const {
+    const auto next = std::ranges::upper_bound(parts, time, {}, &Edit::begin);
+    return next == parts.begin() ? next : std::prev(next);
+}
+
+std::vector<std::int64_t> TrackEdits::InFilm(const std::vector<std::int64_t>& times, double unit) const {
+    constexpr std::size_t most = 10'000'000;  // damaged lists can show a long film thousands of times
+    std::vector<std::int64_t> shown;
+    for (const Edit& part : parts) {
+        shown.push_back(std::llround(part.begin / unit));
+        if (part.rate == 0) continue;
+        const auto first = std::ranges::upper_bound(times, std::llround(part.media / unit));
+        const auto last = std::lower_bound(first, times.end(), std::llround(part.MediaAt(part.end) / unit));
+        for (auto time = first; time < last && shown.size() < most; ++time)
+            shown.push_back(
+                std::llround((part.begin + (static_cast<double>(*time) * unit - part.media) / part.rate) / unit));
+    }
+    return shown;
+}
+
+std::vector<std::shared_ptr<const TrackEdits>> FindEdits(const std::string& path) try {
+    Atoms atoms(path);
+    const std::optional<Atom> header = atoms.Find(atoms.Whole(), {MovieCode("moov"), MovieCode("mvhd")});
+    if (!header) return {};
+    const double unit = UnitOf(atoms, *header);
+    std::vector<std::shared_ptr<const TrackEdits>> edits;
+    for (const Atom& track : atoms.Tracks()) edits.push_back(EditsOf(atoms, track, unit));
+    return edits;
+} catch (const MediaFailure&) {
+    return {};  // FFmpeg judges damaged files
+}
