@@ -32,6 +32,12 @@ int CoefficientsOf(ColourMatrix matrix) {
     return matrix == ColourMatrix::Bt709 ? SWS_CS_ITU709 : SWS_CS_ITU601;
 }
 
+/// Of still pictures: films have colours even where they show none.
+bool IsGrey(AVPixelFormat format) {
+    const AVPixFmtDescriptor& form = *CheckMedia(av_pix_fmt_desc_get(format));
+    return form.nb_components <= 2 && !(form.flags & AV_PIX_FMT_FLAG_BITSTREAM) && !IsRgb(format);
+}
+
 /// Pieces of this side stay in the processor's cache while rows become columns.
 constexpr int PieceSide = 32;
 
@@ -176,7 +182,8 @@ ColourCode CodeOf(AVColorSpace space, AVColorRange range, AVPixelFormat format, 
         code.matrix = ColourMatrix::Bt2020;
     else if (space == AVCOL_SPC_BT709 || (space == AVCOL_SPC_UNSPECIFIED && lines > highestStandardLines))
         code.matrix = ColourMatrix::Bt709;
-    code.isFullRange = range == AVCOL_RANGE_JPEG || LayoutOf(format) != format;
+    const bool isGrey = range == AVCOL_RANGE_UNSPECIFIED && IsGrey(format);
+    code.isFullRange = range == AVCOL_RANGE_JPEG || isGrey || LayoutOf(format) != format;
     return code;
 }
 

@@ -425,6 +425,17 @@ TEST(PictureFeeds, ShowHdrFilmsOnUsualScreens) {
     }
 }
 
+/// Stills count from 0 to 255, and films from 16 to 235.
+TEST(PictureFeeds, GreyStillsKeepTheirContrast) {
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 64, 48, 1, 24};
+    for (const AVPixelFormat format : {AV_PIX_FMT_GRAY8, AV_PIX_FMT_GRAY16BE}) {
+        FramePtr frame(CheckMedia(av_frame_clone(&PictureOf(format, 64, 48)->Frame())));
+        std::fill_n(frame->data[0], std::ptrdiff_t{48} * frame->linesize[0], 255);
+        const auto white = ComPtr<DecodedPicture>::Adopt(new DecodedPicture(std::move(frame), 64, 48));
+        EXPECT_EQ(PictureFeed(header, {64, 48, AV_PIX_FMT_YUV420P}).NextFrame(white, 0)->data[0][0], 235) << format;
+    }
+}
+
 /// Titles for television are drawn over other films, and have fields.
 TEST(PictureFeeds, KeepTheOpacityOfFilmsWithFields) {
     const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 64, 48, 1, 32};
