@@ -18,7 +18,7 @@ std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& str
     if (stream.codecpar->codec_id == AV_CODEC_ID_GIF) {
         const PacketPtr packet = NewPacket();
         for (; av_read_frame(&container, packet.get()) >= 0; av_packet_unref(packet.get()))
-            times.push_back(packet->dts);
+            if (packet->stream_index == stream.index) times.push_back(packet->dts);
         return times;
     }
     for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i) {
