@@ -1,6 +1,7 @@
 #include "platform/media/ffmpeg/media_file.h"
 
 #include <algorithm>
+#include <span>
 
 namespace {
 
@@ -113,7 +114,9 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
         avformat_close_input(&format_);
         throw MediaFailure{result};
     }
-    if (std::string_view(format_->iformat->name) == "dv") FindLateSound();
+    const std::string_view name = format_->iformat->name;
+    if (name == "dv") FindLateSound();
+    if (name.starts_with("mov") && !HasOtherFiles()) FindUnfinishedFragment();
 }
 
 /// Tapes begin with blank pictures, and only pictures that have sound tell of it.
@@ -126,6 +129,29 @@ void MediaContainer::FindLateSound() {
         av_packet_unref(packet.get());
     }
     av_seek_frame(format_, -1, 0, AVSEEK_FLAG_BACKWARD);
+}
+
+/// Cameras write movies in fragments so that only the end of the last one is lost with the power.
+void MediaContainer::FindUnfinishedFragment() {
+    const std::int64_t size = avio_size(format_->pb);
+    std::int64_t end = 0;
+    for (AVStream* const stream : std::span(format_->streams, format_->nb_streams)) {
+        const int entries = avformat_index_get_entries_count(stream);
+        int whole = entries;
+        for (; whole > 0; --whole) {
+            const AVIndexEntry& last = *avformat_index_get_entry(stream, whole - 1);
+            if (last.pos + last.size <= size) break;
+        }
+        // The header counts all pictures and samples but those in fragments.
+        if (whole < entries && entries > stream->nb_frames) {
+            isUnfinished_ = true;
+            const std::int64_t first = avformat_index_get_entry(stream, 0)->timestamp;
+            stream->duration = std::max<std::int64_t>(avformat_index_get_entry(stream, whole)->timestamp - first, 1);
+        }
+        const std::int64_t start = stream->start_time == AV_NOPTS_VALUE ? 0 : stream->start_time;
+        end = std::max(end, av_rescale_q(start + stream->duration, stream->time_base, AV_TIME_BASE_Q));
+    }
+    if (isUnfinished_) format_->duration = end - std::max<std::int64_t>(format_->start_time, 0);
 }
 
 /// The reader asks for paths from the movie's folder on, and never for those that lead out of it.

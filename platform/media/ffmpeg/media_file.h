@@ -57,11 +57,14 @@ public:
     AVFormatContext* operator->() const { return format_; }
     AVFormatContext* get() const { return format_; }
     bool HasOtherFiles() const { return !others_.empty(); }
+    /// Whether it is a recording that lost its power. It lasts as long as its data do.
+    bool IsUnfinished() const { return isUnfinished_; }
     std::vector<MediaText> Texts() const;
 
 private:
     struct OtherFile;
     void FindLateSound();
+    void FindUnfinishedFragment();
     static int OpenOther(AVFormatContext* format, AVIOContext** io, const char* url, int flags, AVDictionary** options);
 
     const std::string path_;
@@ -69,6 +72,7 @@ private:
     MediaFile io_;
     std::deque<OtherFile> others_;
     AVFormatContext* format_ = nullptr;
+    bool isUnfinished_ = false;
 };
 
 /// A container that is written by the writer of FFmpeg that is named, into a file of somebody else.

@@ -192,6 +192,6 @@ PacketPtr TrackReader::End() {
     AVStream* const stream = container_->streams[stream_];
     const int entries = avformat_index_get_entries_count(stream);
     const AVIndexEntry* const last = entries > 0 ? avformat_index_get_entry(stream, entries - 1) : nullptr;
-    hasEndedEarly_ = last && (reached_ == AV_NOPTS_VALUE || reached_ < last->timestamp);
+    hasEndedEarly_ = !container_.IsUnfinished() && last && (reached_ == AV_NOPTS_VALUE || reached_ < last->timestamp);
     return nullptr;
 }

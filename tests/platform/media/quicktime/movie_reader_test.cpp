@@ -152,6 +152,24 @@ TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     EXPECT_GT(movie.duration, 0);
 }
 
+TEST_F(MovieReading, RecordingsThatLostTheirPowerLastUntilThen) {
+    for (const std::string begin : {"", "+empty_moov"}) {
+        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=4 -c:v mjpeg -frag_duration 1000000 -movflags "
+                           "frag_keyframe" +
+                           begin + " '" + folder.Native("film.mov") + "'"),
+                  "");
+        const std::string film = folder.Read("film.mov");
+        folder.Write("film.mov", film.substr(0, film.size() * 5 / 8));
+        ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+        EXPECT_NEAR(static_cast<double>(movie.duration) / 1e7, 2.5, 0.2) << begin;
+        EXPECT_NEAR(static_cast<double>(movie.tracks[0].count), 25, 2) << begin;
+        std::unique_ptr<MoviePictures> pictures;
+        ASSERT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
+        ComPtr<IMediaPicture> last;
+        EXPECT_EQ(pictures->Read(movie.tracks[0].count - 1, last.Out()), S_OK) << begin;
+    }
+}
+
 TEST_F(MovieReading, TapesKeepTheSoundOfAllTheirRecordings) {
     const std::string tone = " -f lavfi -i sine=400:d=1 -ac 2 -ar ";
     struct Tape {
