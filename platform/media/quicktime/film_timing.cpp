@@ -96,6 +96,16 @@ AVRational SparingRate(AVRational own, const std::vector<std::int64_t>& times, d
     return best;
 }
 
+/// Whether a gap lies where the pictures come at twice the usual rate or more. Phones leave what surrounds slow motion
+/// with all that the camera took, and the mean rate would have no place for the others.
+bool IsInBurst(const std::vector<std::int64_t>& times, std::size_t gap, std::int64_t usual) {
+    constexpr std::size_t run = 8;  // single ones come early or late
+    const auto isFast = [&](std::size_t first) {
+        return first + run < times.size() && times[first + run] - times[first] < usual * std::int64_t{run / 2};
+    };
+    return isFast(gap) || (gap + 1 >= run && isFast(gap + 1 - run));
+}
+
 /// Pictures a second where the film moves: with its pauses a film would lose pictures everywhere else.
 AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream) {
     if (times.size() < 2) {
@@ -116,8 +126,9 @@ AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream
     std::ranges::nth_element(gaps, middle);
     const double longest = static_cast<double>(*middle) * 1.5;
     double sum = 0, count = 0;
-    for (const std::int64_t gap : gaps) {
-        if (gap < 0 || static_cast<double>(gap) > longest) continue;
+    for (std::size_t i = 0; i + 1 < times.size(); ++i) {
+        const std::int64_t gap = times[i + 1] - times[i];
+        if (gap < 0 || static_cast<double>(gap) > longest || IsInBurst(times, i, *middle)) continue;
         sum += static_cast<double>(gap);
         ++count;
     }
