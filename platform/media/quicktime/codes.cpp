@@ -36,9 +36,9 @@ constexpr CodeName SoundNames[] = {
     {MovieCode("ulaw"), "uLaw 2:1"},
 };
 
-constexpr DWORD PlainSounds[] = {MovieCode("NONE"), MovieCode("fl32"), MovieCode("fl64"),
-                                 MovieCode("in24"), MovieCode("in32"), MovieCode("raw "),
-                                 MovieCode("sowt"), MovieCode("twos"), MovieCode("lpcm")};
+constexpr DWORD PlainSounds[] = {MovieCode("NONE"), MovieCode("fl32"), MovieCode("fl64"), MovieCode("in24"),
+                                 MovieCode("in32"), MovieCode("raw "), MovieCode("sowt"), MovieCode("twos"),
+                                 MovieCode("lpcm"), MovieCode("ipcm"), MovieCode("fpcm")};
 
 constexpr CodeName PictureNames[] = {
     {MovieCode("raw "), "None"},
