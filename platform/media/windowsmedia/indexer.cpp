@@ -36,6 +36,24 @@ struct StreamIndex {
     }
 };
 
+/// Many readers know one index alone, the first or the last, and seek in all streams by it: it reaches over the key
+/// frames of each.
+std::vector<KeyFrame> Joined(const std::vector<StreamIndex>& indexes) {
+    std::vector<KeyFrame> seconds;
+    for (const StreamIndex& index : indexes) {
+        seconds.resize(std::max(seconds.size(), index.seconds.size()));
+        for (std::size_t i = 0; i < index.seconds.size(); ++i) {
+            KeyFrame& all = seconds[i];
+            const KeyFrame& key = index.seconds[i];
+            if (key.packets == 0) continue;
+            const DWORD first = all.packets ? std::min(all.packet, key.packet) : key.packet;
+            const DWORD end = std::max(all.packet + all.packets, key.packet + key.packets);
+            all = {first, static_cast<WORD>(std::min<DWORD>(end - first, 0xFFFF))};
+        }
+    }
+    return seconds;
+}
+
 class Indexer final : public ComObject<IWMIndexer> {
 public:
     HRESULT StartIndexing(LPCWSTR path, IWMStatusCallback* callback, void* context) override {
@@ -78,16 +96,17 @@ private:
     HRESULT Index() {
         std::vector<StreamIndex> indexes;
         if (const HRESULT hr = FindKeyFrames(indexes); FAILED(hr)) return hr;
+        const std::vector<KeyFrame> seconds = Joined(indexes);
+        WORD most = 0;
+        for (const KeyFrame& key : seconds) most = std::max(most, key.packets);
         AsfWriter out;
-        for (const StreamIndex& index : indexes) {
+        for (std::size_t i = 0; i < indexes.size(); ++i) {
             const std::size_t start = out.Begin(AsfId::SimpleIndex);
-            WORD most = 0;
-            for (const KeyFrame& key : index.seconds) most = std::max(most, key.packets);
             out.Put(header_.properties.fileId);
             out.Put(ULONGLONG{UnitsPerSecond});
             out.Put(DWORD{most});
-            out.Put(static_cast<DWORD>(index.seconds.size()));
-            for (const KeyFrame& key : index.seconds) {
+            out.Put(static_cast<DWORD>(seconds.size()));
+            for (const KeyFrame& key : seconds) {
                 out.Put(key.packet);
                 out.Put(key.packets);
             }

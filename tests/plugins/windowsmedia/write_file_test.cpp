@@ -241,6 +241,11 @@ TEST_F(WMWriting, EachBandIsFoundThroughItsOwnIndex) {
             EXPECT_LE(std::stod(first), second + 0.001) << stream;
             EXPECT_GT(std::stod(first), second - 4.1) << stream;
         }
+    // Some players know the first index alone, and others the last: each leads to the key frames of all.
+    const std::string bytes = folder.Read("film.wmv"), id("\x90\x08\x00\x33\xB1\xE5\xCF\x11", 8);
+    const std::size_t firstIndex = bytes.find(id), lastIndex = bytes.rfind(id);
+    ASSERT_LT(firstIndex, lastIndex);
+    EXPECT_TRUE(bytes.substr(lastIndex) == bytes.substr(firstIndex, bytes.size() - lastIndex));
     // Whoever reads it gets the richest one, which is also the first one, for players that know no bands.
     EXPECT_GT(std::stoi(ProbeStream(film, "v:0", "bit_rate")), std::stoi(ProbeStream(film, "v:1", "bit_rate")));
     EXPECT_GT(std::stoi(ProbeStream(film, "v:1", "bit_rate")), std::stoi(ProbeStream(film, "v:2", "bit_rate")));
