@@ -354,8 +354,7 @@ void AsfHeader::Parse(const AsfObject& object) {
         for (auto count = reader.Take<WORD>(); count > 0 && !reader.HasFailed(); --count) {
             const auto number = static_cast<WORD>(reader.Take<WORD>() & 0x7F);
             const auto bitrate = reader.Take<DWORD>();
-            const auto stream = std::ranges::find(streams, number, &AsfStream::number);
-            if (stream != streams.end()) stream->bitrate = bitrate;
+            if (!reader.HasFailed() && number != 0) StreamOf(number).bitrate = bitrate;
         }
     if (id == AsfId::Encryption || id == AsfId::ExtendedEncryption) isProtected = true;
     if (id == AsfId::Encryption) {

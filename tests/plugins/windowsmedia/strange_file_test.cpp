@@ -30,14 +30,36 @@ protected:
         reader->CreateInstance(file.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path(name)).c_str(), 1);
         return file;
     }
-    /// Puts more objects into the header of the film.
-    void AddToHeader(const std::vector<AsfObject>& objects) {
+    template <typename Change>
+    void ChangeHeader(const Change& change) {
         std::string film = folder.Read("film.wmv");
         AsfHeader header = ReadHeader();
-        header.objects.insert(header.objects.end(), objects.begin(), objects.end());
+        change(header);
         const std::vector<BYTE> bytes = header.Bytes();
         film.replace(0, header.size, std::string(bytes.begin(), bytes.end()));
         folder.Write("film.wmv", film);
+    }
+    /// Puts more objects into the header of the film.
+    void AddToHeader(const std::vector<AsfObject>& objects) {
+        ChangeHeader(
+            [&](AsfHeader& header) { header.objects.insert(header.objects.end(), objects.begin(), objects.end()); });
+    }
+    static AsfObject FactsOfPictures(DWORD bitrate, LONGLONG averageTime) {
+        AsfWriter facts;
+        facts.PutBytes(std::vector<BYTE>(16));
+        facts.Put(bitrate);
+        facts.PutBytes(std::vector<BYTE>(28));
+        facts.Put(DWORD{1});  // the stream, in the first language
+        facts.Put(averageTime);
+        facts.Put(DWORD{0});
+        return {AsfId::StreamExtension, facts.Data()};
+    }
+    LONGLONG CountPictures() {
+        LONGLONG count = 0;
+        ComPtr<IQvFileStream> stream;
+        EXPECT_EQ(Open("film.wmv")->GetStream(stream.Out(), QVSTREAM_VIDEO, 0, 0, 0, 0), S_OK);
+        stream.As<IQvVideoStream>()->GetFrameCount(&count);
+        return count;
     }
     AsfHeader ReadHeader() const {
         AsfHeader header;
@@ -87,18 +109,8 @@ TEST_F(WMStrangeFile, DamageDoesNoHarm) {
 /// Few recordings keep to the bit rate that their header announces.
 TEST_F(WMStrangeFile, ARecordingThatWasNeverFinishedIsAsLongAsItsPictures) {
     MakeGrayFilm(folder.Native("film.wmv"), "25", 3, "-c:v wmv2 -an -f asf - >");
-    AsfWriter facts;
-    facts.PutBytes(std::vector<BYTE>(16));
-    facts.Put(DWORD{5'000'000});
-    facts.PutBytes(std::vector<BYTE>(28));
-    facts.Put(WORD{1});  // the stream
-    facts.PutBytes(std::vector<BYTE>(14));
-    AddToHeader({{AsfId::StreamExtension, facts.Data()}});
-    LONGLONG count = 0;
-    ComPtr<IQvFileStream> stream;
-    ASSERT_EQ(Open("film.wmv")->GetStream(stream.Out(), QVSTREAM_VIDEO, 0, 0, 0, 0), S_OK);
-    stream.As<IQvVideoStream>()->GetFrameCount(&count);
-    EXPECT_EQ(count, 75);
+    AddToHeader({FactsOfPictures(5'000'000, 0)});
+    EXPECT_EQ(CountPictures(), 75);
 }
 
 TEST_F(WMStrangeFile, ProtectedFilesSayThatTheyAre) {
@@ -143,6 +155,14 @@ TEST_F(WMStrangeFile, PicturesAndSoundOfSeveralRatesGiveOneStreamEach) {
     ASSERT_EQ(editor->Open(ToWide(folder.Path("film.wmv")).c_str()), S_OK);
     ASSERT_EQ(editor->Flush(), S_OK);
     EXPECT_EQ(std::ranges::count(ReadHeader().objects, AsfId::Exclusion, &AsfObject::id), 3);
+
+    AsfWriter rates;  // of one stream: the second has a megabit
+    for (const WORD word : {1, 2, 0x4240, 0xF}) rates.Put(word);
+    ChangeHeader([&](AsfHeader& header) {
+        header.objects.insert(header.objects.begin(), {AsfId::Bitrates, rates.Data()});
+    });
+    const AsfHeader header = ReadHeader();
+    EXPECT_EQ(header.Outputs().front()->number, 2) << "the richest, though its rate comes first";
 }
 
 TEST(WMStrangeSettings, AreReadAsFarAsTheyGo) {
