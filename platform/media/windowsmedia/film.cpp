@@ -87,6 +87,10 @@ void FindTracks(AsfFilm& film) {
     film.tracks = TracksOf(container.get(), &film.header);
     const FilmTiming timing = TimingOf(container, film.header, film.tracks);
     film.begin = timing.begin;
+    // Less than that is the delay of a codec, and whoever set a marker knew nothing of it.
+    const LONGLONG missed = film.begin < LatestBegin ? 0 : film.begin;
+    for (WMMarker& marker : film.header.markers) marker.time = std::max<LONGLONG>(marker.time - missed, 0);
+    for (WMScript& script : film.header.scripts) script.time = std::max<LONGLONG>(script.time - missed, 0);
     // Everybody else asks for the time that is left.
     film.header.properties.playDuration = static_cast<ULONGLONG>(timing.length + film.header.Preroll());
 }

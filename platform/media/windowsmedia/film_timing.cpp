@@ -44,12 +44,21 @@ LONGLONG BeginOf(const MediaContainer& container, const std::vector<AsfTrack>& t
     return begin;
 }
 
-/// The header of a film that was cut off still tells the whole length, and that of a recording that was never finished
-/// nothing. There only all packets tell: FFmpeg would guess by the bit rate, which few recordings keep to.
-LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header) {
+/// Sound alone begins with its first sample. Recordings of a broadcast count from its beginning, all others from there.
+LONGLONG SoundBeginOf(const MediaContainer& container) {
+    const LONGLONG begin =
+        container->start_time == AV_NOPTS_VALUE ? 0 : av_rescale_q(container->start_time, AV_TIME_BASE_Q, Units);
+    return begin < LatestBegin ? 0 : begin;
+}
+
+/// The header of a film that was cut off still tells the whole length, that of a recording that was never finished
+/// nothing or anything, and that of one that began in the middle of a broadcast may count from either beginning. There
+/// only all packets tell: FFmpeg would guess by the bit rate, which few recordings keep to.
+LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header, LONGLONG begin) {
     const bool isCut =
         avio_size(container->pb) + header.properties.largestPacket < static_cast<LONGLONG>(header.properties.fileSize);
-    if (!isCut && header.Duration() > 0) return header.Duration();
+    const bool isUnfinished = header.properties.flags & AsfBroadcastFlag;
+    if (!isCut && !isUnfinished && begin < LatestBegin && header.Duration() > 0) return header.Duration();
     LONGLONG end = 0;
     const PacketPtr packet = NewPacket();
     for (; av_read_frame(container.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
@@ -73,9 +82,9 @@ FilmTiming TimingOf(const MediaContainer& container, const AsfHeader& header, co
     const auto pictures = std::ranges::find_if(tracks, [&](const AsfTrack& track) {
         return !track.output.isSound && StartOf(*container->streams[track.index]);
     });
-    if (pictures == tracks.end()) return {0, EndOf(container, header)};
-    const LONGLONG begin = BeginOf(container, tracks, *pictures);
-    const LONGLONG length = std::max<LONGLONG>(EndOf(container, header) - begin, 0);
+    const LONGLONG begin = pictures == tracks.end() ? SoundBeginOf(container) : BeginOf(container, tracks, *pictures);
+    const LONGLONG length = std::max<LONGLONG>(EndOf(container, header, begin) - begin, 0);
+    if (pictures == tracks.end()) return {begin, length};
     // The last picture mustn't be missing for want of a millisecond.
     const LONGLONG time = pictures->output.averageTime;
     return {begin, std::max(length, (length + UnitsPerMs) / time * time)};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/base/time_units.h"
 #include "platform/media/ffmpeg/media_file.h"
 #include "platform/media/windowsmedia/film.h"
 
@@ -8,6 +9,9 @@
 
 /// That of the header, or else what the packets suggest.
 AVRational RateOf(const AsfStream& facts, const AVStream& stream);
+
+/// Whatever begins later was recorded from a broadcast, and counts from the beginning of that.
+constexpr LONGLONG LatestBegin = UnitsPerSecond;
 
 /// In 100-ns units of the file.
 struct FilmTiming {

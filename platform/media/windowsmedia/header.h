@@ -74,6 +74,8 @@ struct AsfFileProperties {
     DWORD bitrate;
 };
 static_assert(sizeof(AsfFileProperties) == 80);
+/// Of recordings that aren't finished, whose sizes and lengths mean nothing.
+constexpr DWORD AsfBroadcastFlag = 1;
 
 /// The header as values. Objects that nobody here knows are kept as they are.
 class AsfHeader {

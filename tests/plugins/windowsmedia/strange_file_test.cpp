@@ -4,6 +4,7 @@
 
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/com/stream.h"
 #include "platform/media/windowsmedia/asf_objects.h"
 #include "platform/media/windowsmedia/editor.h"
@@ -111,6 +112,30 @@ TEST_F(WMStrangeFile, ARecordingThatWasNeverFinishedIsAsLongAsItsPictures) {
     MakeGrayFilm(folder.Native("film.wmv"), "25", 3, "-c:v wmv2 -an -f asf - >");
     AddToHeader({FactsOfPictures(5'000'000, 0)});
     EXPECT_EQ(CountPictures(), 75);
+}
+
+/// Its times are those of the broadcast, and so are the lengths in its header, if they mean anything.
+TEST_F(WMStrangeFile, ARecordingOfABroadcastHoldsWhatWasRecorded) {
+    MakeGrayFilm(folder.Native("film.wmv"), "25", 3, "-output_ts_offset 3600 -c:v wmv2 -c:a wmav2");
+    for (const auto& [flags, seconds] : {std::pair{AsfBroadcastFlag, 1}, {AsfBroadcastFlag, 7200}, {DWORD{2}, 3}}) {
+        SCOPED_TRACE(seconds);
+        ChangeHeader([&](AsfHeader& header) {
+            header.properties.flags = flags;
+            header.properties.playDuration = static_cast<ULONGLONG>(header.Preroll() + seconds * UnitsPerSecond);
+            header.markers = {{3602 * UnitsPerSecond, u"Question"}};
+        });
+        const ComPtr<IQvReadFile> file = Open("film.wmv");
+        LONGLONG duration = 0;
+        ASSERT_EQ(file->GetDuration(&duration), S_OK);
+        EXPECT_NEAR(static_cast<double>(duration) / UnitsPerSecond, 3, 0.1);
+        ComPtr<IQvSummaryInfo> summary;
+        ComPtr<IStream> markers;
+        ASSERT_EQ(file->GetSummary(summary.Out()), S_OK);
+        ASSERT_EQ(summary->GetMarkers(markers.Out()), S_OK);
+        const std::vector<MarkerRow> rows = ReadMarkerRows(markers.Get());
+        ASSERT_EQ(rows.size(), 1u);
+        EXPECT_NEAR(static_cast<double>(rows[0].start) / UnitsPerSecond, 2, 0.1);
+    }
 }
 
 TEST_F(WMStrangeFile, ProtectedFilesSayThatTheyAre) {
