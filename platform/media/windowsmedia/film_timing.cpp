@@ -10,6 +10,7 @@ namespace {
 constexpr AVRational Units{1, UnitsPerSecond};
 constexpr AVRational UsualRate{15, 1};
 constexpr int HighestRate = 240;
+constexpr LONGLONG ShortestSlide = UnitsPerSecond / 2;
 /// Beyond that a rate that was guessed from the packets is mostly that of their time stamps.
 constexpr int HighestGuessedRate = 60;
 
@@ -85,7 +86,7 @@ FilmTiming TimingOf(const MediaContainer& container, const AsfHeader& header, co
     const LONGLONG begin = pictures == tracks.end() ? SoundBeginOf(container) : BeginOf(container, tracks, *pictures);
     const LONGLONG length = std::max<LONGLONG>(EndOf(container, header, begin) - begin, 0);
     if (pictures == tracks.end()) return {begin, length};
-    // The last picture mustn't be missing for want of a millisecond.
-    const LONGLONG time = pictures->output.averageTime;
-    return {begin, std::max(length, (length + UnitsPerMs) / time * time)};
+    // The last picture mustn't be missing for want of a millisecond, nor the last slide because it was left early.
+    const LONGLONG time = pictures->output.averageTime, most = time < ShortestSlide ? UnitsPerMs : time - 1;
+    return {begin, std::max(length, (length + most) / time * time)};
 }

@@ -114,6 +114,15 @@ TEST_F(WMStrangeFile, ARecordingThatWasNeverFinishedIsAsLongAsItsPictures) {
     EXPECT_EQ(CountPictures(), 75);
 }
 
+TEST_F(WMStrangeFile, TheLastSlideIsThereThoughItWasLeftEarly) {
+    MakeGrayFilm(folder.Native("film.wmv"), "1/2", 6, "-c:v wmv2 -c:a wmav2");
+    ChangeHeader([](AsfHeader& header) {
+        header.extension.push_back(FactsOfPictures(100'000, 2 * UnitsPerSecond));
+        header.properties.playDuration -= UnitsPerSecond;
+    });
+    EXPECT_EQ(CountPictures(), 3);
+}
+
 /// Its times are those of the broadcast, and so are the lengths in its header, if they mean anything.
 TEST_F(WMStrangeFile, ARecordingOfABroadcastHoldsWhatWasRecorded) {
     MakeGrayFilm(folder.Native("film.wmv"), "25", 3, "-output_ts_offset 3600 -c:v wmv2 -c:a wmav2");
