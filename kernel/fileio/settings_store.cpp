@@ -39,7 +39,7 @@ std::string FileOf(const SettingsPlace& place, HKEY key, const std::string& valu
     const std::string path = value.Text(), extension = place.extension;
     const bool isOurs =
         path.size() > extension.size() && EqualNoCase(path.substr(path.size() - extension.size()), extension);
-    return isOurs ? path : "";
+    return isOurs ? PresentPath(path) : "";
 }
 
 bool IsControl(char character) { return static_cast<BYTE>(character) < ' ' || character == '\x7F'; }
@@ -111,7 +111,7 @@ std::string SettingsFolder(const SettingsPlace& place) {
 HRESULT ReadSettings(HKEY key, const std::string& valueName, SavedSettings* settings) {
     Value value;
     if (!ReadValue(key, valueName, &value)) return QV_E_NOTFOUND;
-    if (value.type == REG_SZ) return ReadSettingsFile(value.Text(), settings);
+    if (value.type == REG_SZ) return ReadSettingsFile(PresentPath(value.Text()), settings);
     if (value.type != REG_BINARY) return E_UNEXPECTED;
     *settings = std::move(value.data);
     return S_OK;
@@ -152,6 +152,16 @@ LONG DeleteSettings(const SettingsPlace& place, HKEY key, const std::string& val
     const LONG error = RegDeleteValue(key, valueName.c_str());
     if (error == ERROR_SUCCESS) DeleteUnusedFile(file);
     return error;
+}
+
+std::string PresentPath(const std::string& path) {
+    if (path.empty() || QvDoesFileExist(path.c_str())) return path;
+    const std::string data = FromNativePath(DataFolder());
+    for (std::size_t tail = path.find('\\'); tail != std::string::npos; tail = path.find('\\', tail + 1)) {
+        const std::string here = data + path.substr(tail);
+        if (QvDoesFileExist(here.c_str())) return here;
+    }
+    return path;
 }
 
 bool DeleteUnusedFile(const std::string& path) {

@@ -35,6 +35,9 @@ HRESULT WriteSettings(const SettingsPlace& place, HKEY key, const std::string& v
 /// The value, then the file if there is one: nothing ever names a file that has gone.
 LONG DeleteSettings(const SettingsPlace& place, HKEY key, const std::string& valueName);
 
+/// Where a file that the registry names lies now: with a copied home it has come to one of another name.
+std::string PresentPath(const std::string& path);
+
 /// Of a file that the registry has just ceased to name. That goes to the disk first: a power failure would bring the
 /// name back, but not the file.
 bool DeleteUnusedFile(const std::string& path);

@@ -33,7 +33,7 @@ DWORD ReadNumber(HKEY key, LPCSTR name, DWORD otherwise) {
 /// The file with a package's data, which lies in a folder named after the package; empty when there is none.
 std::string FileOf(HKEY key, REFGUID id) {
     const std::string path = LoadText(key, DataValue);
-    return path.find(BracedGuid(id) + '\\') != std::string::npos ? path : "";
+    return path.find(BracedGuid(id) + '\\') != std::string::npos ? PresentPath(path) : "";
 }
 
 RegistryValue NameValue(HKEY key, const tQVFXPACKAGEINFO& information) {

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "kernel/fxchain/fx_packages.h"
+#include "kernel/runtime/path.h"
 #include "kernel/runtime/registry.h"
 #include "platform/base/clock.h"
 #include "tests/support/await.h"
@@ -143,4 +144,24 @@ TEST(SavedSettings, AreWholeWhenTheDiskIsFull) {
             kind.expectWhole();
         }
     }
+}
+
+TEST(SavedSettings, MoveWithTheHome) {
+    SaveTemplate('a');
+    SavePackage('a');
+    HKEY package = nullptr;
+    FXPackage_OpenPackageRegKey(PackageId, &package, FALSE);
+    const UniqueKey keys[] = {CreateKey(HKEY_CURRENT_USER, Templates.key), UniqueKey(package)};
+    const char* const values[] = {"mine", "Stream"};
+    std::string files[2];
+    for (const int i : {0, 1}) {
+        files[i] = LoadText(keys[i].get(), values[i]);
+        const std::string before = "C:\\home\\before" + files[i].substr(FromNativePath(DataFolder()).size());
+        RegSetValueEx(keys[i].get(), values[i], 0, REG_SZ, reinterpret_cast<const BYTE*>(before.c_str()),
+                      static_cast<DWORD>(before.size() + 1));
+        Kinds[i].expectWhole();
+    }
+    DeleteSettings(Templates, keys[0].get(), values[0]);
+    FXPackage_DeletePackage(PackageId);
+    for (const std::string& file : files) EXPECT_FALSE(QvDoesFileExist(file.c_str())) << file;
 }
