@@ -322,7 +322,9 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
             if (wParam == BGOP_WARNINGTIMER) BgOp_TellWarnings();
             return 0;
         case WM_INITMENUPOPUP:
-            if (!HIWORD(lParam)) Frame_OnInitMenuPopup(reinterpret_cast<HMENU>(wParam));
+            if (HIWORD(lParam)) return 0;
+            ScriptMru_OnMenuOpens(frame->recentScripts);
+            Frame_OnInitMenuPopup(reinterpret_cast<HMENU>(wParam));
             return 0;
         case WM_MENUSELECT:
             if (!frame->overlay) Frame_OnMenuSelect(wParam, lParam);

@@ -1,21 +1,22 @@
 #include "app/shell/script/recent_scripts.h"
 
 #include <algorithm>
+#include <cstring>
 #include <vector>
 
 #include "app/command_ids.h"
 #include "app/preferences.h"
 #include "app/shell/script/commands.h"
 #include "kernel/runtime/path.h"
+#include "kernel/ui/ui_resources.h"
 #include "platform/base/registry.h"
-#include "platform/base/text.h"
 #include "platform/window/menu.h"
 
 namespace {
 
 constexpr LONG FirstPathId = 1000;  // each path is followed by its tag
 constexpr DWORD PathTag = 400;
-constexpr std::size_t LongestItem = 270;
+constexpr int BesidePath = 170;  ///< in the menu: the mark, the number, the shortcuts of other items, and margins
 
 std::size_t Room() { return std::min<std::size_t>(preferences.recentScripts, MOST_RECENTSCRIPTS); }
 LONG PathId(std::size_t index) { return FirstPathId + 2 * static_cast<LONG>(index); }
@@ -46,6 +47,23 @@ void TakeNewStored(RecentScripts& list) {
     scripts.resize(std::min(scripts.size(), Room()));
 }
 
+/// One that is wider than the screen keeps its end, which tells two of one deep folder apart. That begins with a whole
+/// folder, unless not even the last one fits.
+std::string FittingPath(const std::string& path) {
+    MONITORINFO monitor{.cbSize = sizeof monitor};
+    GetMonitorInfo(MonitorFromWindow(program.frame, MONITOR_DEFAULTTONEAREST), &monitor);
+    const LONG room = monitor.rcWork.right - monitor.rcWork.left - BesidePath;
+    const HDC dc = GetDC(nullptr);
+    const HGDIOBJ font = SelectObject(dc, QvGetUIFont(QVFONT_MENU));
+    std::string end = path;
+    QvCalcStringEllipsisFromEnd(dc, end.data(), static_cast<LONG>(end.size()) + 1, room);
+    SelectObject(dc, font);
+    ReleaseDC(nullptr, dc);
+    end.resize(std::strlen(end.c_str()));
+    const std::size_t folder = end.find('/');
+    return end == path || folder == end.rfind('/') ? end : "..." + end.substr(folder);
+}
+
 /// They stand behind a separator of their own.
 void FillMenu(const std::vector<std::string>& scripts) {
     const HMENU menu = program.frame ? GetMenu(program.frame) : nullptr;
@@ -71,6 +89,8 @@ void ScriptMru_Load(RecentScripts& list) {
     list.paths = list.known = ReadStored();
     FillMenu(list.paths);
 }
+
+void ScriptMru_OnMenuOpens(const RecentScripts& list) { FillMenu(list.paths); }
 
 void ScriptMru_Save(RecentScripts& list) {
     if (!preferences.showsRecentScripts) return;
@@ -112,8 +132,7 @@ void ScriptMru_Add(RecentScripts& list, const std::string& path) {
 
 std::string ScriptMru_FormatItem(std::size_t number, const std::string& path) {
     std::string text = '&' + std::to_string(number) + ' ';
-    for (const char letter : ReadablePath(preferences.showsFullRecentPaths ? path : QvGetFileNamePtrA(path.c_str())))
-        text.append(letter == '&' ? 2 : 1, letter);
-    text.resize(CutAtCharacter(text, LongestItem));
+    const char* const shown = preferences.showsFullRecentPaths ? path.c_str() : QvGetFileNamePtrA(path.c_str());
+    for (const char letter : FittingPath(ReadablePath(shown))) text.append(letter == '&' ? 2 : 1, letter);
     return text;
 }

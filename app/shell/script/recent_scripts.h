@@ -15,6 +15,8 @@ struct RecentScripts {
 };
 
 void ScriptMru_Load(RecentScripts& list);
+/// The window may have come to another screen.
+void ScriptMru_OnMenuOpens(const RecentScripts& list);
 void ScriptMru_Save(RecentScripts& list);
 /// What can't be opened any more leaves the list.
 HRESULT ScriptMru_OpenItem(RecentScripts& list, std::size_t index);

@@ -20,8 +20,11 @@
 #include "tests/app/shell/open_program.h"
 #include "tests/support/test_folder.h"
 
+using ::testing::AllOf;
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
+using ::testing::StartsWith;
 
 namespace {
 
@@ -194,6 +197,19 @@ TEST_F(ScriptCommands, SavingGivesNewScriptsTheirDefaultsAndTheMenuAnItem) {
     EXPECT_THAT(FileMenu(), ElementsAre("E&xit\bAlt+F4", "", "&1 Tom && Jerry.tvs"));
     ScriptMru_Load(program.frameState->recentScripts);
     EXPECT_THAT(FileMenu(), ElementsAre("", "&1 b.tvs", "&2 Tom && Jerry.tvs"));
+}
+
+TEST_F(ScriptCommands, TheMenuShowsTheEndOfAPathThatIsWiderThanTheScreen) {
+    const auto item = [](const std::string& path) { return ScriptMru_FormatItem(1, FromNativePath(path)); };
+    for (const std::string letter : {"a", "映", "ש"}) {
+        std::string folder, deepFolder;
+        while (folder.size() < 30 * letter.size()) folder += letter;
+        while (deepFolder.size() < 220 * letter.size()) deepFolder += letter;
+        EXPECT_EQ(item("/" + folder + "/b & c.tvs"), "&1 /" + folder + "/b && c.tvs");
+        EXPECT_EQ(item("/" + deepFolder + "/" + folder + "/b & c.tvs"), "&1 .../" + folder + "/b && c.tvs");
+        EXPECT_THAT(item("/" + deepFolder + "1/b.tvs"), AllOf(StartsWith("&1 ..." + letter), EndsWith("1/b.tvs")))
+            << "not even its folder fits";
+    }
 }
 
 TEST_F(ScriptCommands, SavingMeetsTheScriptThatWasSpelledOtherwise) {
