@@ -272,6 +272,8 @@ HRESULT Batch_StartPreview(ScriptDocument* script, const PreviewRequest& request
 
 bool Batch_IsRunning() { return run != nullptr; }
 
+bool Batch_IsPreview() { return run && run->preview; }
+
 void Batch_StopAfterFile() {
     if (!run) return;
     Engine_SetControl(program.engine, ENGINE_STOPAFTERFILE, 0);

@@ -24,6 +24,7 @@ struct PreviewRequest {
 HRESULT Batch_StartPreview(ScriptDocument* script, const PreviewRequest& request);
 
 bool Batch_IsRunning();  ///< also for a preview
+bool Batch_IsPreview();
 void Batch_StopAfterFile();
 void Batch_Stop();
 /// What code 9 brings about.

@@ -55,6 +55,13 @@ LONG AskHook(HWND owner, LPCSTR text, LPCSTR caption, UINT style) {
     return application.hook ? application.hook(application.hookData, owner, text, caption, style) : -1;
 }
 
+LONG ShowBox(HWND owner, LPCSTR text, LPCSTR caption, UINT type, bool (*isNeeded)()) {
+    owner = ResolveOwner(owner);
+    const LONG answer = AskHook(owner, text, caption, type);
+    if (answer != -1) return answer;
+    return MessageBox(owner, text, caption ? caption : application.caption, type, isNeeded);
+}
+
 LONG AnswerWithoutUser(void* log, HWND, LPCSTR text, LPCSTR, UINT style) {
     if (GetCurrentThreadId() != application.ownerThread) return 0;
     reinterpret_cast<QVMSGBOXLOG>(log)(text);
@@ -94,10 +101,7 @@ BOOL QvMsgBoxSetHook(QVMSGBOXHOOK hook, void* data) {
 BOOL QvMsgBoxSetNoUIHook(QVMSGBOXLOG log) { return QvMsgBoxSetHook(AnswerWithoutUser, reinterpret_cast<void*>(log)); }
 
 LONG QvMessageBox(HWND owner, LPCSTR text, LPCSTR caption, UINT type) {
-    owner = ResolveOwner(owner);
-    const LONG answer = AskHook(owner, text, caption, type);
-    if (answer != -1) return answer;
-    return MessageBox(owner, text, caption ? caption : application.caption, type);
+    return ShowBox(owner, text, caption, type, nullptr);
 }
 
 LONG QvMsgBox(HWND owner, UINT type, LPCSTR format, ...) {
@@ -106,6 +110,14 @@ LONG QvMsgBox(HWND owner, UINT type, LPCSTR format, ...) {
     const std::string text = Format(format, arguments);
     va_end(arguments);
     return QvMessageBox(owner, text.c_str(), nullptr, type);
+}
+
+LONG QvMsgBoxWhile(bool (*isNeeded)(), HWND owner, UINT type, LPCSTR format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    const std::string text = Format(format, arguments);
+    va_end(arguments);
+    return ShowBox(owner, text.c_str(), nullptr, type, isNeeded);
 }
 
 LONG QvMsgBoxId(HQVLANG lang, HWND owner, UINT type, UINT id, ...) {

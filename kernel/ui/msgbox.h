@@ -27,6 +27,8 @@ BOOL QvMsgBoxSetHook(QVMSGBOXHOOK hook, void* data);
 BOOL QvMsgBoxSetNoUIHook(QVMSGBOXLOG log);
 LONG QvMessageBox(HWND owner, LPCSTR text, LPCSTR caption, UINT type);
 LONG QvMsgBox(HWND owner, UINT type, LPCSTR format, ...);
+/// A question that may settle itself: it closes with the answer 0 as soon as it isn't needed any more.
+LONG QvMsgBoxWhile(bool (*isNeeded)(), HWND owner, UINT type, LPCSTR format, ...);
 LONG QvMsgBoxId(HQVLANG lang, HWND owner, UINT type, UINT id, ...);
 LONG QvMsgBox_Custom(HWND owner, UINT style, LPCSTR details, LPCSTR format, ...);
 LONG QvMsgBox_CustomEx(HWND owner, UINT style, LPCSTR details, LPCSTR checkText, BOOL* checked, LPCSTR format, ...);

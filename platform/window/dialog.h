@@ -88,6 +88,7 @@ constexpr UINT MB_SYSTEMMODAL = 0x1000;
 constexpr UINT MB_TASKMODAL = 0x2000;
 constexpr UINT MB_SETFOREGROUND = 0x00010000;
 constexpr UINT MB_TOPMOST = 0x00040000;
-/// Without a user it logs its text and takes the default answer.
-int MessageBox(HWND owner, LPCSTR text, LPCSTR caption, UINT type);
+/// Without a user it logs its text and takes the default answer. A question that may settle itself says whether it
+/// `isNeeded`, and closes with the answer 0 when it isn't any more.
+int MessageBox(HWND owner, LPCSTR text, LPCSTR caption, UINT type, bool (*isNeeded)() = nullptr);
 BOOL MessageBeep(UINT type);

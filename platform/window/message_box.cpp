@@ -141,9 +141,13 @@ DialogDescription LayOutBox(LPCSTR text, LPCSTR caption, UINT type) {
 
 // ---- The box in use
 
+constexpr UINT_PTR LookTimer = 1;
+constexpr UINT LookInterval = 250;
+
 struct BoxContent {
     LPCSTR text;
     UINT type;
+    bool (*isNeeded)();
 
     /// Who can only agree may also do it by closing. Who must choose can't close.
     int AnswerToClosing() const {
@@ -155,6 +159,7 @@ struct BoxContent {
 
 void Begin(HWND box, const BoxContent& content) {
     if (!content.AnswerToClosing()) EnableMenuItem(GetSystemMenu(box, FALSE), SC_CLOSE, MF_BYCOMMAND | MF_GRAYED);
+    if (content.isNeeded) SetTimer(box, LookTimer, LookInterval, nullptr);
     PlaceOverOwner(box);
     MessageBeep(content.type & MB_ICONMASK);
     SetFocus(GetDlgItem(box, DefaultButtonOf(content.type).id));
@@ -163,6 +168,11 @@ void Begin(HWND box, const BoxContent& content) {
 void Answer(HWND box, const BoxContent& content, int id) {
     const int answer = id == IDCANCEL ? content.AnswerToClosing() : id;
     if (answer && GetDlgItem(box, answer)) EndDialog(box, answer);
+}
+
+/// What has come to lie over the box is read first.
+void LookWhetherNeeded(HWND box, const BoxContent& content) {
+    if (IsWindowEnabled(box) && !content.isNeeded()) EndDialog(box, 0);
 }
 
 INT_PTR BoxProc(HWND box, UINT message, WPARAM wParam, LPARAM lParam) {
@@ -175,6 +185,9 @@ INT_PTR BoxProc(HWND box, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_COMMAND:
             Answer(box, *content, LOWORD(wParam));
             return TRUE;
+        case WM_TIMER:
+            LookWhetherNeeded(box, *content);
+            return TRUE;
         case WM_COPY:
             CopyTextToClipboard(box, content->text);
             return TRUE;
@@ -185,9 +198,9 @@ INT_PTR BoxProc(HWND box, UINT message, WPARAM wParam, LPARAM lParam) {
 
 }  // namespace
 
-int MessageBox(HWND owner, LPCSTR text, LPCSTR caption, UINT type) {
+int MessageBox(HWND owner, LPCSTR text, LPCSTR caption, UINT type, bool (*isNeeded)()) {
     return OnWindowThread([&] {
-        const BoxContent content{text ? text : "", type};
+        const BoxContent content{text ? text : "", type, isNeeded};
         if (!Backend().HasUser()) {
             LogBox(caption && *caption ? std::string(caption) + ": " + content.text : content.text);
             return DefaultButtonOf(type).id;

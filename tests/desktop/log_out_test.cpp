@@ -129,6 +129,29 @@ TEST(Desktop, ALogOutAsksBeforeItEndsAConversion) {
     EXPECT_TRUE(program.AwaitEnd());
 }
 
+TEST(Desktop, ALogOutAsksAboutTheScriptAtOnceAndAwaitsTheFilmsWithoutAnAnswer) {
+    const TestFolder folder;
+    const std::string film = folder.Native("film.mpg");
+    MakeClip(film, "-f lavfi -i testsrc2=size=720x576:rate=25:duration=60 -c:v mpeg2video -q:v 31 -f vob");
+    const Desktop desktop;
+    SessionManager session;
+    Running program("./tarvex '" + film + "'");
+    ASSERT_TRUE(session.AwaitProgram());
+    ASSERT_TRUE(Desktop::AwaitFilms(1));
+    Desktop::Keys("alt+1");
+    Desktop::Click(36, 577);  // changes the script
+    Desktop::Keys("ctrl+space");
+    const std::string results = std::string(getenv("TARVEX_HOME")) + "/documents/";
+    ASSERT_TRUE(Await([&] { return std::filesystem::exists(results + ".1.TMP"); }));
+    session.AskToLogOut();
+    ASSERT_TRUE(Desktop::AwaitWindow(BoxTitle));
+    Desktop::Keys("n");  // the changes aren't saved; to the question about the film it would be a refusal
+    EXPECT_TRUE(session.AwaitAnswer());
+    EXPECT_TRUE(std::filesystem::exists(results + "film.mpg"));
+    session.End();
+    EXPECT_TRUE(program.AwaitEnd());
+}
+
 TEST(Desktop, TheChosenFormatOutlivesALogOut) {
     const Desktop desktop;
     // QuickTime films have a title and no year, and those of the usual format both.

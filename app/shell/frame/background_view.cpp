@@ -31,6 +31,7 @@ struct Warning {
     std::string details;
 };
 std::deque<Warning> warnings;
+bool isTelling = false;  ///< the next one comes behind the box that is open
 
 void ApplyOverlay() {
     if (BgOp_Progress().needsOverlay)
@@ -81,9 +82,31 @@ void EndCounted(BgOp* operation, HRESULT hr) {
     End(operation, outcome);
 }
 
-bool GivesUpWork() {
+bool IsAtWork() { return BgOp_IsBusy() || Batch_IsRunning(); }
+
+constexpr LONG WorkIsDone = 0;
+
+/// What the user answers, unless the work is done before.
+LONG AskToGiveUp(bool (*isAtWork)()) {
     constexpr UINT Question = MB_YESNO | MB_ICONQUESTION | MB_DEFBUTTON2;
-    return QvMsgBox(program.frame, Question, ProgramText(TEXT_ASKCANCEL)) == IDYES;
+    return QvMsgBoxWhile(isAtWork, program.frame, Question, ProgramText(TEXT_ASKCANCEL));
+}
+
+bool FinishWork() {
+    if (Batch_IsRunning() && !Batch_IsPreview()) {  // for hours perhaps
+        const LONG answer = AskToGiveUp(Batch_IsRunning);
+        if (answer != IDYES && answer != WorkIsDone) return false;
+    }
+    Batch_End();
+    if (!BgOp_IsBusy()) return true;
+    // Work that shows a box ends only behind it, and we are called from within.
+    if (!IsWindowEnabled(program.frame)) {
+        BgOp_CancelAll();
+        return true;
+    }
+    if (AskToGiveUp(BgOp_IsBusy) == IDYES) BgOp_CancelAll();
+    BgOp_WaitAll();
+    return true;
 }
 
 UINT ClosingText(HRESULT result) {
@@ -119,33 +142,25 @@ void BgOp_RefreshProgress() {
 }
 
 bool BgOp_ConfirmQuit() {
-    if (!BgOp_IsBusy() && !Batch_IsRunning()) return true;
-    if (!GivesUpWork()) return false;
+    if (!IsAtWork()) return true;
+    // Work that ends meanwhile leaves the window open: nothing else tells what has failed.
+    if (AskToGiveUp(IsAtWork) != IDYES) return false;
     BgOp_CancelAll();
     BgOp_WaitAll(LongestCancel);
     return true;
 }
 
 bool BgOp_FinishForLogOut() {
-    if (Batch_IsRunning()) {  // for hours perhaps
-        if (!GivesUpWork()) return false;
-        Batch_End();
-    }
-    if (!BgOp_IsBusy()) return true;
-    // Work that shows a box ends only behind it, and we are called from within.
-    if (!IsWindowEnabled(program.frame)) {
-        BgOp_CancelAll();
-        return true;
-    }
-    if (GivesUpWork()) BgOp_CancelAll();
-    BgOp_WaitAll();
-    return true;
+    const bool wasTelling = std::exchange(isTelling, true);  // who has left would never close the box
+    const bool mayEnd = FinishWork();
+    isTelling = wasTelling;
+    PostMessage(program.frame, FRM_BGOPWARNING, 0, 0);  // the session may go on
+    return mayEnd;
 }
 
 void BgOp_TellWarnings() {
-    static bool isTelling = false;
     KillTimer(program.frame, BGOP_WARNINGTIMER);
-    if (isTelling) return;  // the next one comes behind the box that is open
+    if (isTelling) return;
     isTelling = true;
     while (!warnings.empty()) {
         // The next blank of a title that is being typed, or the next click, would close the box unread.

@@ -10,9 +10,10 @@ constexpr UINT_PTR BGOP_WARNINGTIMER = 2;
 /// When work has been queued: the overlay, and from now on the progress.
 void BgOp_ShowWork();
 void BgOp_RefreshProgress();
-/// Asks before work is given up; false when the user wants it to go on.
+/// Asks before work is given up; false when the user wants it to go on, or hasn't answered before its end.
 bool BgOp_ConfirmQuit();
-/// The same when the session ends. False only for a conversion: other work is short, and the log-out waits for it.
+/// When the session ends, the end of the work is an answer, too. False only for a conversion: other work is short, and
+/// the log-out waits for it.
 bool BgOp_FinishForLogOut();
 
 // The frame's messages.

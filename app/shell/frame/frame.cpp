@@ -296,7 +296,8 @@ LRESULT FrameWndProc(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_QUERYENDSESSION:
             if (program.IsWithoutWindow()) return TRUE;
             Frame_SaveLayout(frame);  // the desktop doesn't wait for long
-            return BgOp_FinishForLogOut() && Frame_PromptSaveScript();
+            // Whoever logs out is still there to answer for the script. The films may take all night.
+            return Frame_PromptSaveScript() && BgOp_FinishForLogOut();
         case WM_ENDSESSION:
             if (wParam) App_EndAtOnce();
             return 0;

@@ -182,6 +182,36 @@ TEST_F(Background, ALogOutDuringABoxEndsTheWorkWithoutWaitingForIt) {
     EXPECT_FALSE(goesOn);
 }
 
+TEST_F(Background, TheQuestionGoesWithTheWorkThatItIsAbout) {
+    for (const auto end : {BgOp_ConfirmQuit, BgOp_FinishForLogOut}) {
+        std::atomic<bool> isRunning = false, mayEnd = false;
+        if (end == BgOp_FinishForLogOut) {  // who has left can't read of a missing file
+            user::Type("a title");
+            user::ServeMessages();
+            AddFilesInBackground({"C:\\none.mpg"});
+        }
+        auto* const work = new Operation([&](int phase) {
+            if (phase == 1) return;
+            for (isRunning = true; !mayEnd;) Sleep(1);
+        });
+        work->flags = 0;
+        BgOp_Enqueue(work);
+        ASSERT_TRUE(Await([&] { return user::ServeMessages(), isRunning.load(); }));
+        user::Wait(5000);
+        user::Then([&] {
+            EXPECT_FALSE(IsWindowEnabled(program.frame)) << "while it is asked";
+            mayEnd = true;
+            EXPECT_TRUE(Await([] { return !BgOp_IsBusy(); }));
+        });
+        user::Wait(1000);
+        EXPECT_EQ(end(), end == BgOp_FinishForLogOut) << "a window that tells what has failed stays";
+        EXPECT_TRUE(IsWindowEnabled(program.frame));
+    }
+    user::Then([] { EXPECT_NE(FindWindow("#32770", nullptr), nullptr) << "the session may go on: now it is told"; });
+    user::Key(VK_RETURN);
+    user::ServeMessages();
+}
+
 TEST_F(Background, TheProgramCanBeClosedWhileAFileHangs) {
     std::atomic<bool> isRunning = false, hangs = true;
     BgOp_Enqueue(new Operation([&](int phase) {
