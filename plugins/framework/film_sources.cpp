@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr double RateTolerance = 0.001;  ///< in frames of the source
+
 /// Streams tell rates that were made of whole 100-ns units: at 29.97 a picture would be lost within half a minute.
 double ExactRate(double rate) {
     for (const double unit : {1.0, 1000.0 / 1001}) {
@@ -48,12 +50,28 @@ LONGLONG PictureSource::FrameCount() const {
     return static_cast<LONGLONG>(std::llround(static_cast<double>(sourceFrames_) / sourceRate_ * Rate()));
 }
 
+/// Films of cinemas repeat pictures on discs to reach the rate of television. Where fewer are wanted, the next one
+/// takes the place of a repeated one, or it would be left out.
+HRESULT PictureSource::NextPicture(LONGLONG frame, LONGLONG sourceFrame) {
+    ComPtr<IMediaPicture> picture;
+    const HRESULT hr = pictures_->ReadPicture(sourceFrame, picture.Out());
+    if (hr != S_OK) return hr;
+    const double end = static_cast<double>(frame + 1) / Rate() * sourceRate_ - RateTolerance;
+    const bool wantsFewer = sourceRate_ > Rate();
+    while (wantsFewer && picture.Get() == shown_.Get() && static_cast<double>(++sourceFrame) < end) {
+        ComPtr<IMediaPicture> next;
+        if (pictures_->ReadPicture(sourceFrame, next.Out()) != S_OK) break;
+        picture = std::move(next);
+    }
+    shown_ = std::move(picture);
+    return S_OK;
+}
+
 HRESULT PictureSource::WithFrame(LONGLONG frame, const Take& take) {
-    const auto sourceFrame = static_cast<LONGLONG>(static_cast<double>(frame) / Rate() * sourceRate_ + 0.001);
+    const auto sourceFrame = static_cast<LONGLONG>(static_cast<double>(frame) / Rate() * sourceRate_ + RateTolerance);
     if (pictures_) {
-        ComPtr<IMediaPicture> picture;
-        const HRESULT hr = pictures_->ReadPicture(sourceFrame, picture.Out());
-        return hr == S_OK ? take(picture.Get(), nullptr) : hr;
+        const HRESULT hr = NextPicture(frame, sourceFrame);
+        return hr == S_OK ? take(shown_.Get(), nullptr) : hr;
     }
     void* bits = nullptr;
     LONG pitch = 0;

@@ -41,10 +41,12 @@ public:
     HRESULT WithFrame(LONGLONG frame, const Take& take);
 
 private:
+    HRESULT NextPicture(LONGLONG frame, LONGLONG sourceFrame);
     const void* InOrder(const BYTE* bits, LONG pitch);
 
     ComPtr<IQvVideoStream> stream_;
     ComPtr<IQvPictureStream> pictures_;
+    ComPtr<IMediaPicture> shown_;
     FrameRate rate_{0, 1};
     double sourceRate_ = 0;
     double pixelAspect_ = 1;

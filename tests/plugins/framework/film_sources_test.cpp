@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <numeric>
 
 #include "tests/app/conversion/fakes.h"
@@ -43,6 +44,38 @@ private:
     BYTE pixels_[100]{};
 };
 
+struct NumberedPicture final : ComObject<IMediaPicture> {
+    explicit NumberedPicture(int number) : number(number) {}
+    HRESULT CopyBits(BYTE*, int) override { return E_NOTIMPL; }
+    const int number;
+};
+
+/// Of five pictures the second is the first once more, as on discs with films of cinemas.
+class TelevisedPictures final : public VideoStreamBase {
+public:
+    explicit TelevisedPictures(IQvReadFile& file) : VideoStreamBase(file) {
+        SetFormat({.biSize = 40, .biWidth = Width, .biHeight = Rows, .biPlanes = 1, .biBitCount = 24}, 30000 / 1001.0,
+                  1, 0, 100);
+    }
+    HRESULT Close() override { return S_OK; }
+    HRESULT ReadFrame(LONGLONG, void**, LONG*, const BITMAPINFO**, const QVVIDEO_FORMAT_EXTRA**, LONGLONG*, DWORD,
+                      const QVVIDEO_COMPRESSED_FORMAT*) override {
+        return E_NOTIMPL;
+    }
+    HRESULT GetCompressedFormat(const QVVIDEO_COMPRESSED_FORMAT**, DWORD*) override { return E_FAIL; }
+    HRESULT ReadPicture(LONGLONG frame, IMediaPicture** picture) override {
+        if (frame >= facts_.count) return S_FALSE;
+        const auto number = static_cast<int>(frame / 5 * 4 + std::max<LONGLONG>(frame % 5 - 1, 0));
+        if (!shown_ || shown_->number != number) shown_ = ComPtr<NumberedPicture>::Adopt(new NumberedPicture(number));
+        *picture = ComPtr<IMediaPicture>(shown_.Get()).Detach();
+        return S_OK;
+    }
+
+private:
+    bool GivesPictures() const override { return true; }
+    ComPtr<NumberedPicture> shown_;
+};
+
 int NumberOf(const void* bits) {
     int number = 0;
     std::memcpy(&number, bits, 3);
@@ -72,6 +105,24 @@ TEST(FilmSources, PicturesKeepTheirTimeAtEveryRate) {
     std::iota(all.begin(), all.end(), 0);
     EXPECT_EQ(Shown(1e7 / 333667, 5000, {30000, 1001}), all) << "a rate out of whole 100-ns units";
     EXPECT_EQ(Shown(12.34, 5000, SourceRate), all);
+}
+
+TEST(FilmSources, FilmsOfCinemasLoseNoPictureThatTelevisionRepeated) {
+    const auto file = ComPtr<TapeFile>::Adopt(new TapeFile({}));
+    for (const auto& [rate, count] : {std::pair{FrameRate{24000, 1001}, 80u}, {FrameRate{25, 1}, 84u}}) {
+        TelevisedPictures stream(*file.Get());
+        PictureSource pictures;
+        ASSERT_EQ(pictures.Open(ComPtr<IQvVideoStream>(&stream), rate), S_OK);
+        std::vector<int> numbers, all(80);
+        const auto take = [&](IMediaPicture* picture, const void*) {
+            return numbers.push_back(static_cast<NumberedPicture*>(picture)->number), S_OK;
+        };
+        for (LONGLONG frame = 0; pictures.WithFrame(frame, take) == S_OK; ++frame) continue;
+        EXPECT_EQ(numbers.size(), count);
+        numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+        std::iota(all.begin(), all.end(), 0);
+        EXPECT_EQ(numbers, all);
+    }
 }
 
 TEST(FilmSources, RowsComeInOneOrderWhateverTheSourceHas) {
