@@ -42,6 +42,8 @@ BOOL FailFromErrno(int error = errno);
 
 /// An absolute native path at which something lies, as desktops and shells hand them over.
 bool IsPresentNativePath(std::string_view text);
+/// Addresses have numbers such as "%20" for many letters.
+std::string WithoutEscapes(std::string_view address);
 const std::string& ProgramPath();  ///< native, of this process's program
 /// Where a file of this name would lie in the program's folder. Native.
 std::string PathBesideProgram(std::string_view name);

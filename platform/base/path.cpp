@@ -104,18 +104,7 @@ std::string FileOfAddress(std::string_view address) {
     constexpr std::string_view Scheme = "file://";
     if (!address.starts_with(Scheme)) return {};
     address.remove_prefix(std::min(address.find('/', Scheme.size()), address.size()));
-    std::string file;
-    for (std::size_t i = 0; i < address.size(); ++i) {
-        unsigned char byte = 0;
-        const char* const digits = address.data() + i + 1;
-        if (address[i] == '%' && i + 2 < address.size() &&
-            std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2)
-            i += 2;
-        else
-            byte = static_cast<unsigned char>(address[i]);
-        file += static_cast<char>(byte);
-    }
-    return file;
+    return WithoutEscapes(address);
 }
 
 }  // namespace
@@ -196,6 +185,21 @@ std::string ReadablePath(std::string_view path) {
         path.remove_prefix(1);
     }
     return readable;
+}
+
+std::string WithoutEscapes(std::string_view address) {
+    std::string text;
+    for (std::size_t i = 0; i < address.size(); ++i) {
+        unsigned char byte = 0;
+        const char* const digits = address.data() + i + 1;
+        if (address[i] == '%' && i + 2 < address.size() &&
+            std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2)
+            i += 2;
+        else
+            byte = static_cast<unsigned char>(address[i]);
+        text += static_cast<char>(byte);
+    }
+    return text;
 }
 
 std::string TypedPath(std::string_view text) {

@@ -134,8 +134,8 @@ void MediaContainer::FindLateSound() {
 /// Cameras write movies in fragments so that only the end of the last one is lost with the power.
 void MediaContainer::FindUnfinishedFragment() {
     const std::int64_t size = avio_size(format_->pb);
-    std::int64_t end = 0;
-    for (AVStream* const stream : std::span(format_->streams, format_->nb_streams)) {
+    const std::span streams(format_->streams, format_->nb_streams);
+    for (AVStream* const stream : streams) {
         const int entries = avformat_index_get_entries_count(stream);
         int whole = entries;
         for (; whole > 0; --whole) {
@@ -143,26 +143,33 @@ void MediaContainer::FindUnfinishedFragment() {
             if (last.pos + last.size <= size) break;
         }
         // The header counts all pictures and samples but those in fragments.
-        if (whole < entries && entries > stream->nb_frames) {
-            isUnfinished_ = true;
-            const std::int64_t first = avformat_index_get_entry(stream, 0)->timestamp;
-            stream->duration = std::max<std::int64_t>(avformat_index_get_entry(stream, whole)->timestamp - first, 1);
-        }
-        const std::int64_t start = stream->start_time == AV_NOPTS_VALUE ? 0 : stream->start_time;
-        end = std::max(end, av_rescale_q(start + stream->duration, stream->time_base, AV_TIME_BASE_Q));
+        if (whole == entries || entries <= stream->nb_frames) continue;
+        isUnfinished_ = true;
+        const std::int64_t first = avformat_index_get_entry(stream, 0)->timestamp;
+        stream->duration = std::max<std::int64_t>(avformat_index_get_entry(stream, whole)->timestamp - first, 1);
     }
-    if (isUnfinished_) format_->duration = end - std::max<std::int64_t>(format_->start_time, 0);
+    if (!isUnfinished_) return;
+    std::int64_t end = 0;
+    for (const AVStream* const stream : streams) {
+        if (stream->duration == AV_NOPTS_VALUE) continue;
+        const std::int64_t start = stream->start_time == AV_NOPTS_VALUE ? 0 : stream->start_time;
+        end = std::max(end, av_rescale_q(av_sat_add64(start, stream->duration), stream->time_base, AV_TIME_BASE_Q));
+    }
+    format_->duration = end - std::max<std::int64_t>(format_->start_time, 0);
 }
 
-/// The reader asks for paths from the movie's folder on, and never for those that lead out of it.
-int MediaContainer::OpenOther(AVFormatContext* format, AVIOContext** io, const char* url, int flags, AVDictionary**) {
-    const std::string name = url;
+std::string PathFrom(const std::string& movie, const std::string& name) {
     const bool leadsOut =
         name.starts_with('/') || name.find("..") != std::string::npos || name.find_first_of(":\\") != std::string::npos;
-    if (flags != AVIO_FLAG_READ || leadsOut) return AVERROR(EACCES);
+    const std::string own = ToNativePath(movie);
+    return leadsOut ? std::string() : own.substr(0, own.rfind('/') + 1) + name;
+}
+
+int MediaContainer::OpenOther(AVFormatContext* format, AVIOContext** io, const char* url, int flags, AVDictionary**) {
     auto& self = *static_cast<MediaContainer*>(format->opaque);
-    const std::string own = ToNativePath(self.path_);
-    OtherFile& other = self.others_.emplace_back(own.substr(0, own.rfind('/') + 1) + name);
+    const std::string path = PathFrom(self.path_, url);
+    if (flags != AVIO_FLAG_READ || path.empty()) return AVERROR(EACCES);
+    OtherFile& other = self.others_.emplace_back(path);
     if (!other.file) {
         self.others_.pop_back();
         return AVERROR(ENOENT);

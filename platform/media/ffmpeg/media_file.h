@@ -45,6 +45,9 @@ private:
 /// What a write that just failed came to.
 MediaFailure WriteFailure();
 
+/// A file that a movie names, in the movie's own folder or below. Empty for names that lead out of it.
+std::string PathFrom(const std::string& movie, const std::string& name);
+
 /// A container that is read, with its own view of the file. `readers` names FFmpeg's readers that may open it: others
 /// would follow whatever a play list names. Movies can have their data in other files; those are only looked for in the
 /// movie's own folder and below.

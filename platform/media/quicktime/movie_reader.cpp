@@ -18,6 +18,7 @@ extern "C" {
 #include "platform/media/quicktime/edits.h"
 #include "platform/media/quicktime/film_timing.h"
 #include "platform/media/quicktime/mixed_codings.h"
+#include "platform/media/quicktime/reference_movie.h"
 
 namespace {
 
@@ -312,7 +313,8 @@ private:
 
 }  // namespace
 
-HRESULT OpenMovie(const std::string& path, Movie* movie) try {
+HRESULT OpenMovie(const std::string& given, Movie* movie) try {
+    const std::string path = FollowReference(given);
     const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(path);
     const auto mixed = std::ranges::find_if(codings, [](const auto& track) { return track && !track->views.empty(); });
     std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(path);

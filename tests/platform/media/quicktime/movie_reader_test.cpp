@@ -146,6 +146,26 @@ TEST_F(MovieReading, SoundPausesAndStretches) {
     EXPECT_TRUE(std::equal(part.begin(), part.end(), samples.begin() + 12345));
 }
 
+/// With the rate of the connection that each is meant for.
+TEST_F(MovieReading, ReferenceMoviesLeadToTheLargestFilmBesideThem) {
+    const auto atom = [](const std::string& type, const std::string& data) {
+        return BigEndian(static_cast<std::uint32_t>(data.size()) + 8) + type + data;
+    };
+    std::string films;
+    for (const auto& [name, rate] :
+         {std::pair{"small.mov", 2800U}, {"large%20film.mov", 100000U}, {"gone.mov", 200000U}, {"", 300000U}}) {
+        const std::string address = name + std::string(1, '\0');
+        const std::string length = BigEndian(static_cast<std::uint32_t>(address.size()));
+        films += atom("rmda", atom("rdrf", BigEndian(0) + "url " + length + address) +
+                                  atom("rmdr", BigEndian(0) + BigEndian(rate)));
+    }
+    folder.Write("film.mov", atom("moov", atom("rmra", films)));
+    for (const auto& [name, size] : {std::pair{"small.mov", "32x24"}, {"large film.mov", "64x48"}})
+        ASSERT_EQ(MakeFilm("-f lavfi -i color=d=1:s=" + std::string(size) + " '" + folder.Native(name) + "'"), "");
+    ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+    EXPECT_EQ(movie.tracks.at(0).width, 64);
+}
+
 TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     const std::string endless = "\x6F" + std::string(7, '\xFF');
     ASSERT_EQ(Open("color=s=64x48:r=1/100:d=5000 -movie_timescale 1000000", "mvhd", 24, endless), S_OK);
