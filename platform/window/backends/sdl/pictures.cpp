@@ -76,7 +76,7 @@ bool SdlPictures::Present(SdlWindow& window, const Surface& surface, const Regio
         SDL_UnionRect(&all, &placed, &all);
     }
     if (drawn.empty()) return true;
-    if (hasRest) drawn = {{0, 0, target->w, target->h}};
+    if (hasRest) drawn.assign(1, {0, 0, target->w, target->h});
     SDL_UpdateWindowSurfaceRects(window.window, drawn.data(), static_cast<int>(drawn.size()));
     drawnParts_.push_back(
         {window.Number(), {all.x, all.y, all.x + all.w, all.y + all.h}, SDL_GetTicks() + SecondReportMilliseconds});
