@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -15,6 +16,9 @@ struct TrackCodings {
     std::size_t At(std::int64_t place) const;
 };
 
+/// Changes a packet where its decoder would get something wrong.
+using PacketMend = std::function<void(AVPacket& packet, const AVCodecParameters& codec)>;
+
 /// What a format knows about a track and FFmpeg doesn't.
 struct TrackFacts {
     const char* readers;  ///< see MediaContainer
@@ -22,9 +26,9 @@ struct TrackFacts {
     std::int64_t begin = 0;  ///< of the film, in microseconds. Tracks that count from their own beginnings drift apart
     double delay = 0;        ///< of pictures behind the steady rate of the first one, in the stream's unit
     int turns = 0;           ///< of pictures: see Turned
-    void (*mend)(AVPacket& packet, const AVCodecParameters& codec) = nullptr;  ///< what its decoder gets wrong
-    std::shared_ptr<const TrackCodings> codings = nullptr;                     ///< where there is more than one
-    FilePatches patches = {};                                                  ///< see MediaContainer
+    PacketMend mend = nullptr;
+    std::shared_ptr<const TrackCodings> codings = nullptr;  ///< where there is more than one
+    FilePatches patches = {};                               ///< see MediaContainer
 };
 
 /// One stream of a container, decoded in order from any time on. Times are in the stream's unit, from the film's
@@ -59,7 +63,7 @@ private:
     MediaContainer container_;
     int stream_;
     int rate_;  ///< of sound, where the track begins
-    void (*mend_)(AVPacket&, const AVCodecParameters&);
+    PacketMend mend_;
     std::int64_t begin_;                        ///< in the stream's unit
     std::int64_t end_ = 0;                      ///< of the last frame
     std::int64_t packetTime_ = AV_NOPTS_VALUE;  ///< until a frame has it

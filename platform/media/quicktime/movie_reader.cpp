@@ -14,6 +14,7 @@ extern "C" {
 #include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/steady_pictures.h"
 #include "platform/media/ffmpeg/steady_sound.h"
+#include "platform/media/quicktime/channel_order.h"
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/edits.h"
 #include "platform/media/quicktime/film_timing.h"
@@ -152,6 +153,13 @@ void TakeOutPadding(AVPacket& packet, const AVCodecParameters& codec) {
     av_shrink_packet(&packet, static_cast<int>(row * codec.height));
 }
 
+PacketMend MendFor(const Movie& movie, const MovieTrack& track) {
+    // Of clips that were joined, some can be compressed.
+    if (track.kind == MovieTrackKind::Sound)
+        return track.codings ? nullptr : ChannelSorterFor(movie.path, track.stream);
+    return track.code == MovieCode("raw ") ? TakeOutPadding : nullptr;
+}
+
 TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
     // Half a track would pass for a whole one.
     if (track.codings && track.codings->views.empty()) throw MediaFailure{AVERROR(ENOMEM)};
@@ -160,7 +168,7 @@ TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
             .begin = track.edits ? 0 : movie.begin,
             .delay = track.edits ? 0 : track.delay,
             .turns = track.turns,
-            .mend = track.code == MovieCode("raw ") ? TakeOutPadding : nullptr,
+            .mend = MendFor(movie, track),
             .codings = track.codings,
             .patches = track.edits ? FilePatches{track.edits->Hidden()} : FilePatches()};
 }

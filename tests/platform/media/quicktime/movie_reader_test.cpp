@@ -267,6 +267,16 @@ std::string Table(const std::string& type, std::initializer_list<std::size_t> nu
     return Atom(type, data);
 }
 
+/// Of one track, which lasts so long at this rate.
+std::string FilmOf(const std::string& data, const std::string& kind, std::size_t rate, std::size_t length,
+                   const std::string& tables) {
+    const std::string handler = Atom("hdlr", std::string(8, 0) + kind + std::string(13, 0));
+    const std::string media = Table("mdhd", {0, 0, rate, length, 0}) + handler + Atom("minf", Atom("stbl", tables));
+    const std::string track = Atom("tkhd", Number(1) + std::string(80, 0)) + Atom("mdia", media);
+    const std::string header = Atom("mvhd", std::string(12, 0) + Number(rate) + Number(length) + std::string(80, 0));
+    return Atom("mdat", data) + Atom("moov", header + Atom("trak", track));
+}
+
 std::string PictureForm(const std::string& coding) {
     return Atom(coding, Number(1, 8) + std::string(16, 0) + Number(64, 2) + Number(48, 2) + std::string(12, 0) +
                             Number(1, 2) + std::string(32, 0) + Number(24, 2) + Number(0xFFFF, 2));
@@ -286,11 +296,7 @@ TEST_F(MovieReading, JoinedClipsMayHaveDifferentCodings) {
     const std::string forms = Atom("stsd", Number(0) + Number(2) + PictureForm("png ") + PictureForm("jpeg"));
     const std::string tables = forms + Table("stts", {1, 2, 25}) + Table("stsc", {2, 1, 1, 1, 2, 1, 2}) +
                                Table("stsz", {0, 2, sizes[0], sizes[1]}) + Table("stco", {2, 8, 8 + sizes[0]});
-    const std::string kind = Atom("hdlr", std::string(8, 0) + "vide" + std::string(13, 0));
-    const std::string media = Table("mdhd", {0, 0, 25, 50, 0}) + kind + Atom("minf", Atom("stbl", tables));
-    const std::string track = Atom("tkhd", Number(1) + std::string(80, 0)) + Atom("mdia", media);
-    const std::string header = Atom("mvhd", std::string(12, 0) + Number(25) + Number(50) + std::string(80, 0));
-    folder.Write("film.mov", Atom("mdat", data) + Atom("moov", header + Atom("trak", track)));
+    folder.Write("film.mov", FilmOf(data, "vide", 25, 50, tables));
 
     ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
     ASSERT_EQ(movie.tracks.at(0).count, 2);
@@ -302,6 +308,49 @@ TEST_F(MovieReading, JoinedClipsMayHaveDifferentCodings) {
         std::vector<BYTE> bits(std::size_t{64} * 48 * 3);
         ASSERT_EQ(picture->CopyBits(bits.data(), 24), S_OK);
         EXPECT_NEAR(bits[5000], number == 0 ? 0x40 : 0xC0, 3) << number;
+    }
+}
+
+TEST_F(MovieReading, ChannelsOfPlainSoundComeInOneOrder) {
+    struct Case {
+        std::size_t layout;
+        std::vector<std::size_t> speakers;  ///< where the movie names each one
+        std::vector<std::size_t> stored;    ///< the place where each channel belongs
+    };
+    const Case cases[] = {
+        {121, {}, {1, 2, 3, 4, 5, 6}},
+        {122, {}, {1, 2, 5, 6, 3, 4}},
+        {123, {}, {1, 3, 2, 5, 6, 4}},
+        {124, {}, {3, 1, 2, 5, 6, 4}},
+        {120, {}, {3, 1, 2, 4, 5}},
+        {125, {}, {1, 2, 3, 4, 6, 7, 5}},
+        {128, {}, {1, 2, 3, 4, 7, 8, 5, 6}},
+        {0, {1, 3, 2, 5, 6, 33, 34, 4}, {1, 3, 2, 7, 8, 5, 6, 4}},
+        {0, {38, 39, 3, 1, 2, 5, 6, 4}, {7, 8, 3, 1, 2, 5, 6, 4}},
+        {0, {1, 2, 1, 2}, {1, 2, 3, 4}},
+    };
+    constexpr std::size_t count = 1000;
+    for (const auto& [layout, speakers, stored] : cases) {
+        const std::size_t channels = stored.size();
+        std::string order =
+            Number(0) + Number(layout ? layout << 16 | channels : 0) + Number(0) + Number(speakers.size());
+        for (const std::size_t speaker : speakers) order += Number(speaker) + std::string(16, 0);
+        std::string data;
+        for (std::size_t i = 0; i < count * channels; ++i) data += Number(stored[i % channels], 2);
+        const std::string form = Atom("twos", Number(1, 8) + Number(0, 8) + Number(channels, 2) + Number(16, 2) +
+                                                  Number(0) + Number(8000 << 16) + Atom("chan", order));
+        const std::string tables = Atom("stsd", Number(0) + Number(1) + form) + Table("stts", {1, count, 1}) +
+                                   Table("stsc", {1, 1, count, 1}) + Table("stsz", {1, count}) + Table("stco", {1, 8});
+        folder.Write("film.mov", FilmOf(data, "soun", 8000, count, tables));
+        ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+        std::unique_ptr<MovieSound> sound;
+        ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+        ASSERT_EQ(movie.tracks[0].channels, channels) << layout;
+        std::vector<std::int16_t> samples(count * channels), expected;
+        ASSERT_EQ(sound->Read(0, samples.data(), count), S_OK);
+        for (std::size_t i = 0; i < count * channels; ++i)
+            expected.push_back(static_cast<std::int16_t>(i % channels + 1));
+        EXPECT_EQ(samples, expected) << layout;
     }
 }
 
