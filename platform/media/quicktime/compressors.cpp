@@ -32,6 +32,7 @@ constexpr int UsualKeyFrameRate = 300;
 constexpr int HighestStandardLines = 576;
 constexpr int HighDefinitionSize = 1920 * 1088;
 constexpr int UsualLookAhead = 40;         ///< pictures, for H.264
+constexpr int MostBetween = 3;             ///< pictures of H.264 in a row that build on those around them
 constexpr int MostSorensonBlocks = 29824;  ///< of 16x16 samples
 
 /// From the value for the lowest quality to that for the highest one in even ratios.
@@ -92,7 +93,7 @@ DWORD SetFields(AVCodecContext& codec, DWORD fieldOrder) {
 }
 
 /// What each encoder is told beside size and rates. The order of the fields that it gets; 0 for whole pictures.
-DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression) {
+DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression, bool isStreamed) {
     const DWORD fields = FieldsIn(codec.pix_fmt, codec.height, compression.fieldOrder);
     switch (compression.code) {
         case MovieCode("raw "):
@@ -128,6 +129,8 @@ DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression) {
             const int ahead =
                 std::min(UsualLookAhead, UsualLookAhead * HighDefinitionSize / codec.width / codec.height);
             CheckMedia(av_opt_set_int(codec.priv_data, "rc-lookahead", ahead, 0));
+            // Such pictures make most films smaller or sharper. Hints only know those that are coded in turn.
+            if (!isStreamed) codec.max_b_frames = MostBetween;
             SetColours(codec);
             constexpr double coarsest = 40, finest = 16;
             const double part = static_cast<double>(std::min(compression.quality, HighestQuality)) / HighestQuality;
@@ -234,7 +237,7 @@ const SoundCompressor* FindSoundCompressor(DWORD code) {
     return found == std::end(Sounds) ? nullptr : found;
 }
 
-PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
+PictureEncoder OpenPictureEncoder(const PictureCompression& compression, bool isStreamed) {
     const AVRational rate = av_d2q(compression.rate, UINT16_MAX);  // MPEG-4 has no room for more
     if (rate.num <= 0 || rate.den <= 0 || compression.width <= 0 || compression.height <= 0)
         throw MediaFailure{AVERROR(EINVAL)};
@@ -260,7 +263,7 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
     codec->thread_count = 0;
     codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     codec->sample_aspect_ratio = av_d2q(compression.pixelAspect, 255);
-    const DWORD fieldOrder = SetUp(*codec, compression);
+    const DWORD fieldOrder = SetUp(*codec, compression, isStreamed);
     OpenEncoder(*codec);
     const PictureForm form = FormFor(*codec, fieldOrder, compression.sourceAspect);
     std::unique_ptr<TrackCoder> coder;

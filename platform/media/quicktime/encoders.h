@@ -12,7 +12,7 @@ struct PictureEncoder {
     PictureForm form;  ///< of the frames that it wants
     AVRational unit;   ///< of their times
 };
-PictureEncoder OpenPictureEncoder(const PictureCompression& compression);
+PictureEncoder OpenPictureEncoder(const PictureCompression& compression, bool isStreamed = false);
 
 struct SoundEncoder {
     std::unique_ptr<TrackCoder> coder;

@@ -47,7 +47,7 @@ public:
     HRESULT AddPictures(const BITMAPINFOHEADER& source, const PictureCompression& compression,
                         std::size_t* track) override {
         return Guarded([&] {
-            PictureEncoder encoder = OpenPictureEncoder(compression);
+            PictureEncoder encoder = OpenPictureEncoder(compression, isStreamed_);
             tracks_.emplace_back().pictures.emplace(source, encoder.form);
             *track = Add(std::move(encoder.coder));
             if (encoder.form.fieldOrder)

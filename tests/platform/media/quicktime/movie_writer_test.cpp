@@ -285,4 +285,11 @@ TEST_F(Movies, StreamedOnesHaveHintsOrFail) {
     EXPECT_EQ(Write({64, 48}, {.code = MovieCode("rpza")}, Plain, MovieStyle::FastStart, true), E_FAIL);
 }
 
+TEST_F(Movies, OnlyHintsNeedThePicturesOfH264InTurn) {
+    for (const bool isStreamed : {false, true}) {
+        ASSERT_EQ(Write({64, 48}, {.code = MovieCode("avc1")}, Plain, MovieStyle::FastStart, isStreamed), S_OK);
+        EXPECT_EQ(ProbeStream(Film(), "v:0", "has_b_frames") == "0", isStreamed) << "in turn they take more";
+    }
+}
+
 }  // namespace
