@@ -11,6 +11,7 @@ constexpr AVRational Units{1, UnitsPerSecond};
 constexpr AVRational UsualRate{15, 1};
 constexpr int HighestRate = 240;
 constexpr LONGLONG ShortestSlide = UnitsPerSecond / 2;
+constexpr LONGLONG LongestSlide = 3600 * UnitsPerSecond;
 /// Beyond that a rate that was guessed from the packets is mostly that of their time stamps.
 constexpr int HighestGuessedRate = 60;
 
@@ -52,22 +53,33 @@ LONGLONG SoundBeginOf(const MediaContainer& container) {
     return begin < LatestBegin ? 0 : begin;
 }
 
-/// The header of a film that was cut off still tells the whole length, that of a recording that was never finished
-/// nothing or anything, and that of one that began in the middle of a broadcast may count from either beginning. There
-/// only all packets tell: FFmpeg would guess by the bit rate, which few recordings keep to.
-LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header, LONGLONG begin) {
-    const bool isCut =
-        avio_size(container->pb) + header.properties.largestPacket < static_cast<LONGLONG>(header.properties.fileSize);
-    const bool isUnfinished = header.properties.flags & AsfBroadcastFlag;
-    if (!isCut && !isUnfinished && begin < LatestBegin && header.Duration() > 0) return header.Duration();
+/// Where the packets end from here on. Damaged ones have any time.
+LONGLONG EndOfPackets(const MediaContainer& container) {
     LONGLONG end = 0;
     const PacketPtr packet = NewPacket();
     for (; av_read_frame(container.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
         const AVRational unit = container->streams[packet->stream_index]->time_base;
-        if (packet->pts != AV_NOPTS_VALUE)
-            end = std::max<LONGLONG>(end, av_rescale_q(packet->pts + packet->duration, unit, Units));
+        if (packet->pts == AV_NOPTS_VALUE) continue;
+        const LONGLONG next = av_rescale_q(packet->pts + packet->duration, unit, Units);
+        if (end == 0 || next < end + LongestSlide) end = std::max(end, next);
     }
     return end;
+}
+
+/// The header of a film that was cut off still tells the whole length, that of a recording that was never finished
+/// nothing or anything, and that of one that began in the middle of a broadcast may count from either beginning. There
+/// only all packets tell: FFmpeg would guess by the bit rate, which few recordings keep to.
+LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header, LONGLONG begin) {
+    const LONGLONG stated = header.Duration();
+    const bool isCut =
+        avio_size(container->pb) + header.properties.largestPacket < static_cast<LONGLONG>(header.properties.fileSize);
+    const bool isUnfinished = header.properties.flags & AsfBroadcastFlag;
+    if (isCut || isUnfinished || begin >= LatestBegin || stated <= 0) return EndOfPackets(container);
+    // Programs that join or repair films can leave any length there. A last slide stays for long behind its packet.
+    av_seek_frame(container.get(), -1, av_rescale_q(stated, Units, AV_TIME_BASE_Q), AVSEEK_FLAG_BACKWARD);
+    const LONGLONG end = EndOfPackets(container);
+    const bool isRight = end == 0 || (end < stated + UnitsPerSecond && end > stated - LongestSlide);
+    return isRight ? stated : end;
 }
 
 }  // namespace
