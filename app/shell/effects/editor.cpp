@@ -114,7 +114,8 @@ struct FxViewPane : Pane {
     void Place();
     void Paint(HDC dc) const;
     void Command(UINT id, UINT notice);
-    /// The preset in the list, if the effect still has its settings.
+    /// The preset in the list, if the effect still has its settings. Those of colleagues, which came with the script,
+    /// aren't there and keep their names.
     std::string ResultingName() const;
     EditorSizes Sizes() const;
 
@@ -260,8 +261,9 @@ void FxViewPane::Paint(HDC dc) const {
 }
 
 std::string FxViewPane::ResultingName() const {
-    const std::string typed = presets.Name();
-    return effect && FxPreset_IsShown(*effect.Get(), typed) ? typed : ProgramText(TEXT_UNTITLED);
+    const std::string typed = presets.Name(), untitled = ProgramText(TEXT_UNTITLED);
+    if (typed != untitled && effect && FxPreset_IsShown(*effect.Get(), typed)) return typed;
+    return presets.HasUnknown() ? name : untitled;
 }
 
 void FxViewPane::Command(UINT id, UINT notice) {

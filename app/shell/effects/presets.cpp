@@ -32,6 +32,17 @@ std::vector<BYTE> SettingsOf(IPersistStream& effect) {
     return SUCCEEDED(SaveToBytes(effect, FALSE, &settings)) ? settings : std::vector<BYTE>();
 }
 
+std::vector<BYTE> SettingsOf(IQvFilterWrapper& effect) {
+    std::vector<BYTE> settings;
+    AskEffect([&] {
+        ComPtr<IPersistStream> persistence;
+        const HRESULT hr = effect.QueryPlugIn(IID_IPersistStream, persistence.OutVoid());
+        if (SUCCEEDED(hr)) settings = SettingsOf(*persistence.Get());
+        return hr;
+    });
+    return settings;
+}
+
 std::vector<std::string> NamesOf(IQvFilterWrapper& effect) {
     std::vector<std::string> names;
     AskEffect([&] {
@@ -108,6 +119,7 @@ void FxPresetRow::Fill(IQvFilterWrapper* effect, const std::string& name) {
     for (const std::string& each : names) SendMessage(combo_, CB_ADDSTRING, 0, each.c_str());
     const auto selected = std::ranges::find(names, name);
     SendMessage(combo_, CB_SETCURSEL, selected == names.end() ? 0 : selected - names.begin(), 0);
+    if (selected == names.end() && !name.empty()) unknown_ = SettingsOf(*effect);
 }
 
 /// By its name: other windows may have deleted presets since the list was filled, even this one. Who looks through the
@@ -158,3 +170,5 @@ std::string FxPresetRow::Name() const {
     GetWindowText(combo_, name, sizeof name);
     return name;
 }
+
+bool FxPresetRow::HasUnknown() const { return !unknown_.empty() && SettingsOf(*effect_) == unknown_; }

@@ -28,6 +28,8 @@ public:
     void Save();
     void Delete();
     std::string Name() const;
+    /// Whether the effect came with the name of a preset that isn't here, and still has those settings.
+    bool HasUnknown() const;
 
     HWND Combo() const { return combo_; }
     HWND Toolbar() const { return toolbar_; }
@@ -37,4 +39,5 @@ private:
     HWND combo_ = nullptr;
     HWND toolbar_ = nullptr;
     std::vector<BYTE> unnamed_;  ///< the effect's settings when they last were no preset's
+    std::vector<BYTE> unknown_;  ///< those of a preset that isn't here
 };

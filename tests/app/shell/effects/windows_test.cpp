@@ -147,6 +147,15 @@ TEST_F(EffectWindows, TheRowIsCalledWhatTheEffectHas) {
     Click(CancelButton);
     EXPECT_TRUE(FxView_EditChainEntry(chain, 0, name));
     EXPECT_EQ(name, "Default all parameters") << "another one with the same settings";
+
+    chain.entries.front().name = "A colleague's";
+    Click(OkButton);
+    EXPECT_TRUE(FxView_EditChainEntry(chain, 0, name));
+    EXPECT_EQ(name, "A colleague's");
+    changeOnPage();
+    Click(OkButton);
+    EXPECT_TRUE(FxView_EditChainEntry(chain, 0, name));
+    EXPECT_EQ(name, "(Untitled)");
 }
 
 TEST_F(EffectWindows, LookingThroughThePresetsCostsNoSettings) {
