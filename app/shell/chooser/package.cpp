@@ -119,11 +119,12 @@ PackageAnswer Package_Load(HWND owner, IQvAudioGraph& graph, const ChooserNode& 
                               QVOPERATION(LoadOperation), PackageNotLoaded, package.name.c_str(), FALSE);
     if (answer == QVIDDELETE) return PackageAnswer::Delete;
     if (answer != IDYES) return PackageAnswer::Cancelled;
-    load(FALSE);
+    // Settings may have come from another computer without the files of packages. Then the graph has its old chain.
+    const bool isLoaded = load(FALSE) == S_OK;
     int count = 0;
     graph.GetProperty(QVGRAPHPROPERTY_COUNT, &count);
-    if (!count) QvMsgBoxId(program.language, owner, MB_ICONEXCLAMATION, TEXT_NOTHINGLOADED);
-    return PackageAnswer::Loaded;
+    if (!isLoaded || !count) QvMsgBoxId(program.language, owner, MB_ICONEXCLAMATION, TEXT_NOTHINGLOADED);
+    return isLoaded ? PackageAnswer::Loaded : PackageAnswer::Cancelled;
 }
 
 HRESULT Package_Save(HWND owner, IQvAudioGraph& graph, const ChooserNode& folder, const std::string& name,

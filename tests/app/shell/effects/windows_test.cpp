@@ -15,6 +15,7 @@
 #include "kernel/controls/tab_control.h"
 #include "kernel/fxchain/filter_presets.h"
 #include "kernel/fxchain/fx_packages.h"
+#include "kernel/runtime/registry.h"
 #include "kernel/ui/explorer/window.h"
 #include "kernel/ui/help_files.h"
 #include "kernel/ui/msgbox.h"
@@ -455,6 +456,24 @@ TEST_F(Chooser, APackageIsDeletedAfterAQuestion) {
         [&] { EXPECT_EQ(count(), 0); }, [] { Click(ChooserOk); }});
     EXPECT_EQ(Run(), S_FALSE);
     EXPECT_TRUE(Chooser_Installed().packages.empty());
+}
+
+TEST_F(Chooser, APackageWhoseFileIsntThereLeavesTheChainAndSaysSo) {
+    AddEffect("Quorvane Normalize");
+    ComPtr<IQvAudioGraph> graph;
+    QvAudio_CreateGraphObject(graph.Out());
+    tQVFXPACKAGEINFO package{.name = "Voice"};
+    ASSERT_EQ(FXPackage_SavePackage(graph.Get(), &package), S_OK);
+    HKEY key = nullptr;
+    FXPackage_OpenPackageRegKey(package.id, &key, FALSE);
+    StoreText(UniqueKey(key).get(), "Stream", "C:\\gone\\Voice.qvg");
+    static std::string said;
+    QvMsgBoxSetHook([](void*, HWND, LPCSTR text, LPCSTR, UINT) { return said = text, LONG{IDYES}; }, nullptr);
+    Do({[] { user::Type("fx p"); }, [] { user::Key(VK_RETURN); }, [] { user::Type("voice"); },
+        [] { user::Key(VK_RETURN); }, [] { Click(ChooserOk); }});
+    EXPECT_EQ(Run(), S_FALSE);
+    QvMsgBoxSetHook(nullptr, nullptr);
+    EXPECT_EQ(said, "No plug-ins from the package succeeded in loading.");
 }
 
 TEST_F(Chooser, APackageThatAFullDiskDoesntTakeSaysSo) {
