@@ -170,6 +170,20 @@ double EndWithPauses(const AVFormatContext& container, const AVStream& stream, s
     return isReordered && hasPauses ? std::max(end, static_cast<double>(container.duration) / 1e6) : end;
 }
 
+/// Programs that repair or join movies can leave a length that ends before the track does. Only its index is sure then,
+/// though that of a film that was cut also ends a little later: it has whole frames, in the order of their coding.
+std::int64_t LengthOf(AVStream& stream) {
+    const std::int64_t second = av_rescale_q(1, {1, 1}, stream.time_base);
+    const auto entry = [&](int number) { return avformat_index_get_entry(&stream, number); };
+    int first = 0, last = avformat_index_get_entries_count(&stream) - 1;
+    while (first < last && entry(first)->flags & AVINDEX_DISCARD_FRAME) ++first;
+    while (first < last && entry(last)->flags & AVINDEX_DISCARD_FRAME) --last;
+    if (first >= last || stream.duration <= 0) return stream.duration;
+    const std::int64_t begin = entry(last)->timestamp - entry(first)->timestamp;
+    const std::int64_t gap = entry(last)->timestamp - entry(last - 1)->timestamp;
+    return begin - stream.duration > second ? begin + gap : stream.duration;
+}
+
 /// The last slide can be stored for a moment only, though it stands until the sound ends.
 LONGLONG CountToLast(const std::vector<std::int64_t>& times, const AVStream& stream, double rate, double end) {
     if (times.size() < 2) return 1;
@@ -203,12 +217,12 @@ LONGLONG DurationOf(const AVFormatContext& container, LONGLONG begin) {
     return std::max<LONGLONG>(end - std::min(begin, longest), 0) * 10;
 }
 
-double EndOf(const AVFormatContext& container, const AVStream& stream, LONGLONG begin) {
+double EndOf(const AVFormatContext& container, AVStream& stream, LONGLONG begin) {
     const double unit = av_q2d(stream.time_base);
     const double start = stream.start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(stream.start_time) * unit;
-    const double length = stream.duration > 0
-                              ? static_cast<double>(stream.duration) * unit
-                              : static_cast<double>(std::max<std::int64_t>(container.duration, 0)) / 1e6;
+    const std::int64_t own = LengthOf(stream);
+    const double length = own > 0 ? static_cast<double>(own) * unit
+                                  : static_cast<double>(std::max<std::int64_t>(container.duration, 0)) / 1e6;
     return std::clamp(start + length - static_cast<double>(begin) / 1e6, 0.0, 1e8);
 }
 

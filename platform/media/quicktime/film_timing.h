@@ -10,7 +10,7 @@ LONGLONG BeginOf(const AVFormatContext& container);
 /// How long it lasts from there, in 100-ns units.
 LONGLONG DurationOf(const AVFormatContext& container, LONGLONG begin);
 /// Where a track ends, in seconds from there.
-double EndOf(const AVFormatContext& container, const AVStream& stream, LONGLONG begin);
+double EndOf(const AVFormatContext& container, AVStream& stream, LONGLONG begin);
 
 /// The steady rate at which a track's pictures are read, and how many they are at it. Movies can show each one for any
 /// time: those of phones wander, and slides stay.

@@ -34,6 +34,10 @@ std::vector<double> Times(int count, double (*begin)(int)) {
 }
 
 TEST(FilmTiming, FindsTheRateThatLosesNothing) {
+    std::vector<double> longer = Times(100, [](int n) { return n / 25.0; });
+    std::vector<double> cut = longer;
+    longer.back() = 2;
+    cut.back() = 3.92;
     const struct {
         const char* what;
         std::vector<double> times;
@@ -44,6 +48,8 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
         {"television on a coarse clock", Times(300, [](int n) { return n * 1.001 / 30; }), {30000, 1001}, 300},
         {"a rate that isn't whole", Times(100, [](int n) { return n / 12.5; }), {25, 2}, 100},
         {"a pause", Times(100, [](int n) { return n / 25.0 + (n >= 50) * 4; }), {25, 1}, 200},
+        {"longer than its header says", longer, {25, 1}, 100},
+        {"cut before its last pictures", cut, {25, 1}, 98},
         {"a phone in fading light",
          Times(300, [](int n) { return n / 30.0 + std::max(n - 120, 0) / 120.0; }),
          {30, 1},
