@@ -167,7 +167,7 @@ void SoundTrack::Place(const Frame& frame) {
         // any sample of their packet.
         const int halves = IsPcmStream(stream_) ? 3 : 1;
         const bool isGap = std::abs(distance) * 2 >= halves * frame.samples * rate / frame.rate;
-        if (!hasBegun_ || (isGap && !isOtherCount)) {
+        if (!isOtherCount && (!hasBegun_ || isGap)) {
             next_ = stamped;
             remainder_ = 0;
         }

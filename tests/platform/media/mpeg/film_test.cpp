@@ -9,6 +9,7 @@
 
 #include "platform/media/ffmpeg/ffmpeg.h"
 #include "platform/media/mpeg/picture_reader.h"
+#include "platform/media/mpeg/program_stream.h"
 #include "platform/media/mpeg/sound_reader.h"
 #include "tests/support/gray_film.h"
 
@@ -345,6 +346,17 @@ TEST(MpegFilm, TimeStampsMayRunOver) {
     const auto film = Open(folder.Native("late.mpg"));
     EXPECT_THAT(Pictures(film).All(), ElementsAreArray(GrayNumbers(0, 150)));
     EXPECT_NEAR(static_cast<double>(Sound(film).Read(0, 1 << 20).size()) / 2, 6 * 48000, 1200);
+}
+
+TEST(MpegFilm, SoundStampedByAnotherClockBeginsWithTheFilm) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 4, "-c:v mpeg2video -c:a mp2 -f vob");
+    const std::string whole = folder.Read("film.mpg");
+    folder.Write("film.mpg", WithStamps(whole, [&](std::size_t at, Stamps& stamps) {
+                     const bool isSound = static_cast<BYTE>(whole[at + 3]) == FirstSoundStream;
+                     if (isSound) *stamps.shown += 5000 * StampsPerSecond;
+                 }));
+    EXPECT_NEAR(static_cast<double>(Open(folder.Native("film.mpg"))->Length(1)), 4 * 48000, 2000);
 }
 
 TEST(MpegFilm, TheFirstPictureStandsWhileAFilmIsOnlyHeard) {
