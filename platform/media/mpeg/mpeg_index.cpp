@@ -112,8 +112,11 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
     const bool hasStartCode = payload.size() > 3 && payload[0] == 0 && payload[1] == 0 && payload[2] <= 1;
     track->isSure |= ++track->packets >= FewestPackets || (track->pictures && hasStartCode);
     if (track->table.units.size() > MostUnits) throw MediaFailure{AVERROR(ENOMEM)};
-    track->pictures ? track->pictures->Add(payload, item.position, item.stamp)
-                    : track->sound->Add(payload, item.position, item.stamp);
+    // Stamps that stand still, as some recorders and repairs leave them, tell no time.
+    const std::int64_t stamp = item.stamp == track->lastStamp ? NoStamp : item.stamp;
+    if (stamp != NoStamp) track->lastStamp = stamp;
+    track->pictures ? track->pictures->Add(payload, item.position, stamp)
+                    : track->sound->Add(payload, item.position, stamp);
 }
 
 /// Copying programs make pictures readable and may leave the marks. Most packets of readable ones have a start code.
@@ -197,7 +200,10 @@ void MpegIndex::BeginFilm() {
     AwaitSound();
     Settle();
     axis_.BeginFilm();
-    for (const auto& track : tracks_) track->ownAxis.BeginFilm();
+    for (const auto& track : tracks_) {
+        track->ownAxis.BeginFilm();
+        track->lastStamp = NoStamp;
+    }
     filmPosition_ = position_;
 }
 
@@ -216,6 +222,7 @@ void MpegIndex::BeginCount() {
     axis_.BeginCount();
     for (const auto& track : tracks_) {
         track->ownAxis.BeginCount();
+        track->lastStamp = NoStamp;
         if (track->pictures) track->pictures->BeginCount();
         if (track->sound) track->sound->BeginCount();
     }

@@ -57,6 +57,7 @@ private:
         int number;
         int packets = 0;
         bool isSure = false;  ///< that there is such a stream
+        std::int64_t lastStamp = NoStamp;
         UnitTable table;
         TimeAxis ownAxis;  ///< of further streams of pictures
         std::optional<PictureTrack> pictures;

@@ -359,6 +359,19 @@ TEST(MpegFilm, SoundStampedByAnotherClockBeginsWithTheFilm) {
     EXPECT_NEAR(static_cast<double>(Open(folder.Native("film.mpg"))->Length(1)), 4 * 48000, 2000);
 }
 
+TEST(MpegFilm, StampsThatStandStillCostNothing) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 4, "-c:v mpeg2video -c:a mp2 -f vob");
+    folder.Write("film.mpg", WithStamps(folder.Read("film.mpg"), [](std::size_t, Stamps& stamps) {
+                     stamps.clock = 0;
+                     if (stamps.shown) stamps.shown = 0;
+                     if (stamps.decoded) stamps.decoded = 0;
+                 }));
+    const auto film = Open(folder.Native("film.mpg"));
+    EXPECT_THAT(Pictures(film).All(), ElementsAreArray(GrayNumbers(0, 100)));
+    EXPECT_NEAR(static_cast<double>(film->Length(1)), 4 * 48000, 2000);
+}
+
 TEST(MpegFilm, TheFirstPictureStandsWhileAFilmIsOnlyHeard) {
     TestFolder folder;
     MakeGrayFilm(folder.Native("film.mpg"), "25", 4);
