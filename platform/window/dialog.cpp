@@ -122,16 +122,19 @@ void FitToScreen(Window& dialog, WINDOWPOS& position) {
     MONITORINFO monitor{.cbSize = sizeof monitor};
     GetMonitorInfo(MonitorFromWindow(dialog.owner ? dialog.owner->handle : dialog.handle, MONITOR_DEFAULTTONEAREST),
                    &monitor);
-    // The title bars of some desktops are twice as high as ours.
-    const int room = monitor.rcWork.bottom - monitor.rcWork.top - GetSystemMetrics(SM_CYCAPTION);
-    const int named = AskForLimits(dialog).ptMinTrackSize.y;
-    const int least = named > GetSystemMetrics(SM_CYMINTRACK) ? named : position.cy;
+    SIZE room = SizeOf(monitor.rcWork);
+    room.cy -= GetSystemMetrics(SM_CYCAPTION);  // the title bars of some desktops are twice as high as ours
+    const POINT named = AskForLimits(dialog).ptMinTrackSize;
+    const bool getsSmaller = named.y > GetSystemMetrics(SM_CYMINTRACK);
+    const int leastWidth = getsSmaller ? named.x : position.cx, leastHeight = getsSmaller ? named.y : position.cy;
     RECT around{};
     AdjustWindowRectEx(&around, dialog.style, dialog.menu != nullptr, dialog.exStyle);
-    dialog.leastHeight = least > room ? least - (around.bottom - around.top) : 0;
-    if (position.cy <= room) return;
-    position.cy = room;
-    position.cx += GetSystemMetrics(SM_CXVSCROLL);  // for the bar, of the dialog or of a page in it
+    dialog.leastHeight = leastHeight > room.cy ? leastHeight - (around.bottom - around.top) : 0;
+    if (position.cy > room.cy) {
+        position.cy = room.cy;
+        position.cx += GetSystemMetrics(SM_CXVSCROLL);  // for the bar, of the dialog or of a page in it
+    }
+    position.cx = std::max(leastWidth, std::min<int>(position.cx, room.cx));
 }
 
 /// A dialog that isn't shown yet leaves the choice to its WM_INITDIALOG.

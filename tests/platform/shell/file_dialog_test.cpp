@@ -291,12 +291,13 @@ TEST_F(FileDialogTest, ASidePanelHearsWhatHappensAndMayKeepTheDialogOpen) {
         SetWindowLong(panel, DWL_MSGRESULT, names == "a.wav");  // refused the first time
         return TRUE;
     };
-    static constexpr int SmallScreen = 410;
-    user::StartHeadless(true, 640, SmallScreen);
+    static constexpr SIZE SmallScreen{512, 410};
+    user::StartHeadless(true, SmallScreen.cx, SmallScreen.cy);
     user::Then([] {
         RECT place;
         GetWindowRect(Dialog(), &place);
-        EXPECT_LE(place.bottom - place.top, SmallScreen) << "the files make room for the panel";
+        EXPECT_LE(place.bottom - place.top, SmallScreen.cy) << "the files make room for the panel";
+        EXPECT_LE(place.right - place.left, SmallScreen.cx) << "also for the bar";
         user::SavePicture(Dialog(), "open_dialog_panel");
     });
     user::Then([] { SetFocus(GetDlgItem(Dialog(), FileList)); });
