@@ -49,11 +49,11 @@ MediaFile::MediaFile(HANDLE file, Use use)
     : context_(NewContext(file, Read, use == Use::Write ? Write : nullptr, Seek)) {}
 
 MediaFile::MediaFile(HANDLE file, FilePatches patches)
-    : patched_(new Patched{file, std::move(patches)}),
+    : patched_(new Patched{file, std::move(patches), TapeFrames(file)}),
       context_(NewContext(
           patched_.get(),
           [](void* opaque, std::uint8_t* data, int bytes) {
-              const auto& [file, patches] = *static_cast<Patched*>(opaque);
+              const auto& [file, patches, tape] = *static_cast<Patched*>(opaque);
               const std::int64_t begin = SeekFile(file, 0, FILE_CURRENT);
               const int read = Read(file, data, bytes);
               for (const FilePatch& patch : patches) {
@@ -62,6 +62,7 @@ MediaFile::MediaFile(HANDLE file, FilePatches patches)
                   if (from < to)
                       std::copy_n(patch.bytes.begin() + (from - patch.place), to - from, data + (from - begin));
               }
+              if (read > 0) tape.Mend(begin, {data, static_cast<std::size_t>(read)});
               return read;
           },
           nullptr,

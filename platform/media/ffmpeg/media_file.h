@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/base/file.h"
+#include "platform/media/ffmpeg/tape_frames.h"
 #include "platform/media/ffmpeg/track_coder.h"
 #include "platform/media/media_texts.h"
 
@@ -35,6 +36,7 @@ private:
     struct Patched {
         HANDLE file;
         FilePatches patches;
+        TapeFrames tape;
     };
 
     WriteBytes write_;

@@ -153,10 +153,16 @@ void TakeOutPadding(AVPacket& packet, const AVCodecParameters& codec) {
     av_shrink_packet(&packet, static_cast<int>(row * codec.height));
 }
 
+/// Then the last good picture stays.
+void LeaveOutBlank(AVPacket& packet, const AVCodecParameters&) {
+    if (TapeFrames::IsBlank({packet.data, static_cast<std::size_t>(packet.size)})) av_shrink_packet(&packet, 0);
+}
+
 PacketMend MendFor(const Movie& movie, const MovieTrack& track) {
     // Of clips that were joined, some can be compressed.
     if (track.kind == MovieTrackKind::Sound)
         return track.codings ? nullptr : ChannelSorterFor(movie.path, track.stream);
+    if (track.code == MovieCode("dvcp") || track.code == MovieCode("dvc ")) return LeaveOutBlank;
     return track.code == MovieCode("raw ") ? TakeOutPadding : nullptr;
 }
 

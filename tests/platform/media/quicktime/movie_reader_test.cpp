@@ -6,6 +6,7 @@
 #include <bit>
 #include <cstdint>
 #include <memory>
+#include <random>
 #include <vector>
 
 #include "tests/support/media_tools.h"
@@ -210,6 +211,55 @@ TEST_F(MovieReading, TapesKeepTheSoundOfAllTheirRecordings) {
         ASSERT_EQ(movie.tracks.size(), 2U) << what;
         EXPECT_NEAR(LastPitch(), 400, 2) << what;
     }
+}
+
+TEST_F(MovieReading, TapesGoOnBehindAHole) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=720x576:r=25:d=2 -f lavfi -i sine=400:d=2.2 -ac 2 -ar 48000 -pix_fmt "
+                       "yuv420p '" +
+                       folder.Native("tape.dv") + "'"),
+              "");
+    const auto read = [&](std::initializer_list<LONGLONG> numbers) {
+        EXPECT_EQ(OpenMovie(folder.Path("tape.dv"), &movie), S_OK);
+        std::unique_ptr<MoviePictures> pictures;
+        EXPECT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
+        std::vector<std::vector<BYTE>> all;
+        for (const LONGLONG number : numbers) {
+            ComPtr<IMediaPicture> picture;
+            EXPECT_EQ(pictures->Read(number, picture.Out()), S_OK);
+            EXPECT_EQ(picture->CopyBits(all.emplace_back(std::size_t{720} * 576 * 3).data(), 24), S_OK);
+        }
+        return all;
+    };
+    constexpr std::size_t frame = 144000;
+    const std::string whole = folder.Read("tape.dv");
+    const auto expected = read({9, 9, 9, 21, 45});
+    std::mt19937 random(1);
+    for (const bool isNoise : {false, true}) {
+        std::string tape = whole;
+        for (std::size_t i = frame * 21 / 2; i < frame * 41 / 2; ++i)
+            tape[i] = isNoise ? static_cast<char>(random()) : 0;
+        folder.Write("tape.dv", tape);
+        EXPECT_TRUE(read({9, 10, 20, 21, 45}) == expected) << isNoise;
+        EXPECT_NEAR(LastPitch(), 400, 2) << isNoise;
+    }
+}
+
+TEST_F(MovieReading, TapesInHighDefinitionKeepTheirLastPicture) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc2=s=1440x1080:r=25:d=0.08 -f lavfi -i sine=400:d=0.2 -ac 2 -ar 48000 "
+                       "-pix_fmt yuv422p '" +
+                       folder.Native("tape.dv") + "'"),
+              "");
+    ASSERT_EQ(OpenMovie(folder.Path("tape.dv"), &movie), S_OK);
+    std::unique_ptr<MoviePictures> pictures;
+    ASSERT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
+    std::vector<BYTE> bits[2];
+    for (LONGLONG number = 0; number < 2; ++number) {
+        ComPtr<IMediaPicture> picture;
+        ASSERT_EQ(pictures->Read(number, picture.Out()), S_OK);
+        bits[number].resize(std::size_t{1440} * 1080 * 3);
+        EXPECT_EQ(picture->CopyBits(bits[number].data(), 24), S_OK);
+    }
+    EXPECT_TRUE(bits[0] != bits[1]);
 }
 
 TEST_F(MovieReading, RecordingsOfATapeInAnotherShapeGetBorders) {
