@@ -28,11 +28,24 @@ std::int64_t LengthOf(std::int64_t stamps, const Fraction& rate) {
 std::int64_t StampsBetween(std::int64_t begin, std::int64_t end) { return (end - begin) & (StampCycle - 1); }
 
 /// The first pack from a place on, or else the end.
-ProgramItem ClockAt(std::int64_t position, FileWindow& file) {
+ProgramItem PackAt(std::int64_t position, FileWindow& file) {
     ProgramItem item = ReadProgramItem(file, position);
     while (item.kind != ProgramItem::Kind::Pack && item.kind != ProgramItem::Kind::End)
         item = ReadProgramItem(file, item.next);
     return item;
+}
+
+/// The first pack from a place on whose clock isn't damaged: the next one goes on with it.
+ProgramItem ClockAt(std::int64_t position, FileWindow& file) {
+    constexpr int mostDamaged = 8;
+    ProgramItem pack = PackAt(position, file);
+    for (int i = 0; i < mostDamaged && pack.kind == ProgramItem::Kind::Pack; ++i) {
+        const ProgramItem next = PackAt(pack.next, file);
+        const bool goesOn = StampsBetween(pack.clock, next.clock) * TicksPerStamp <= LongestGap;
+        if (next.kind == ProgramItem::Kind::End || goesOn) break;
+        pack = next;
+    }
+    return pack;
 }
 
 }  // namespace

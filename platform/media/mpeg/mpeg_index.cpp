@@ -33,6 +33,9 @@ constexpr std::int64_t LongestSearchBytes = 1 << 20;
 /// Films that are whole count from their beginning, but for some milliseconds.
 constexpr std::int64_t LatestFirstClock = StampsPerSecond / 2;
 
+/// So many more time stamps of a stream were near the clock than far from it, at most.
+constexpr int MostTrust = 8;
+
 /// 300 hours of film; only damaged or hostile files have more.
 constexpr std::size_t MostUnits = std::size_t{1} << 25;
 
@@ -74,7 +77,8 @@ void MpegIndex::Extend(FileWindow& file) {
             position_ += static_cast<std::int64_t>(data.size());
             continue;
         }
-        const ProgramItem item = ReadProgramItem(file, position_);
+        ProgramItem item = ReadProgramItem(file, position_);
+        if (item.kind == ProgramItem::Kind::Pack && IsClockDamaged(file, item)) item.clock = lastClock_;
         const bool isLeap = item.kind == ProgramItem::Kind::Pack && IsLeap(item.clock);
         const bool goesOn = isLeap && GoesOn(file, item.next);
         const bool standsIn = StandsIn(file, item);
@@ -113,8 +117,14 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
     track->isSure |= ++track->packets >= FewestPackets || (track->pictures && hasStartCode);
     if (track->table.units.size() > MostUnits) throw MediaFailure{AVERROR(ENOMEM)};
     // Stamps that stand still, as some recorders and repairs leave them, tell no time.
-    const std::int64_t stamp = item.stamp == track->lastStamp ? NoStamp : item.stamp;
+    std::int64_t stamp = item.stamp == track->lastStamp ? NoStamp : item.stamp;
     if (stamp != NoStamp) track->lastStamp = stamp;
+    // Nor do those far from the clock, where most are near it.
+    if (stamp != NoStamp) {
+        const bool agrees = axis_.Agrees(stamp);
+        track->trust = std::clamp(track->trust + (agrees ? 1 : -1), 0, MostTrust);
+        if (!agrees && track->trust > 0) stamp = NoStamp;
+    }
     track->pictures ? track->pictures->Add(payload, item.position, stamp)
                     : track->sound->Add(payload, item.position, stamp);
 }
@@ -133,6 +143,22 @@ bool MpegIndex::IsLeap(std::int64_t clock) const {
     constexpr std::int64_t slack = StampsPerSecond / 20;
     const std::int64_t distance = lastClock_ == NoStamp ? 0 : StampDistance(lastClock_, clock);
     return distance < -slack || distance * TicksPerStamp > LongestGap;
+}
+
+/// A clock that leaps away is damaged where one of the next goes on from before.
+bool MpegIndex::IsClockDamaged(FileWindow& file, const ProgramItem& pack) const {
+    constexpr int mostDamaged = 8;
+    if (lastClock_ == NoStamp || std::abs(StampDistance(lastClock_, pack.clock)) * TicksPerStamp <= LongestGap)
+        return false;
+    int packs = 0;
+    for (ProgramItem next = pack; packs < mostDamaged && next.next < pack.next + LongestSearchBytes;) {
+        next = ReadProgramItem(file, next.next);
+        if (next.kind == ProgramItem::Kind::End) break;
+        if (next.kind != ProgramItem::Kind::Pack) continue;
+        if (!IsLeap(next.clock)) return true;
+        ++packs;
+    }
+    return false;
 }
 
 /// Whether the next picture belongs to the group of the last one, whatever the clock says.

@@ -58,6 +58,7 @@ private:
         int packets = 0;
         bool isSure = false;  ///< that there is such a stream
         std::int64_t lastStamp = NoStamp;
+        int trust = 0;  ///< in its time stamps
         UnitTable table;
         TimeAxis ownAxis;  ///< of further streams of pictures
         std::optional<PictureTrack> pictures;
@@ -72,6 +73,7 @@ private:
     void AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload, bool standsIn);
     bool StandsIn(FileWindow& file, const ProgramItem& item);
     bool IsLeap(std::int64_t clock) const;
+    bool IsClockDamaged(FileWindow& file, const ProgramItem& pack) const;
     bool GoesOn(FileWindow& file, std::int64_t position);
     void FindPicture(FileWindow& file, std::int64_t position, int stream);
     void CheckProtection(std::span<const BYTE> pictures);

@@ -231,9 +231,9 @@ std::int64_t PictureTrack::PlaceOf(const Picture& picture) {
     if (picture.stamp == NoStamp) return now;
     const std::int64_t distance = axis_.TimeOf(picture.stamp) - now;
     const bool isOtherCount = distance > LongestGap || distance < -longestOverlap;
-    if (!axis_.IsPlaced() || (isOtherCount && !picture.agrees)) {
+    if (!axis_.IsPlaced() || (isOtherCount && !axis_.HasGapBefore(picture.agrees))) {
         const std::int64_t begin = now + TimeBefore(picture);
-        axis_.Place(picture.stamp, begin);
+        axis_.Place(picture.stamp, begin, picture.agrees);
         return begin;
     }
     const std::int64_t half = distance < 0 ? -picture.fieldTicks / 2 : picture.fieldTicks / 2;

@@ -126,7 +126,8 @@ void SoundTrack::AddUnit(const SoundHeader& header, bool canBegin) {
         if (trail_.Locate(offset_, entry)) table_.entries.push_back(entry);
         sinceEntry_ = 0;
     }
-    const Frame frame{unit, header.samples, header.rate, trail_.TakeStamp(offset_)};
+    const std::int64_t stamp = trail_.TakeStamp(offset_);
+    const Frame frame{unit, header.samples, header.rate, stamp, axis_.Agrees(stamp)};
     table_.units.emplace_back(0, UnitUse::Hidden, static_cast<std::uint64_t>(header.bytes));
     Take(static_cast<std::size_t>(header.bytes));
     if (axis_.IsPlaced() && waiting_.empty())
@@ -141,7 +142,10 @@ void SoundTrack::PlaceWaiting(bool hasPictures) {
         if (hasPictures) return;
         const auto stamped =
             std::find_if(waiting_.begin(), waiting_.end(), [](const Frame& f) { return f.stamp != NoStamp; });
-        axis_.Place(stamped == waiting_.end() ? 0 : stamped->stamp, axis_.FilmBegin());
+        const bool hasStamp = stamped != waiting_.end();
+        const bool goesOn = hasBegun_ && filmNumber_ == axis_.FilmNumber();
+        axis_.Place(hasStamp ? stamped->stamp : 0, goesOn ? EndTicks() : axis_.FilmBegin(),
+                    hasStamp && stamped->agrees);
     }
     for (const Frame& frame : std::exchange(waiting_, {})) Place(frame);
 }
@@ -162,7 +166,7 @@ void SoundTrack::Place(const Frame& frame) {
     if (frame.stamp != NoStamp) {
         const std::int64_t stamped = SampleAt(axis_.TimeOf(frame.stamp));
         const std::int64_t distance = stamped - next_;
-        const bool isOtherCount = std::abs(distance) > SampleAt(LongestGap) && !axis_.Agrees(frame.stamp);
+        const bool isOtherCount = std::abs(distance) > SampleAt(LongestGap) && !axis_.HasGapBefore(frame.agrees);
         // Stamps are never exact. Lost frames leave a gap of a whole one at least. Those of uncompressed sound can mean
         // any sample of their packet.
         const int halves = IsPcmStream(stream_) ? 3 : 1;

@@ -43,6 +43,7 @@ private:
         int samples;
         int rate;
         std::int64_t stamp;
+        bool agrees;  ///< the stamp, with the clock of its packet
     };
 
     using HeaderReader = std::optional<SoundHeader> (*)(std::span<const BYTE> data);

@@ -30,10 +30,11 @@ public:
     }
     /// The film goes on with another count of time stamps.
     void BeginCount() { isPlaced_ = false; }
-    /// From now on this stamp means this time.
-    void Place(std::int64_t stamp, std::int64_t ticks) {
+    /// From now on this stamp means this time. `agrees`: with the clock of its packet.
+    void Place(std::int64_t stamp, std::int64_t ticks, bool agrees) {
         shift_ = ticks - stamp * TicksPerStamp;
         isPlaced_ = true;
+        isSure_ = agrees;
     }
     void MoveTo(std::int64_t ticks) { now_ = ticks; }
     /// The first stamp of the sound, unless the film was cut out of another one: there, the sound in front of the first
@@ -41,10 +42,13 @@ public:
     void SetSoundBegin(std::int64_t stamp) { soundBegin_ = stamp; }
     std::int64_t SoundBegin() const { return soundBegin_; }
     void SetClock(std::int64_t stamp) { clock_ = stamp; }
-    /// Whether a stamp can belong to a packet that comes now. A long way from the last one then means a long gap.
+    /// Whether a stamp can belong to a packet that comes now.
     bool Agrees(std::int64_t stamp) const {
         return clock_ != NoStamp && std::abs(stamp - clock_) * TicksPerStamp < LongestGap;
     }
+    /// Whether a long way to a stamp means a long gap. Else the stamp, or the one that placed the axis, is damaged or
+    /// of another count.
+    bool HasGapBefore(bool agrees) const { return agrees && isSure_; }
 
     std::int64_t TimeOf(std::int64_t stamp) const {
         constexpr std::int64_t cycle = StampCycle * TicksPerStamp;
@@ -58,6 +62,7 @@ public:
 
 private:
     bool isPlaced_ = false;
+    bool isSure_ = false;
     std::int64_t shift_ = 0;
     std::int64_t clock_ = NoStamp;  ///< of the last pack
     std::int64_t now_ = 0;          ///< the end of what was shown last

@@ -372,6 +372,29 @@ TEST(MpegFilm, StampsThatStandStillCostNothing) {
     EXPECT_NEAR(static_cast<double>(film->Length(1)), 4 * 48000, 2000);
 }
 
+TEST(MpegFilm, RandomStampsKeepAFilmAsLongAsItIs) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("film.mpg"), "25", 20,
+                 "-b:v 3M -minrate 3M -maxrate 3M -bufsize 1M -c:v mpeg2video -bf 2 -c:a mp2 -f vob");
+    const std::string whole = folder.Read("film.mpg");
+    for (unsigned seed = 0; seed < 6; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937_64 random(seed);
+        const auto damage = [&](std::int64_t& stamp) {
+            if (random() % 10 == 0) stamp = static_cast<std::int64_t>(random() % StampCycle);
+        };
+        folder.Write("film.mpg", WithStamps(whole, [&](std::size_t, Stamps& stamps) {
+                         damage(stamps.shown ? *stamps.shown : stamps.clock);
+                     }));
+        const auto film = Open(folder.Native("film.mpg"));
+        EXPECT_NEAR(static_cast<double>(film->Length(0)), 500, 15) << "before it is read";
+        Pictures pictures(film);
+        EXPECT_GE(pictures.Number(495), 0);
+        EXPECT_EQ(pictures.Number(505), -1);
+        EXPECT_NEAR(static_cast<double>(film->Length(1)), 20 * 48000, 10000);
+    }
+}
+
 TEST(MpegFilm, TheFirstPictureStandsWhileAFilmIsOnlyHeard) {
     TestFolder folder;
     MakeGrayFilm(folder.Native("film.mpg"), "25", 4);
