@@ -24,6 +24,21 @@ struct MovieReading : testing::Test {
         folder.Write("film.mov", film.replace(found + atom.size() + place, bytes.size(), bytes));
         return OpenMovie(folder.Path("film.mov"), &movie);
     }
+    /// Opens a film and gives the pixels of some of its pictures. Negative numbers count from its end.
+    std::vector<std::vector<BYTE>> ReadPictures(const std::string& name, std::initializer_list<LONGLONG> numbers) {
+        EXPECT_EQ(OpenMovie(folder.Path(name), &movie), S_OK);
+        std::unique_ptr<MoviePictures> pictures;
+        EXPECT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
+        const MovieTrack& track = movie.tracks.at(0);
+        std::vector<std::vector<BYTE>> all;
+        for (const LONGLONG number : numbers) {
+            ComPtr<IMediaPicture> picture;
+            EXPECT_EQ(pictures->Read(number < 0 ? track.count + number : number, picture.Out()), S_OK);
+            std::vector<BYTE>& bits = all.emplace_back(std::size_t{3} * track.width * track.height);
+            EXPECT_EQ(picture->CopyBits(bits.data(), 24), S_OK);
+        }
+        return all;
+    }
     /// The pitch of half a second near the end, in Hertz.
     int LastPitch() {
         std::unique_ptr<MovieSound> sound;
@@ -111,19 +126,9 @@ std::string WithEdits(std::string film, const std::vector<std::array<std::uint32
 
 TEST_F(MovieReading, PicturesAreStretchedOverTheSound) {
     ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=1 -c:v png '" + folder.Native("film.mov") + "'"), "");
-    const auto readLast = [&] {
-        EXPECT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
-        std::unique_ptr<MoviePictures> pictures;
-        EXPECT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
-        ComPtr<IMediaPicture> picture;
-        EXPECT_EQ(pictures->Read(movie.tracks[0].count - 1, picture.Out()), S_OK);
-        std::vector<BYTE> bits(std::size_t{64} * 48 * 3);
-        EXPECT_EQ(picture->CopyBits(bits.data(), 24), S_OK);
-        return bits;
-    };
-    const std::vector<BYTE> last = readLast();
+    const auto last = ReadPictures("film.mov", {-1});
     folder.Write("film.mov", WithEdits(folder.Read("film.mov"), {{4000, 0, 0x4000}}));
-    EXPECT_EQ(readLast(), last);
+    EXPECT_TRUE(ReadPictures("film.mov", {-1}) == last);
     EXPECT_EQ(movie.tracks[0].count * movie.tracks[0].rateDenominator, movie.tracks[0].rateNumerator * 4);
 }
 
@@ -218,28 +223,16 @@ TEST_F(MovieReading, TapesGoOnBehindAHole) {
                        "yuv420p '" +
                        folder.Native("tape.dv") + "'"),
               "");
-    const auto read = [&](std::initializer_list<LONGLONG> numbers) {
-        EXPECT_EQ(OpenMovie(folder.Path("tape.dv"), &movie), S_OK);
-        std::unique_ptr<MoviePictures> pictures;
-        EXPECT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
-        std::vector<std::vector<BYTE>> all;
-        for (const LONGLONG number : numbers) {
-            ComPtr<IMediaPicture> picture;
-            EXPECT_EQ(pictures->Read(number, picture.Out()), S_OK);
-            EXPECT_EQ(picture->CopyBits(all.emplace_back(std::size_t{720} * 576 * 3).data(), 24), S_OK);
-        }
-        return all;
-    };
     constexpr std::size_t frame = 144000;
     const std::string whole = folder.Read("tape.dv");
-    const auto expected = read({9, 9, 9, 21, 45});
+    const auto expected = ReadPictures("tape.dv", {9, 9, 9, 21, 45});
     std::mt19937 random(1);
     for (const bool isNoise : {false, true}) {
         std::string tape = whole;
         for (std::size_t i = frame * 21 / 2; i < frame * 41 / 2; ++i)
             tape[i] = isNoise ? static_cast<char>(random()) : 0;
         folder.Write("tape.dv", tape);
-        EXPECT_TRUE(read({9, 10, 20, 21, 45}) == expected) << isNoise;
+        EXPECT_TRUE(ReadPictures("tape.dv", {9, 10, 20, 21, 45}) == expected) << isNoise;
         EXPECT_NEAR(LastPitch(), 400, 2) << isNoise;
     }
 }
@@ -249,17 +242,8 @@ TEST_F(MovieReading, TapesInHighDefinitionKeepTheirLastPicture) {
                        "-pix_fmt yuv422p '" +
                        folder.Native("tape.dv") + "'"),
               "");
-    ASSERT_EQ(OpenMovie(folder.Path("tape.dv"), &movie), S_OK);
-    std::unique_ptr<MoviePictures> pictures;
-    ASSERT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
-    std::vector<BYTE> bits[2];
-    for (LONGLONG number = 0; number < 2; ++number) {
-        ComPtr<IMediaPicture> picture;
-        ASSERT_EQ(pictures->Read(number, picture.Out()), S_OK);
-        bits[number].resize(std::size_t{1440} * 1080 * 3);
-        EXPECT_EQ(picture->CopyBits(bits[number].data(), 24), S_OK);
-    }
-    EXPECT_TRUE(bits[0] != bits[1]);
+    const auto pictures = ReadPictures("tape.dv", {0, 1});
+    EXPECT_TRUE(pictures[0] != pictures[1]);
 }
 
 TEST_F(MovieReading, RecordingsOfATapeInAnotherShapeGetBorders) {
