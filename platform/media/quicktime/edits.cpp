@@ -25,10 +25,13 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, doubl
     const double unit = UnitOf(atoms, *header);
     const std::size_t bytes = atoms.Number(list->begin, 1) == 1 ? 8 : 4;
     const auto row = static_cast<std::int64_t>(bytes * 2 + 4);
+    // Some writers leave room for more behind the last one.
+    const std::int64_t rows = list->begin + TableHeader;
+    const std::int64_t end = std::min(rows + row * static_cast<std::int64_t>(atoms.Number(list->begin + 4)), list->end);
 
     auto found = std::make_shared<TrackEdits>(TrackEdits{.place = list->begin - 4});
     bool isStretched = false, hasPaused = false, pauses = false, moves = false;
-    for (std::int64_t place = list->begin + TableHeader; place + row <= list->end; place += row) {
+    for (std::int64_t place = rows; place + row <= end; place += row) {
         const double length = static_cast<double>(atoms.Number(place, bytes)) * filmUnit;
         const std::uint64_t media = atoms.Number(place + static_cast<std::int64_t>(bytes), bytes);
         const bool isPause = media == (bytes == 8 ? UINT64_MAX : UINT32_MAX);

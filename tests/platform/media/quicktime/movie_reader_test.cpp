@@ -114,6 +114,7 @@ std::string WithEdits(std::string film, const std::vector<std::array<std::uint32
     std::string rows = BigEndian(static_cast<std::uint32_t>(edits.size()));
     for (const auto& edit : edits)
         for (const std::uint32_t number : edit) rows += BigEndian(number);
+    rows += BigEndian(4000) + "skip" + BigEndian(0);  // some writers leave room for another
     film.replace(film.find("elst") + 8, 16, rows);
     for (const char* const atom : {"moov", "trak", "edts", "elst"}) {
         const std::size_t place = film.find(atom) - 4;
