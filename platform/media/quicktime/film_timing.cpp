@@ -96,12 +96,14 @@ AVRational SparingRate(AVRational own, const std::vector<std::int64_t>& times, d
     return best;
 }
 
-/// Whether a gap lies where the pictures come at twice the usual rate or more. Phones leave what surrounds slow motion
-/// with all that the camera took, and the mean rate would have no place for the others.
-bool IsInBurst(const std::vector<std::int64_t>& times, std::size_t gap, std::int64_t usual) {
+/// Whether a gap lies where the pictures come at twice the usual rate or more, and faster than films have them. Phones
+/// leave what surrounds slow motion with all that the camera took, and the mean rate would have no room for the others.
+bool IsInBurst(const std::vector<std::int64_t>& times, double unit, std::size_t gap, std::int64_t usual) {
     constexpr std::size_t run = 8;  // single ones come early or late
+    constexpr double leastRate = 100;
+    const double longest = run * std::min(static_cast<double>(usual) / 2, 1 / (leastRate * unit));
     const auto isFast = [&](std::size_t first) {
-        return first + run < times.size() && times[first + run] - times[first] < usual * std::int64_t{run / 2};
+        return first + run < times.size() && static_cast<double>(times[first + run] - times[first]) < longest;
     };
     return isFast(gap) || (gap + 1 >= run && isFast(gap + 1 - run));
 }
@@ -124,17 +126,17 @@ AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream
     gaps.erase(gaps.begin());
     const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
     std::ranges::nth_element(gaps, middle);
-    const double longest = static_cast<double>(*middle) * 1.5;
+    const double unit = av_q2d(stream.time_base), longest = static_cast<double>(*middle) * 1.5;
     double sum = 0, count = 0;
     for (std::size_t i = 0; i + 1 < times.size(); ++i) {
         const std::int64_t gap = times[i + 1] - times[i];
-        if (gap < 0 || static_cast<double>(gap) > longest || IsInBurst(times, i, *middle)) continue;
+        if (gap < 0 || static_cast<double>(gap) > longest || IsInBurst(times, unit, i, *middle)) continue;
         sum += static_cast<double>(gap);
         ++count;
     }
-    const double seconds = sum * av_q2d(stream.time_base);
+    const double seconds = sum * unit;
     if (seconds <= 0 || count / seconds > HighestRate) return Still;
-    const double unit = av_q2d(stream.time_base), mean = count / seconds, full = FullRate(times, unit, mean);
+    const double mean = count / seconds, full = FullRate(times, unit, mean);
     // The full one is known less exactly.
     return SparingRate(SimpleRate(full, full > mean ? 1 : seconds), times, unit);
 }
