@@ -12,6 +12,7 @@ constexpr AVRational UsualRate{15, 1};
 constexpr int HighestRate = 240;
 constexpr LONGLONG ShortestSlide = UnitsPerSecond / 2;
 constexpr LONGLONG LongestSlide = 3600 * UnitsPerSecond;
+constexpr LONGLONG LongestSilence = 60 * UnitsPerSecond;  ///< behind the last packet of a film with sound
 /// Beyond that a rate that was guessed from the packets is mostly that of their time stamps.
 constexpr int HighestGuessedRate = 60;
 
@@ -75,10 +76,13 @@ LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header, LONGLON
         avio_size(container->pb) + header.properties.largestPacket < static_cast<LONGLONG>(header.properties.fileSize);
     const bool isUnfinished = header.properties.flags & AsfBroadcastFlag;
     if (isCut || isUnfinished || begin >= LatestBegin || stated <= 0) return EndOfPackets(container);
-    // Programs that join or repair films can leave any length there. A last slide stays for long behind its packet.
+    // Programs that cut, join or repair films can leave any length there. A last slide stays for long behind its
+    // packet, but sound has them up to the end.
+    const bool hasSound = av_find_best_stream(container.get(), AVMEDIA_TYPE_AUDIO, -1, -1, nullptr, 0) >= 0;
     av_seek_frame(container.get(), -1, av_rescale_q(stated, Units, AV_TIME_BASE_Q), AVSEEK_FLAG_BACKWARD);
     const LONGLONG end = EndOfPackets(container);
-    const bool isRight = end == 0 || (end < stated + UnitsPerSecond && end > stated - LongestSlide);
+    const LONGLONG longestRest = hasSound ? LongestSilence : LongestSlide;
+    const bool isRight = end == 0 || (end < stated + UnitsPerSecond && end > stated - longestRest);
     return isRight ? stated : end;
 }
 

@@ -149,7 +149,7 @@ TEST_F(WMStrangeFile, ARecordingOfABroadcastHoldsWhatWasRecorded) {
 
 TEST_F(WMStrangeFile, AWrongLengthInTheHeaderCostsNothing) {
     MakeGrayFilm(folder.Native("film.wmv"), "25", 5, "-c:v wmv2 -c:a wmav2");
-    for (const LONGLONG seconds : {2, 10'000'000}) {
+    for (const LONGLONG seconds : {2, 1000, 10'000'000}) {
         SCOPED_TRACE(seconds);
         ChangeHeader([&](AsfHeader& header) {
             header.properties.playDuration = static_cast<ULONGLONG>(header.Preroll() + seconds * UnitsPerSecond);
