@@ -9,7 +9,9 @@ extern "C" {
 TapeFrames::TapeFrames(HANDLE file) : file_(file) {
     if (!file || !ReadBlocks(0, first_) || first_[0] != 0x1F) return;
     const AVDVProfile* const profile = av_dv_frame_profile(nullptr, first_.data(), first_.size());
-    if (profile) frameBytes_ = profile->frame_size;
+    if (!profile) return;
+    frameBytes_ = profile->frame_size;
+    fileBytes_ = GetFileSize64(file);
 }
 
 /// False where there are none. The file stays where it was.
@@ -40,7 +42,8 @@ void TapeFrames::Mend(std::int64_t place, std::span<BYTE> data) const {
     if (frameBytes_ == 0) return;
     const std::int64_t end = place + std::ssize(data);
     for (std::int64_t frame = place / frameBytes_ * frameBytes_; frame < end; frame += frameBytes_) {
-        if (IsFrame(frame)) continue;
+        const bool isCut = frame + frameBytes_ > fileBytes_;  // FFmpeg completes it by the one before
+        if (isCut || IsFrame(frame)) continue;
         const std::int64_t from = std::max(frame, place), to = std::min(frame + frameBytes_, end);
         std::fill(data.begin() + (from - place), data.begin() + (to - place), BYTE{0});
         // These tell the size.

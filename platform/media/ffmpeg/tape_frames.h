@@ -24,6 +24,7 @@ private:
     bool IsFrame(std::int64_t place) const;
 
     HANDLE file_;
+    std::int64_t fileBytes_ = 0;
     std::int64_t frameBytes_ = 0;
     Blocks first_{};
 };

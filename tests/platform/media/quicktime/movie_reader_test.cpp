@@ -236,6 +236,12 @@ TEST_F(MovieReading, TapesGoOnBehindAHole) {
         EXPECT_TRUE(ReadPictures("tape.dv", {9, 10, 20, 21, 45}) == expected) << isNoise;
         EXPECT_NEAR(LastPitch(), 400, 2) << isNoise;
     }
+
+    // Of a picture that was cut off, what there is shows. Rows come from the bottom up.
+    folder.Write("tape.dv", whole.substr(0, frame * 459 / 10));
+    const std::vector<BYTE> last = ReadPictures("tape.dv", {45}).front();
+    EXPECT_TRUE(
+        std::equal(last.begin() + std::ssize(last) / 2, last.end(), expected.back().begin() + std::ssize(last) / 2));
 }
 
 TEST_F(MovieReading, TapesInHighDefinitionKeepTheirLastPicture) {
