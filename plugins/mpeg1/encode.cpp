@@ -116,7 +116,7 @@ void AdjustForSize(const BITMAPINFOHEADER& format, LONG soundRate, GOMOTION_VIDE
         video.nVideoBitrate = VideoCdStreams - soundRate;
     }
     if (video.nStreamType == 0 && video.nVideoBitrate >= 2000000 && video.nVideoBitrate <= 9400000 &&
-        IsDvdSize(width, height, code))
+        IsForDvd(width, height, code))
         video.nSequenceHeaderPeriod = 1;
 }
 

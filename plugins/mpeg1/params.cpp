@@ -57,10 +57,9 @@ LONG CodeOfFrameRate(double rate) {
     return 5;
 }
 
-bool IsDvdSize(LONG width, LONG height, LONG rateCode) {
+bool IsForDvd(LONG width, LONG height, LONG rateCode) {
     const LONG lines = rateCode == 4 ? 480 : rateCode == 3 ? 576 : 0;
-    if (lines == 0) return false;
-    return width == 352 ? height == lines || height == lines / 2 : height == lines && (width == 720 || width == 704);
+    return IsDvdSize(width, height) && (height == lines || height == lines / 2);
 }
 
 HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height, LONG* code) {

@@ -32,7 +32,7 @@ FrameRate FrameRateOfCode(LONG code);
 /// than there are lose every second picture.
 LONG CodeOfFrameRate(double rate);
 /// Whether DVDs have such pictures at the rate of that code.
-bool IsDvdSize(LONG width, LONG height, LONG rateCode);
+bool IsForDvd(LONG width, LONG height, LONG rateCode);
 /// Lowers the code when the level can't hold so many pixels a second: S_FALSE then.
 HRESULT QvMpeg_CheckLevelRate(LONG profile, LONG level, LONG width, LONG height, LONG* code);
 

@@ -118,7 +118,7 @@ LONG AspectCodeFor(GOMOTION_VIDEO_BLOCK video, PictureSize size, double shape) {
     // shape nobody has stored: these stay whole.
     const bool isUnmarkedTape = std::abs(pixelAspect - 1) < 0.01;
     const bool isForDvd = !isUnmarkedTape && !(video.reserved1 & QVMPEG_KEEPSSIZE) &&
-                          IsDvdSize(size.width, size.height, video.nFrameRateCode);
+                          IsForDvd(size.width, size.height, video.nFrameRateCode);
     return isForDvd ? std::ranges::min({2, 3}, {}, distance) : std::ranges::min({2, 3, 4, 1}, {}, distance);
 }
 

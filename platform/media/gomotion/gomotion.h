@@ -75,6 +75,9 @@ struct GoMotionAudioFrame {
     DWORD bytes;
 };
 
+/// Whether DVDs have pictures of that size, at the rate of one kind of television or the other.
+bool IsDvdSize(LONG width, LONG height);
+
 /// -1 for none.
 int GoMotionCreateContext();
 int OpenGoMotionEncoder(int context, const GoMotionOutput* output, const GOMOTION_STREAM_BLOCK* streams,

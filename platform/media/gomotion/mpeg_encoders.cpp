@@ -183,17 +183,19 @@ void SetMotionSearch(AVCodecContext& codec, LONG quality) {
 
 }  // namespace
 
+bool IsDvdSize(LONG width, LONG height) {
+    const bool isWhole = height == 480 || height == 576, isHalf = height == 240 || height == 288;
+    return width == 352 ? isWhole || isHalf : isWhole && (width == 720 || width == 704);
+}
+
 bool IsMpeg2(const GOMOTION_VIDEO_BLOCK& settings) { return settings.nStreamType == 0; }
 
 Disc DiscOf(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& codec) {
     constexpr LONG videoCd = 2;
     if (settings.nStreamType == videoCd) return Disc::VideoCd;
     if (!IsMpeg2(settings)) return Disc::None;
-    const int width = codec.width, height = codec.height;
-    const bool isWhole = height == 480 || height == 576, isHalf = height == 240 || height == 288;
-    if (isWhole && width == 480) return Disc::SuperVideoCd;
-    const bool isDvd = width == 352 ? isWhole || isHalf : isWhole && (width == 720 || width == 704);
-    return isDvd ? Disc::Dvd : Disc::None;
+    if (codec.width == 480 && (codec.height == 480 || codec.height == 576)) return Disc::SuperVideoCd;
+    return IsDvdSize(codec.width, codec.height) ? Disc::Dvd : Disc::None;
 }
 
 std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrder, int width,
