@@ -10,6 +10,7 @@
 #include <sstream>
 #include <utility>
 
+#include "platform/base/native.h"
 #include "platform/base/session_bus.h"
 #include "platform/window/backends/sdl/x11.h"
 
@@ -72,14 +73,6 @@ std::optional<std::string> MountedPath(const std::string& address) {
     return mounted;
 }
 
-/// With blanks and letters as people write them, since nobody but they will read it.
-std::string ReadableAddress(const std::string& address) {
-    char* const readable = g_uri_unescape_string(address.c_str(), nullptr);
-    const std::string result = readable ? readable : address;
-    g_free(readable);
-    return result;
-}
-
 /// File managers give the addresses of what they show of phones, cameras and servers. These are the paths where it is
 /// mounted, or else the addresses: those of phones, for example, are read by KDE's programs only.
 std::vector<std::string> FilesElsewhere(const XSelectionEvent& answer) {
@@ -92,7 +85,7 @@ std::vector<std::string> FilesElsewhere(const XSelectionEvent& answer) {
         if (address.find(":/") == std::string::npos || address.starts_with("file:")) continue;
         std::optional<std::string> path = MountedPath(address);
         if (!path && isKdeAsked) isKdeAsked = (path = MountedByKde(address)).has_value();
-        files.push_back(path.value_or(ReadableAddress(address)));
+        files.push_back(path.value_or(WithoutEscapes(address)));  // which nobody but the user will read
     }
     return files;
 }
