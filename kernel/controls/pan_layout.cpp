@@ -189,8 +189,9 @@ RECT PanLayout::PuckAt(const PanPlace& place, LONG leastSize) const {
 PanPlace PanLayout::PlaceAt(POINT point) const {
     PanPlace place{ValueAt(point.x, travel.left, travel.right), ValueAt(point.y, travel.top, travel.bottom),
                    ZoneAt(point)};
-    if (place.MovesX()) place.x *= PanReach;
-    if (place.MovesY()) place.y *= PanReach;
+    // Bands and corners lie at the edge, also where their speakers leave the middle no room.
+    place.x = place.MovesX() ? place.x * PanReach : point.x < inner.left ? -1 : 1;
+    place.y = place.MovesY() ? place.y * PanReach : point.y < inner.top ? -1 : 1;
     return place;
 }
 

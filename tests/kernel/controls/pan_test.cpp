@@ -105,6 +105,7 @@ TEST_F(Pan, IsDraggedAndSilenced) {
     user::Drag(pan, {150, 150}, {295, 295});
     user::ServeMessages();
     EXPECT_EQ(Position().zone, 12);
+    EXPECT_THAT(Levels(), testing::ElementsAre(0, 0, 0, 0, 100, 0, 0, 0));
     EXPECT_THAT(codes, testing::ElementsAre(9, 5, 4, 8));
     Place(0, 0, 0);
     user::Click(pan, 10, 10);
