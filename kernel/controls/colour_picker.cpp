@@ -501,6 +501,9 @@ LRESULT ColourPicker::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
             return 0;
         case WM_ERASEBKGND:
             return 0;
+        case WM_ENABLE:
+            fieldPixels_.clear();
+            return HandleByDefault(message, wParam, lParam);
         case WM_SETFOCUS:
             if (focused_ == PickerNone || focused_ >= PickerEdit) LeaveBy(NextPart(PickerNone, IsShiftHeld()));
             Redraw();

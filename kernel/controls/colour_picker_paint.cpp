@@ -79,20 +79,21 @@ void ColourPicker::DrawBar(HDC dc, int channel) const {
     FrameAround(dc, bar);
 }
 
-void ColourPicker::DrawField(HDC dc) const {
+void ColourPicker::DrawField(HDC dc) {
     const RECT& field = layout_.field;
     const LONG width = field.right - field.left, height = field.bottom - field.top;
     if (width <= 0 || height <= 0) return;
-    std::vector<DWORD> pixels;
-    pixels.reserve(static_cast<std::size_t>(width) * height);
-    for (LONG y = 0; y < height; ++y)
-        for (LONG x = 0; x < width; ++x) {
-            const QVHSL hsl{double(x) / width, 1, 1 - double(y) / height, 1};
-            QVDIBPIXEL colour{};
-            QVHSL_To_QVDIBPIXEL(&colour, &hsl);
-            pixels.push_back(PixelOf(Shown(colour)));
-        }
-    DrawPixels(dc, field, width, height, pixels);
+    if (fieldPixels_.empty()) {
+        fieldPixels_.reserve(static_cast<std::size_t>(width) * height);
+        for (LONG y = 0; y < height; ++y)
+            for (LONG x = 0; x < width; ++x) {
+                const QVHSL hsl{double(x) / width, 1, 1 - double(y) / height, 1};
+                QVDIBPIXEL colour{};
+                QVHSL_To_QVDIBPIXEL(&colour, &hsl);
+                fieldPixels_.push_back(PixelOf(Shown(colour)));
+            }
+    }
+    DrawPixels(dc, field, width, height, fieldPixels_);
     FrameAround(dc, field);
 }
 

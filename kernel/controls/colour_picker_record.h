@@ -2,6 +2,7 @@
 
 #include <array>
 #include <optional>
+#include <vector>
 
 #include "kernel/controls/colour_picker.h"
 #include "kernel/controls/colour_picker_layout.h"
@@ -63,7 +64,7 @@ private:
 
     void Paint();
     void DrawBar(HDC dc, int channel) const;
-    void DrawField(HDC dc) const;
+    void DrawField(HDC dc);
     void DrawSwatch(HDC dc) const;
     void DrawWarning(HDC dc) const;
     void DrawButtons(HDC dc) const;
@@ -73,6 +74,7 @@ private:
 
     DWORD style_ = 0;
     PickerLayout layout_;
+    std::vector<DWORD> fieldPixels_;  ///< all those hues take a while; empty when they have to be made anew
     std::array<HWND, 4> edits_{};
     HWND tip_ = nullptr;
     int tipPart_ = PickerNone;
