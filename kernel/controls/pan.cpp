@@ -147,6 +147,7 @@ void tQVPAN::SetImages(const QVPANIMAGES* images) {
     images_ = images && images->images ? *images : QVPANIMAGES{};
     if (!images_.picture || !images_.bits) images_.picture = nullptr;
     LayOut();
+    InvalidateRect(window_, &area_, FALSE);  // the picture lies behind the border, too
     Redraw();
 }
 

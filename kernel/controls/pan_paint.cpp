@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr int PuckImage = 0, FirstSpeakerImage = 2;
+constexpr int PuckImage = 0, PuckFocusImage = 1, FirstSpeakerImage = 2;
+constexpr DWORD MarkWhereBlack = 0x00500325;  ///< the pattern where it was black, and black elsewhere
 
 /// Speakers in the corners are bands across them.
 std::array<PointF, 4> CornerShape(const RECT& place, bool isRising) {
@@ -88,10 +89,17 @@ void tQVPAN::PlaceCaret() {
     caret_.Place(window_, layout_.field, !IsHeld(), [this](HDC dc, HBRUSH mark) {
         const RECT place = focused_ < 0 ? layout_.PuckAt(place_) : layout_.places[static_cast<std::size_t>(focused_)];
         const HGDIOBJ brush = SelectObject(dc, mark), pen = SelectObject(dc, GetStockObject(NULL_PEN));
-        if (focused_ < 0)
+        if (HasOwnPictures()) {
+            const int image = focused_ < 0 ? PuckFocusImage : FirstSpeakerImage + 2 * focused_;
+            int width = 0, height = 0;
+            ImageList_GetIconSize(images_.images, &width, &height);
+            ImageList_Draw(images_.images, image, dc, place.left, place.top, ILD_MASK);
+            PatBlt(dc, place.left, place.top, width, height, MarkWhereBlack);
+        } else if (focused_ < 0) {
             Ellipse(dc, place.left + 3, place.top + 3, place.right - 3, place.bottom - 3);
-        else
+        } else {
             FillRect(dc, &place, mark);
+        }
         SelectObject(dc, pen);
         SelectObject(dc, brush);
     });

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kernel/controls/pan_record.h"
+#include "platform/screen/image_list.h"
 #include "platform/window/headless.h"
 
 namespace {
@@ -121,4 +122,37 @@ TEST_F(Pan, IsDraggedAndSilenced) {
     user::ServeMessages();
     EXPECT_EQ(Position().y, 0);
     EXPECT_THAT(codes, testing::ElementsAre(9, 5, 4, 8));
+}
+
+TEST_F(Pan, LooksAsItsClientWants) {
+    Make(QVPANS_BORDER);
+    const std::uint32_t ground = user::PixelAt(pan, 1, 150);
+    // Of all pictures only that of the focus has a clear half.
+    constexpr int Size = 20, FocusImage = 1;
+    const HIMAGELIST images = ImageList_Create(Size, Size, ILC_COLOR24 | ILC_MASK, 18, 0);
+    const HDC screen = GetDC(nullptr), dc = CreateCompatibleDC(screen);
+    const HBITMAP bitmap = CreateCompatibleBitmap(screen, Size, Size);
+    const HGDIOBJ old = SelectObject(dc, bitmap);
+    for (int i = 0; i < 18; ++i) {
+        PatBlt(dc, 0, 0, Size, Size, BLACKNESS);
+        if (i == FocusImage) PatBlt(dc, Size / 2, 0, Size / 2, Size, WHITENESS);
+        ImageList_AddMasked(images, bitmap, RGB(255, 255, 255));
+    }
+    SelectObject(dc, old);
+    DeleteObject(bitmap);
+    DeleteDC(dc);
+    ReleaseDC(nullptr, screen);
+
+    const BITMAPINFO red{{sizeof(BITMAPINFOHEADER), 1, 1, 1, 32}, {}};
+    const DWORD pixel = 0xFF0000;
+    const QVPANIMAGES given{&red, &pixel, images, 30, 40, Size, Size, FALSE, FALSE};
+    SendMessage(pan, QVPANM_SETIMAGES, 0, &given);
+    user::ServeMessages();
+    EXPECT_EQ(user::PixelAt(pan, 1, 150), pixel);
+    EXPECT_EQ(user::PixelAt(pan, 155, 150), 0u);
+    EXPECT_NE(user::PixelAt(pan, 145, 150), 0u) << "marked by the focus";
+    SendMessage(pan, QVPANM_SETIMAGES, 0, 0);
+    user::ServeMessages();
+    EXPECT_EQ(user::PixelAt(pan, 1, 150), ground);
+    ImageList_Destroy(images);
 }
