@@ -12,6 +12,7 @@
 namespace {
 
 constexpr DWORD UsualLength = 1024;
+constexpr LONG LongestText = 0x8000;
 constexpr int ValueColumn = 1;
 constexpr DWORD SoftwareId = FourCC("ISFT");
 
@@ -104,18 +105,19 @@ private:
         return hr == E_NOINTERFACE && source_ ? source_->QueryInterface(iid, object) : hr;
     }
 
-    std::vector<TextRow> MergedRows() const {
+    std::vector<TextRow> MergedRows() {
         std::vector<TextRow> rows;
         ComPtr<IStream> source;
         if (source_ && SUCCEEDED(source_->GetTextItems(source.Out())) && source) rows = ReadTextRows(source.Get());
         for (const MetadataField& field : fields_) {
             const auto hasId = [&](const TextRow& row) { return row.id == field.id; };
-            WCHAR own[2]{};  // sources needn't list all that they tell
-            const bool hasOwn =
-                std::ranges::any_of(rows, hasId) || (source_ && SUCCEEDED(source_->GetText(field.id, own, 2)) && *own);
-            if (hasOwn && !field.isEnabled) continue;
+            if (!field.isEnabled && std::ranges::any_of(rows, hasId)) continue;
             std::erase_if(rows, hasId);
-            if (!field.value.empty()) rows.push_back({field.id, ToWide(field.value)});
+            if (field.value.empty()) continue;
+            // Sources needn't list all that they tell.
+            std::u16string text(LongestText, u'\0');
+            GetText(field.id, text.data(), LongestText);
+            rows.push_back({field.id, text.c_str()});
         }
         for (TextRow& row : rows)
             if (row.id == SoftwareId) row.text = ToWide(ProgramText(TEXT_PROGRAMNAME));
