@@ -12,6 +12,21 @@ namespace {
 constexpr double HighestRate = 1000;
 constexpr AVRational Still{0, 1};
 
+/// Phones store pictures in another order. Some give those that show between two others the moment of the second one.
+void SpreadGroups(std::vector<std::int64_t>& times, std::int64_t moment) {
+    const auto isBehind = [&](std::int64_t a, std::int64_t b) { return b < a || b - a >= moment; };
+    for (auto first = times.begin(); first != times.end();) {
+        auto next = std::adjacent_find(first, times.end(), isBehind);
+        if (next != times.end()) ++next;
+        const bool isFirst = first == times.begin(), isGroup = next - first > 1 && next != times.end();
+        const std::int64_t length = !isFirst ? *first - first[-1] : isGroup ? *next - *first : 0;
+        const std::int64_t before = *first - length;
+        for (std::int64_t i = 0, count = next - first; i < count; ++i)
+            first[i] = before + av_rescale(length, i + 1, count);
+        first = next;
+    }
+}
+
 /// From one picture to the next, in the stream's unit. Only the index tells, where there is one: films are large.
 std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& stream) {
     std::vector<std::int64_t> times;
@@ -25,6 +40,7 @@ std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& str
         const AVIndexEntry* const entry = avformat_index_get_entry(&stream, i);
         if (!(entry->flags & AVINDEX_DISCARD_FRAME)) times.push_back(entry->timestamp);
     }
+    SpreadGroups(times, av_rescale_q(1, {1, 1000}, stream.time_base));
     return times;
 }
 

@@ -12,15 +12,15 @@ namespace {
 constexpr int Ticks = 600;  ///< a second, as cameras count them
 
 /// `times`: when the pictures begin, in seconds, and when the last one ends, or no number where nothing says so.
-PictureTiming TimingFor(const std::vector<double>& times) {
+PictureTiming TimingFor(const std::vector<double>& times, int ticks = Ticks) {
     AVFormatContext* container = avformat_alloc_context();
     AVStream& stream = *avformat_new_stream(container, nullptr);
-    stream.time_base = {1, Ticks};
+    stream.time_base = {1, ticks};
     stream.start_time = 0;
     stream.nb_frames = std::ssize(times) - 1;
-    stream.duration = std::isnan(times.back()) ? AV_NOPTS_VALUE : std::llround(times.back() * Ticks);
+    stream.duration = std::isnan(times.back()) ? AV_NOPTS_VALUE : std::llround(times.back() * ticks);
     for (int i = 0; i < stream.nb_frames; ++i)
-        av_add_index_entry(&stream, i, std::llround(times[static_cast<std::size_t>(i)] * Ticks), 1, 0,
+        av_add_index_entry(&stream, i, std::llround(times[static_cast<std::size_t>(i)] * ticks), 1, 0,
                            AVINDEX_KEYFRAME);
     const PictureTiming timing = TimingOf(*container, stream, EndOf(*container, stream, 0));
     avformat_free_context(container);
@@ -43,10 +43,21 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
         std::vector<double> times;
         AVRational rate;
         LONGLONG count;
+        int ticks = Ticks;
     } films[] = {
         {"steady", Times(100, [](int n) { return n / 25.0; }), {25, 1}, 100},
         {"television on a coarse clock", Times(300, [](int n) { return n * 1.001 / 30; }), {30000, 1001}, 300},
         {"a rate that isn't whole", Times(100, [](int n) { return n / 12.5; }), {25, 2}, 100},
+        {"a phone that stores four at once",
+         Times(61, [](int n) { return (n - (n + 3) % 4 * 0.997) / 30; }),
+         {30, 1},
+         61,
+         90000},
+        {"a phone that stores pairs",
+         Times(240, [](int n) { return n / 2 / 15.0 + n % 2 / 90000.0; }),
+         {30, 1},
+         240,
+         90000},
         {"a pause", Times(100, [](int n) { return n / 25.0 + (n >= 50) * 4; }), {25, 1}, 200},
         {"longer than its header says", longer, {25, 1}, 100},
         {"cut before its last pictures", cut, {25, 1}, 98},
@@ -74,7 +85,7 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
     };
     for (const auto& film : films) {
         SCOPED_TRACE(film.what);
-        const PictureTiming timing = TimingFor(film.times);
+        const PictureTiming timing = TimingFor(film.times, film.ticks);
         EXPECT_EQ(av_cmp_q(timing.rate, film.rate), 0) << timing.rate.num << '/' << timing.rate.den;
         EXPECT_EQ(timing.count, film.count);
     }
