@@ -117,7 +117,7 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
     }
     const std::string_view name = format_->iformat->name;
     if (name == "dv") FindLateSound();
-    if (name.starts_with("mov") && !HasOtherFiles()) FindUnfinishedFragment();
+    if (name.starts_with("mov") && !HasOtherFiles()) MeasureFragments();
 }
 
 /// Tapes begin with blank pictures, and only pictures that have sound tell of it.
@@ -132,24 +132,32 @@ void MediaContainer::FindLateSound() {
     av_seek_frame(format_, -1, 0, AVSEEK_FLAG_BACKWARD);
 }
 
-/// Cameras write movies in fragments so that only the end of the last one is lost with the power.
-void MediaContainer::FindUnfinishedFragment() {
+/// Cameras write movies in fragments so that only the end of the last one is lost with the power. Those of a broadcast
+/// can begin hours after the zero of their clock, and FFmpeg takes their end for their length.
+void MediaContainer::MeasureFragments() {
     const std::int64_t size = avio_size(format_->pb);
     const std::span streams(format_->streams, format_->nb_streams);
+    bool isMended = false;
     for (AVStream* const stream : streams) {
         const int entries = avformat_index_get_entries_count(stream);
+        // The header counts all pictures and samples but those in fragments.
+        if (entries <= stream->nb_frames) continue;
         int whole = entries;
         for (; whole > 0; --whole) {
             const AVIndexEntry& last = *avformat_index_get_entry(stream, whole - 1);
             if (last.pos + last.size <= size) break;
         }
-        // The header counts all pictures and samples but those in fragments.
-        if (whole == entries || entries <= stream->nb_frames) continue;
-        isUnfinished_ = true;
         const std::int64_t first = avformat_index_get_entry(stream, 0)->timestamp;
-        stream->duration = std::max<std::int64_t>(avformat_index_get_entry(stream, whole)->timestamp - first, 1);
+        const std::int64_t last = avformat_index_get_entry(stream, std::min(whole, entries - 1))->timestamp;
+        if (whole < entries) {
+            isUnfinished_ = isMended = true;
+            stream->duration = std::max<std::int64_t>(last - first, 1);
+        } else if (stream->nb_frames == 0 && first > 0 && stream->duration > last) {
+            isMended = true;
+            stream->duration -= first;
+        }
     }
-    if (!isUnfinished_) return;
+    if (!isMended) return;
     std::int64_t end = 0;
     for (const AVStream* const stream : streams) {
         if (stream->duration == AV_NOPTS_VALUE) continue;

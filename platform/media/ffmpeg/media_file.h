@@ -69,7 +69,7 @@ public:
 private:
     struct OtherFile;
     void FindLateSound();
-    void FindUnfinishedFragment();
+    void MeasureFragments();
     static int OpenOther(AVFormatContext* format, AVIOContext** io, const char* url, int flags, AVDictionary** options);
 
     const std::string path_;

@@ -190,10 +190,12 @@ double EndWithPauses(const AVFormatContext& container, const AVStream& stream, s
 
 /// Programs that repair or join movies can leave a length that ends before the track does. Only its index is sure then,
 /// though that of a film that was cut also ends a little later: it has whole frames, in the order of their coding.
+/// Fragments tell their length themselves, and the index still has what a recording lost.
 std::int64_t LengthOf(AVStream& stream) {
     const std::int64_t second = av_rescale_q(1, {1, 1}, stream.time_base);
     const auto entry = [&](int number) { return avformat_index_get_entry(&stream, number); };
     int first = 0, last = avformat_index_get_entries_count(&stream) - 1;
+    if (last >= stream.nb_frames) return stream.duration;
     while (first < last && entry(first)->flags & AVINDEX_DISCARD_FRAME) ++first;
     while (first < last && entry(last)->flags & AVINDEX_DISCARD_FRAME) --last;
     if (first >= last || stream.duration <= 0) return stream.duration;

@@ -7,6 +7,7 @@ extern "C" {
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <iterator>
 #include <optional>
 
 #include "platform/media/ffmpeg/decoded_sound.h"
@@ -18,6 +19,7 @@ extern "C" {
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/edits.h"
 #include "platform/media/quicktime/film_timing.h"
+#include "platform/media/quicktime/fragments.h"
 #include "platform/media/quicktime/mixed_codings.h"
 #include "platform/media/quicktime/reference_movie.h"
 
@@ -335,6 +337,7 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     FilePatches patches = mixed == codings.end() ? FilePatches() : (*mixed)->views.front();
     for (const auto& track : edits)
         if (track) patches.push_back(track->Hidden());
+    std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
     const MediaContainer container(path.c_str(), Readers, patches);
     edits.resize(container->nb_streams);
     *movie = {.path = path, .texts = container.Texts()};

@@ -179,17 +179,33 @@ TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     EXPECT_GT(movie.duration, 0);
 }
 
+TEST_F(MovieReading, FilmsInFragmentsAreAsLongAsThese) {
+    const std::string film = "testsrc=s=64x48:r=10:d=4 -movflags empty_moov -frag_duration 9000000";
+    const struct {
+        const char *what, *atom;
+        std::size_t place;
+        std::string bytes;
+    } headers[] = {{"a broadcast that went on", "mdhd", 16, std::string(4, '\xFF')},
+                   {"the whole film", "mvhd", 16, {0, 1, 0, 0}},
+                   {"a part from its middle", "tfdt", 4, {0, 0, 0, 0, 0, 8, 0, 0}}};
+    for (const auto& header : headers) {
+        ASSERT_EQ(Open(film, header.atom, header.place, header.bytes), S_OK) << header.what;
+        EXPECT_EQ(movie.duration, 40'000'000) << header.what;
+        EXPECT_EQ(movie.tracks.at(0).count, 40) << header.what;
+    }
+}
+
 TEST_F(MovieReading, RecordingsThatLostTheirPowerLastUntilThen) {
     for (const std::string begin : {"", "+empty_moov"}) {
-        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=4 -c:v mjpeg -frag_duration 1000000 -movflags "
+        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=8 -c:v mjpeg -frag_duration 4000000 -movflags "
                            "frag_keyframe" +
                            begin + " '" + folder.Native("film.mov") + "'"),
                   "");
         const std::string film = folder.Read("film.mov");
         folder.Write("film.mov", film.substr(0, film.size() * 5 / 8));
         ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
-        EXPECT_NEAR(static_cast<double>(movie.duration) / 1e7, 2.5, 0.2) << begin;
-        EXPECT_NEAR(static_cast<double>(movie.tracks[0].count), 25, 2) << begin;
+        EXPECT_NEAR(static_cast<double>(movie.duration) / 1e7, 5, 0.2) << begin;
+        EXPECT_NEAR(static_cast<double>(movie.tracks[0].count), 50, 2) << begin;
         std::unique_ptr<MoviePictures> pictures;
         ASSERT_EQ(MoviePictures::Open(movie, 0, &pictures), S_OK);
         ComPtr<IMediaPicture> last;
