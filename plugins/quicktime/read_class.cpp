@@ -6,6 +6,7 @@
 #include "platform/base/file.h"
 #include "platform/base/text.h"
 #include "platform/media/quicktime/movie_reader.h"
+#include "platform/media/quicktime/protection.h"
 #include "plugins/quicktime/class_ids.h"
 #include "plugins/quicktime/install_notice.h"
 #include "plugins/quicktime/read_file.h"
@@ -58,7 +59,9 @@ HRESULT CQTReadClass::CheckFile(LPCWSTR path) {
     const QuickTimeSession session;
     if (!session) return session.Result();
     Movie movie;
-    const HRESULT hr = OpenMovie(FromWide(path), &movie);
+    const std::string name = FromWide(path);
+    if (IsProtectedMovie(name)) return S_OK;  // opening it says why that can't be
+    const HRESULT hr = OpenMovie(name, &movie);
     return hr == E_INVALIDARG ? QV_E_FORMAT : hr;
 }
 

@@ -180,6 +180,9 @@ PacketPtr TrackReader::NextPacket() {
             continue;
         }
         if (packet->stream_index == stream_) {
+            // Decoders would make noise of it.
+            if (av_packet_get_side_data(packet.get(), AV_PKT_DATA_ENCRYPTION_INFO, nullptr))
+                throw MediaFailure{AVERROR(ENOKEY)};
             reached_ = packet->dts;
             return packet;
         }

@@ -21,6 +21,7 @@ extern "C" {
 #include "platform/media/quicktime/film_timing.h"
 #include "platform/media/quicktime/fragments.h"
 #include "platform/media/quicktime/mixed_codings.h"
+#include "platform/media/quicktime/protection.h"
 #include "platform/media/quicktime/reference_movie.h"
 
 namespace {
@@ -331,6 +332,7 @@ private:
 
 HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     const std::string path = FollowReference(given);
+    if (IsProtectedMovie(path)) return MEDIA_E_PROTECTED;
     const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(path);
     const auto mixed = std::ranges::find_if(codings, [](const auto& track) { return track && !track->views.empty(); });
     std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(path);

@@ -9,6 +9,7 @@
 #include <random>
 #include <vector>
 
+#include "platform/media/ffmpeg/ffmpeg.h"
 #include "tests/support/media_tools.h"
 #include "tests/support/test_folder.h"
 
@@ -193,6 +194,10 @@ TEST_F(MovieReading, FilmsInFragmentsAreAsLongAsThese) {
         EXPECT_EQ(movie.duration, 40'000'000) << header.what;
         EXPECT_EQ(movie.tracks.at(0).count, 40) << header.what;
     }
+}
+
+TEST_F(MovieReading, ProtectedFilmsArentReadAsNoise) {
+    EXPECT_EQ(Open("color=s=64x48:d=1", "stsd", 12, "encv"), MEDIA_E_PROTECTED);
 }
 
 TEST_F(MovieReading, RecordingsThatLostTheirPowerLastUntilThen) {
