@@ -1,6 +1,7 @@
 #include "platform/media/ffmpeg/track_reader.h"
 
 #include <algorithm>
+#include <array>
 #include <string_view>
 #include <utility>
 
@@ -27,6 +28,26 @@ FilePatches PatchesOf(const TrackFacts& facts) {
     if (facts.codings)
         patches.insert(patches.end(), facts.codings->views.front().begin(), facts.codings->views.front().end());
     return patches;
+}
+
+/// Phones store several frames of speech in one packet, and its decoders take the first alone. Gives the others, or
+/// NULL.
+PacketPtr TakeOtherFrames(AVPacket& packet, const AVStream& stream) {
+    constexpr std::array<int, 16> narrow{13, 14, 16, 18, 20, 21, 27, 32, 6, 1, 1, 1, 1, 1, 1, 1};
+    constexpr std::array<int, 16> wide{18, 24, 33, 37, 41, 47, 51, 59, 61, 6, 1, 1, 1, 1, 1, 1};
+    constexpr AVRational length{1, 50};
+    const AVCodecID codec = stream.codecpar->codec_id;
+    if (packet.size == 0 || (codec != AV_CODEC_ID_AMR_NB && codec != AV_CODEC_ID_AMR_WB)) return nullptr;
+    const int first = (codec == AV_CODEC_ID_AMR_NB ? narrow : wide)[packet.data[0] >> 3 & 15];
+    if (first >= packet.size) return nullptr;
+    PacketPtr others(CheckMedia(av_packet_clone(&packet)));
+    others->data += first;
+    others->size -= first;
+    av_packet_free_side_data(others.get());  // such as how much of the first one is cut
+    // Those of pauses give no sound, and the next ones must not come earlier for it.
+    if (others->pts != AV_NOPTS_VALUE) others->pts += av_rescale_q(1, length, stream.time_base);
+    packet.size = first;
+    return others;
 }
 
 }  // namespace
@@ -91,6 +112,7 @@ void TrackReader::SeekTo(std::int64_t time) {
     avcodec_flush_buffers(codec_.get());
     converter_.reset();
     held_.reset();
+    others_.reset();
     isEntering_ = true;
     hasEndedEarly_ = false;
     reached_ = AV_NOPTS_VALUE;
@@ -149,7 +171,7 @@ void TrackReader::ChangeCoding() {
 }
 
 void TrackReader::FeedDecoder() {
-    PacketPtr packet = held_ ? std::move(held_) : NextPacket();
+    PacketPtr packet = held_ ? std::move(held_) : others_ ? std::move(others_) : NextPacket();
     if (packet && codings_ && codings_->At(packet->pos) != coding_) {
         held_ = std::move(packet);
         avcodec_send_packet(codec_.get(), nullptr);
@@ -164,6 +186,7 @@ void TrackReader::FeedDecoder() {
             std::ranges::copy(palette_,
                               CheckMedia(av_packet_new_side_data(packet.get(), AV_PKT_DATA_PALETTE, palette_.size())));
     }
+    if (packet) others_ = TakeOtherFrames(*packet, Stream());
     // What can't be decoded is missing.
     if (avcodec_send_packet(codec_.get(), packet.get()) == AVERROR(ENOMEM)) throw MediaFailure{AVERROR(ENOMEM)};
 }

@@ -77,5 +77,6 @@ private:
     std::vector<CodecPtr> codecs_;  ///< of the other codings
     std::size_t coding_ = 0;
     PacketPtr held_;          ///< in another coding, until the decoder has given all from before
+    PacketPtr others_;        ///< that came in one packet with the last frame of speech
     ResamplerPtr converter_;  ///< while sound comes at another rate
 };

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstdint>
@@ -413,6 +414,31 @@ TEST_F(MovieReading, ChannelsOfPlainSoundComeInOneOrder) {
         for (std::size_t i = 0; i < count * channels; ++i)
             expected.push_back(static_cast<std::int16_t>(i % channels + 1));
         EXPECT_EQ(samples, expected) << layout;
+    }
+}
+
+TEST_F(MovieReading, SpeechIsWholeWhereFramesShareAPacket) {
+    struct Case {
+        std::string coding;
+        std::size_t rate, bytes;
+    };
+    for (const auto& [coding, rate, bytes] : {Case{"samr", 8000, 13}, Case{"sawb", 16000, 18}}) {
+        constexpr std::size_t packets = 10, frames = 5;
+        const std::size_t length = rate / 50, count = packets * frames * length;
+        std::string data;
+        for (std::size_t i = 0; i < packets * frames; ++i) data += '\x04' + std::string(bytes - 1, 'a');
+        const std::string form =
+            Atom(coding, Number(1, 8) + Number(0, 8) + Number(1, 2) + Number(16, 2) + Number(0) + Number(rate << 16));
+        const std::string tables = Atom("stsd", Number(0) + Number(1) + form) +
+                                   Table("stts", {1, packets, frames * length}) + Table("stsc", {1, 1, packets, 1}) +
+                                   Table("stsz", {frames * bytes, packets}) + Table("stco", {1, 8});
+        folder.Write("film.mov", FilmOf(data, "soun", rate, count, tables));
+        ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+        std::unique_ptr<MovieSound> sound;
+        ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+        std::vector<std::int16_t> samples(count);
+        ASSERT_EQ(sound->Read(0, samples.data(), static_cast<DWORD>(count)), S_OK);
+        EXPECT_LT(std::ranges::count(samples, 0), static_cast<std::ptrdiff_t>(count / 2)) << coding;
     }
 }
 
