@@ -9,6 +9,7 @@ extern "C" {
 #include <cstring>
 #include <iterator>
 #include <optional>
+#include <string_view>
 
 #include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/ffmpeg/picture_scaler.h"
@@ -142,6 +143,19 @@ MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin
     else if (codec.codec_type == AVMEDIA_TYPE_SUBTITLE)
         track.kind = MovieTrackKind::Text;
     return track;
+}
+
+/// Phones and editing programs store them under names of their own.
+std::vector<MediaText> TextsOf(const MediaContainer& container) {
+    constexpr std::string_view prefix = "com.apple.quicktime.";
+    std::vector<MediaText> texts = container.Texts();
+    for (auto& [name, text] : texts) {
+        if (!name.starts_with(prefix)) continue;
+        name.erase(0, prefix.size());
+        if (name == "author") name = "artist";
+        if (name == "creationdate") name = "date";
+    }
+    return texts;
 }
 
 /// Rows of plain pixels have an even number of bytes. With 24 bits a pixel the decoder takes the last one for part of
@@ -342,7 +356,7 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
     const MediaContainer container(path.c_str(), Readers, patches);
     edits.resize(container->nb_streams);
-    *movie = {.path = path, .texts = container.Texts()};
+    *movie = {.path = path, .texts = TextsOf(container)};
     movie->begin = BeginOf(*container.get());
     movie->duration = DurationOf(*container.get(), movie->begin);
     for (unsigned i = 0; i < container->nb_streams; ++i)

@@ -415,7 +415,8 @@ TEST_F(QTReading, KnowsMoviesByTheirFirstAtoms) {
 
 TEST_F(QTReading, TextsAndMarkersLieBesideTheMovie) {
     MakeGrayFilm(folder.Native("film.mov"), "25", 1,
-                 "-c:v libx264 -an -f mp4 -metadata title=own -metadata composer=me");
+                 "-c:v libx264 -an -f mp4 -movflags use_metadata_tags -metadata title=own -metadata composer=me "
+                 "-metadata com.apple.quicktime.creationdate=2026");
     const ComPtr<IQvReadFile> file = Open("film.mov");
     ComPtr<IQvSummaryInfo> summary;
     WCHAR text[64];
@@ -437,6 +438,8 @@ TEST_F(QTReading, TextsAndMarkersLieBesideTheMovie) {
     EXPECT_EQ(std::u16string(text), u"Größe 日本");
     EXPECT_EQ(summary->GetText(FourCC("IART"), text, 64), S_OK);
     EXPECT_EQ(std::u16string(text), u"me") << "which the side file doesn't hold";
+    EXPECT_EQ(summary->GetText(FourCC("ICRD"), text, 64), S_OK);
+    EXPECT_EQ(std::u16string(text), u"2026") << "as phones name it";
     ComPtr<IStream> markers;
     summary->GetMarkers(markers.Out());
     const std::vector<MarkerRow> read = ReadMarkerRows(markers.Get());
