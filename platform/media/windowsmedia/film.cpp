@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <mutex>
+#include <utility>
 
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
@@ -19,10 +20,14 @@ constexpr int SampleBits = 16;
 /// Few enough for a quick start, and enough that handing them over costs nothing.
 constexpr int PieceSamples = 8192;
 
+bool IsNewer(const AVCodecParameters& sound) {
+    return sound.codec_id == AV_CODEC_ID_WMAPRO || sound.codec_id == AV_CODEC_ID_WMALOSSLESS;
+}
+
 /// How many samples a frame of the codec has: the file's times are whole milliseconds, and sound is counted by these.
 int FrameSamples(const AVCodecParameters& codec) {
     const int rate = codec.sample_rate;
-    const bool isNewer = codec.codec_id == AV_CODEC_ID_WMAPRO || codec.codec_id == AV_CODEC_ID_WMALOSSLESS;
+    const bool isNewer = IsNewer(codec);
     const bool isFirst = codec.codec_id == AV_CODEC_ID_WMAV1;
     if (!isNewer && !isFirst && codec.codec_id != AV_CODEC_ID_WMAV2) return 1;
     if (rate <= 16000) return 512;
@@ -40,6 +45,16 @@ int FrameSamples(const AVCodecParameters& codec) {
         default:
             return samples;
     }
+}
+
+/// Frames of lossless sound don't tell their length: the decoder gives those of a packet only when the next one tells
+/// where they end, and with its time.
+PacketMend TimeOfFrames() {
+    return [before = std::int64_t{AV_NOPTS_VALUE}](AVPacket& packet, const AVCodecParameters& codec) mutable {
+        constexpr int tellLengths = 0x40;
+        if (!IsNewer(codec) || codec.extradata_size < 16 || codec.extradata[14] & tellLengths) return;
+        packet.dts = packet.pts = std::exchange(before, packet.pts);
+    };
 }
 
 WM_OUTPUT_PROPS SoundOutput(const AVCodecParameters& codec) {
@@ -130,7 +145,8 @@ public:
         : film_(std::move(film)),
           form_{track.output.sound.nChannels, SampleBits},
           rate_(track.output.sound.nSamplesPerSec),
-          sound_(film_->path.c_str(), {.readers = Readers, .stream = track.index}, RunUpFrames, track.frameSamples) {
+          sound_(film_->path.c_str(), {.readers = Readers, .stream = track.index, .mend = TimeOfFrames()}, RunUpFrames,
+                 track.frameSamples) {
         FindBegin();
     }
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <bitset>
 #include <cmath>
 #include <cstring>
 #include <random>
@@ -197,6 +198,32 @@ TEST(WMReadFile, AClickIsHeard) {
     const ComPtr<IQvReadFile> file = OpenFile(folder.Path("click.wma"));
     const auto stream = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
     EXPECT_EQ(Samples(*stream.Get(), 0, 2048).size(), 2048U) << "its only frame has no time";
+}
+
+/// Its packets hold as many frames as fit: here forty, then four each. All samples are the lowest, of one bit.
+TEST(WMReadFile, LosslessSoundIsWhole) {
+    const TestFolder folder;
+    constexpr char Header[] =
+        "RIFF\0\0\0\0WAVEfmt \x24\0\0\0\x63\x01\x01\0\x40\x1F\0\0\x40\x1F\0\0\0\x10\x10\0"
+        "\x12\0\x10\0\x04\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0data\0\xA0\0\0";
+    std::string wave(Header, sizeof Header - 1);
+    for (int packet = 0; packet < 10; ++packet) {
+        std::string bits = std::bitset<4>(static_cast<unsigned>(packet)).to_string() + std::string(18, '0');
+        const int frames = packet == 0 ? 40 : 4;
+        for (int left = frames - 1; left >= 0; --left)
+            bits += "1001101111" + std::string(512, '1') + (left > 0 ? '1' : '0');
+        bits.resize(std::size_t{4096} * 8, '0');
+        for (std::size_t at = 0; at < bits.size(); at += 8)
+            wave += static_cast<char>(std::bitset<8>(bits, at, 8).to_ulong());
+    }
+    folder.Write("sound.wav", wave);
+    ASSERT_EQ(MakeFilm("-i '" + folder.Native("sound.wav") + "' -c copy -bsf:a \"setts=ts=(4*N+36*(1-0^N))*64\" '" +
+                       folder.Native("sound.wma") + "'"),
+              "");
+    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("sound.wma"));
+    const auto stream = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
+    // By its header, the film ends where the last packet begins.
+    EXPECT_EQ(std::ranges::count(Samples(*stream.Get(), 0, 50000), SHORT{-32768}), 72 * 512);
 }
 
 TEST(WMReadFile, SoundStaysWithThePictures) {
