@@ -111,6 +111,7 @@ void TrackReader::SeekTo(std::int64_t time) {
         CheckMedia(avformat_seek_file(container_.get(), stream_, INT64_MIN, first, INT64_MAX, 0));
     avcodec_flush_buffers(codec_.get());
     converter_.reset();
+    ahead_.reset();
     held_.reset();
     others_.reset();
     isEntering_ = true;
@@ -192,11 +193,11 @@ void TrackReader::FeedDecoder() {
 }
 
 /// NULL at the end.
-PacketPtr TrackReader::NextPacket() {
+PacketPtr TrackReader::ReadPacket() {
     PacketPtr packet = NewPacket();
     for (int failures = 0; failures < MostFailures;) {
         const int result = av_read_frame(container_.get(), packet.get());
-        if (result == AVERROR_EOF) return End();
+        if (result == AVERROR_EOF) return nullptr;
         if (result == AVERROR(EIO) || result == AVERROR(ENOMEM)) throw MediaFailure{result};
         if (result < 0) {
             ++failures;
@@ -206,12 +207,25 @@ PacketPtr TrackReader::NextPacket() {
             // Decoders would make noise of it.
             if (av_packet_get_side_data(packet.get(), AV_PKT_DATA_ENCRYPTION_INFO, nullptr))
                 throw MediaFailure{AVERROR(ENOKEY)};
-            reached_ = packet->dts;
             return packet;
         }
         av_packet_unref(packet.get());
     }
-    return End();
+    return nullptr;
+}
+
+/// NULL at the end. Damaged times are left out: until then, nothing else would be seen or heard.
+PacketPtr TrackReader::NextPacket() {
+    PacketPtr packet = ahead_ ? std::move(ahead_) : ReadPacket();
+    if (!packet) return End();
+    const std::int64_t longest = av_rescale_q(LongestLeap, {1, 1}, Stream().time_base);
+    if (reached_ != AV_NOPTS_VALUE && packet->dts > av_sat_add64(reached_, longest)) {
+        ahead_ = ReadPacket();
+        if (ahead_ && ahead_->dts != AV_NOPTS_VALUE && packet->dts > av_sat_add64(ahead_->dts, longest))
+            packet->pts = packet->dts = AV_NOPTS_VALUE;
+    }
+    if (packet->dts != AV_NOPTS_VALUE) reached_ = packet->dts;
+    return packet;
 }
 
 PacketPtr TrackReader::End() {

@@ -31,6 +31,9 @@ struct TrackFacts {
     FilePatches patches = {};                               ///< see MediaContainer
 };
 
+/// A time that lies so many seconds beyond that of the next packet is damaged.
+constexpr int LongestLeap = 10;
+
 /// One stream of a container, decoded in order from any time on. Times are in the stream's unit, from the film's
 /// beginning.
 class TrackReader {
@@ -53,6 +56,7 @@ public:
     FramePtr Next();
 
 private:
+    PacketPtr ReadPacket();
     PacketPtr NextPacket();
     PacketPtr End();
     void FindPalette();
@@ -76,6 +80,7 @@ private:
     std::shared_ptr<const TrackCodings> codings_;
     std::vector<CodecPtr> codecs_;  ///< of the other codings
     std::size_t coding_ = 0;
+    PacketPtr ahead_;         ///< read, and not yet decoded
     PacketPtr held_;          ///< in another coding, until the decoder has given all from before
     PacketPtr others_;        ///< that came in one packet with the last frame of speech
     ResamplerPtr converter_;  ///< while sound comes at another rate

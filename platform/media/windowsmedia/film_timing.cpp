@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/base/time_units.h"
+#include "platform/media/ffmpeg/track_reader.h"
 
 namespace {
 
@@ -57,13 +59,19 @@ LONGLONG SoundBeginOf(const MediaContainer& container) {
 /// Where the packets end from here on. Damaged ones have any time.
 LONGLONG EndOfPackets(const MediaContainer& container) {
     LONGLONG end = 0;
+    std::vector<LONGLONG> last(container->nb_streams);
+    const auto reach = [&end](LONGLONG time) {
+        if (end == 0 || time < end + LongestSlide) end = std::max(end, time);
+    };
     const PacketPtr packet = NewPacket();
     for (; av_read_frame(container.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
         const AVRational unit = container->streams[packet->stream_index]->time_base;
         if (packet->pts == AV_NOPTS_VALUE) continue;
         const LONGLONG next = av_rescale_q(packet->pts + packet->duration, unit, Units);
-        if (end == 0 || next < end + LongestSlide) end = std::max(end, next);
+        const LONGLONG before = std::exchange(last[packet->stream_index], next);
+        if (before < next + LongestLeap * UnitsPerSecond) reach(before);
     }
+    std::ranges::for_each(last, reach);
     return end;
 }
 
