@@ -31,6 +31,23 @@ std::int64_t BytesOfTexts(FileWindow& file) {
     return static_cast<std::int64_t>(headBytes) + bytes;
 }
 
+/// Some programs put songs into the frame of a .wav file, and players take them by the name that they keep.
+std::int64_t BytesOfWaveHeader(FileWindow& file, std::int64_t begin) {
+    constexpr std::size_t chunkHead = 8;
+    constexpr WORD mpeg = 0x50, layer3 = 0x55;
+    const std::span<const BYTE> start = file.At(begin, FirstLookBytes);
+    const auto is = [&](std::size_t at, const char* id) { return std::memcmp(&start[at], id, 4) == 0; };
+    if (start.size() < 12 || !is(0, "RIFF") || !is(8, "WAVE")) return 0;
+    WORD coding = 0;
+    DWORD bytes = 0;
+    for (std::size_t at = 12; at + chunkHead + sizeof coding <= start.size(); at += chunkHead + bytes + bytes % 2) {
+        if (is(at, "data")) return coding == mpeg || coding == layer3 ? static_cast<std::int64_t>(at + chunkHead) : 0;
+        std::memcpy(&bytes, &start[at + 4], sizeof bytes);
+        if (is(at, "fmt ")) std::memcpy(&coding, &start[at + chunkHead], sizeof coding);
+    }
+    return 0;
+}
+
 /// Sectors that couldn't be read off a disc, or that a download still lacks, are zeros. The film begins behind them.
 std::int64_t BytesOfZeros(FileWindow& file, std::int64_t begin) {
     constexpr std::int64_t sector = 512, most = 1 << 24;
@@ -145,6 +162,7 @@ UniqueFile MpegFilm::OpenFile() const {
 
 bool MpegFilm::ReadStreams(FileWindow& file) {
     if (const std::int64_t texts = BytesOfTexts(file); texts < key_.size) begin_ = texts;
+    begin_ += BytesOfWaveHeader(file, begin_);
     begin_ += BytesOfZeros(file, begin_);
     const std::optional<MpegIndex::Kind> kind = KindOf(file, begin_, key_.path);
     if (!kind) return false;

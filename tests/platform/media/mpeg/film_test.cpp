@@ -719,6 +719,10 @@ TEST(MpegFilm, SongsAreAsLongAsTheyWereBeforeCoding) {
     ASSERT_EQ(sound.size() * 2, decoded.size());
     const auto* expected = reinterpret_cast<const std::int16_t*>(decoded.data());
     for (std::size_t i = 0; i < sound.size(); ++i) ASSERT_NEAR(sound[i], expected[i], 1) << i;
+
+    const std::string framed = folder.Native("framed.mp3");
+    ASSERT_EQ(MakeFilm("-t 9 -i '" + path + "' -c copy -f wav '" + framed + "'"), "");
+    EXPECT_NEAR(Open(framed)->Length(0), 9 * 44100, 3 * 1152) << "in the frame of a .wav file";
 }
 
 TEST(MpegFilm, SaysThatItsDiskCantBeRead) {
