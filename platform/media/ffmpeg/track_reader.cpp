@@ -129,6 +129,7 @@ FramePtr TrackReader::Next() {
         if (result == AVERROR(ENOMEM)) throw MediaFailure{result};
         if (result == AVERROR(EAGAIN)) FeedDecoder();
         if (result < 0) continue;
+        hasGiven_ = true;
         // Pictures that show before the entry need others from before it. Only the decoder of H.264 gives them anyway.
         const bool isWhole = entry_ == AV_NOPTS_VALUE || frame->pts == AV_NOPTS_VALUE || frame->pts >= entry_;
         if (!isWhole && codec_->codec_id == AV_CODEC_ID_H264) continue;

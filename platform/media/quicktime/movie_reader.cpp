@@ -292,7 +292,7 @@ private:
         for (DWORD filled = 0; filled < count;) {
             int offset = 0;
             const AVFrame* const frame = sound_.At(position + filled, &offset);
-            if (!frame && sound_.Track().HasEndedEarly()) return E_FAIL;
+            if (!frame && (sound_.Track().HasEndedEarly() || sound_.Track().IsUnreadable())) return E_FAIL;
             if (!frame) break;
             const auto length = static_cast<int>(std::min<std::int64_t>(
                 offset < 0 ? -std::int64_t{offset} : frame->nb_samples - offset, count - filled));

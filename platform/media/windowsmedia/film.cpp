@@ -171,6 +171,7 @@ public:
             if (offset >= 0) CopySamples(*frame, offset, count, form_, bytes + std::ptrdiff_t{filled} * form_.Bytes());
             filled += count;
         }
+        if (filled == 0 && sound_.Track().IsUnreadable()) throw MediaFailure{AVERROR_INVALIDDATA};
         if (filled == 0) return {};
         buffer->SetLength(static_cast<DWORD>(filled * form_.Bytes()));
         const LONGLONG start = TimeOf(next_);

@@ -219,6 +219,18 @@ TEST_F(MovieReading, RecordingsThatLostTheirPowerLastUntilThen) {
     }
 }
 
+TEST_F(MovieReading, SoundThatCantBeDecodedIsNoSilence) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=d=1 -c:a aac '" + folder.Native("song.mov") + "'"), "");
+    std::string song = folder.Read("song.mov");
+    const std::size_t data = song.find("mdat") + 4, end = song.find("moov") - 4;
+    folder.Write("song.mov", song.replace(data, end - data, end - data, '\xFF'));
+    ASSERT_EQ(OpenMovie(folder.Path("song.mov"), &movie), S_OK);
+    std::unique_ptr<MovieSound> sound;
+    ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+    std::int16_t samples[100];
+    EXPECT_EQ(sound->Read(0, samples, 100), E_FAIL);
+}
+
 TEST_F(MovieReading, TapesKeepTheSoundOfAllTheirRecordings) {
     const std::string tone = " -f lavfi -i sine=400:d=1 -ac 2 -ar ";
     struct Tape {
