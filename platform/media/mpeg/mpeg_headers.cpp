@@ -183,7 +183,16 @@ std::optional<SoundNotes> ReadSoundNotes(std::span<const BYTE> frame) {
         for (; bytes > 0; --bytes, ++at) number = number << 8 | (at < frame.size() ? frame[at] : 0);
         return number;
     };
-    if (!isOneOf({"Xing", "Info"})) return std::nullopt;
+    if (!isOneOf({"Xing", "Info"})) {
+        // Another encoder has its own at the same place in all frames. Sizes stand behind its version and qualities.
+        at = 36;
+        if (!isOneOf({"VBRI"})) return std::nullopt;
+        at += 10;
+        SoundNotes notes;
+        const std::int64_t bytes = next(4), frames = next(4);
+        if (frames > 0) notes.bitRate = static_cast<DWORD>(bytes * 8 * header->rate / (frames * header->samples));
+        return notes;
+    }
     const bool isVariable = isOneOf({"Xing"});
     at += 4;
     SoundNotes notes;

@@ -723,6 +723,13 @@ TEST(MpegFilm, SongsAreAsLongAsTheyWereBeforeCoding) {
     const std::string framed = folder.Native("framed.mp3");
     ASSERT_EQ(MakeFilm("-t 9 -i '" + path + "' -c copy -f wav '" + framed + "'"), "");
     EXPECT_NEAR(Open(framed)->Length(0), 9 * 44100, 3 * 1152) << "in the frame of a .wav file";
+
+    // Another encoder names its notes so, and they are no sound.
+    ASSERT_EQ(MakeFilm("-t 9 -i '" + path + "' -c copy '" + folder.Native("other.mp3") + "'"), "");
+    std::string other = folder.Read("other.mp3");
+    folder.Write("other.mp3", other.replace(std::min(other.find("Xing"), other.find("Info")), 4, "VBRI"));
+    EXPECT_EQ(Sound(Open(folder.Native("other.mp3"))).Read(0, 10 * 44100).size() * 2,
+              DecodedBytes(folder.Native("other.mp3"), "-f s16le").size());
 }
 
 TEST(MpegFilm, SaysThatItsDiskCantBeRead) {
