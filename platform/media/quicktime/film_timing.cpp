@@ -201,7 +201,9 @@ std::int64_t LengthOf(AVStream& stream) {
     if (first >= last || stream.duration <= 0) return stream.duration;
     const std::int64_t begin = entry(last)->timestamp - entry(first)->timestamp;
     const std::int64_t gap = entry(last)->timestamp - entry(last - 1)->timestamp;
-    return begin - stream.duration > second ? begin + gap : stream.duration;
+    // One damaged number can make minutes of each sample, and days of a song.
+    const bool isDamaged = begin / (last - first) > 60 * second;
+    return begin - stream.duration > second && !isDamaged ? begin + gap : stream.duration;
 }
 
 /// The last slide can be stored for a moment only, though it stands until the sound ends.
