@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <random>
+#include <string_view>
 #include <vector>
 
 #include "app/conversion/errors.h"
@@ -42,6 +43,9 @@ bool FlushFile(const std::string& path, DWORD access) {
         CreateFile(path.c_str(), access, FILE_SHARE_READ | FILE_SHARE_WRITE, nullptr, OPEN_EXISTING, 0, nullptr));
     return file && FlushFileBuffers(file.get());
 }
+
+/// Folders of other names are never emptied, whatever a damaged note says.
+constexpr std::string_view FolderEnding = ".TMP\\";
 
 /// What the records of a note tell, by their letters.
 enum class Fact : char {
@@ -153,7 +157,7 @@ struct WorkingFolder::Job {
     /// No two notes name the same folder: that of an earlier run may wait for a disk, or for a folder that was renamed.
     HRESULT MakeFolder(const std::string& parent) {
         for (int number = note.Number(); number < 100 * JobNote::MostJobs; number += JobNote::MostJobs) {
-            folder = parent + '.' + std::to_string(number) + ".TMP\\";
+            folder = (parent + '.' + std::to_string(number)).append(FolderEnding);
             if (IsPathTooLong(WritePath())) return CONVERT_E_PATHTOOLONG;
             if (Exists(folder)) continue;
             Tell(Fact::Folder, folder);
@@ -389,7 +393,7 @@ void RecoverWorkingFolders() {
         WorkingFolder::Job job;
         if (!job.note.Open(path)) continue;
         for (const auto& [letter, text] : job.note.Read()) job.Learn(static_cast<Fact>(letter), text);
-        if (job.folder.empty() || job.destination.folder.empty()) {
+        if (!job.folder.ends_with(FolderEnding) || job.destination.folder.empty()) {
             job.note.Drop();
             continue;
         }

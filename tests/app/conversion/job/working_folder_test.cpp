@@ -23,6 +23,7 @@
 #include <utility>
 
 #include "app/conversion/errors.h"
+#include "app/conversion/job/job_note.h"
 #include "app/conversion/list/media_cache.h"
 #include "app/conversion/list/pool_items.h"
 #include "kernel/runtime/results.h"
@@ -610,6 +611,19 @@ TEST(WorkingFolder, AFilmThatCantBeMovedComesOutAtTheNextStart) {
     EXPECT_THAT(Names(folder), UnorderedElementsAre("a.mpg", "a (2).mpg"));
     EXPECT_EQ(folder.Read("a (2).mpg"), "film");
     EXPECT_TRUE(std::filesystem::is_empty(DataFolder() + "/conversions"));
+}
+
+TEST(WorkingFolder, ADamagedNoteEmptiesNoOtherFolder) {
+    const TestFolder folder;
+    folder.Write("letter.txt", "the user's");
+    JobNote note;
+    note.Create();
+    note.Write('d', folder.Path() + '\\');
+    note.Write('f', folder.Path() + '\\');
+    note.Write('m', "0");
+    note.Leave();
+    RecoverWorkingFolders();
+    EXPECT_EQ(folder.Read("letter.txt"), "the user's");
 }
 
 // Each film is one letter, many times.
