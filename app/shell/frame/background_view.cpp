@@ -31,7 +31,8 @@ struct Warning {
     std::string details;
 };
 std::deque<Warning> warnings;
-bool isTelling = false;  ///< the next one comes behind the box that is open
+bool isTelling = false;    ///< the next one comes behind the box that is open
+bool hasUserLeft = false;  ///< who has left would never close a box
 
 void ApplyOverlay() {
     if (BgOp_Progress().needsOverlay)
@@ -151,9 +152,9 @@ bool BgOp_ConfirmQuit() {
 }
 
 bool BgOp_FinishForLogOut() {
-    const bool wasTelling = std::exchange(isTelling, true);  // who has left would never close the box
+    const bool hadLeft = std::exchange(hasUserLeft, true);
     const bool mayEnd = FinishWork();
-    isTelling = wasTelling;
+    hasUserLeft = hadLeft;
     PostMessage(program.frame, FRM_BGOPWARNING, 0, 0);  // the session may go on
     return mayEnd;
 }
@@ -162,7 +163,7 @@ void BgOp_TellWarnings() {
     KillTimer(program.frame, BGOP_WARNINGTIMER);
     if (isTelling) return;
     isTelling = true;
-    while (!warnings.empty()) {
+    while (!warnings.empty() && !hasUserLeft) {
         // The next blank of a title that is being typed, or the next click, would close the box unread.
         if (const DWORD pause = TimeSincePress(); pause < LongestPause) {
             SetTimer(program.frame, BGOP_WARNINGTIMER, LongestPause - pause, nullptr);

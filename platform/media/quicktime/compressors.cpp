@@ -93,7 +93,7 @@ DWORD SetFields(AVCodecContext& codec, DWORD fieldOrder) {
 }
 
 /// What each encoder is told beside size and rates. The order of the fields that it gets; 0 for whole pictures.
-DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression, bool isStreamed) {
+DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression) {
     const DWORD fields = FieldsIn(codec.pix_fmt, codec.height, compression.fieldOrder);
     switch (compression.code) {
         case MovieCode("raw "):
@@ -129,8 +129,8 @@ DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression, bool i
             const int ahead =
                 std::min(UsualLookAhead, UsualLookAhead * HighDefinitionSize / codec.width / codec.height);
             CheckMedia(av_opt_set_int(codec.priv_data, "rc-lookahead", ahead, 0));
-            // Such pictures make most films smaller or sharper. Hints only know those that are coded in turn.
-            if (!isStreamed) codec.max_b_frames = MostBetween;
+            // Such pictures make most films smaller or sharper.
+            if (!compression.isInTurn) codec.max_b_frames = MostBetween;
             SetColours(codec);
             constexpr double coarsest = 40, finest = 16;
             const double part = static_cast<double>(std::min(compression.quality, HighestQuality)) / HighestQuality;
@@ -189,10 +189,10 @@ private:
     bool hasBegun_ = false;
 };
 
-const char* SoundEncoderName(const SoundCompression& compression, bool isStreamed) {
+const char* SoundEncoderName(const SoundCompression& compression) {
     switch (compression.code) {
         case MovieCode("sowt"):
-            return compression.bits == 8 ? "pcm_s8" : isStreamed ? "pcm_s16be" : "pcm_s16le";
+            return compression.bits == 8 ? "pcm_s8" : compression.isHighFirst ? "pcm_s16be" : "pcm_s16le";
         case MovieCode("ulaw"):
             return "pcm_mulaw";
         case MovieCode("alaw"):
@@ -237,7 +237,7 @@ const SoundCompressor* FindSoundCompressor(DWORD code) {
     return found == std::end(Sounds) ? nullptr : found;
 }
 
-PictureEncoder OpenPictureEncoder(const PictureCompression& compression, bool isStreamed) {
+PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
     const AVRational rate = av_d2q(compression.rate, UINT16_MAX);  // MPEG-4 has no room for more
     if (rate.num <= 0 || rate.den <= 0 || compression.width <= 0 || compression.height <= 0)
         throw MediaFailure{AVERROR(EINVAL)};
@@ -263,7 +263,7 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression, bool is
     codec->thread_count = 0;
     codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     codec->sample_aspect_ratio = av_d2q(compression.pixelAspect, 255);
-    const DWORD fieldOrder = SetUp(*codec, compression, isStreamed);
+    const DWORD fieldOrder = SetUp(*codec, compression);
     OpenEncoder(*codec);
     const PictureForm form = FormFor(*codec, fieldOrder, compression.sourceAspect);
     std::unique_ptr<TrackCoder> coder;
@@ -274,8 +274,8 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression, bool is
     return {std::move(coder), form, av_inv_q(rate)};
 }
 
-SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression& compression, bool isStreamed) {
-    CodecPtr codec = NewEncoder(SoundEncoderName(compression, isStreamed));
+SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression& compression) {
+    CodecPtr codec = NewEncoder(SoundEncoderName(compression));
     const AVSampleFormat* const formats = SampleFormatsOf(*codec->codec);
     codec->sample_fmt = formats ? *formats : AV_SAMPLE_FMT_S16;
     codec->sample_rate = NearestRate(*codec->codec, static_cast<int>(compression.sampleRate));

@@ -50,6 +50,7 @@ struct PictureCompression {
     std::vector<float> sizes;
     /// What each took in a first pass by quality alone, where there was one.
     std::vector<float> measured;
+    bool isInTurn = false;  ///< each picture is made from earlier ones alone
 };
 
 /// What the sound of a track becomes.
@@ -58,5 +59,6 @@ struct SoundCompression {
     DWORD sampleRate = 0;
     WORD channels = 0;
     WORD bits = 16;
-    DWORD bitRate = 0;  ///< of those that have a choice; 0 for the usual one
+    DWORD bitRate = 0;         ///< of those that have a choice; 0 for the usual one
+    bool isHighFirst = false;  ///< the order of the bytes in plain samples
 };

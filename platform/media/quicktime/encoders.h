@@ -12,11 +12,10 @@ struct PictureEncoder {
     PictureForm form;  ///< of the frames that it wants
     AVRational unit;   ///< of their times
 };
-PictureEncoder OpenPictureEncoder(const PictureCompression& compression, bool isStreamed = false);
+PictureEncoder OpenPictureEncoder(const PictureCompression& compression);
 
 struct SoundEncoder {
     std::unique_ptr<TrackCoder> coder;
     SoundFeed feed;
 };
-/// Streaming wants plain samples the other way round.
-SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression& compression, bool isStreamed);
+SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression& compression);

@@ -8,15 +8,10 @@ extern "C" {
 #include <cmath>
 #include <cstring>
 #include <iterator>
-#include <optional>
 #include <string_view>
 
-#include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/ffmpeg/picture_scaler.h"
 #include "platform/media/ffmpeg/releases.h"
-#include "platform/media/ffmpeg/steady_pictures.h"
-#include "platform/media/ffmpeg/steady_sound.h"
-#include "platform/media/quicktime/channel_order.h"
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/edits.h"
 #include "platform/media/quicktime/film_timing.h"
@@ -24,11 +19,9 @@ extern "C" {
 #include "platform/media/quicktime/mixed_codings.h"
 #include "platform/media/quicktime/protection.h"
 #include "platform/media/quicktime/reference_movie.h"
+#include "platform/media/quicktime/track_facts.h"
 
 namespace {
-
-/// Nothing else may open a file: with FFmpeg's other readers a play list would open whatever it names.
-constexpr const char* Readers = "mov,gif,dv";
 
 bool HasOnlyKeys(AVStream& stream) {
     // Most of its pictures hold only what has changed, and the index leaves those out.
@@ -158,190 +151,6 @@ std::vector<MediaText> TextsOf(const MediaContainer& container) {
     return texts;
 }
 
-/// Rows of plain pixels have an even number of bytes. With 24 bits a pixel the decoder takes the last one for part of
-/// the next row.
-void TakeOutPadding(AVPacket& packet, const AVCodecParameters& codec) {
-    const std::ptrdiff_t row = std::ptrdiff_t{codec.width} * 3, stride = row + row % 2;
-    const bool hasPadding = codec.bits_per_coded_sample == 24 && stride > row;
-    if (!hasPadding || packet.size < stride * codec.height) return;
-    CheckMedia(av_packet_make_writable(&packet));
-    for (int y = 1; y < codec.height; ++y)
-        std::memmove(packet.data + y * row, packet.data + y * stride, static_cast<std::size_t>(row));
-    av_shrink_packet(&packet, static_cast<int>(row * codec.height));
-}
-
-/// Then the last good picture stays.
-void LeaveOutBlank(AVPacket& packet, const AVCodecParameters&) {
-    if (TapeFrames::IsBlank({packet.data, static_cast<std::size_t>(packet.size)})) av_shrink_packet(&packet, 0);
-}
-
-PacketMend MendFor(const Movie& movie, const MovieTrack& track) {
-    // Of clips that were joined, some can be compressed.
-    if (track.kind == MovieTrackKind::Sound)
-        return track.codings ? nullptr : ChannelSorterFor(movie.path, track.stream);
-    if (track.code == MovieCode("dvcp") || track.code == MovieCode("dvc ")) return LeaveOutBlank;
-    return track.code == MovieCode("raw ") ? TakeOutPadding : nullptr;
-}
-
-TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
-    // Half a track would pass for a whole one.
-    if (track.codings && track.codings->views.empty()) throw MediaFailure{AVERROR(ENOMEM)};
-    return {.readers = Readers,
-            .stream = track.stream,
-            .begin = track.edits ? 0 : movie.begin,
-            .delay = track.edits ? 0 : track.delay,
-            .turns = track.turns,
-            .mend = MendFor(movie, track),
-            .codings = track.codings,
-            .patches = track.edits ? FilePatches{track.edits->Hidden()} : FilePatches()};
-}
-
-class Pictures final : public MoviePictures {
-public:
-    Pictures(const Movie& movie, const MovieTrack& track)
-        : path_(movie.path),
-          begin_(movie.begin),
-          stream_(track.stream),
-          count_(track.count),
-          edits_(track.edits),
-          rate_(track.rateNumerator ? AVRational{track.rateNumerator, track.rateDenominator} : AVRational{1, 1}),
-          pictures_(movie.path.c_str(), FactsOf(movie, track), edits_ ? EditedRate : rate_) {}
-
-    HRESULT Read(LONGLONG number, IMediaPicture** picture) override try {
-        *picture = nullptr;
-        if (number < 0) return E_INVALIDARG;
-        if (number >= count_) return S_FALSE;
-        const LONGLONG own = edits_ ? NumberInTrack(number) : number;
-        ComPtr<DecodedPicture> found = pictures_.Read(own);
-        if (!found || pictures_.IsLost(own)) return E_FAIL;
-        *picture = found.Detach();
-        return S_OK;
-    } catch (const MediaFailure& failure) {
-        return ResultOf(failure);
-    }
-
-    HRESULT ReadStored(LONGLONG number, std::vector<BYTE>* data) override try {
-        ComPtr<IMediaPicture> shown;
-        if (const HRESULT hr = Read(number, shown.Out()); hr != S_OK) return hr;
-        if (!stored_) stored_.emplace(path_.c_str(), Readers);
-        const std::int64_t begin = av_rescale_q(begin_, AV_TIME_BASE_Q, (*stored_)->streams[stream_]->time_base);
-        CheckMedia(av_seek_frame(stored_->get(), stream_, begin + pictures_.Time(), AVSEEK_FLAG_BACKWARD));
-        const PacketPtr packet = NewPacket();
-        do {
-            av_packet_unref(packet.get());
-            CheckMedia(av_read_frame(stored_->get(), packet.get()));
-        } while (packet->stream_index != stream_);
-        data->assign(packet->data, packet->data + packet->size);
-        return S_OK;
-    } catch (const MediaFailure& failure) {
-        return ResultOf(failure);
-    }
-
-private:
-    /// Edits can begin within a picture: these are read by the millisecond.
-    static constexpr AVRational EditedRate{1000, 1};
-
-    /// Of what the film shows in the middle of a picture's time.
-    LONGLONG NumberInTrack(LONGLONG number) const {
-        const double time = (static_cast<double>(number) + 0.5) / av_q2d(rate_);
-        return static_cast<LONGLONG>(edits_->At(time)->MediaAt(time) * av_q2d(EditedRate));
-    }
-
-    const std::string path_;
-    const LONGLONG begin_;
-    const int stream_;
-    const LONGLONG count_;
-    const std::shared_ptr<const TrackEdits> edits_;
-    const AVRational rate_;
-    SteadyPictures pictures_;
-    std::optional<MediaContainer> stored_;  ///< once somebody asks
-};
-
-class Sound final : public MovieSound {
-public:
-    Sound(const Movie& movie, const MovieTrack& track)
-        : form_{track.channels, track.sampleBits},
-          edits_(track.edits),
-          sound_(movie.path.c_str(), FactsOf(movie, track), track.runUp, track.frameSamples) {}
-
-    HRESULT Read(LONGLONG position, void* samples, DWORD count) override try {
-        auto* const out = static_cast<BYTE*>(samples);
-        std::memset(out, form_.bits == 8 ? 128 : 0, std::size_t{count} * form_.Bytes());
-        if (!edits_) return ReadTrack(position, form_, out, count);
-        const double rate = sound_.Track().SampleRate();
-        const LONGLONG end = position + count;
-        for (auto part = edits_->At(static_cast<double>(position) / rate); part != edits_->parts.end(); ++part) {
-            const LONGLONG first = std::max<LONGLONG>(std::llround(part->begin * rate), position);
-            const LONGLONG last = std::min<LONGLONG>(std::llround(part->end * rate), end);
-            if (first >= end) break;
-            if (first >= last || part->rate == 0) continue;
-            BYTE* const to = out + (first - position) * form_.Bytes();
-            const auto length = static_cast<DWORD>(last - first);
-            const HRESULT hr = part->rate == 1 ? ReadTrack(std::llround(PlaceOf(first, *part)), form_, to, length)
-                                               : ReadStretched(first, *part, to, length);
-            if (FAILED(hr)) return hr;
-        }
-        return S_OK;
-    } catch (const MediaFailure& failure) {
-        return ResultOf(failure);
-    }
-
-private:
-    /// What isn't there stays as it is.
-    HRESULT ReadTrack(LONGLONG position, const SampleForm& form, BYTE* out, DWORD count) {
-        for (DWORD filled = 0; filled < count;) {
-            int offset = 0;
-            const AVFrame* const frame = sound_.At(position + filled, &offset);
-            if (!frame && (sound_.Track().HasEndedEarly() || sound_.Track().IsUnreadable())) return E_FAIL;
-            if (!frame) break;
-            const auto length = static_cast<int>(std::min<std::int64_t>(
-                offset < 0 ? -std::int64_t{offset} : frame->nb_samples - offset, count - filled));
-            // Damaged times can lie beyond all counting.
-            if (length <= 0) break;
-            if (offset >= 0) CopySamples(*frame, offset, length, form, out + std::size_t{filled} * form.Bytes());
-            filled += static_cast<DWORD>(length);
-        }
-        return S_OK;
-    }
-
-    /// Of a sample of the film, in the track.
-    double PlaceOf(LONGLONG position, const Edit& part) const {
-        const double rate = sound_.Track().SampleRate();
-        return part.MediaAt(static_cast<double>(position) / rate) * rate;
-    }
-
-    /// Higher or lower, as on a tape that runs at another speed.
-    HRESULT ReadStretched(LONGLONG position, const Edit& part, BYTE* out, DWORD count) {
-        constexpr LONGLONG most = 4096;
-        const SampleForm whole{form_.channels, 32};
-        const int bytes = form_.bits / 8;
-        for (const LONGLONG end = position + count; position < end;) {
-            const LONGLONG next = std::min(position + most, end);
-            const auto first = static_cast<LONGLONG>(PlaceOf(position, part));
-            const auto length = static_cast<DWORD>(static_cast<LONGLONG>(PlaceOf(next - 1, part)) + 2 - first);
-            std::vector<std::int32_t> given(std::size_t{length} * form_.channels);
-            const HRESULT hr = ReadTrack(first, whole, reinterpret_cast<BYTE*>(given.data()), length);
-            if (FAILED(hr)) return hr;
-            for (; position < next; ++position) {
-                const double place = PlaceOf(position, part);
-                const auto before = static_cast<LONGLONG>(place);
-                const double share = place - static_cast<double>(before);
-                const std::int32_t* at = &given[static_cast<std::size_t>(before - first) * form_.channels];
-                for (int channel = 0; channel < form_.channels; ++channel, ++at, out += bytes) {
-                    const auto value = static_cast<std::int32_t>(at[0] * (1 - share) + at[form_.channels] * share);
-                    std::memcpy(out, reinterpret_cast<const BYTE*>(&value) + 4 - bytes, bytes);
-                    if (bytes == 1) *out ^= 0x80;
-                }
-            }
-        }
-        return S_OK;
-    }
-
-    const SampleForm form_;
-    const std::shared_ptr<const TrackEdits> edits_;
-    SteadySound sound_;
-};
-
 }  // namespace
 
 HRESULT OpenMovie(const std::string& given, Movie* movie) try {
@@ -354,7 +163,7 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     for (const auto& track : edits)
         if (track) patches.push_back(track->Hidden());
     std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
-    const MediaContainer container(path.c_str(), Readers, patches);
+    const MediaContainer container(path.c_str(), MovieReaders, patches);
     edits.resize(container->nb_streams);
     *movie = {.path = path, .texts = TextsOf(container)};
     movie->begin = BeginOf(*container.get());
@@ -378,18 +187,4 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
 } catch (const MediaFailure& failure) {
     const HRESULT hr = ResultOf(failure);
     return hr == E_FAIL ? E_INVALIDARG : hr;
-}
-
-HRESULT MoviePictures::Open(const Movie& movie, std::size_t track, std::unique_ptr<MoviePictures>* pictures) try {
-    *pictures = std::make_unique<Pictures>(movie, movie.tracks[track]);
-    return S_OK;
-} catch (const MediaFailure& failure) {
-    return ResultOf(failure);
-}
-
-HRESULT MovieSound::Open(const Movie& movie, std::size_t track, std::unique_ptr<MovieSound>* sound) try {
-    *sound = std::make_unique<Sound>(movie, movie.tracks[track]);
-    return S_OK;
-} catch (const MediaFailure& failure) {
-    return ResultOf(failure);
 }

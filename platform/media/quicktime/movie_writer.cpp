@@ -37,9 +37,13 @@ public:
           film_([this](std::size_t track, PacketPtr packet) { output_.Write(track, std::move(packet)); },
                 std::move(goesOn)) {}
 
+    // Hints only know plain samples with the high byte first, and pictures that are coded in turn.
+
     HRESULT AddSound(const WAVEFORMATEX& source, const SoundCompression& compression, std::size_t* track) override {
         return Guarded([&] {
-            SoundEncoder encoder = OpenSoundEncoder(source, compression, isStreamed_);
+            SoundCompression own = compression;
+            own.isHighFirst |= isStreamed_;
+            SoundEncoder encoder = OpenSoundEncoder(source, own);
             tracks_.emplace_back().sound.emplace(std::move(encoder.feed));
             *track = Add(std::move(encoder.coder));
         });
@@ -47,7 +51,9 @@ public:
     HRESULT AddPictures(const BITMAPINFOHEADER& source, const PictureCompression& compression,
                         std::size_t* track) override {
         return Guarded([&] {
-            PictureEncoder encoder = OpenPictureEncoder(compression, isStreamed_);
+            PictureCompression own = compression;
+            own.isInTurn |= isStreamed_;
+            PictureEncoder encoder = OpenPictureEncoder(own);
             tracks_.emplace_back().pictures.emplace(source, encoder.form);
             *track = Add(std::move(encoder.coder));
             if (encoder.form.fieldOrder)
