@@ -28,14 +28,8 @@ void SpreadGroups(std::vector<std::int64_t>& times, std::int64_t moment) {
 }
 
 /// From one picture to the next, in the stream's unit. Only the index tells, where there is one: films are large.
-std::vector<std::int64_t> PictureTimes(AVFormatContext& container, AVStream& stream) {
+std::vector<std::int64_t> PictureTimes(AVStream& stream) {
     std::vector<std::int64_t> times;
-    if (stream.codecpar->codec_id == AV_CODEC_ID_GIF) {
-        const PacketPtr packet = NewPacket();
-        for (; av_read_frame(&container, packet.get()) >= 0; av_packet_unref(packet.get()))
-            if (packet->stream_index == stream.index) times.push_back(packet->dts);
-        return times;
-    }
     for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i) {
         const AVIndexEntry* const entry = avformat_index_get_entry(&stream, i);
         if (!(entry->flags & AVINDEX_DISCARD_FRAME)) times.push_back(entry->timestamp);
@@ -249,7 +243,7 @@ double EndOf(const AVFormatContext& container, AVStream& stream, LONGLONG begin)
 }
 
 PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end, const TrackEdits* edits) {
-    std::vector<std::int64_t> times = PictureTimes(container, stream);
+    std::vector<std::int64_t> times = PictureTimes(stream);
     if (edits) times = edits->InFilm(times, av_q2d(stream.time_base));
     const AVRational rate = RateForSlides(RateOf(times, stream), times, stream);
     if (rate.num == 0) return {rate, 1};

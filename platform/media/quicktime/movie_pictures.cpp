@@ -2,6 +2,7 @@
 
 #include "platform/media/ffmpeg/steady_pictures.h"
 #include "platform/media/quicktime/edits.h"
+#include "platform/media/quicktime/gif_film.h"
 #include "platform/media/quicktime/movie_reader.h"
 #include "platform/media/quicktime/track_facts.h"
 
@@ -71,7 +72,10 @@ private:
 }  // namespace
 
 HRESULT MoviePictures::Open(const Movie& movie, std::size_t track, std::unique_ptr<MoviePictures>* pictures) try {
-    *pictures = std::make_unique<Pictures>(movie, movie.tracks[track]);
+    if (movie.gif)
+        *pictures = OpenGifPictures(movie);
+    else
+        *pictures = std::make_unique<Pictures>(movie, movie.tracks[track]);
     return S_OK;
 } catch (const MediaFailure& failure) {
     return ResultOf(failure);

@@ -10,12 +10,14 @@ extern "C" {
 #include <iterator>
 #include <string_view>
 
+#include "platform/base/text.h"
 #include "platform/media/ffmpeg/picture_scaler.h"
 #include "platform/media/ffmpeg/releases.h"
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/edits.h"
 #include "platform/media/quicktime/film_timing.h"
 #include "platform/media/quicktime/fragments.h"
+#include "platform/media/quicktime/gif_film.h"
 #include "platform/media/quicktime/mixed_codings.h"
 #include "platform/media/quicktime/protection.h"
 #include "platform/media/quicktime/reference_movie.h"
@@ -24,8 +26,6 @@ extern "C" {
 namespace {
 
 bool HasOnlyKeys(AVStream& stream) {
-    // Most of its pictures hold only what has changed, and the index leaves those out.
-    if (stream.codecpar->codec_id == AV_CODEC_ID_GIF) return false;
     const int entries = avformat_index_get_entries_count(&stream);
     for (int i = 0; i < entries; ++i)
         if (!(avformat_index_get_entry(&stream, i)->flags & AVINDEX_KEYFRAME)) return false;
@@ -58,7 +58,6 @@ LONG FieldOrderOf(const AVCodecParameters& codec) {
 
 DWORD CodeOf(const AVCodecParameters& codec) {
     if (codec.codec_tag) return __builtin_bswap32(codec.codec_tag);
-    if (codec.codec_id == AV_CODEC_ID_GIF) return MovieCode("gif ");
     if (codec.codec_id == AV_CODEC_ID_DVVIDEO) return codec.height == 576 ? MovieCode("dvcp") : MovieCode("dvc ");
     return codec.codec_type == AVMEDIA_TYPE_AUDIO ? MovieCode("dvca") : 0;
 }
@@ -151,9 +150,28 @@ std::vector<MediaText> TextsOf(const MediaContainer& container) {
     return texts;
 }
 
+Movie MovieOf(const std::string& path, std::shared_ptr<const GifFilm> film) {
+    const PictureTiming timing = TimingOf(*film);
+    MovieTrack track{.kind = MovieTrackKind::Pictures, .code = MovieCode("gif "), .count = timing.count};
+    track.codec = NameOfPictureCode(track.code);
+    track.rateNumerator = timing.rate.num;
+    track.rateDenominator = timing.rate.den;
+    track.width = film->width;
+    track.height = film->height;
+    track.depth = 24;
+    Movie movie{.path = path, .duration = film->length * 100'000, .tracks = {track}};
+    if (!film->comment.empty()) movie.texts.push_back({"comment", TextFromOutside(film->comment)});
+    movie.gif = std::move(film);
+    return movie;
+}
+
 }  // namespace
 
 HRESULT OpenMovie(const std::string& given, Movie* movie) try {
+    if (auto gif = ReadGifFilm(given)) {
+        *movie = MovieOf(given, std::move(gif));
+        return S_OK;
+    }
     const std::string path = FollowReference(given);
     if (IsProtectedMovie(path)) return MEDIA_E_PROTECTED;
     const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(path);

@@ -12,6 +12,7 @@
 
 enum class MovieTrackKind { Other, Sound, Pictures, Text };
 
+struct GifFilm;
 struct TrackCodings;
 struct TrackEdits;
 
@@ -52,6 +53,7 @@ struct Movie {
     LONGLONG duration = 0;  ///< in 100-ns units
     std::vector<MovieTrack> tracks;
     std::vector<MediaText> texts;
+    std::shared_ptr<const GifFilm> gif;  ///< what a GIF file has in place of tracks that FFmpeg reads
 };
 
 /// E_INVALIDARG for a file that isn't one of these, or holds neither sound nor pictures.

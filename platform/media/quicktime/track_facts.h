@@ -6,6 +6,6 @@
 // Internal to this folder: how the tracks of movies are read.
 
 /// Nothing else may open a file: with FFmpeg's other readers a play list would open whatever it names.
-constexpr const char* MovieReaders = "mov,gif,dv";
+constexpr const char* MovieReaders = "mov,dv";
 
 TrackFacts FactsOf(const Movie& movie, const MovieTrack& track);
