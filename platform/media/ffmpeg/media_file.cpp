@@ -1,7 +1,6 @@
 #include "platform/media/ffmpeg/media_file.h"
 
 #include <algorithm>
-#include <span>
 
 namespace {
 
@@ -48,27 +47,45 @@ AVIOContext* NewContext(void* opaque, decltype(&Read) read, WriteCall write, dec
 MediaFile::MediaFile(HANDLE file, Use use)
     : context_(NewContext(file, Read, use == Use::Write ? Write : nullptr, Seek)) {}
 
+int MediaFile::Patched::Read(std::span<BYTE> data) try {
+    const std::int64_t begin = SeekFile(file, 0, FILE_CURRENT);
+    if (tape) {
+        const std::size_t read = tape->Read(begin, data);
+        if (SeekFile(file, begin + static_cast<std::int64_t>(read), FILE_BEGIN) < 0) return AVERROR(EIO);
+        return read ? static_cast<int>(read) : AVERROR_EOF;
+    }
+    const int read = ::Read(file, data.data(), static_cast<int>(data.size()));
+    for (const FilePatch& patch : patches) {
+        const std::int64_t from = std::max(begin, patch.place);
+        const std::int64_t to = std::min(begin + read, patch.place + std::ssize(patch.bytes));
+        if (from < to)
+            std::copy_n(patch.bytes.begin() + (from - patch.place), to - from, data.begin() + (from - begin));
+    }
+    return read;
+} catch (const MediaFailure& failure) {
+    return failure.code;
+}
+
 MediaFile::MediaFile(HANDLE file, FilePatches patches)
-    : patched_(new Patched{file, std::move(patches), TapeFrames(file)}),
+    : patched_(new Patched{file, std::move(patches), {}}),
       context_(NewContext(
           patched_.get(),
           [](void* opaque, std::uint8_t* data, int bytes) {
-              const auto& [file, patches, tape] = *static_cast<Patched*>(opaque);
-              const std::int64_t begin = SeekFile(file, 0, FILE_CURRENT);
-              const int read = Read(file, data, bytes);
-              for (const FilePatch& patch : patches) {
-                  const std::int64_t from = std::max(begin, patch.place);
-                  const std::int64_t to = std::min(begin + read, patch.place + std::ssize(patch.bytes));
-                  if (from < to)
-                      std::copy_n(patch.bytes.begin() + (from - patch.place), to - from, data + (from - begin));
-              }
-              if (read > 0) tape.Mend(begin, {data, static_cast<std::size_t>(read)});
-              return read;
+              return static_cast<Patched*>(opaque)->Read({data, static_cast<std::size_t>(bytes)});
           },
           nullptr,
           [](void* opaque, std::int64_t offset, int whence) {
               return Seek(static_cast<Patched*>(opaque)->file, offset, whence);
           })) {}
+
+void MediaFile::ReadAsTape() {
+    const std::int64_t place = avio_tell(context_);
+    if (SeekFile(patched_->file, place, FILE_BEGIN) < 0) throw MediaFailure{AVERROR(EIO)};
+    patched_->tape.emplace(patched_->file, place);
+    // What was read ahead is forgotten.
+    context_->buf_ptr = context_->buf_end = context_->buffer;
+    context_->pos = place;
+}
 
 MediaFile::MediaFile(WriteBytes write)
     : write_(std::move(write)),
@@ -111,11 +128,12 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
     const int opened = avformat_open_input(&format_, "", reader, &options);  // frees it when it fails
     av_dict_free(&options);
     CheckMedia(opened);
+    const std::string_view name = format_->iformat->name;
+    if (name == "dv") io_.ReadAsTape();
     if (const int result = avformat_find_stream_info(format_, nullptr); result < 0) {
         avformat_close_input(&format_);
         throw MediaFailure{result};
     }
-    const std::string_view name = format_->iformat->name;
     if (name == "dv") FindLateSound();
     if (name.starts_with("mov") && !HasOtherFiles()) MeasureFragments();
 }

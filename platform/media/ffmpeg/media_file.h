@@ -2,6 +2,8 @@
 
 #include <deque>
 #include <functional>
+#include <optional>
+#include <span>
 #include <string>
 
 #include "platform/base/file.h"
@@ -31,12 +33,16 @@ public:
     MediaFile(const MediaFile&) = delete;
     MediaFile& operator=(const MediaFile&) = delete;
     AVIOContext* Context() const { return context_; }
+    /// From here on, a patched file is read as the frames of a tape.
+    void ReadAsTape();
 
 private:
     struct Patched {
         HANDLE file;
         FilePatches patches;
-        TapeFrames tape;
+        std::optional<TapeFrames> tape;
+
+        int Read(std::span<BYTE> data);
     };
 
     WriteBytes write_;

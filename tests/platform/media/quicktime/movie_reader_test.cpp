@@ -54,6 +54,15 @@ struct MovieReading : testing::Test {
         for (std::size_t i = 1; i < samples.size(); ++i) waves += samples[i - 1][0] < 0 && samples[i][0] >= 0;
         return waves * 2;
     }
+    /// Two seconds with a tone of 400 Hertz.
+    std::string MakeTape() {
+        EXPECT_EQ(MakeFilm("-f lavfi -i testsrc=s=720x576:r=25:d=2 -f lavfi -i sine=400:d=2.2 -ac 2 -ar 48000 -pix_fmt "
+                           "yuv420p '" +
+                           folder.Native("tape.dv") + "'"),
+                  "");
+        return folder.Read("tape.dv");
+    }
+    static constexpr std::size_t TapeFrame = 144000;  ///< in bytes
     const TestFolder folder;
     Movie movie;
 };
@@ -254,12 +263,8 @@ TEST_F(MovieReading, TapesKeepTheSoundOfAllTheirRecordings) {
 }
 
 TEST_F(MovieReading, TapesGoOnBehindAHole) {
-    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=720x576:r=25:d=2 -f lavfi -i sine=400:d=2.2 -ac 2 -ar 48000 -pix_fmt "
-                       "yuv420p '" +
-                       folder.Native("tape.dv") + "'"),
-              "");
-    constexpr std::size_t frame = 144000;
-    const std::string whole = folder.Read("tape.dv");
+    constexpr std::size_t frame = TapeFrame;
+    const std::string whole = MakeTape();
     const auto expected = ReadPictures("tape.dv", {9, 9, 9, 21, 45});
     std::mt19937 random(1);
     for (const bool isNoise : {false, true}) {
@@ -276,6 +281,20 @@ TEST_F(MovieReading, TapesGoOnBehindAHole) {
     const std::vector<BYTE> last = ReadPictures("tape.dv", {45}).front();
     EXPECT_TRUE(
         std::equal(last.begin() + std::ssize(last) / 2, last.end(), expected.back().begin() + std::ssize(last) / 2));
+}
+
+TEST_F(MovieReading, TapesGoOnBehindWhatIsMissingOrTooMuch) {
+    std::string tape = MakeTape();
+    const auto expected = ReadPictures("tape.dv", {5, 15, 30, 45});
+    tape.erase(tape.size() - 12345);
+    tape.erase(TapeFrame * 206 / 10, 50001);
+    tape.erase(TapeFrame * 18, 12000);  // as long as a part of a frame
+    tape.insert(TapeFrame * 103 / 10, 33333, '\x1F');
+    folder.Write("tape.dv", tape);
+    EXPECT_TRUE(ReadPictures("tape.dv", {5, 15, 30, 45}) == expected);
+    EXPECT_NEAR(LastPitch(), 400, 2);
+    folder.Write("tape.dv", tape.substr(100001));
+    EXPECT_TRUE(ReadPictures("tape.dv", {4, 14, 29, 44}) == expected) << "cut within its first picture";
 }
 
 TEST_F(MovieReading, TapesInHighDefinitionKeepTheirLastPicture) {
