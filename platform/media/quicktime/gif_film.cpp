@@ -109,15 +109,18 @@ AVRational RateOf(const GifFilm& film) {
     constexpr AVRational ofFilms[] = {{6, 1},  {15, 2}, {8, 1},        {10, 1}, {12, 1}, {25, 2},       {15, 1},
                                       {20, 1}, {24, 1}, {24000, 1001}, {25, 1}, {30, 1}, {30000, 1001}, {50, 1}};
     constexpr double exactly = 0.01, rounded = 0.7, about = 2;
+    constexpr int longest = Second / 5;  // players of some formats leave out the time of the last frame
     constexpr int alwaysFits = 5;
     std::int64_t shortest = film.length - film.pictures.back().begin;
     for (std::size_t i = 1; i < film.pictures.size(); ++i)
         shortest = std::min(shortest, film.pictures[i].begin - film.pictures[i - 1].begin);
-    int step = static_cast<int>(shortest);
-    if (Fits(film, {Second, step}, exactly)) return {Second, step};
+    const auto length = static_cast<int>(shortest);
+    const AVRational steady = av_mul_q({Second, length}, {(length + longest - 1) / longest, 1});
+    if (Fits(film, steady, exactly)) return steady;
     // Programs that make GIF files of films can't tell their times exactly.
     const auto* const own = std::ranges::find_if(ofFilms, [&](AVRational rate) { return Fits(film, rate, rounded); });
     if (own != std::end(ofFilms)) return *own;
+    int step = std::min(length, longest);
     while (step > alwaysFits && !Fits(film, {Second, step}, about)) --step;
     return {Second, step};
 }

@@ -131,6 +131,7 @@ TEST_F(GifFilms, EachPictureStandsForItsOwnTime) {
             EXPECT_NEAR(given, wanted, 0.021) << delays[0] << ", " << i;
         }
         EXPECT_LE(track.rateNumerator, 50 * track.rateDenominator);
+        EXPECT_GE(track.rateNumerator, 5 * track.rateDenominator) << "some players leave out the last frame's time";
     }
 }
 
