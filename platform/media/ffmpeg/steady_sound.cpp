@@ -66,8 +66,8 @@ void SteadySound::Step() {
     from_ = end_;
     if (!now_) return;
     // Times wander a little, by a frame where that began in the packet before, and samples don't. But what was lost
-    // mustn't draw the rest forward.
-    const std::int64_t start = PositionOf(now_->pts);
+    // mustn't draw the rest forward. Most frames have no time of their own.
+    const std::int64_t start = now_->best_effort_timestamp == AV_NOPTS_VALUE ? end_ : PositionOf(now_->pts);
     const std::int64_t tolerance = std::max(track_.SampleRate() / 20, now_->nb_samples * 5 / 4);
     start_ = std::abs(start - end_) > tolerance ? start : end_;
     end_ = start_ + now_->nb_samples;

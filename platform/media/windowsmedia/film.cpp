@@ -27,6 +27,7 @@ bool IsNewer(const AVCodecParameters& sound) {
 /// How many samples a frame of the codec has: the file's times are whole milliseconds, and sound is counted by these.
 int FrameSamples(const AVCodecParameters& codec) {
     const int rate = codec.sample_rate;
+    if (codec.codec_id == AV_CODEC_ID_WMAVOICE) return 480;
     const bool isNewer = IsNewer(codec);
     const bool isFirst = codec.codec_id == AV_CODEC_ID_WMAV1;
     if (!isNewer && !isFirst && codec.codec_id != AV_CODEC_ID_WMAV2) return 1;
@@ -47,13 +48,29 @@ int FrameSamples(const AVCodecParameters& codec) {
     }
 }
 
-/// Frames of lossless sound don't tell their length: the decoder gives those of a packet only when the next one tells
-/// where they end, and with its time.
+/// Whether frames begin in one packet and end in the next. FFmpeg's own encoder never does that.
+bool CrossesPackets(const AVCodecParameters& codec) {
+    constexpr int reservoir = 2;
+    // Where the two older codecs have their flags.
+    const int place = codec.codec_id == AV_CODEC_ID_WMAV1 ? 2 : codec.codec_id == AV_CODEC_ID_WMAV2 ? 4 : 0;
+    if (place != 0) return codec.extradata_size > place && codec.extradata[place] & reservoir;
+    return IsNewer(codec) || codec.codec_id == AV_CODEC_ID_WMAVOICE;
+}
+
+/// Where frames of lossless sound don't, the decoder gives those of a packet only when the next one tells where they
+/// end.
+bool TellLengths(const AVCodecParameters& codec) {
+    constexpr int flag = 0x40;
+    return !IsNewer(codec) || codec.extradata_size < 16 || codec.extradata[14] & flag;
+}
+
+/// The time of a packet is that of the first frame that begins in it, but what decoders give first began before.
 PacketMend TimeOfFrames() {
     return [before = std::int64_t{AV_NOPTS_VALUE}](AVPacket& packet, const AVCodecParameters& codec) mutable {
-        constexpr int tellLengths = 0x40;
-        if (!IsNewer(codec) || codec.extradata_size < 16 || codec.extradata[14] & tellLengths) return;
-        packet.dts = packet.pts = std::exchange(before, packet.pts);
+        if (!TellLengths(codec))
+            packet.dts = packet.pts = std::exchange(before, packet.pts);
+        else if (CrossesPackets(codec) && packet.pts != AV_NOPTS_VALUE)
+            packet.dts = packet.pts -= av_rescale(FrameSamples(codec), 1000, codec.sample_rate);
     };
 }
 

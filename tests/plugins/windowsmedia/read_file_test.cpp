@@ -62,9 +62,11 @@ void ExpectWhiteWithTone(const std::string& film, int second) {
     LONGLONG frame = 0;
     while (frame < (second + 1) * 25 && NumberAt(*pictures.Get(), frame) < 20) ++frame;
     EXPECT_EQ(frame, second * 25);
-    const std::vector<SHORT> samples = Samples(*sound.Get(), 0, 44100 * (second + 1));
+    WAVEFORMATEX format{};
+    sound->GetFormat(&format, sizeof format, nullptr, nullptr, 0, nullptr);
+    const std::vector<SHORT> samples = Samples(*sound.Get(), 0, format.nSamplesPerSec * (second + 1));
     const auto loud = std::ranges::find_if(samples, [](SHORT sample) { return std::abs(sample) > 8000; });
-    EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / 44100, second, 0.01);
+    EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / format.nSamplesPerSec, second, 0.01);
 }
 
 TEST(WMReadFile, PicturesKeepTheirNumbersFromAnywhere) {
@@ -263,6 +265,49 @@ TEST(WMReadFile, SoundStaysWithThePictures) {
                  folder.Native("film.wmv") + "'"),
         "");
     ExpectWhiteWithTone(folder.Path("film.wmv"), 3);
+}
+
+/// Sound as the original encoders write it: its frames, of 40 ms, go on in the next packet. What lies in the packets
+/// that are named can't be decoded.
+void MakeSoundAcrossPackets(const TestFolder& folder, const std::string& source, const std::string& more,
+                            std::initializer_list<std::size_t> spoilt = {}) {
+    const std::string sound = folder.Native("sound.wav");
+    ASSERT_EQ(MakeFilm("-f lavfi -i \"" + source + ":s=12800\" -c:a wmav2 -b:a 24k '" + sound + "'"), "");
+    constexpr std::size_t frameBytes = 120, unitBytes = frameBytes + 3, packetUnits = 33;
+    constexpr std::size_t lengthPlace = 0x20, flagsPlace = 0x2A;
+    std::string wave = folder.Read("sound.wav"), units;
+    ASSERT_EQ(wave[lengthPlace], char{frameBytes});
+    wave[lengthPlace] = unitBytes;
+    wave[flagsPlace] |= 2;
+    const std::size_t data = wave.find("data") + 8;
+    const auto isSpoilt = [&](std::size_t unit) { return std::ranges::count(spoilt, unit / packetUnits) > 0; };
+    for (std::size_t i = 0; data + (i + 1) * frameBytes <= wave.size(); ++i) {
+        // Its number, that of the frames that begin in it, and how many bits of the one before are left.
+        std::string bits = std::bitset<4>(i).to_string();
+        if (isSpoilt(i))
+            bits += "0010" + std::string(11, '1');
+        else
+            bits += "0001" + std::string(i == 0 || isSpoilt(i - 1) ? 0 : 11, '0');
+        for (std::size_t k = 0; k < frameBytes; ++k)
+            bits += std::bitset<8>(static_cast<BYTE>(wave[data + i * frameBytes + k])).to_string();
+        bits.resize(unitBytes * 8, '0');
+        for (std::size_t at = 0; at < bits.size(); at += 8)
+            units += static_cast<char>(std::bitset<8>(bits, at, 8).to_ulong());
+    }
+    const auto bytes = static_cast<DWORD>(units.size());
+    std::memcpy(&wave[data - sizeof bytes], &bytes, sizeof bytes);
+    folder.Write("sound.wav", wave.substr(0, data) + units);
+    // The first frame comes before the sound.
+    ASSERT_EQ(MakeFilm("-i '" + sound + "' " + more + " -c:v wmv2 -c:a copy -bsf:a 'setts=ts=max(0\\,33*N-1)*40' '" +
+                       folder.Native("film.wmv") + "'"),
+              "");
+}
+
+TEST(WMReadFile, SoundWhoseFramesCrossPacketsStaysWithThePictures) {
+    const TestFolder folder;
+    MakeSoundAcrossPackets(folder, "aevalsrc='gte(t,2)*sin(2764*t)/2':d=4",
+                           "-f lavfi -i \"color=black:s=160x128:r=25:d=4,drawbox=c=white:t=fill:enable='gte(t,2)'\"");
+    ExpectWhiteWithTone(folder.Path("film.wmv"), 2);
 }
 
 TEST(WMReadFile, SoundInFrontOfThePicturesIsHeardUnderTheFirstOne) {
