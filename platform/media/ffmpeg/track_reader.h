@@ -46,6 +46,8 @@ public:
     int SampleRate() const { return rate_; }
     /// Where the track begins. Coders can give something from before that.
     std::int64_t Start() const;
+    /// The time of the last packet that was read, or the track's beginning.
+    std::int64_t Reached() const { return reached_ == AV_NOPTS_VALUE ? Start() : reached_ - begin_; }
     /// Whether the file ended before its index says so.
     bool HasEndedEarly() const { return hasEndedEarly_; }
     /// Whether the end has come and the decoder made nothing of all that was there.

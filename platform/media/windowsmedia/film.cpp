@@ -179,16 +179,19 @@ public:
         int filled = 0;
         while (filled < PieceSamples) {
             int offset = 0;
-            const AVFrame* const frame = sound_.At(begin_ + next_ + filled, &offset);
-            if (!frame) break;
-            const int count = std::min(offset < 0 ? -offset : frame->nb_samples - offset, PieceSamples - filled);
+            const LONGLONG position = begin_ + next_ + filled;
+            const AVFrame* const frame = sound_.At(position, &offset);
+            if (!frame && sound_.Track().IsUnreadable()) throw MediaFailure{AVERROR_INVALIDDATA};
+            const bool isSilent = !frame || offset < 0;
+            const LONGLONG end = isSilent ? EndOfSilence(frame ? position - offset : LastPacket())
+                                          : position - offset + frame->nb_samples;
+            const int count = static_cast<int>(std::min<LONGLONG>(end - position, PieceSamples - filled));
             // Damaged times can lie beyond all counting.
             if (count <= 0) break;
-            // Nothing sounds before a track begins; the buffer is silent as it comes.
-            if (offset >= 0) CopySamples(*frame, offset, count, form_, bytes + std::ptrdiff_t{filled} * form_.Bytes());
+            // The buffer is silent as it comes.
+            if (!isSilent) CopySamples(*frame, offset, count, form_, bytes + std::ptrdiff_t{filled} * form_.Bytes());
             filled += count;
         }
-        if (filled == 0 && sound_.Track().IsUnreadable()) throw MediaFailure{AVERROR_INVALIDDATA};
         if (filled == 0) return {};
         buffer->SetLength(static_cast<DWORD>(filled * form_.Bytes()));
         const LONGLONG start = TimeOf(next_);
@@ -199,8 +202,17 @@ public:
 private:
     LONGLONG TimeOf(LONGLONG sample) const { return av_rescale(sample, UnitsPerSecond, rate_); }
 
+    LONGLONG LastPacket() const {
+        return av_rescale_q(sound_.Track().Reached(), sound_.Track().Stream().time_base, {1, rate_});
+    }
+
+    /// Nothing sounds before a track begins, nor what can't be decoded. A damaged time mustn't make the film longer.
+    LONGLONG EndOfSilence(LONGLONG next) const {
+        return std::min(next, av_rescale(film_->begin + film_->header.Duration(), rate_, UnitsPerSecond));
+    }
+
     /// Counts the samples from the film's beginning. Sound that begins there begins with its first sample, whatever the
-    /// milliseconds say; without pictures it always does.
+    /// milliseconds say; without pictures it always does, unless more is missing than a decoder leaves out.
     void FindBegin() {
         begin_ = av_rescale(film_->begin, rate_, UnitsPerSecond);
         const LONGLONG first = av_rescale_q(sound_.Track().Start(), sound_.Track().Stream().time_base, {1, rate_});
@@ -209,7 +221,8 @@ private:
         const LONGLONG start = first - std::min(offset, 0);
         const bool isAlone =
             std::ranges::none_of(film_->tracks, [](const AsfTrack& track) { return !track.output.isSound; });
-        if (isAlone || std::abs(start - begin_) <= rate_ / 500) begin_ = start;
+        const bool isWhole = start - first <= rate_ / 4;
+        if ((isAlone && isWhole) || std::abs(start - begin_) <= rate_ / 500) begin_ = start;
     }
 
     std::shared_ptr<const AsfFilm> film_;

@@ -310,6 +310,17 @@ TEST(WMReadFile, SoundWhoseFramesCrossPacketsStaysWithThePictures) {
     ExpectWhiteWithTone(folder.Path("film.wmv"), 2);
 }
 
+/// Recordings of speech can have music in between, in a codec that nobody else knows.
+TEST(WMReadFile, WhatCantBeDecodedIsSilentAndTheRestAtItsTime) {
+    const TestFolder folder;
+    MakeSoundAcrossPackets(folder, "aevalsrc='gte(t,2)*sin(2764*t)/2':d=5", "", {0, 3});
+    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+    const std::vector<SHORT> samples = Samples(*StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO).Get(), 0, 64000);
+    const auto loud = std::ranges::find_if(samples, [](SHORT sample) { return std::abs(sample) > 8000; });
+    EXPECT_NEAR(static_cast<double>(loud - samples.begin()) / 12800, 2, 0.01);
+    EXPECT_GT(samples.size(), 12800U * 39 / 10) << "up to the last packet";
+}
+
 TEST(WMReadFile, SoundInFrontOfThePicturesIsHeardUnderTheFirstOne) {
     const TestFolder folder;
     // Black pictures come after 0.8 seconds, and white ones after a whole one, together with a tone.
