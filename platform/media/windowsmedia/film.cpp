@@ -114,8 +114,13 @@ AsfStream FactsOf(const AVStream& stream) {
     return facts;
 }
 
+/// What FFmpeg's reader shall see in place of a damaged header.
+FilePatches PatchesOf(const AsfHeader& header) {
+    return header.repaired.empty() ? FilePatches() : FilePatches{{0, header.repaired}};
+}
+
 void FindTracks(AsfFilm& film) {
-    const MediaContainer container(film.path.c_str(), Readers);
+    const MediaContainer container(film.path.c_str(), Readers, PatchesOf(film.header));
     film.tracks = TracksOf(container.get(), &film.header);
     const FilmTiming timing = TimingOf(container, film.header, film.tracks);
     film.begin = timing.begin;
@@ -133,7 +138,11 @@ public:
         : film_(std::move(film)),
           output_(track.output),
           count_(film_->header.Duration() / std::max<LONGLONG>(output_.averageTime, 1) + 1),
-          pictures_(film_->path.c_str(), {.readers = Readers, .stream = track.index, .begin = film_->begin / 10},
+          pictures_(film_->path.c_str(),
+                    {.readers = Readers,
+                     .stream = track.index,
+                     .begin = film_->begin / 10,
+                     .patches = PatchesOf(film_->header)},
                     track.rate) {}
 
     void SeekTo(LONGLONG time) override { next_ = std::max<LONGLONG>(time, 0) / output_.averageTime; }
@@ -162,8 +171,10 @@ public:
         : film_(std::move(film)),
           form_{track.output.sound.nChannels, SampleBits},
           rate_(track.output.sound.nSamplesPerSec),
-          sound_(film_->path.c_str(), {.readers = Readers, .stream = track.index, .mend = TimeOfFrames()}, RunUpFrames,
-                 track.frameSamples) {
+          sound_(
+              film_->path.c_str(),
+              {.readers = Readers, .stream = track.index, .mend = TimeOfFrames(), .patches = PatchesOf(film_->header)},
+              RunUpFrames, track.frameSamples) {
         FindBegin();
     }
 

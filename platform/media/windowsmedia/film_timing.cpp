@@ -31,6 +31,10 @@ AVRational RateOf(LONGLONG averageTime) {
     return rate;
 }
 
+bool HasRate(const AVStream& stream) {
+    return IsReasonable(stream.r_frame_rate, HighestGuessedRate) || IsReasonable(stream.avg_frame_rate);
+}
+
 std::optional<LONGLONG> StartOf(const AVStream& stream) {
     if (stream.start_time == AV_NOPTS_VALUE) return {};
     return av_rescale_q(stream.start_time, stream.time_base, Units);
@@ -56,12 +60,13 @@ LONGLONG SoundBeginOf(const MediaContainer& container) {
     return begin < LatestBegin ? 0 : begin;
 }
 
-/// Where the packets end from here on. Damaged ones have any time.
-LONGLONG EndOfPackets(const MediaContainer& container) {
-    LONGLONG end = 0;
+/// Where the packets end from here on. Damaged ones have any time, and all are before zero where the preroll is
+/// damaged.
+LONGLONG EndOfPackets(const MediaContainer& container, LONGLONG begin) {
+    LONGLONG end = begin;
     std::vector<LONGLONG> last(container->nb_streams);
-    const auto reach = [&end](LONGLONG time) {
-        if (end == 0 || time < end + LongestSlide) end = std::max(end, time);
+    const auto reach = [&](LONGLONG time) {
+        if (end == begin || time < end + LongestSlide) end = std::max(end, time);
     };
     const PacketPtr packet = NewPacket();
     for (; av_read_frame(container.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
@@ -83,24 +88,28 @@ LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header, LONGLON
     const bool isCut =
         avio_size(container->pb) + header.properties.largestPacket < static_cast<LONGLONG>(header.properties.fileSize);
     const bool isUnfinished = header.properties.flags & AsfBroadcastFlag;
-    if (isCut || isUnfinished || begin >= LatestBegin || stated <= 0) return EndOfPackets(container);
+    if (isCut || isUnfinished || begin >= LatestBegin || stated <= 0) return EndOfPackets(container, begin);
     // Programs that cut, join or repair films can leave any length there. A last slide stays for long behind its
     // packet, but sound has them up to the end.
     const bool hasSound = av_find_best_stream(container.get(), AVMEDIA_TYPE_AUDIO, -1, -1, nullptr, 0) >= 0;
     av_seek_frame(container.get(), -1, av_rescale_q(stated, Units, AV_TIME_BASE_Q), AVSEEK_FLAG_BACKWARD);
-    const LONGLONG end = EndOfPackets(container);
+    const LONGLONG end = EndOfPackets(container, begin);
     const LONGLONG longestRest = hasSound ? LongestSilence : LongestSlide;
-    const bool isRight = end == 0 || (end < stated + UnitsPerSecond && end > stated - longestRest);
+    const bool isRight = end == begin || (end < stated + UnitsPerSecond && end > stated - longestRest);
     return isRight ? stated : end;
 }
 
 }  // namespace
 
 AVRational RateOf(const AsfStream& facts, const AVStream& stream) {
+    // A damaged rate would leave out most pictures.
+    const auto isFarBelow = [&](AVRational rate) {
+        return IsReasonable(stream.avg_frame_rate) && av_q2d(stream.avg_frame_rate) > 4 * av_q2d(rate);
+    };
     if (facts.averageTime > 0)
-        if (const AVRational rate = RateOf(facts.averageTime); IsReasonable(rate)) return rate;
-    if (IsReasonable(stream.r_frame_rate, HighestGuessedRate)) return stream.r_frame_rate;
-    return IsReasonable(stream.avg_frame_rate) ? stream.avg_frame_rate : UsualRate;
+        if (const AVRational rate = RateOf(facts.averageTime); IsReasonable(rate) && !isFarBelow(rate)) return rate;
+    if (!HasRate(stream)) return UsualRate;
+    return IsReasonable(stream.r_frame_rate, HighestGuessedRate) ? stream.r_frame_rate : stream.avg_frame_rate;
 }
 
 FilmTiming TimingOf(const MediaContainer& container, const AsfHeader& header, const std::vector<AsfTrack>& tracks) {

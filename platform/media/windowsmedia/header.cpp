@@ -8,10 +8,10 @@
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/asf_objects.h"
+#include "platform/media/windowsmedia/header_repairs.h"
 
 namespace {
 
-constexpr ULONGLONG LargestHeader = 0x400000;
 // What a damaged header says beyond these can't be reckoned with.
 constexpr ULONGLONG LongestPreroll = 3'600'000;
 constexpr ULONGLONG LongestTime = 10'000'000'000'000'000;
@@ -26,12 +26,6 @@ std::u16string TextOf(std::span<const BYTE> bytes) {
     if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * sizeof(WCHAR));
     text.resize(std::min(text.size(), text.find(u'\0')));
     return text;
-}
-
-bool ReadAt(HANDLE file, LONGLONG position, void* data, DWORD bytes) {
-    DWORD read = 0;
-    return SeekFile(file, position, FILE_BEGIN) == position && ReadFile(file, data, bytes, &read, nullptr) &&
-           read == bytes;
 }
 
 bool IsDescription(std::u16string_view name) {
@@ -241,23 +235,15 @@ ULONGLONG WMAttribute::AsNumber() const {
 
 HRESULT AsfHeader::Read(HANDLE file) {
     *this = {};
-    BYTE start[30];
-    if (!ReadAt(file, 0, start, sizeof start)) return NS_E_INVALID_DATA;
-    AsfReader top(start);
-    const GUID id = top.Take<GUID>();
-    const auto bytes = top.Take<ULONGLONG>();
-    // Sizes are taken for true only as far as the file reaches.
-    if (id != AsfId::Header || bytes < sizeof start || bytes > LargestHeader ||
-        bytes > static_cast<ULONGLONG>(std::max<LONGLONG>(GetFileSize64(file), 0)))
-        return NS_E_INVALID_DATA;
-    std::vector<BYTE> data(static_cast<std::size_t>(bytes) - sizeof start);
-    if (!ReadAt(file, sizeof start, data.data(), static_cast<DWORD>(data.size()))) return NS_E_INVALID_DATA;
-    size = static_cast<std::size_t>(bytes);
-    AsfReader reader(data);
+    AsfHeaderBytes start = ReadAsfHeader(file);
+    size = start.headerSize;
+    AsfReader reader(std::span<const BYTE>(start.bytes).first(size));
+    reader.Skip(AsfFirstObject);
     AsfObject object;
     while (reader.TakeObject(&object)) Parse(object);
     for (WMMarker& marker : markers) marker.time -= Preroll();
     for (WMScript& script : scripts) script.time -= Preroll();
+    if (start.isRepaired) repaired = std::move(start.bytes);
     return streams.empty() ? NS_E_INVALID_DATA : S_OK;
 }
 
