@@ -121,6 +121,8 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
     format_->opaque = this;
     format_->io_open = OpenOther;
     format_->io_close2 = [](AVFormatContext*, AVIOContext*) { return 0; };  // they go with the container
+    // Times in Windows Media never begin anew: where the first one is damaged, all others would seem to.
+    if (std::string_view(readers) == "asf") format_->correct_ts_overflow = 0;
     AVDictionary* options = nullptr;
     av_dict_set(&options, "enable_drefs", "1", 0);
     // A single reader is asked at once: the cover in front of a song can look like any film.
@@ -135,6 +137,7 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
         throw MediaFailure{result};
     }
     if (name == "dv") FindLateSound();
+    if (name == "asf") MendStarts();
     if (name.starts_with("mov") && !HasOtherFiles()) MeasureFragments();
 }
 
@@ -145,6 +148,27 @@ void MediaContainer::FindLateSound() {
     bool isNear = true;
     while (format_->nb_streams == 1 && isNear && av_read_frame(format_, packet.get()) >= 0) {
         isNear = av_compare_ts(packet->dts, format_->streams[0]->time_base, longest, {1, 1}) < 0;
+        av_packet_unref(packet.get());
+    }
+    av_seek_frame(format_, -1, 0, AVSEEK_FLAG_BACKWARD);
+}
+
+/// A stream that begins long after another mostly has a damaged time in front: the second packet tells.
+void MediaContainer::MendStarts() {
+    constexpr int longest = 10;  // seconds
+    const std::span streams(format_->streams, format_->nb_streams);
+    const auto isLate = [&](const AVStream* stream) {
+        return stream->start_time != AV_NOPTS_VALUE &&
+               av_compare_ts(stream->start_time, stream->time_base, format_->start_time + longest * AV_TIME_BASE,
+                             AV_TIME_BASE_Q) > 0;
+    };
+    if (std::ranges::none_of(streams, isLate)) return;
+    constexpr int enough = 1000;
+    const PacketPtr packet = NewPacket();
+    for (int i = 0; i < enough && av_read_frame(format_, packet.get()) >= 0; ++i) {
+        AVStream* const stream = format_->streams[packet->stream_index];
+        if (isLate(stream) && packet->pts != AV_NOPTS_VALUE)
+            stream->start_time = std::min(stream->start_time, packet->pts);
         av_packet_unref(packet.get());
     }
     av_seek_frame(format_, -1, 0, AVSEEK_FLAG_BACKWARD);

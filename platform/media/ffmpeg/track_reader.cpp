@@ -180,7 +180,8 @@ void TrackReader::FeedDecoder() {
         return;
     }
     if (packet && mend_) mend_(*packet, *Stream().codecpar);
-    packetTime_ = packet ? packet->pts : AV_NOPTS_VALUE;
+    // Of a short sound, the decoder gives the only frame behind the last packet.
+    if (packet) packetTime_ = packet->pts;
     if (packet && std::exchange(isEntering_, false)) {
         entry_ = packet->pts;
         const bool hasPalette = av_packet_get_side_data(packet.get(), AV_PKT_DATA_PALETTE, nullptr);
@@ -220,7 +221,7 @@ PacketPtr TrackReader::NextPacket() {
     PacketPtr packet = ahead_ ? std::move(ahead_) : ReadPacket();
     if (!packet) return End();
     const std::int64_t longest = av_rescale_q(LongestLeap, {1, 1}, Stream().time_base);
-    if (reached_ != AV_NOPTS_VALUE && packet->dts > av_sat_add64(reached_, longest)) {
+    if (reached_ == AV_NOPTS_VALUE || packet->dts > av_sat_add64(reached_, longest)) {
         ahead_ = ReadPacket();
         if (ahead_ && ahead_->dts != AV_NOPTS_VALUE && packet->dts > av_sat_add64(ahead_->dts, longest))
             packet->pts = packet->dts = AV_NOPTS_VALUE;

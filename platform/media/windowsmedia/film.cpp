@@ -121,6 +121,7 @@ FilePatches PatchesOf(const AsfHeader& header) {
 
 void FindTracks(AsfFilm& film) {
     const MediaContainer container(film.path.c_str(), Readers, PatchesOf(film.header));
+    MeasureRates(container, film.path, PatchesOf(film.header));
     film.tracks = TracksOf(container.get(), &film.header);
     const FilmTiming timing = TimingOf(container, film.header, film.tracks);
     film.begin = timing.begin;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <span>
 #include <utility>
 
 #include "platform/base/time_units.h"
@@ -110,6 +112,38 @@ AVRational RateOf(const AsfStream& facts, const AVStream& stream) {
         if (const AVRational rate = RateOf(facts.averageTime); IsReasonable(rate) && !isFarBelow(rate)) return rate;
     if (!HasRate(stream)) return UsualRate;
     return IsReasonable(stream.r_frame_rate, HighestGuessedRate) ? stream.r_frame_rate : stream.avg_frame_rate;
+}
+
+void MeasureRates(const MediaContainer& container, const std::string& path, const FilePatches& patches) {
+    constexpr std::size_t enough = 500;
+    const std::span streams(container->streams, container->nb_streams);
+    const auto isUnknown = [](const AVStream* stream) {
+        return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !HasRate(*stream);
+    };
+    if (std::ranges::none_of(streams, isUnknown)) return;
+    std::vector<std::vector<std::int64_t>> times(streams.size());
+    const MediaContainer packets(path.c_str(), container->iformat->name, patches);
+    const PacketPtr packet = NewPacket();
+    for (; av_read_frame(packets.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
+        const auto stream = static_cast<std::size_t>(packet->stream_index);
+        if (stream >= times.size() || packet->pts == AV_NOPTS_VALUE) continue;
+        times[stream].push_back(packet->pts);
+        if (times[stream].size() > enough) break;
+    }
+    for (std::size_t i = 0; i < streams.size(); ++i) {
+        if (!isUnknown(streams[i]) || times[i].size() < 2) continue;
+        std::vector<std::int64_t> gaps(times[i].size());
+        std::adjacent_difference(times[i].begin(), times[i].end(), gaps.begin());
+        gaps.erase(gaps.begin());
+        std::ranges::sort(gaps);
+        // Times are cut off to whole milliseconds.
+        const std::int64_t shortest = gaps[gaps.size() / 10];
+        const auto from = std::ranges::lower_bound(gaps, shortest - 1),
+                   to = std::ranges::upper_bound(gaps, shortest + 1);
+        const auto sum = static_cast<double>(std::accumulate(from, to, std::int64_t{0}));
+        const auto rate = static_cast<int>(std::lround(1000 * static_cast<double>(to - from) / std::max(sum, 1.0)));
+        if (rate > 0) streams[i]->avg_frame_rate = streams[i]->r_frame_rate = {rate, 1};
+    }
 }
 
 FilmTiming TimingOf(const MediaContainer& container, const AsfHeader& header, const std::vector<AsfTrack>& tracks) {

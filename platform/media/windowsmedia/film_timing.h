@@ -10,6 +10,10 @@
 /// That of the header, or else what the packets suggest.
 AVRational RateOf(const AsfStream& facts, const AVStream& stream);
 
+/// Where pictures don't come steadily, or a time is damaged, FFmpeg knows no rate. Then it is that of the shortest time
+/// between pictures that isn't rare.
+void MeasureRates(const MediaContainer& container, const std::string& path, const FilePatches& patches);
+
 /// Whatever begins later was recorded from a broadcast, and counts from the beginning of that.
 constexpr LONGLONG LatestBegin = UnitsPerSecond;
 

@@ -157,32 +157,38 @@ TEST(WMReadFile, RecordingsThatWereNeverFinishedHaveALength) {
     }
 }
 
-/// Until then, the picture before would stand in silence, and the film be as long.
+/// Until then, the picture before would stand in silence, and the film be as long. In the first seconds, all other
+/// pictures would come at another rate.
 TEST(WMReadFile, ADamagedTimeStopsNothing) {
     const TestFolder folder;
     MakeGrayFilm(folder.Native("film.wmv"), "25", 6, "-c:v wmv2 -c:a wmav2 -ac 1 -f asf - >");
-    std::string film = folder.Read("film.wmv");
-    int damaged = 0;
-    for (std::size_t i = 0; i + 9 < film.size(); ++i) {
-        DWORD time = 0;  // in milliseconds behind a preroll, after the length of these 8 bytes and the packet's size
-        std::memcpy(&time, &film[i + 5], sizeof time);
-        if (film[i] != 8 || time < 3100 + 2000 || time >= 3100 + 2040) continue;
-        film[i + 8] = 1;
-        ++damaged;
+    const std::string whole = folder.Read("film.wmv");
+    for (const DWORD place : {0, 400, 2000}) {
+        SCOPED_TRACE(place);
+        std::string film = whole;
+        int damaged = 0;
+        for (std::size_t i = 0; i + 9 < film.size(); ++i) {
+            // In milliseconds behind a preroll, after the length of these 8 bytes and the packet's size.
+            DWORD time = 0;
+            std::memcpy(&time, &film[i + 5], sizeof time);
+            if (film[i] != 8 || time < 3100 + place || time >= 3100 + place + 40) continue;
+            film[i + 8] = 1;
+            ++damaged;
+        }
+        EXPECT_GE(damaged, place == 0 ? 1 : 2) << "a picture and sound, which comes first";
+        folder.Write("film.wmv", film);
+        const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+        const auto pictures = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+        LONGLONG count = 0;
+        pictures->GetFrameCount(&count);
+        EXPECT_EQ(count, 150);
+        std::vector<int> numbers;
+        for (LONGLONG i = 0; i < 150; ++i) numbers.push_back(NumberAt(*pictures.Get(), i));
+        EXPECT_EQ(numbers, GrayNumbers(0, 150));
+        const auto sound = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
+        const std::vector<SHORT> samples = Samples(*sound.Get(), 0, 48000 * 5);
+        EXPECT_GT(*std::max_element(samples.end() - 48000, samples.end()), 1000);
     }
-    EXPECT_GE(damaged, 2) << "a picture and sound";
-    folder.Write("film.wmv", film);
-    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
-    const auto pictures = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
-    LONGLONG count = 0;
-    pictures->GetFrameCount(&count);
-    EXPECT_EQ(count, 150);
-    std::vector<int> numbers;
-    for (LONGLONG i = 0; i < 150; ++i) numbers.push_back(NumberAt(*pictures.Get(), i));
-    EXPECT_EQ(numbers, GrayNumbers(0, 150));
-    const auto sound = StreamOf<IQvAudioStream>(*file.Get(), QVSTREAM_AUDIO);
-    const std::vector<SHORT> samples = Samples(*sound.Get(), 0, 48000 * 5);
-    EXPECT_GT(*std::max_element(samples.end() - 48000, samples.end()), 1000);
 }
 
 /// Who keeps the format of such films would spoil them with the rate of their sound.
