@@ -12,6 +12,9 @@ constexpr int LowestSoundRate = 24000;  ///< that the encoder opens with
 constexpr int LowestStatedRate = 6440;  ///< with less, decoders look things up in other tables than the encoder
 constexpr double UsualWindow = 3.0;     ///< seconds of the bit rate that players hold back
 constexpr int LongestGroup = 600;
+constexpr double LongestGlance = 0.1;    ///< seconds that nobody misses of the last picture
+constexpr LONGLONG TellingPictures = 4;  ///< from which players see how long one stays
+constexpr AVRational Moment{1, 25};
 constexpr int CoarsestScale = 31;
 constexpr int CoarsestSharpScale = 20;  ///< at full quality; finer ones would leave nearly all pictures out
 
@@ -36,6 +39,10 @@ public:
     PictureCoder(CodecPtr codec, double window) : CodecCoder(std::move(codec)), window_(window) {}
 
     void Encode(FramePtr frame, const TakePacket& take) override {
+        if (frame)
+            slide_.reset(IsSlide(*frame) ? CheckMedia(av_frame_clone(frame.get())) : nullptr);
+        else if (slide_)
+            ShowAgain(std::move(slide_), take);
         if (frame && frame->pts >= nextKey_) {
             // The same pictures in all bands: many readers know one index alone, and seek in each of them by it.
             nextKey_ = (frame->pts / codec_->gop_size + 1) * codec_->gop_size;
@@ -56,10 +63,26 @@ public:
     }
 
 private:
+    bool IsSlide(const AVFrame& frame) const {
+        return frame.pts + 1 < TellingPictures && av_q2d(codec_->time_base) > LongestGlance;
+    }
+    /// Files only say when pictures begin: players would take the last of a few away at once.
+    void ShowAgain(FramePtr slide, const TakePacket& take) {
+        ++slide->pts;
+        Encode(std::move(slide), [&](PacketPtr packet) {
+            av_packet_rescale_ts(packet.get(), packet->time_base, Moment);
+            packet->time_base = Moment;
+            packet->dts = --packet->pts;
+            take(std::move(packet));
+        });
+        slide_.reset();
+    }
+
     const double window_;
     double bits_ = 0;
     LONGLONG nextKey_ = 0;
     LONGLONG last_ = 0;
+    FramePtr slide_;
 };
 
 }  // namespace

@@ -11,7 +11,9 @@
 #include "kernel/image/pixeltype.h"
 #include "kernel/runtime/results.h"
 #include "platform/base/text.h"
+#include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/encoders.h"
+#include "platform/media/windowsmedia/writer.h"
 #include "plugins/windowsmedia/reader_class.h"
 #include "plugins/windowsmedia/render_class.h"
 #include "plugins/windowsmedia/summary.h"
@@ -320,6 +322,33 @@ TEST(WMPictures, MayStayForLongerThanPlayersHoldBack) {
     slides.width = 320;
     slides.height = 240;
     for (const AVRational rate : {AVRational{1, 10}, {3, 11}}) EXPECT_NO_THROW(OpenPictureEncoder(slides, rate, 1));
+}
+
+TEST_F(WMWriting, TheLastOfTwoSlidesStaysUntilTheEnd) {
+    constexpr LONG Width = 64, Height = 48;
+    const QVWMF_VIDEO_PART band{
+        .codec = FourCC("WMV1"), .bitrate = 1'000'000, .width = Width, .height = Height, .framesPerSecond = 30};
+    ComPtr<IWMProfile> profile;
+    ASSERT_EQ(WmProfile_FromParams(nullptr, {&band, 1}, WM_DEFAULT_BUFFER, profile.Out()), S_OK);
+    ComPtr<IWMWriter> writer;
+    ASSERT_EQ(WMCreateWriter(writer.Out()), S_OK);
+    writer->SetProfile(profile.Get());
+    writer->SetOutputFilename(ToWide(folder.Path("slides.wmv")).c_str());
+    BITMAPINFOHEADER picture;
+    QvVideo_InitBitmapInfo(&picture, QVPIXEL_RGB24, Width, Height, nullptr, 0, nullptr);
+    const auto* const format = reinterpret_cast<const BYTE*>(&picture);
+    ASSERT_EQ(writer->SetInputProps(0, {.format = {format, format + sizeof picture}, .frameRate = 0.2}), S_OK);
+    ASSERT_EQ(writer->BeginWriting(), S_OK);
+    for (const LONGLONG second : {0, 5}) {
+        ComPtr<INSSBuffer> slide;
+        ASSERT_EQ(writer->AllocateSample(Width * Height * 3, slide.Out()), S_OK);
+        ASSERT_EQ(writer->WriteSample(0, second * UnitsPerSecond, slide.Get()), S_OK);
+    }
+    ASSERT_EQ(writer->EndWriting(), S_OK);
+    EXPECT_EQ(OutputOf("ffprobe -v error -show_entries packet=pts_time:format=duration -of csv=p=0 '" +
+                       folder.Native("slides.wmv") + "'"),
+              "0.000000\n5.000000\n9.960000\n10.000000\n")
+        << "players take a picture away at once when nothing comes behind it";
 }
 
 TEST_F(WMWriting, PicturesKeepTheShapeOfTheirSource) {
