@@ -458,7 +458,8 @@ HRESULT Writer::WriteHeader() {
     properties.created = FileTimeValue(now);
     properties.fileSize = static_cast<ULONGLONG>(fileEnd);
     // The source's length, not that of the codec's last frame.
-    const bool isFilm = std::ranges::any_of(inputs_, [](const Input& input) { return !input.properties.isSound; });
+    const bool isFilm = std::ranges::any_of(
+        inputs_, [](const Input& input) { return !input.streams.empty() && input.streams.front().pictures; });
     // Some players know no times below zero. They play what comes before a song all the same, and leave out as much of
     // the song a second later: it is due from zero on where no picture has to wait for it.
     if (isFilm) properties.preroll += leadMs_;

@@ -168,6 +168,11 @@ TEST_F(WMWriting, EveryMusicPresetComesOutAsItSays) {
         EXPECT_EQ(ProbeStream(folder.Native("music.wma"), "a:0", "start_time"), "0.000000") << "some players stumble";
     }
     EXPECT_LT(folder.Read("music.wma").size(), 52'000U) << "there is hardly any padding between 42,688 bytes of sound";
+
+    const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 5, "music.wmv");
+    file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 48000, 96000, noise)).Get(), 0);
+    ASSERT_EQ(file->Render(sink.Get()), S_OK);
+    EXPECT_EQ(ProbeStream(folder.Native("music.wmv"), "a:0", "start_time"), "0.000000") << "a song among films";
 }
 
 TEST_F(WMWriting, TextsMarkersCommandsAndLoopsComeBack) {
