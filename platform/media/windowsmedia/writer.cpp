@@ -422,12 +422,10 @@ HRESULT Writer::WriteHeader() {
 
     AsfWriter bitrates;
     WORD count = 0;
-    DWORD total = 0;
     bitrates.Put(count);
     const std::vector<WORD> exclusion = profile_->GetMutualExclusion();
     std::vector<WORD> excluded;
     for (const Input& input : inputs_) {
-        DWORD highest = 0;
         for (const Stream& stream : input.streams) {
             if (!stream.sound && !stream.pictures) continue;
             Describe(header, stream);
@@ -435,10 +433,8 @@ HRESULT Writer::WriteHeader() {
             bitrates.Put(number);
             bitrates.Put(stream.config.bitrate);
             ++count;
-            highest = std::max(highest, stream.config.bitrate);
             if (std::ranges::find(exclusion, stream.config.number) != exclusion.end()) excluded.push_back(number);
         }
-        total += highest;
     }
     bitrates.Patch(0, count);
     header.objects.push_back({AsfId::Bitrates, bitrates.Data()});
@@ -466,7 +462,9 @@ HRESULT Writer::WriteHeader() {
     properties.playDuration = static_cast<ULONGLONG>(end_) + properties.preroll * UnitsPerMs;
     properties.sendDuration = static_cast<ULONGLONG>(end_);
     properties.flags = SeekableFlag;
-    properties.bitrate = total;
+    // What the film really takes: players that seek by it would land far behind the end by what it might have taken.
+    const LONGLONG bitrate = av_rescale(fileEnd - packets_, 8 * UnitsPerSecond, std::max<LONGLONG>(end_, 1));
+    properties.bitrate = static_cast<DWORD>(std::min<LONGLONG>(bitrate, UINT32_MAX));
 
     const auto room = static_cast<std::size_t>(packets_) - AsfDataObjectBytes;
     AsfWriter out;

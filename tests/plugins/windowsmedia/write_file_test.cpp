@@ -104,6 +104,12 @@ TEST_F(WMWriting, EveryFilmPresetComesOutAsItSays) {
         EXPECT_EQ(ProbeStream(film, "a:0", "codec_name,sample_rate,channels"), presets[i].sound);
         EXPECT_EQ(DecodingErrors(film), "");
         EXPECT_EQ(FirstSendTime(folder.Read("film.wmv")), 0u) << "players leave out what is due before that";
+        const UniqueFile bytes(CreateFile(folder.Path("film.wmv").c_str(), GENERIC_READ, FILE_SHARE_READ, nullptr,
+                                          OPEN_EXISTING, 0, nullptr));
+        AsfHeader header;
+        ASSERT_EQ(header.Read(bytes.get()), S_OK);
+        EXPECT_LT(header.properties.bitrate, folder.Read("film.wmv").size())
+            << "eight seconds have as many bytes as one has bits; players seek by them";
         const ComPtr<IQvReadFile> written = OpenFile("film.wmv");
         LONGLONG duration = 0;
         written->GetDuration(&duration);
