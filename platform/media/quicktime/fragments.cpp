@@ -23,14 +23,10 @@ bool LeadsBeyond(Atoms& atoms, const Atom& index, std::int64_t end) {
     return std::cmp_greater(place, end);
 }
 
-}  // namespace
-
-FilePatches HiddenLengths(const std::string& path) try {
-    Atoms atoms(path);
-    const std::optional<Atom> movie = atoms.Find(atoms.Whole(), {MovieCode("moov")});
-    if (!movie || !atoms.Find(*movie, {MovieCode("mvex")})) return {};
+/// Those of a movie that has nothing but fragments.
+FilePatches StatedLengths(Atoms& atoms, const Atom& movie) {
     FilePatches hidden;
-    if (const std::optional<Atom> header = atoms.Find(*movie, {MovieCode("mvhd")}))
+    if (const std::optional<Atom> header = atoms.Find(movie, {MovieCode("mvhd")}))
         hidden.push_back(WithoutLength(atoms, *header));
     for (const Atom& track : atoms.Tracks()) {
         const std::optional<Atom> header = atoms.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
@@ -39,8 +35,19 @@ FilePatches HiddenLengths(const std::string& path) try {
         if (!header || !times || atoms.Number(times->begin + 4) > 0) return {};
         hidden.push_back(WithoutLength(atoms, *header));
     }
+    return hidden;
+}
+
+}  // namespace
+
+FilePatches HiddenLengths(const std::string& path) try {
+    Atoms atoms(path);
+    const std::optional<Atom> movie = atoms.Find(atoms.Whole(), {MovieCode("moov")});
+    const bool hasFragments = movie && atoms.Find(*movie, {MovieCode("mvex")});
+    FilePatches hidden = hasFragments ? StatedLengths(atoms, *movie) : FilePatches();
+    // Behind a film without fragments lies what is left of another one.
     for (const Atom& atom : atoms.In(atoms.Whole(), MovieCode("moof")))
-        if (atom.type == MovieCode("sidx") && LeadsBeyond(atoms, atom, atoms.Whole().end))
+        if (atom.type == MovieCode("sidx") && (!hasFragments || LeadsBeyond(atoms, atom, atoms.Whole().end)))
             hidden.push_back({atom.begin - 4, {'f', 'r', 'e', 'e'}});
     return hidden;
 } catch (const MediaFailure&) {

@@ -206,6 +206,17 @@ TEST_F(MovieReading, FilmsInFragmentsAreAsLongAsThese) {
     }
 }
 
+/// Such as the beginning of another one, which can have an index of hours.
+TEST_F(MovieReading, WhatLiesBehindAFilmMakesItNoLonger) {
+    ASSERT_EQ(Open("testsrc=s=64x48:r=10:d=2", "mvhd", 0, {0}), S_OK);
+    const std::uint32_t index[] = {44, 0x73696478, 0, 1, 1, 0, 0, 1, 8, 9999, 0x90000000};
+    std::string film = folder.Read("film.mov");
+    for (const std::uint32_t number : index) film += BigEndian(number);
+    folder.Write("film.mov", film);
+    ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+    EXPECT_EQ(movie.tracks.at(0).count, 20);
+}
+
 TEST_F(MovieReading, ProtectedFilmsArentReadAsNoise) {
     EXPECT_EQ(Open("color=s=64x48:d=1", "stsd", 12, "encv"), MEDIA_E_PROTECTED);
 }
