@@ -209,6 +209,18 @@ void MediaContainer::MeasureFragments() {
     format_->duration = end - std::max<std::int64_t>(format_->start_time, 0);
 }
 
+bool MediaContainer::HasDamagedSizes() const {
+    const std::int64_t size = avio_size(format_->pb);
+    return !HasOtherFiles() &&
+           std::ranges::any_of(std::span(format_->streams, format_->nb_streams), [&](AVStream* stream) {
+               for (int i = avformat_index_get_entries_count(stream) - 1; i >= 0; --i) {
+                   const AVIndexEntry& packet = *avformat_index_get_entry(stream, i);
+                   if (packet.size < 0 || packet.pos + packet.size > size) return true;
+               }
+               return false;
+           });
+}
+
 std::string PathFrom(const std::string& movie, const std::string& name) {
     const bool leadsOut =
         name.starts_with('/') || name.find("..") != std::string::npos || name.find_first_of(":\\") != std::string::npos;

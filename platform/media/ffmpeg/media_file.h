@@ -70,6 +70,8 @@ public:
     bool HasOtherFiles() const { return !others_.empty(); }
     /// Whether it is a recording that lost its power. It lasts as long as its data do.
     bool IsUnfinished() const { return isUnfinished_; }
+    /// Whether the index has packets that go beyond the file. FFmpeg answers to some as if there was no memory left.
+    bool HasDamagedSizes() const;
     std::vector<MediaText> Texts() const;
 
 private:

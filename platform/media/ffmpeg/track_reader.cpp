@@ -200,7 +200,8 @@ PacketPtr TrackReader::ReadPacket() {
     for (int failures = 0; failures < MostFailures;) {
         const int result = av_read_frame(container_.get(), packet.get());
         if (result == AVERROR_EOF) return nullptr;
-        if (result == AVERROR(EIO) || result == AVERROR(ENOMEM)) throw MediaFailure{result};
+        const bool isShort = result == AVERROR(ENOMEM) && !container_.HasDamagedSizes();
+        if (result == AVERROR(EIO) || isShort) throw MediaFailure{result};
         if (result < 0) {
             ++failures;
             continue;

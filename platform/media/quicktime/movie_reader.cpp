@@ -14,6 +14,7 @@ extern "C" {
 #include "platform/media/ffmpeg/picture_scaler.h"
 #include "platform/media/ffmpeg/releases.h"
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/damaged_numbers.h"
 #include "platform/media/quicktime/edits.h"
 #include "platform/media/quicktime/film_timing.h"
 #include "platform/media/quicktime/fragments.h"
@@ -181,11 +182,13 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     for (const auto& track : edits)
         if (track) patches.push_back(track->Hidden());
     std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
+    std::ranges::move(MendedNumbers(path), std::back_inserter(patches));
     const MediaContainer container(path.c_str(), MovieReaders, patches);
     edits.resize(container->nb_streams);
     *movie = {.path = path, .texts = TextsOf(container)};
     movie->begin = BeginOf(*container.get());
     movie->duration = DurationOf(*container.get(), movie->begin);
+    movie->hasDamagedSizes = container.HasDamagedSizes();
     for (unsigned i = 0; i < container->nb_streams; ++i)
         movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin, edits[i]));
     for (MovieTrack& track : movie->tracks) track.isElsewhere = container.HasOtherFiles();

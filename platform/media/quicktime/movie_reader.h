@@ -54,6 +54,7 @@ struct Movie {
     std::vector<MovieTrack> tracks;
     std::vector<MediaText> texts;
     std::shared_ptr<const GifFilm> gif;  ///< what a GIF file has in place of tracks that FFmpeg reads
+    bool hasDamagedSizes = false;  ///< see MediaContainer
 };
 
 /// E_INVALIDARG for a file that isn't one of these, or holds neither sound nor pictures.

@@ -1,9 +1,12 @@
 #include "platform/media/quicktime/track_facts.h"
 
+#include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "platform/media/quicktime/channel_order.h"
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/damaged_numbers.h"
 #include "platform/media/quicktime/edits.h"
 
 namespace {
@@ -38,6 +41,9 @@ PacketMend MendFor(const Movie& movie, const MovieTrack& track) {
 TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
     // Half a track would pass for a whole one.
     if (track.codings && track.codings->views.empty()) throw MediaFailure{AVERROR(ENOMEM)};
+    FilePatches patches = MendedNumbers(movie.path);
+    if (movie.hasDamagedSizes) std::ranges::move(MendedSizes(movie.path), std::back_inserter(patches));
+    if (track.edits) patches.push_back(track.edits->Hidden());
     return {.readers = MovieReaders,
             .stream = track.stream,
             .begin = track.edits ? 0 : movie.begin,
@@ -45,5 +51,5 @@ TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
             .turns = track.turns,
             .mend = MendFor(movie, track),
             .codings = track.codings,
-            .patches = track.edits ? FilePatches{track.edits->Hidden()} : FilePatches()};
+            .patches = std::move(patches)};
 }

@@ -190,6 +190,52 @@ TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     EXPECT_GT(movie.duration, 0);
 }
 
+/// What the others say tells what it was.
+TEST_F(MovieReading, OneDamagedByteOfItsTimesCostsAFilmNothing) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=2 -f lavfi -i sine=400:r=8000:d=2 -ac 2 -c:v mjpeg "
+                       "-c:a pcm_s16be '" +
+                       folder.Native("whole.mov") + "'"),
+              "");
+    const std::string film = folder.Read("whole.mov");
+    const struct {
+        const char *what, *atom;
+        std::size_t place;
+    } numbers[] = {
+        {"form of the film's header", "mvhd", 0},
+        {"clock of the film", "mvhd", 13},
+        {"length of the film", "mvhd", 17},
+        {"length of a track", "tkhd", 21},
+        {"length of an edit", "elst", 9},
+        {"begin of an edit", "elst", 13},
+        {"rate of an edit", "elst", 17},
+        {"clock of a track", "mdhd", 13},
+        {"length of its data", "mdhd", 17},
+        {"number of rows", "stts", 5},
+        {"length of pictures or samples", "stts", 13},
+    };
+    for (const auto& [what, atom, place] : numbers)
+        for (std::size_t found = film.find(atom); found != std::string::npos; found = film.find(atom, found + 1)) {
+            std::string damaged = film;
+            damaged[found + 4 + place] ^= 0x55;
+            folder.Write("film.mov", damaged);
+            ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK) << what;
+            EXPECT_EQ(movie.duration, 20'000'000) << what;
+            EXPECT_EQ(movie.tracks.at(0).count, 20) << what;
+            EXPECT_EQ(movie.tracks.at(1).count, 16'000) << what;
+            EXPECT_NEAR(LastPitch(), 400, 4) << what;
+        }
+}
+
+TEST_F(MovieReading, OneDamagedSizeCostsAFragmentNothing) {
+    std::vector<std::vector<BYTE>> pictures[2];
+    for (const char byte : {'\0', '\xFF'}) {
+        ASSERT_EQ(Open("testsrc=s=64x48:r=10:d=2 -movflags empty_moov -frag_duration 1000000", "trun", 12, {byte}),
+                  S_OK);
+        pictures[byte != 0] = ReadPictures("film.mov", {0, 1, 9, -1});
+    }
+    EXPECT_TRUE(pictures[0] == pictures[1]);
+}
+
 TEST_F(MovieReading, FilmsInFragmentsAreAsLongAsThese) {
     const std::string film = "testsrc=s=64x48:r=10:d=4 -movflags empty_moov -frag_duration 9000000";
     const struct {
