@@ -26,6 +26,7 @@ void Convert_AddErrorTexts() {
         {CONVERT_E_UNFINISHED,
          "\n\nThe file isn't complete. If it is still being copied or recorded, add it again when that is done."},
         {CONVERT_E_INUSE, "\n\nAnother program is using the file. Close it there, and add it again."},
+        {CONVERT_E_FILEMISSING, "\n\nThe film keeps its pictures or sound in another file."},
         {CONVERT_E_SEVERALFILES, "\n\nThe details name each of them and its reason."},
     };
     static const HRESULT added = QvErrorHandler_AddErrorTable(Rows, std::size(Rows));

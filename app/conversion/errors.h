@@ -18,6 +18,7 @@ constexpr HRESULT CONVERT_E_NOFORMAT = MakeHresult(0x8004E1F8);       ///< a scr
 constexpr HRESULT CONVERT_E_READFORWARD = MakeHresult(0x8004E1F9);    ///< only, or not at all, at the source's place
 constexpr HRESULT CONVERT_E_UNFINISHED = MakeHresult(0x8004E1FA);     ///< somebody is still writing the source
 constexpr HRESULT CONVERT_E_INUSE = MakeHresult(0x8004E1FB);          ///< another program keeps the source to itself
+constexpr HRESULT CONVERT_E_FILEMISSING = MakeHresult(0x8004E1FC);    ///< which the source needs: its name is told
 
 /// Makes their texts known to the error handler, once for the process.
 void Convert_AddErrorTexts();

@@ -7,6 +7,7 @@
 #include "kernel/runtime/results.h"
 #include "platform/base/file.h"
 #include "platform/base/text.h"
+#include "platform/media/quicktime/reference_movie.h"
 #include "plugins/framework/own_texts.h"
 #include "plugins/framework/server.h"
 #include "plugins/framework/side_file.h"
@@ -63,6 +64,15 @@ HRESULT CQTReadFile::Close() {
     summary_.Clear();
     hasSummary_ = false;
     return ReadFileBase::Close();
+}
+
+HRESULT CQTReadFile::GetInfoText(LPWSTR out, LONG size, LONG kind) {
+    if (kind != QVINFO_MISSINGFILE) return ReadFileBase::GetInfoText(out, size, kind);
+    // Those below the movie's folder were found by their way from it.
+    const bool isFound = std::ranges::any_of(movie_.tracks, &MovieTrack::isElsewhere);
+    const std::string name = isFound ? std::string() : MissingFileOf(Path());
+    PutText(ToWide(name), out, size);
+    return name.empty() ? S_FALSE : S_OK;
 }
 
 HRESULT CQTReadFile::GetSummary(IQvSummaryInfo** summary) {

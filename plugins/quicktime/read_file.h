@@ -28,6 +28,7 @@ public:
     explicit CQTReadFile(IQvReadFileClass* readerClass);
 
     HRESULT Close() override;
+    HRESULT GetInfoText(LPWSTR out, LONG size, LONG kind) override;
     HRESULT GetSummary(IQvSummaryInfo** summary) override;
 
 private:

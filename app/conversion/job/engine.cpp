@@ -101,6 +101,7 @@ struct ConversionEngine final : RenderSinkOwner {
 
     HRESULT Render(const ConvertJobRequest& job, WorkingFolder& folder, ComPtr<AudioRenderSource>& sound);
     bool IsProtected(const std::string& source) const;
+    std::string MissingFileOf(const std::string& source) const;
     bool AwaitDisk(const std::string& source);
     void Run(const ConvertJobRequest& job);
     bool TakeJob(ConvertJobRequest* job);
@@ -138,6 +139,15 @@ HRESULT ConversionEngine::Render(const ConvertJobRequest& job, WorkingFolder& fo
 bool ConversionEngine::IsProtected(const std::string& source) const {
     const auto rights = manager.As<IQvDrmInfo>();
     return rights && rights->IsProtected(ToWide(source).c_str()) == S_OK;
+}
+
+/// Editing programs can keep the pictures and sound of a film in files of their own. Empty when nothing is missing.
+std::string ConversionEngine::MissingFileOf(const std::string& source) const {
+    ComPtr<IQvReadFile> file;
+    WCHAR name[MAX_PATH] = {};
+    const bool isOpen = SUCCEEDED(manager->OpenFile(ToWide(source).c_str(), file.Out()));
+    const bool isMissing = isOpen && file->GetInfoText(name, MAX_PATH, QVINFO_MISSINGFILE) == S_OK;
+    return isMissing ? FromWide(name) : std::string();
 }
 
 /// The disks of a laptop that has just woken, and its network, take some seconds. One that was taken away keeps only
@@ -178,6 +188,13 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
     ReturnFreeMemory();  // the next job may be hours away, or need far less
     // What a reader answers without a licence says nothing to users.
     if (FAILED(hr) && hr != QV_E_CANCELLED && IsProtected(job.source)) hr = CONVERT_E_PROTECTED;
+    std::string missing;
+    if (FAILED(hr) && hr != QV_E_CANCELLED)
+        guarded(FaultPlace, [&] {
+            missing = MissingFileOf(job.source);
+            return S_OK;
+        });
+    if (!missing.empty()) hr = CONVERT_E_FILEMISSING;
 
     if (SUCCEEDED(hr)) {
         TellNotice(ENGINE_OUTPUTPATH, {job.cookie, ENGINENOTICE_TEXT, output, S_OK, source.State()});
@@ -185,7 +202,7 @@ void ConversionEngine::Run(const ConvertJobRequest& job) {
     } else if (hr == QV_E_CANCELLED) {
         Tell(ENGINE_CANCELLED, 0, job.cookie);
     } else {
-        TellNotice(ENGINE_ERROR, {job.cookie, ENGINENOTICE_ERROR, {}, hr});
+        TellNotice(ENGINE_ERROR, {job.cookie, ENGINENOTICE_ERROR, missing, hr});
     }
 }
 

@@ -38,7 +38,7 @@ constexpr DWORD ENGINENOTICE_ERROR = 3;
 struct EngineNotifyRecord {
     DWORD cookie = 0;
     DWORD kind = 0;
-    std::string text;
+    std::string text;  ///< of an error: the name of a file that is missing, or nothing
     HRESULT result = S_OK;
     FileState source;  ///< which the film of ENGINE_OUTPUTPATH is made of
 };

@@ -37,9 +37,11 @@ void OnComplete(ConversionItem& item) {
     NoteChange(CHANGE_DISK);
 }
 
-void OnError(ConversionItem& item, HRESULT error) {
+void OnError(ConversionItem& item, HRESULT error, const std::string& missingFile) {
     LeaveQueue(item);
     SetStatus(item, ItemStatus::Error, 0, error);
+    // The column may have room for the name alone.
+    if (!missingFile.empty()) item.statusText = missingFile + " is missing. " + item.statusText;
     if (item.record) MediaPool_RefreshRecord(*item.record);
     NoteChange(CHANGE_DISK);
 }
@@ -50,7 +52,7 @@ void OnNotice(WORD code, const EngineNotifyRecord& notice) {
     if (!item) return;
     switch (code) {
         case ENGINE_ERROR:
-            OnError(*item, notice.result);
+            OnError(*item, notice.result, notice.text);
             break;
         case ENGINE_OUTPUTPATH:
             item->outputPath = notice.text;

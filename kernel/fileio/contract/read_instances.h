@@ -87,6 +87,7 @@ struct IQvZolvMetadata : IUnknown {
 
 constexpr LONG QVINFO_FORMATNAME = 1;
 constexpr LONG QVINFO_BYTERATE = 2;
+constexpr LONG QVINFO_MISSINGFILE = 3;  ///< the name of another file that it needs, and that isn't there
 
 struct IQvReadFile : IUnknown {
     virtual HRESULT GetClass(IQvReadFileClass** readerClass) = 0;

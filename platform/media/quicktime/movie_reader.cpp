@@ -175,6 +175,10 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     }
     const std::string path = FollowReference(given);
     if (IsProtectedMovie(path)) return MEDIA_E_PROTECTED;
+    if (LeadsNowhere(path)) {
+        *movie = {.path = path};
+        return S_OK;
+    }
     const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(path);
     const auto mixed = std::ranges::find_if(codings, [](const auto& track) { return track && !track->views.empty(); });
     std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(path);

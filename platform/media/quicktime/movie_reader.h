@@ -57,7 +57,8 @@ struct Movie {
     bool hasDamagedSizes = false;  ///< see MediaContainer
 };
 
-/// E_INVALIDARG for a file that isn't one of these, or holds neither sound nor pictures.
+/// E_INVALIDARG for a file that isn't one of these, or holds neither sound nor pictures. A movie that only leads to a
+/// missing one has no tracks: who converts it is told which one that is.
 HRESULT OpenMovie(const std::string& path, Movie* movie);
 
 /// The pictures of one track at a steady rate.

@@ -330,6 +330,7 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
         decltype(FakeFormat::render) render;
         bool wantsAudio = false;
         HRESULT audio = E_INVALIDARG;
+        LPCWSTR missingFile = u"";
     };
     const Case cases[] = {
         {"An Exception has occurred.",
@@ -360,12 +361,15 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
          }},
         {"The file has no audio.", FakeFormat::Write, true},
         {"An error occurred while opening a codec.", FakeFormat::Write, true, QV_E_AUDIOCODEC},
+        {"clip.dat is missing. The film keeps its pictures or sound in another file.", FakeFormat::Write, true,
+         QV_E_AUDIOCODEC, u"clip.dat"},
     };
     Add({"a.in", "b.in"});
     folder.Write("a.out", "an older film");
     for (const Case& item : cases) {
         manager->format.wantsAudio = item.wantsAudio;
         manager->format.audio = item.audio;
+        manager->format.missingFile = item.missingFile;
         manager->format.render = [&](const std::string& source, const std::string& target, IQvRenderSink* sink) {
             return (source.ends_with("a.in") ? item.render : FakeFormat::Write)(source, target, sink);
         };

@@ -24,6 +24,7 @@ struct FakeFormat {
     std::function<void()> afterOpening;  ///< of any source
     HRESULT audio = E_INVALIDARG;        ///< what a source answers who asks for its sound: it has none
     bool wantsAudio = false;
+    std::u16string missingFile;                     ///< which a source needs
     CLSID writer{};                                 ///< the only one that is installed; without it, any is
     std::vector<std::string> steps;                 ///< of the set-up; in capitals while the manager was locked
     static inline thread_local std::string source;  ///< opened last: a job stays on its thread
@@ -160,7 +161,11 @@ public:
         return kind == QVSTREAM_AUDIO ? format_.audio : E_INVALIDARG;
     }
 
-    HRESULT GetInfoText(LPWSTR, LONG, LONG) override { return E_NOTIMPL; }
+    HRESULT GetInfoText(LPWSTR out, LONG, LONG kind) override {
+        if (kind != QVINFO_MISSINGFILE || format_.missingFile.empty()) return S_FALSE;
+        out[format_.missingFile.copy(out, MAX_PATH - 1)] = 0;
+        return S_OK;
+    }
     HRESULT GetStreamText(LPWSTR, LONG, LONG, LONG) override { return E_NOTIMPL; }
     HRESULT GetAverageRate(void*, DWORD, LONG) override { return E_NOTIMPL; }
     HRESULT GetStreamInfo(void*, DWORD, LONG, LONG) override { return E_NOTIMPL; }

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/media/ffmpeg/ffmpeg.h"
+#include "platform/media/quicktime/reference_movie.h"
 #include "tests/support/media_tools.h"
 #include "tests/support/test_folder.h"
 
@@ -182,6 +183,17 @@ TEST_F(MovieReading, ReferenceMoviesLeadToTheLargestFilmBesideThem) {
         ASSERT_EQ(MakeFilm("-f lavfi -i color=d=1:s=" + std::string(size) + " '" + folder.Native(name) + "'"), "");
     ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
     EXPECT_EQ(movie.tracks.at(0).width, 64);
+    EXPECT_EQ(MissingFileOf(folder.Path("film.mov")), "gone.mov");
+
+    const std::string name = std::string(50, '\0') +
+                             "\x09"
+                             "clip.data";
+    const std::string places = BigEndian(0) + BigEndian(1) + atom("alis", BigEndian(0) + name);
+    const std::string pictures = atom("vmhd", "") + atom("dinf", atom("dref", places));
+    folder.Write("film.mov", atom("moov", atom("trak", atom("mdia", atom("minf", pictures)))));
+    EXPECT_EQ(MissingFileOf(folder.Path("film.mov")), "clip.data");
+    folder.Write("clip.data", "pictures");
+    EXPECT_EQ(MissingFileOf(folder.Path("film.mov")), "");
 }
 
 TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
