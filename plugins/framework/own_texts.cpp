@@ -3,11 +3,12 @@
 #include "platform/base/text.h"
 
 std::vector<TextRow> RowsOfOwnTexts(const std::vector<MediaText>& texts) {
-    // The first row of an id counts. Movies that this program wrote name their artist as the composer.
+    // The first row of an id counts. Older movies that this program wrote name their artist as the composer alone.
     constexpr std::pair<std::string_view, DWORD> Fields[] = {
-        {"title", FourCC("INAM")}, {"artist", FourCC("IART")},  {"composer", FourCC("IART")},
-        {"album", FourCC("ISRC")}, {"track", FourCC("TRCK")},   {"date", FourCC("ICRD")},
-        {"genre", FourCC("IGNR")}, {"comment", FourCC("ICMT")}, {"copyright", FourCC("ICOP")}};
+        {"title", FourCC("INAM")},   {"artist", FourCC("IART")},  {"composer", FourCC("IART")},
+        {"album", FourCC("ISRC")},   {"track", FourCC("TRCK")},   {"date", FourCC("ICRD")},
+        {"genre", FourCC("IGNR")},   {"comment", FourCC("ICMT")}, {"copyright", FourCC("ICOP")},
+        {"composer", FourCC("IMUS")}};
     std::vector<TextRow> rows;
     for (const auto& [name, id] : Fields)
         for (const MediaText& text : texts)

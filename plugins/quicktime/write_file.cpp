@@ -32,8 +32,7 @@ struct TextField {
 constexpr TextField TextFields[] = {
     {FourCC("INAM"), 0xA96E616D}, {FourCC("ICOP"), 0xA9637079}, {FourCC("ICMT"), 0xA9696E66},
     {FourCC("ISRC"), 0xA9616C62}, {FourCC("TRCK"), 0xA974726B}, {FourCC("ICRD"), 0xA9646179},
-    {FourCC("IGNR"), 0xA967656E}, {FourCC("IART"), 0xA9415254},  // as players look for it
-    {FourCC("IART"), 0xA9777274},                                // the writer, as in older films
+    {FourCC("IGNR"), 0xA967656E}, {FourCC("IART"), 0xA9415254}, {FourCC("IMUS"), 0xA9777274},
 };
 
 std::vector<MovieText> TextsOf(IQvSummaryInfo* summary) {

@@ -19,7 +19,7 @@ constexpr WMTextField WMTextFields[] = {
     {FourCC("ICOP"), u"Copyright"},       {FourCC("IGNR"), u"WM/Genre"},
     {FourCC("ISRC"), u"WM/AlbumTitle"},   {FourCC("ICRD"), u"WM/Year", u"date"},
     {FourCC("ISBJ"), u"Rating"},          {FourCC("TRCK"), u"WM/Track", u"WM/TrackNumber"},
-    {FourCC("TURL"), u"WM/PromotionURL"},
+    {FourCC("TURL"), u"WM/PromotionURL"}, {FourCC("IMUS"), u"WM/Composer"},
 };
 
 // Of loop files, as binary attributes.

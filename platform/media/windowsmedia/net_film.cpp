@@ -57,7 +57,8 @@ void TakeTexts(const AVDictionary* metadata, AsfHeader& header) {
     const std::pair<const char*, const char16_t*> names[] = {
         {"title", u"Title"},         {"artist", u"Author"},  {"comment", u"Description"},
         {"copyright", u"Copyright"}, {"genre", u"WM/Genre"}, {"album", u"WM/AlbumTitle"},
-        {"date", u"WM/Year"},        {"track", u"WM/Track"}, {"WM/PromotionURL", u"WM/PromotionURL"}};
+        {"date", u"WM/Year"},        {"track", u"WM/Track"}, {"WM/PromotionURL", u"WM/PromotionURL"},
+        {"composer", u"WM/Composer"}};
     for (const auto& [from, to] : names)
         if (const AVDictionaryEntry* const entry = av_dict_get(metadata, from, nullptr, 0))
             header.Set(to, WMAttribute::Text(ToWide(entry->value)));

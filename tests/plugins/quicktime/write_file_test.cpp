@@ -235,7 +235,7 @@ TEST_F(QTWriting, TextsComeWithTheFilm) {
     const auto summary = ComPtr<SummaryRows>::Adopt(new SummaryRows);
     summary->texts = {{FourCC("INAM"), u"Größe 日本"}, {FourCC("ICOP"), u"© Müller"}, {FourCC("IART"), u"Artist"},
                       {FourCC("ICMT"), u"Comment"},    {FourCC("ISRC"), u"Album"},    {FourCC("TRCK"), u"7"},
-                      {FourCC("ICRD"), u"1984"},       {FourCC("IGNR"), u"Jazz"}};
+                      {FourCC("ICRD"), u"1984"},       {FourCC("IGNR"), u"Jazz"},     {FourCC("IMUS"), u"Composer"}};
     const ComPtr<IQvRenderFile> file = NewFile(1);
     file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 44100, 44100, [](LONGLONG, int) { return 0; })).Get(), 0);
     file->SetSummary(summary.Get());
@@ -246,7 +246,7 @@ TEST_F(QTWriting, TextsComeWithTheFilm) {
     const std::string tags =
         OutputOf("ffprobe -v error -show_entries format_tags -of default=nw=1 " + folder.Native(name));
     for (const std::string text : {"title=Größe 日本", "copyright=© Müller", "artist=Artist", "comment=Comment",
-                                   "album=Album", "track=7", "date=1984", "genre=Jazz"})
+                                   "album=Album", "track=7", "date=1984", "genre=Jazz", "composer=Composer"})
         EXPECT_NE(tags.find(text), std::string::npos) << tags;
 }
 
