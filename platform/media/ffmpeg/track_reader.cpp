@@ -12,15 +12,16 @@ namespace {
 /// Damaged containers have no last packet.
 constexpr int MostFailures = 1000;
 
-/// A film whose middle was cut out keeps the pictures that later ones need, with times from even before its beginning.
-/// Then only a time before all of them leads to the first picture.
+/// Films that were cut keep the pictures that later ones need, with times from before their beginning: that of the
+/// first one leads there, and the film's beginning to a later key frame. Where the middle was cut out, only a time
+/// before all of them does.
 std::int64_t BeforeCuts(AVStream& stream) {
     const int entries = avformat_index_get_entries_count(&stream);
     if (entries == 0) return INT64_MAX;
     const std::int64_t first = avformat_index_get_entry(&stream, 0)->timestamp;
     std::int64_t least = first;
     for (int i = 1; i < entries; ++i) least = std::min(least, avformat_index_get_entry(&stream, i)->timestamp);
-    return least < first ? least - 1 : INT64_MAX;
+    return least < first ? least - 1 : first;
 }
 
 FilePatches PatchesOf(const TrackFacts& facts) {

@@ -542,4 +542,16 @@ TEST_F(MovieReading, SpeechIsWholeWhereFramesShareAPacket) {
     }
 }
 
+TEST_F(MovieReading, FilmsCutBetweenTheirKeyFramesBeginThere) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=2 -c:v libx264 -g 3 -bf 2 -x264-params "
+                       "open-gop=1:scenecut=0:b-adapt=0 -video_track_timescale 1000 '" +
+                       folder.Native("film.mov") + "'"),
+              "");
+    const std::vector<BYTE> second = ReadPictures("film.mov", {1}).front();
+    std::string film = folder.Read("film.mov");
+    film.replace(film.find("elst") + 16, 4, Number(300));  // the order delays all by 200
+    folder.Write("film.mov", film);
+    EXPECT_TRUE(ReadPictures("film.mov", {0}).front() == second);
+}
+
 }  // namespace
