@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <numeric>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -211,18 +212,23 @@ LONGLONG CountToLast(const std::vector<std::int64_t>& times, const AVStream& str
 
 }  // namespace
 
-/// Movies in fragments can't say that their first pictures only come late because of their order.
+/// Coders of sound begin a packet before the film does, and movies in fragments can't say that this isn't to be heard.
 LONGLONG BeginOf(const AVFormatContext& container) {
-    constexpr LONGLONG longestDelay = 250'000;
-    LONGLONG begin = container.start_time == AV_NOPTS_VALUE ? 0 : std::max<LONGLONG>(container.start_time, 0);
-    for (unsigned i = 0; i < container.nb_streams; ++i) {
-        const AVStream& stream = *container.streams[i];
-        const bool isFragmented = stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO && stream.nb_frames == 0;
-        if (!isFragmented || stream.start_time == AV_NOPTS_VALUE) continue;
-        const LONGLONG start = av_rescale_q(stream.start_time, stream.time_base, AV_TIME_BASE_Q);
-        if (start > begin && start - begin < longestDelay) return start;
+    constexpr LONGLONG rounding = 1000;
+    const LONGLONG begin = container.start_time == AV_NOPTS_VALUE ? 0 : std::max<LONGLONG>(container.start_time, 0);
+    LONGLONG sound = INT64_MAX, pictures = INT64_MAX;
+    for (AVStream* const stream : std::span(container.streams, container.nb_streams)) {
+        if (stream->start_time == AV_NOPTS_VALUE) continue;
+        const AVMediaType kind = stream->codecpar->codec_type;
+        const LONGLONG start = av_rescale_q(stream->start_time, stream->time_base, AV_TIME_BASE_Q);
+        if (kind == AVMEDIA_TYPE_VIDEO && stream->nb_frames == 0) pictures = std::min(pictures, start);
+        if (kind != AVMEDIA_TYPE_AUDIO) continue;
+        const AVIndexEntry* const second = avformat_index_get_entry(stream, 1);
+        const std::int64_t packet =
+            second ? av_sat_sub64(second->timestamp, avformat_index_get_entry(stream, 0)->timestamp) : 0;
+        sound = std::min(sound, av_sat_add64(start, av_rescale_q(packet, stream->time_base, AV_TIME_BASE_Q)));
     }
-    return begin;
+    return pictures != INT64_MAX && pictures <= av_sat_add64(sound, rounding) ? std::max(begin, pictures) : begin;
 }
 
 LONGLONG DurationOf(const AVFormatContext& container, LONGLONG begin) {

@@ -93,6 +93,40 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
     }
 }
 
+TEST(FilmTiming, SoundIsHeardFromItsBeginningToItsEnd) {
+    constexpr int rate = 44100, frame = 1024;
+    const struct {
+        const char* what;
+        int sound, pictures;  ///< when they begin, in samples
+        int first;            ///< the time of the first packet
+        int begin, end;       ///< of the film, and of the sound from there
+    } films[] = {
+        {"sound that began a packet too early", 0, frame, 0, frame, 9 * frame},
+        {"sound that plays before the pictures come", 0, 3 * frame, 0, 0, 10 * frame},
+        {"a song with an edit for that", 0, -1, -2 * frame, 0, 10 * frame},
+    };
+    for (const auto& film : films) {
+        SCOPED_TRACE(film.what);
+        AVFormatContext* container = avformat_alloc_context();
+        container->start_time = av_rescale(film.sound, AV_TIME_BASE, rate);
+        for (const auto& [kind, start] :
+             {std::pair{AVMEDIA_TYPE_AUDIO, film.sound}, {AVMEDIA_TYPE_VIDEO, film.pictures}}) {
+            if (start < 0) continue;
+            AVStream& stream = *avformat_new_stream(container, nullptr);
+            stream.time_base = {1, rate};
+            stream.start_time = start;
+            stream.duration = std::int64_t{10} * frame;
+            stream.codecpar->codec_type = kind;
+        }
+        AVStream& sound = *container->streams[0];
+        for (int i = 0; i < 10; ++i) av_add_index_entry(&sound, i, film.first + i * frame, 1, 0, AVINDEX_KEYFRAME);
+        const LONGLONG begin = BeginOf(*container);
+        EXPECT_NEAR(static_cast<double>(begin) / 1e6, static_cast<double>(film.begin) / rate, 1e-4);
+        EXPECT_NEAR(EndOf(*container, sound, begin), static_cast<double>(film.end) / rate, 1e-4);
+        avformat_free_context(container);
+    }
+}
+
 /// Readers count in quarters of a picture.
 TEST(FilmTiming, DamageLeadsToNumbersThatCanBeCountedWith) {
     constexpr double year = 365.0 * 24 * 3600;
