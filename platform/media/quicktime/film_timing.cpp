@@ -201,6 +201,12 @@ std::int64_t LengthOf(AVStream& stream) {
     return begin - stream.duration > second && !isDamaged ? begin + gap : stream.duration;
 }
 
+/// Songs can have a note of how much their coder needed to begin. They start behind that, but their length counts it.
+bool HasUnheardBegin(AVStream& stream) {
+    const AVIndexEntry* const first = avformat_index_get_entry(&stream, 0);
+    return stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO && first && first->timestamp == 0;
+}
+
 /// The last slide can be stored for a moment only, though it stands until the sound ends.
 LONGLONG CountToLast(const std::vector<std::int64_t>& times, const AVStream& stream, double rate, double end) {
     if (times.size() < 2) return 1;
@@ -241,7 +247,8 @@ LONGLONG DurationOf(const AVFormatContext& container, LONGLONG begin) {
 
 double EndOf(const AVFormatContext& container, AVStream& stream, LONGLONG begin) {
     const double unit = av_q2d(stream.time_base);
-    const double start = stream.start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(stream.start_time) * unit;
+    const bool isFromZero = stream.start_time == AV_NOPTS_VALUE || HasUnheardBegin(stream);
+    const double start = isFromZero ? 0 : static_cast<double>(stream.start_time) * unit;
     const std::int64_t own = LengthOf(stream);
     const double length = own > 0 ? static_cast<double>(own) * unit
                                   : static_cast<double>(std::max<std::int64_t>(container.duration, 0)) / 1e6;

@@ -103,6 +103,7 @@ TEST(FilmTiming, SoundIsHeardFromItsBeginningToItsEnd) {
     } films[] = {
         {"sound that began a packet too early", 0, frame, 0, frame, 9 * frame},
         {"sound that plays before the pictures come", 0, 3 * frame, 0, 0, 10 * frame},
+        {"a song that notes what isn't to be heard", 2 * frame, -1, 0, 2 * frame, 8 * frame},
         {"a song with an edit for that", 0, -1, -2 * frame, 0, 10 * frame},
     };
     for (const auto& film : films) {
