@@ -67,3 +67,17 @@ std::vector<Atom> Atoms::Tracks() {
     std::erase_if(tracks, [](const Atom& atom) { return atom.type != MovieCode("trak"); });
     return tracks;
 }
+
+std::vector<Atom> Atoms::Codings(const Atom& track) {
+    const std::optional<Atom> table =
+        Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("stbl"), MovieCode("stsd")});
+    return table ? In({.begin = table->begin + TableHeader, .end = table->end}) : std::vector<Atom>();
+}
+
+std::optional<Atom> Atoms::FindInSound(const Atom& coding, DWORD type) {
+    // Each version has more fields before the atoms.
+    constexpr int fields[] = {28, 44, 64};
+    const std::uint64_t version = Number(coding.begin + 8, 2);
+    if (version >= std::size(fields)) return {};
+    return Find({.begin = coding.begin + fields[version], .end = coding.end}, {type});
+}

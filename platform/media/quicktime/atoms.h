@@ -31,6 +31,10 @@ public:
     Atom Whole() const { return {.begin = 0, .end = end_}; }
     /// Those of the movie's tracks, in their order.
     std::vector<Atom> Tracks();
+    /// How the samples of a track are coded. There are several where clips were joined.
+    std::vector<Atom> Codings(const Atom& track);
+    /// Of a coding of sound.
+    std::optional<Atom> FindInSound(const Atom& coding, DWORD type);
 
 private:
     const UniqueFile file_;

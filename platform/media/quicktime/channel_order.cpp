@@ -50,19 +50,6 @@ constexpr Layout Layouts[] = {
     {129, {Left, Right, LeftSide, RightSide, Centre, Bass, LeftInner, RightInner}},
 };
 
-std::optional<Atom> FindLayout(Atoms& atoms, const Atom& track) {
-    const std::optional<Atom> codings =
-        atoms.Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("stbl"), MovieCode("stsd")});
-    if (!codings) return {};
-    const std::vector<Atom> forms = atoms.In({.begin = codings->begin + TableHeader, .end = codings->end});
-    if (forms.empty()) return {};
-    // Each version has more fields before the atoms.
-    constexpr int fields[] = {28, 44, 64};
-    const std::uint64_t version = atoms.Number(forms.front().begin + 8, 2);
-    if (version >= std::size(fields)) return {};
-    return atoms.Find({.begin = forms.front().begin + fields[version], .end = forms.front().end}, {MovieCode("chan")});
-}
-
 /// In the order of the track; none where that is the one of WAVE files, or nobody knows it.
 std::vector<DWORD> SpeakersOf(Atoms& atoms, const Atom& layout) {
     constexpr int header = 16, row = 20;
@@ -108,7 +95,9 @@ PacketMend ChannelSorterFor(const std::string& path, int track) try {
     Atoms atoms(path);
     const std::vector<Atom> tracks = atoms.Tracks();
     if (std::cmp_greater_equal(track, tracks.size())) return nullptr;
-    const std::optional<Atom> layout = FindLayout(atoms, tracks[static_cast<std::size_t>(track)]);
+    const std::vector<Atom> codings = atoms.Codings(tracks[static_cast<std::size_t>(track)]);
+    const std::optional<Atom> layout =
+        codings.empty() ? std::nullopt : atoms.FindInSound(codings.front(), MovieCode("chan"));
     if (!layout) return nullptr;
     const std::vector<std::size_t> order = OrderOf(SpeakersOf(atoms, *layout));
     if (std::ranges::is_sorted(order)) return nullptr;

@@ -22,6 +22,7 @@ extern "C" {
 #include "platform/media/quicktime/mixed_codings.h"
 #include "platform/media/quicktime/protection.h"
 #include "platform/media/quicktime/reference_movie.h"
+#include "platform/media/quicktime/sound_headers.h"
 #include "platform/media/quicktime/track_facts.h"
 
 namespace {
@@ -186,13 +187,16 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     for (const auto& track : edits)
         if (track) patches.push_back(track->Hidden());
     std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
-    std::ranges::move(MendedNumbers(path), std::back_inserter(patches));
+    const auto mends = std::make_shared<FilePatches>(MendedNumbers(path));
+    std::ranges::move(MendedSoundHeaders(path), std::back_inserter(*mends));
+    std::ranges::copy(*mends, std::back_inserter(patches));
     const MediaContainer container(path.c_str(), MovieReaders, patches);
     edits.resize(container->nb_streams);
     *movie = {.path = path, .texts = TextsOf(container)};
     movie->begin = BeginOf(*container.get());
     movie->duration = DurationOf(*container.get(), movie->begin);
-    movie->hasDamagedSizes = container.HasDamagedSizes();
+    if (container.HasDamagedSizes()) std::ranges::move(MendedSizes(path), std::back_inserter(*mends));
+    movie->mends = mends;
     for (unsigned i = 0; i < container->nb_streams; ++i)
         movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin, edits[i]));
     for (MovieTrack& track : movie->tracks) track.isElsewhere = container.HasOtherFiles();

@@ -19,11 +19,8 @@ bool IsForProtected(const Atom& coding) {
 bool IsProtectedMovie(const std::string& path) try {
     Atoms atoms(path);
     return std::ranges::any_of(atoms.Tracks(), [&](const Atom& track) {
-        const std::optional<Atom> table =
-            atoms.Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("stbl"), MovieCode("stsd")});
-        if (!table) return false;
         // Some begin in a coding that anyone can read, and may end there.
-        const std::vector<Atom> codings = atoms.In({.begin = table->begin + TableHeader, .end = table->end});
+        const std::vector<Atom> codings = atoms.Codings(track);
         return !codings.empty() && std::ranges::all_of(codings, IsForProtected);
     });
 } catch (const MediaFailure&) {

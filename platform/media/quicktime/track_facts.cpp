@@ -1,12 +1,9 @@
 #include "platform/media/quicktime/track_facts.h"
 
-#include <algorithm>
 #include <cstring>
-#include <iterator>
 
 #include "platform/media/quicktime/channel_order.h"
 #include "platform/media/quicktime/codes.h"
-#include "platform/media/quicktime/damaged_numbers.h"
 #include "platform/media/quicktime/edits.h"
 
 namespace {
@@ -41,8 +38,7 @@ PacketMend MendFor(const Movie& movie, const MovieTrack& track) {
 TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
     // Half a track would pass for a whole one.
     if (track.codings && track.codings->views.empty()) throw MediaFailure{AVERROR(ENOMEM)};
-    FilePatches patches = MendedNumbers(movie.path);
-    if (movie.hasDamagedSizes) std::ranges::move(MendedSizes(movie.path), std::back_inserter(patches));
+    FilePatches patches = *movie.mends;
     if (track.edits) patches.push_back(track.edits->Hidden());
     return {.readers = MovieReaders,
             .stream = track.stream,

@@ -554,4 +554,36 @@ TEST_F(MovieReading, FilmsCutBetweenTheirKeyFramesBeginThere) {
     EXPECT_TRUE(ReadPictures("film.mov", {0}).front() == second);
 }
 
+TEST_F(MovieReading, PlainSoundOfMpeg4IsReadInItsSize) {
+    struct Case {
+        std::string coding;
+        std::size_t bits;
+        bool isLowFirst;
+        std::string half;  ///< of the loudest sample
+    };
+    for (auto& [coding, bits, isLowFirst, half] :
+         {Case{"ipcm", 16, false, Number(0x4000, 2)}, Case{"ipcm", 24, true, Number(0x400000, 3)},
+          Case{"ipcm", 32, false, Number(0x40000000)}, Case{"fpcm", 32, true, Number(0x3F000000)},
+          Case{"fpcm", 64, false, Number(0x3FE0000000000000, 8)}}) {
+        constexpr std::size_t count = 1000, rate = 8000;
+        const std::string sample = isLowFirst ? std::string(half.rbegin(), half.rend()) : half;
+        std::string data;
+        for (std::size_t i = 0; i < count; ++i) data += sample;
+        const std::string facts = Atom("pcmC", Number(0) + Number(isLowFirst, 1) + Number(bits, 1));
+        const std::string form = Atom(coding, Number(1, 8) + Number(0, 8) + Number(1, 2) + Number(16, 2) + Number(0) +
+                                                  Number(rate << 16) + facts);
+        const std::string tables = Atom("stsd", Number(0) + Number(1) + form) + Table("stts", {1, count, 1}) +
+                                   Table("stsc", {1, 1, count, 1}) + Table("stsz", {sample.size(), count}) +
+                                   Table("stco", {1, 8});
+        folder.Write("song.mp4", FilmOf(data, "soun", rate, count, tables));
+        ASSERT_EQ(OpenMovie(folder.Path("song.mp4"), &movie), S_OK);
+        std::unique_ptr<MovieSound> sound;
+        ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+        std::vector<BYTE> samples(count * movie.tracks[0].sampleBits / 8);
+        ASSERT_EQ(sound->Read(0, samples.data(), count), S_OK);
+        EXPECT_EQ(samples.back(), 0x40) << coding << bits;
+        EXPECT_EQ(std::ranges::count(samples, 0x40), count) << coding << bits;
+    }
+}
+
 }  // namespace
