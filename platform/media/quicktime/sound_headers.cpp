@@ -29,6 +29,17 @@ FilePatches PlainSamples(Atoms& atoms, const Atom& coding) {
     return {{coding.begin - 4, {form->name, form->name + 4}}, {facts->begin - 4, {'e', 'n', 'd', 'a', 0, isLowFirst}}};
 }
 
+/// Some programs copy the header of Opus from files that have the low byte first. Most of a second would pass for what
+/// the coder needs to begin.
+FilePatches OpusDelay(Atoms& atoms, const Atom& coding) {
+    constexpr std::uint64_t highestRate = 768'000;
+    const std::optional<Atom> header = atoms.FindInSound(coding, MovieCode("dOps"));
+    if (!header || atoms.Number(header->begin + 4) <= highestRate) return {};
+    std::vector<BYTE> delay = atoms.Bytes(header->begin + 2, header->begin + 4);
+    std::ranges::reverse(delay);
+    return {{header->begin + 2, std::move(delay)}};
+}
+
 }  // namespace
 
 FilePatches MendedSoundHeaders(const std::string& path) try {
@@ -36,6 +47,8 @@ FilePatches MendedSoundHeaders(const std::string& path) try {
     FilePatches patches;
     for (const Atom& track : atoms.Tracks())
         for (const Atom& coding : atoms.Codings(track)) {
+            if (coding.type == MovieCode("Opus"))
+                std::ranges::move(OpusDelay(atoms, coding), std::back_inserter(patches));
             if (coding.type == MovieCode("ipcm") || coding.type == MovieCode("fpcm"))
                 std::ranges::move(PlainSamples(atoms, coding), std::back_inserter(patches));
         }

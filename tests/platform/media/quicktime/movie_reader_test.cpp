@@ -586,4 +586,20 @@ TEST_F(MovieReading, PlainSoundOfMpeg4IsReadInItsSize) {
     }
 }
 
+TEST_F(MovieReading, SongsInOpusBeginAtOnceWhereTheirHeaderHasLowBytesFirst) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=d=2 -c:a libopus -movflags empty_moov '" + folder.Native("song.mp4") + "'"),
+              "");
+    std::string song = folder.Read("song.mp4");
+    const auto delay = song.begin() + static_cast<std::ptrdiff_t>(song.find("dOps")) + 6;
+    std::reverse(delay, delay + 2);
+    std::reverse(delay + 2, delay + 6);
+    folder.Write("song.mp4", song);
+    ASSERT_EQ(OpenMovie(folder.Path("song.mp4"), &movie), S_OK);
+    std::unique_ptr<MovieSound> sound;
+    ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+    std::vector<std::int16_t> samples(4800);
+    ASSERT_EQ(sound->Read(0, samples.data(), static_cast<DWORD>(samples.size())), S_OK);
+    EXPECT_LT(std::ranges::count(samples, 0), 1000);
+}
+
 }  // namespace
