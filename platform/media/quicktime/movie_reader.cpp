@@ -85,7 +85,7 @@ void DescribeSound(const AVStream& stream, double seconds, MovieTrack* track) {
     const bool isPlain = IsPlainSound(track->code) && track->codec.empty();
     if (!isPlain && track->codec.empty()) track->codec = "<unknown>";
     track->sampleRate = static_cast<DWORD>(codec.sample_rate);
-    track->channels = static_cast<WORD>(codec.ch_layout.nb_channels);
+    track->channels = static_cast<WORD>(std::max(codec.ch_layout.nb_channels, 1));
     const int bits = isPlain ? av_get_exact_bits_per_sample(codec.codec_id) : codec.bits_per_raw_sample;
     track->sampleBits = static_cast<WORD>(isPlain && bits <= 8 ? 8 : std::clamp((bits + 7) / 8 * 8, 16, 32));
     track->count = std::llround(seconds * codec.sample_rate);
@@ -130,7 +130,9 @@ MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin
     const double seconds = track.edits ? track.edits->Length() : EndOf(container, stream, begin);
     const bool isPicture = codec.codec_type == AVMEDIA_TYPE_VIDEO && codec.width > 0 && codec.height > 0 &&
                            av_image_check_size(codec.width, codec.height, 0, nullptr) >= 0;
-    if (codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.sample_rate > 0 && codec.ch_layout.nb_channels > 0)
+    // Only decoders know the channels of some codings. Where there is none, the list names that.
+    const bool hasChannels = codec.ch_layout.nb_channels > 0 || !avcodec_find_decoder(codec.codec_id);
+    if (codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.sample_rate > 0 && hasChannels)
         DescribeSound(stream, seconds, &track);
     else if (isPicture && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC))
         DescribePictures(container, stream, seconds, &track);

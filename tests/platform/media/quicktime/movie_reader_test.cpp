@@ -602,4 +602,15 @@ TEST_F(MovieReading, SongsInOpusBeginAtOnceWhereTheirHeaderHasLowBytesFirst) {
     EXPECT_LT(std::ranges::count(samples, 0), 1000);
 }
 
+TEST_F(MovieReading, SoundThatNobodyDecodesIsNamed) {
+    const std::string form =
+        Atom("mha1", Number(1, 8) + Number(0, 8) + Number(0, 2) + Number(16, 2) + Number(0) + Number(48000U << 16));
+    const std::string tables = Atom("stsd", Number(0) + Number(1) + form) + Table("stts", {1, 10, 1024}) +
+                               Table("stsc", {1, 1, 10, 1}) + Table("stsz", {10, 10}) + Table("stco", {1, 8});
+    folder.Write("song.mp4", FilmOf(std::string(100, 'a'), "soun", 48000, 10240, tables));
+    ASSERT_EQ(OpenMovie(folder.Path("song.mp4"), &movie), S_OK);
+    std::unique_ptr<MovieSound> sound;
+    EXPECT_EQ(MovieSound::Open(movie, 0, &sound), E_FAIL);
+}
+
 }  // namespace
