@@ -11,5 +11,5 @@ struct MediaText {
     std::string text;
 };
 
-/// None for files that FFmpeg's `readers` can't open.
-std::vector<MediaText> ReadMediaTexts(LPCSTR path, const char* readers);
+/// None for files that are no songs.
+std::vector<MediaText> ReadSongTexts(LPCSTR path);

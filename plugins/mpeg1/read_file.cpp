@@ -51,7 +51,7 @@ HRESULT CMpegReadFile::GetSummary(IQvSummaryInfo** summary) {
     LONG pictures = 0;
     if (IsClosed() == S_OK && FAILED(FindStream(0, QVSTREAM_VIDEO, &pictures))) {
         auto* const song = new SummaryRows;
-        song->ownTexts = RowsOfOwnTexts(ReadMediaTexts(Path().c_str(), "mp3"));
+        song->ownTexts = RowsOfOwnTexts(ReadSongTexts(Path().c_str()));
         *summary = song;
     } else {
         *summary = new EmptySummary;

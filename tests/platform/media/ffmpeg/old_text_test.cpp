@@ -66,7 +66,7 @@ TEST(OldSongs, NameThemselvesSoInTheirTags) {
     const Language user("ru_RU");
     const TestFolder folder;
     MakeGrayFilm(folder.Native("song.mp3"), "25", 1, "-vn -c:a libmp3lame -metadata title='Ãðóïïà êðîâè'");
-    const std::vector<MediaText> texts = ReadMediaTexts(folder.Path("song.mp3").c_str(), "mp3");
+    const std::vector<MediaText> texts = ReadSongTexts(folder.Path("song.mp3").c_str());
     ASSERT_FALSE(texts.empty());
     EXPECT_EQ(texts.front().text, "Группа крови");
 }
@@ -76,7 +76,7 @@ TEST(OldSongs, NeedNoMarkInFrontOfTheirTexts) {
     MakeGrayFilm(folder.Native("song.mp3"), "25", 1, "-vn -c:a libmp3lame -id3v2_version 0");
     const std::string title("TIT2\0\0\0\5\0\0\1\x1A\4\x38\4", 15);  // "Ки", the low bytes first
     folder.Write("song.mp3", std::string("ID3\3\0\0\0\0\0\x0F", 10) + title + folder.Read("song.mp3"));
-    const std::vector<MediaText> texts = ReadMediaTexts(folder.Path("song.mp3").c_str(), "mp3");
+    const std::vector<MediaText> texts = ReadSongTexts(folder.Path("song.mp3").c_str());
     ASSERT_FALSE(texts.empty());
     EXPECT_EQ(texts.front().text, "Ки");
 }
