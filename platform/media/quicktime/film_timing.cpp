@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdio>
 #include <numeric>
 #include <span>
 #include <utility>
@@ -201,10 +202,24 @@ std::int64_t LengthOf(AVStream& stream) {
     return begin - stream.duration > second && !isDamaged ? begin + gap : stream.duration;
 }
 
-/// Songs can have a note of how much their coder needed to begin. They start behind that, but their length counts it.
+/// Songs can have a note of what their coder needed to begin. They start behind that, but their length counts it.
 bool HasUnheardBegin(AVStream& stream) {
     const AVIndexEntry* const first = avformat_index_get_entry(&stream, 0);
     return stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO && first && first->timestamp == 0;
+}
+
+/// That note also says what fills up the last frame, in seconds. 0 where there is none, or where the song was cut
+/// since.
+double UnheardEnd(const AVFormatContext& container, const AVStream& stream, double length) {
+    const AVDictionaryEntry* const note = av_dict_get(container.metadata, "iTunSMPB", nullptr, 0);
+    unsigned delay = 0, padding = 0;
+    unsigned long long samples = 0;
+    const bool isSong = note && stream.codecpar->codec_type == AVMEDIA_TYPE_AUDIO && stream.codecpar->sample_rate > 0;
+    if (!isSong || std::sscanf(note->value, "%*x %x %x %llx", &delay, &padding, &samples) != 3) return 0;
+    constexpr double tolerance = 0.001;
+    const double rate = stream.codecpar->sample_rate;
+    const double stated = (static_cast<double>(samples) + delay + padding) / rate;
+    return std::abs(stated - length) < tolerance ? padding / rate : 0;
 }
 
 /// The last slide can be stored for a moment only, though it stands until the sound ends.
@@ -252,7 +267,8 @@ double EndOf(const AVFormatContext& container, AVStream& stream, LONGLONG begin)
     const std::int64_t own = LengthOf(stream);
     const double length = own > 0 ? static_cast<double>(own) * unit
                                   : static_cast<double>(std::max<std::int64_t>(container.duration, 0)) / 1e6;
-    return std::clamp(start + length - static_cast<double>(begin) / 1e6, 0.0, 1e8);
+    const double end = start + length - UnheardEnd(container, stream, length);
+    return std::clamp(end - static_cast<double>(begin) / 1e6, 0.0, 1e8);
 }
 
 PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end, const TrackEdits* edits) {

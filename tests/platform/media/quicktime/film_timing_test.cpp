@@ -139,4 +139,23 @@ TEST(FilmTiming, DamageLeadsToNumbersThatCanBeCountedWith) {
     }
 }
 
+TEST(FilmTiming, SongsEndWithTheirLastSample) {
+    constexpr int rate = 44100, delay = 0x840, padding = 0x37C;
+    for (const auto& [length, end] :
+         {std::pair{delay + rate + padding, rate}, {rate / 2, rate / 2 - delay}}) {  // whole, cut
+        AVFormatContext* container = avformat_alloc_context();
+        av_dict_set(&container->metadata, "iTunSMPB", " 00000000 00000840 0000037C 000000000000AC44 00000000", 0);
+        AVStream& stream = *avformat_new_stream(container, nullptr);
+        stream.codecpar->codec_type = AVMEDIA_TYPE_AUDIO;
+        stream.codecpar->sample_rate = rate;
+        stream.time_base = {1, rate};
+        stream.start_time = delay;
+        stream.duration = length;
+        av_add_index_entry(&stream, 0, 0, 1, 0, AVINDEX_KEYFRAME);
+        const LONGLONG begin = av_rescale(delay, 1'000'000, rate);
+        EXPECT_EQ(std::llround(EndOf(*container, stream, begin) * rate), end);
+        avformat_free_context(container);
+    }
+}
+
 }  // namespace
