@@ -48,6 +48,14 @@ ProgramItem ClockAt(std::int64_t position, FileWindow& file) {
     return pack;
 }
 
+/// Of a song that was joined to another one.
+std::int64_t SamplesFrom(std::int64_t position, const Fraction& rate, FileWindow& file) {
+    MpegIndex rest(MpegIndex::Kind::Sound, position);
+    rest.ReadWhole(file);
+    const std::vector<MpegIndex::Stream> streams = rest.ReadStreams(file);
+    return streams.empty() ? 0 : rest.Length(0) * rate.numerator / streams[0].sound->rate;
+}
+
 }  // namespace
 
 std::int64_t FilmLengths::Find(std::size_t stream, const MpegFilm::Stream& facts, FileWindow& file) {
@@ -56,7 +64,8 @@ std::int64_t FilmLengths::Find(std::size_t stream, const MpegFilm::Stream& facts
         index_.ReadWhole(file);
         return index_.Length(stream);
     }
-    if (const std::optional<std::int64_t> noted = index_.NotedLength(stream, size)) return *noted;
+    if (const std::optional<NotedSong> song = index_.Noted(stream, size))
+        return song->samples + SamplesFrom(begin_ + song->bytes, facts.rate, file);
     index_.ReadSample(file);
     const Fraction& rate = facts.rate;
     const auto estimated =

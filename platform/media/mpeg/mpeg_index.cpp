@@ -424,10 +424,10 @@ std::int64_t MpegIndex::Length(std::size_t stream) {
     return tracks_[stream]->table.length;
 }
 
-std::optional<std::int64_t> MpegIndex::NotedLength(std::size_t stream, std::int64_t filmSize) {
+std::optional<NotedSong> MpegIndex::Noted(std::size_t stream, std::int64_t filmSize) {
     std::lock_guard guard(data_);
     const std::optional<SoundTrack>& sound = tracks_[stream]->sound;
-    return sound && kind_ == Kind::Sound ? sound->NotedLength(filmSize) : std::nullopt;
+    return sound && kind_ == Kind::Sound ? sound->Noted(filmSize) : std::nullopt;
 }
 
 bool MpegIndex::IsComplete() {

@@ -41,7 +41,7 @@ public:
     /// Frames or samples as far as the film was read.
     std::int64_t Length(std::size_t stream);
     /// What the film itself says about that.
-    std::optional<std::int64_t> NotedLength(std::size_t stream, std::int64_t filmSize);
+    std::optional<NotedSong> Noted(std::size_t stream, std::int64_t filmSize);
     bool IsProgram() const { return kind_ == Kind::Program; }
     bool IsComplete();
     std::int64_t BytesRead();

@@ -197,11 +197,12 @@ void SoundTrack::LeaveOutPadding() {
     if (notes_ && notes_->frames == frames_) table_.length = std::min(table_.length, next_ - notes_->padding);
 }
 
-std::optional<std::int64_t> SoundTrack::NotedLength(std::int64_t filmSize) const {
+std::optional<NotedSong> SoundTrack::Noted(std::int64_t filmSize) const {
     if (!notes_ || !format_ || notes_->frames == 0 || notes_->bytes == 0) return std::nullopt;
-    const std::int64_t behind = filmSize - notesOffset_ - notes_->bytes;
-    if (behind < 0 || behind > MostBytesBehind) return std::nullopt;
-    return std::max<std::int64_t>(notes_->frames * format_->samples - notes_->delay - notes_->padding, 0);
+    const std::int64_t end = notesOffset_ + notes_->bytes;
+    if (end > filmSize || filmSize - end > MostBytesBehind) return std::nullopt;
+    const std::int64_t samples = notes_->frames * format_->samples - notes_->delay - notes_->padding;
+    return NotedSong{std::max<std::int64_t>(samples, 0), end};
 }
 
 std::int64_t SoundTrack::SampleAt(std::int64_t ticks) const {

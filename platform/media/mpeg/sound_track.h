@@ -4,6 +4,12 @@
 #include "platform/media/mpeg/time_axis.h"
 #include "platform/media/mpeg/unit_table.h"
 
+/// What the encoder of a song says of it.
+struct NotedSong {
+    std::int64_t samples;
+    std::int64_t bytes;  ///< up to its end
+};
+
 /// Finds the frames of sound in a stream and gives each its place in time, without decoding any.
 class SoundTrack {
 public:
@@ -30,8 +36,8 @@ public:
     /// The stream is whole. What its encoder filled up at the end doesn't sound.
     void LeaveOutPadding();
 
-    /// Samples that a file of this size has according to its encoder; nothing when the file isn't as it was written.
-    std::optional<std::int64_t> NotedLength(std::int64_t filmSize) const;
+    /// Nothing when a file of this size isn't as its encoder wrote it.
+    std::optional<NotedSong> Noted(std::int64_t filmSize) const;
     /// Behind the last frame that has its place.
     std::int64_t EndTicks() const;
     /// Of the first frame; nothing until there was one.

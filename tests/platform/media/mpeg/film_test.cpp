@@ -720,6 +720,12 @@ TEST(MpegFilm, SongsAreAsLongAsTheyWereBeforeCoding) {
     const auto* expected = reinterpret_cast<const std::int16_t*>(decoded.data());
     for (std::size_t i = 0; i < sound.size(); ++i) ASSERT_NEAR(sound[i], expected[i], 1) << i;
 
+    const std::string part = folder.Read("song.mp3").substr(0, 1 << 20);
+    folder.Write("part.mp3", part);
+    folder.Write("joined.mp3", folder.Read("song.mp3") + part);
+    const std::int64_t both = samples + Open(folder.Native("part.mp3"))->Length(0);
+    EXPECT_NEAR(Open(folder.Native("joined.mp3"))->Length(0), both, 2 * 1152) << "with a shorter song behind it";
+
     const std::string framed = folder.Native("framed.mp3");
     ASSERT_EQ(MakeFilm("-t 9 -i '" + path + "' -c copy -f wav '" + framed + "'"), "");
     EXPECT_NEAR(Open(framed)->Length(0), 9 * 44100, 3 * 1152) << "in the frame of a .wav file";
