@@ -87,7 +87,14 @@ void CMpegReadFile::MakeStream(StreamRow& row) {
 }
 
 HRESULT CMpegReadFile::OpenStream(StreamRow& row, LONG stream) {
-    if (row.audio) return static_cast<CMpegAudioStream&>(*row.audio).Open(Path(), stream, row.numberInKind);
+    if (row.audio) {
+        const HRESULT hr = static_cast<CMpegAudioStream&>(*row.audio).Open(Path(), stream, row.numberInKind);
+        LONGLONG samples = 0;
+        if (FAILED(hr) || FAILED(row.audio->GetSampleCount(&samples)) || samples > 0) return hr;
+        // All of a short song can be silence that its coding filled up, and players leave that out.
+        LONG pictures = 0;
+        return FAILED(FindStream(0, QVSTREAM_VIDEO, &pictures)) ? QV_E_NOAUDIO : hr;
+    }
     return static_cast<CMpegVideoStream&>(*row.video)
         .Open(Path(), stream, row.numberInKind, {scan_.isMpeg2, pixelAspect_, scan_.fieldOrder});
 }

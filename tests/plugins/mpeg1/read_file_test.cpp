@@ -35,6 +35,24 @@ TEST(MpegReadFile, SaysWhyAStreamCantBeRead) {
     }
 }
 
+TEST(MpegReadFile, ASongOfWhichNothingSoundsHasNone) {
+    const TestFolder folder;
+    MakeGrayFilm(folder.Native("song.mp3"), "25", 0.02, "-vn -c:a libmp3lame");
+    std::string song = folder.Read("song.mp3");
+    const std::size_t notes = std::min(song.find("Info"), song.find("Xing")), encoder = song.find("Lavc", notes);
+    const int delay = 576, samples = song[notes + 11] * 1152, padding = samples - delay;
+    song.replace(
+        encoder + 21, 3,
+        {static_cast<char>(delay >> 4), static_cast<char>(delay << 4 | padding >> 8), static_cast<char>(padding)});
+    folder.Write("song.mp3", song);
+    const auto reader = ComPtr<CMpegReadClass>::Adopt(new CMpegReadClass);
+    ComPtr<IQvReadFile> file;
+    ASSERT_EQ(reader->CreateInstance(file.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path("song.mp3")).c_str(), 1),
+              S_OK);
+    ComPtr<IQvFileStream> stream;
+    EXPECT_EQ(file->GetStream(stream.Out(), QVSTREAM_AUDIO, 0, 0, 0, 0), QV_E_NOAUDIO);
+}
+
 TEST(MpegReadFile, AFilmCutOutOfAnotherKeepsItsShape) {
     const TestFolder folder;
     MakeGrayFilm(folder.Native("whole.mpg"), "25", 2,
