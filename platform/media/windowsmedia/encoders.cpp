@@ -16,7 +16,8 @@ constexpr double LongestGlance = 0.1;    ///< seconds that nobody misses of the 
 constexpr LONGLONG TellingPictures = 4;  ///< from which players see how long one stays
 constexpr AVRational Moment{1, 25};
 constexpr int CoarsestScale = 31;
-constexpr int CoarsestSharpScale = 20;  ///< at full quality; finer ones would leave nearly all pictures out
+constexpr int CoarsestAgreedScale = 23;  ///< of MP43: from 25 on, most players show pictures darker
+constexpr int CoarsestSharpScale = 20;   ///< at full quality; finer ones would leave nearly all pictures out
 
 const char* PictureEncoder(DWORD compression) {
     switch (compression) {
@@ -125,6 +126,9 @@ std::unique_ptr<CodecCoder> OpenPictureEncoder(const WM_STREAM_CONFIG& stream, A
     codec->rc_buffer_size = static_cast<int>(std::clamp(std::ceil(stream.bitrate * room), 1000.0, 2e9));
     const auto quality = static_cast<int>(std::min<DWORD>(stream.quality, 100));
     codec->qmax = CoarsestScale - (CoarsestScale - CoarsestSharpScale) * quality / 100;
+    // The encoder passes over `qmax` where a picture doesn't fit, and may take one step more than this.
+    if (stream.compression == FourCC("MP43"))
+        CheckMedia(av_opt_set_int(codec->priv_data, "lmax", CoarsestAgreedScale * FF_QP2LAMBDA, 0));
     OpenEncoder(*codec);
     return std::make_unique<PictureCoder>(std::move(codec), window);
 }

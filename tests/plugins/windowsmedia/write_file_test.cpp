@@ -326,6 +326,22 @@ TEST_F(WMWriting, ALargeFirstPictureLeavesNoHoleBehindIt) {
     EXPECT_GT(last, 2.5);
 }
 
+TEST_F(WMWriting, PicturesThatNeedMoreThanTheirRateAreAsBright) {
+    MakeClip(folder.Native("source.wmv"),
+             "-f lavfi -i color=silver:s=320x240:r=25,noise=alls=100 -t 1 -c:v msmpeg4 -b:v 60k -qmax 4 -g 5");
+    const ComPtr<IQvReadFile> source = OpenFile("source.wmv");
+    const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 0, "film.wmv");
+    AddStreams(*file.Get(), *source.Get());
+    ASSERT_EQ(file.As<IQvRenderFileAutoFormat>()->DeriveFormat(), S_OK);
+    ASSERT_EQ(file->Render(sink.Get()), S_OK);
+    const auto brightness = [&](const std::string& name) {
+        const std::string mean = OutputOf("ffmpeg -v error -i '" + folder.Native(name) +
+                                          "' -frames:v 1 -vf scale=1:1:flags=area -pix_fmt gray -f rawvideo -");
+        return mean.empty() ? 0 : static_cast<BYTE>(mean[0]);
+    };
+    EXPECT_NEAR(brightness("film.wmv"), brightness("source.wmv"), 3);
+}
+
 TEST(WMPictures, MayStayForLongerThanPlayersHoldBack) {
     WM_STREAM_CONFIG slides;
     slides.compression = FourCC("WMV1");
