@@ -9,6 +9,12 @@ namespace {
 constexpr std::int64_t MostBytes = 1 << 28;  ///< of one table
 }
 
+std::vector<BYTE> StoredNumber(std::uint64_t number, std::size_t bytes) {
+    std::vector<BYTE> stored(bytes);
+    for (auto byte = stored.rbegin(); byte != stored.rend(); ++byte, number >>= 8) *byte = static_cast<BYTE>(number);
+    return stored;
+}
+
 Atoms::Atoms(const std::string& path)
     : file_(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
                        OPEN_EXISTING, 0, nullptr)),

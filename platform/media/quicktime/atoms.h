@@ -18,6 +18,9 @@ struct Atom {
 /// Tables begin with four bytes of flags and the number of their rows.
 constexpr int TableHeader = 8;
 
+/// The bytes that stand for a number in a movie.
+std::vector<BYTE> StoredNumber(std::uint64_t number, std::size_t bytes);
+
 /// The atoms of a file. What isn't there, or can't be read, throws a MediaFailure.
 class Atoms {
 public:

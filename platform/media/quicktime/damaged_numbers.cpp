@@ -188,10 +188,7 @@ private:
     bool Mend(Number& number, double wanted, double tolerance) {
         const std::uint64_t mended = WithOneOtherByte(number, wanted);
         if (mended == number.value || std::abs(static_cast<double>(mended) - wanted) > tolerance) return false;
-        std::vector<BYTE> bytes(number.bytes);
-        for (std::size_t i = 0; i < bytes.size(); ++i)
-            bytes[i] = static_cast<BYTE>(mended >> (8 * (bytes.size() - 1 - i)));
-        patches_.push_back({number.place, std::move(bytes)});
+        patches_.push_back({number.place, StoredNumber(mended, number.bytes)});
         number.value = mended;
         return true;
     }

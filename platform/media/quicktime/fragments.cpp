@@ -1,5 +1,6 @@
 #include "platform/media/quicktime/fragments.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "platform/media/quicktime/atoms.h"
@@ -38,6 +39,40 @@ FilePatches StatedLengths(Atoms& atoms, const Atom& movie) {
     return hidden;
 }
 
+/// The numbers from which the tracks of a fragment count the places of their data, in bytes from the file's beginning.
+struct Bases {
+    std::vector<std::int64_t> places;    ///< of the numbers
+    std::int64_t firstData = INT64_MAX;  ///< where the first data are by them
+};
+
+/// None where a track counts from the fragment itself.
+Bases BasesOf(Atoms& atoms, const Atom& fragment) {
+    constexpr std::uint64_t hasOwnPlace = 1;  // in the headers of tracks, and of the runs in them
+    Bases bases;
+    for (const Atom& track : atoms.In(fragment)) {
+        if (track.type != MovieCode("traf")) continue;
+        const std::optional<Atom> header = atoms.Find(track, {MovieCode("tfhd")});
+        const std::optional<Atom> run = atoms.Find(track, {MovieCode("trun")});
+        if (!header || !run || !(atoms.Number(header->begin) & hasOwnPlace)) return {};
+        const bool isFurther = atoms.Number(run->begin) & hasOwnPlace;
+        const auto distance = static_cast<std::int32_t>(isFurther ? atoms.Number(run->begin + TableHeader) : 0);
+        bases.places.push_back(header->begin + 8);
+        const auto base = static_cast<std::int64_t>(atoms.Number(bases.places.back(), 8));
+        bases.firstData = std::min(bases.firstData, av_sat_add64(base, distance));
+    }
+    return bases;
+}
+
+/// Whether the first fragment leads in front of its own data, and not to any others.
+bool LeadsAstray(Atoms& atoms) {
+    const std::vector<Atom> begin = atoms.In(atoms.Whole(), MovieCode("moof"));
+    if (begin.empty() || begin.back().type != MovieCode("moof")) return false;
+    const std::int64_t place = BasesOf(atoms, begin.back()).firstData;
+    return place < begin.back().end && std::ranges::none_of(begin, [&](const Atom& atom) {
+               return atom.type == MovieCode("mdat") && place >= atom.begin && place < atom.end;
+           });
+}
+
 }  // namespace
 
 FilePatches HiddenLengths(const std::string& path) try {
@@ -52,4 +87,21 @@ FilePatches HiddenLengths(const std::string& path) try {
     return hidden;
 } catch (const MediaFailure&) {
     return {};  // FFmpeg judges damaged files
+}
+
+FilePatches MendedPlaces(const std::string& path) try {
+    Atoms atoms(path);
+    if (!LeadsAstray(atoms)) return {};
+    FilePatches mended;
+    Bases bases;
+    for (const Atom& atom : atoms.In(atoms.Whole())) {
+        if (atom.type == MovieCode("moof")) bases = BasesOf(atoms, atom);
+        if (atom.type != MovieCode("mdat")) continue;
+        const auto distance = static_cast<std::uint64_t>(atom.begin) - static_cast<std::uint64_t>(bases.firstData);
+        for (const std::int64_t place : std::exchange(bases, {}).places)
+            mended.push_back({place, StoredNumber(atoms.Number(place, 8) + distance, 8)});
+    }
+    return mended;
+} catch (const MediaFailure&) {
+    return {};
 }

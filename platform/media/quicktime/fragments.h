@@ -8,3 +8,7 @@
 /// there. They can be those of a broadcast that goes on, or of a film of which only a part was loaded. Without them
 /// FFmpeg counts the fragments.
 FilePatches HiddenLengths(const std::string& path);
+
+/// Where something was inserted in front of a film, its fragments look beside their data. Gives the places that they
+/// have now: each fragment's data begin with those behind it.
+FilePatches MendedPlaces(const std::string& path);

@@ -191,6 +191,7 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
     const auto mends = std::make_shared<FilePatches>(MendedNumbers(path));
     std::ranges::move(MendedSoundHeaders(path), std::back_inserter(*mends));
+    std::ranges::move(MendedPlaces(path), std::back_inserter(*mends));
     std::ranges::copy(*mends, std::back_inserter(patches));
     const MediaContainer container(path.c_str(), MovieReaders, patches);
     edits.resize(container->nb_streams);

@@ -248,6 +248,16 @@ TEST_F(MovieReading, OneDamagedSizeCostsAFragmentNothing) {
     EXPECT_TRUE(pictures[0] == pictures[1]);
 }
 
+TEST_F(MovieReading, FragmentsFindTheirDataBehindWhatWasInserted) {
+    ASSERT_EQ(Open("testsrc=s=64x48:r=10:d=2 -movflags empty_moov -frag_duration 1000000", "ftyp", 0, ""), S_OK);
+    const std::string film = folder.Read("film.mov");
+    const auto pictures = ReadPictures("film.mov", {0, 1, 12, -1});
+    for (const std::uint32_t bytes : {60U, 20'000U}) {
+        folder.Write("film.mov", BigEndian(bytes) + "free" + std::string(bytes - 8, '\0') + film);
+        EXPECT_TRUE(ReadPictures("film.mov", {0, 1, 12, -1}) == pictures) << bytes;
+    }
+}
+
 TEST_F(MovieReading, FilmsInFragmentsAreAsLongAsThese) {
     const std::string film = "testsrc=s=64x48:r=10:d=4 -movflags empty_moov -frag_duration 9000000";
     const struct {
