@@ -23,6 +23,7 @@ extern "C" {
 #include "platform/media/quicktime/protection.h"
 #include "platform/media/quicktime/reference_movie.h"
 #include "platform/media/quicktime/sound_headers.h"
+#include "platform/media/quicktime/titles.h"
 #include "platform/media/quicktime/track_facts.h"
 
 namespace {
@@ -189,6 +190,7 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     for (const auto& track : edits)
         if (track) patches.push_back(track->Hidden());
     std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
+    std::ranges::move(MendedTitles(path), std::back_inserter(patches));
     const auto mends = std::make_shared<FilePatches>(MendedNumbers(path));
     std::ranges::move(MendedSoundHeaders(path), std::back_inserter(*mends));
     std::ranges::move(MendedPlaces(path), std::back_inserter(*mends));

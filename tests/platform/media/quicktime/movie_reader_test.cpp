@@ -105,6 +105,22 @@ TEST_F(MovieReading, StoredPicturesAreThoseThatShow) {
     }
 }
 
+/// Those of phones have a form of their own, and some programs leave out the header of the usual one.
+TEST_F(MovieReading, FilmsKeepTheirTitlesInAllForms) {
+    for (const std::string name : {"film.3gp", "film.mp4"}) {
+        ASSERT_EQ(MakeFilm("-f lavfi -i color=s=176x144:d=1 -metadata title=Nele -metadata artist=Jan -metadata "
+                           "comment=Gr\u00FC\u00DFe '" +
+                           folder.Native(name) + "'"),
+                  "");
+        std::string film = folder.Read(name);
+        if (const std::size_t header = film.find("hdlr", film.find("meta")); header != std::string::npos)
+            folder.Write(name, film.replace(header, 4, "free"));
+        ASSERT_EQ(OpenMovie(folder.Path(name), &movie), S_OK);
+        for (const auto& [kind, text] : {std::pair{"title", "Nele"}, {"artist", "Jan"}, {"comment", "Gr\u00FC\u00DFe"}})
+            EXPECT_THAT(movie.texts, testing::Contains(testing::FieldsAre(kind, text))) << name;
+    }
+}
+
 TEST_F(MovieReading, TracksThatAreOffComeLast) {
     ASSERT_EQ(MakeFilm("-f lavfi -i sine=d=1 -filter_complex [0]asplit[a][b] -map [a] -map [b] -ac:a:0 1 -ac:a:1 2 "
                        "-disposition:a:0 0 -disposition:a:1 default '" +
