@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "platform/media/quicktime/atoms.h"
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/track_facts.h"
 
 namespace {
 
@@ -40,18 +42,46 @@ FilePatches OpusDelay(Atoms& atoms, const Atom& coding) {
     return {{header->begin + 2, std::move(delay)}};
 }
 
+/// Packets of Enhanced AC-3 have six blocks. Where frames are shorter, some programs store each alone and still give it
+/// the time of six. Players let the sound follow on, as if the track's clock ran faster.
+FilePatches ShortFrames(const std::string& path, Atoms& atoms, const Atom& track, int number) {
+    constexpr std::uint64_t mark = 0x0B77;
+    constexpr int packetBlocks = 6, blockSamples = 256, blocks[] = {1, 2, 3, packetBlocks};
+    const std::optional<Atom> header = atoms.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
+    const MediaContainer container(path.c_str(), MovieReaders);
+    if (std::cmp_greater_equal(number, container->nb_streams)) return {};
+    AVStream* const stream = container->streams[number];
+    const AVIndexEntry* const first = avformat_index_get_entry(stream, 0);
+    const AVIndexEntry* const second = avformat_index_get_entry(stream, 1);
+    if (!header || !second || atoms.Number(first->pos, 2) != mark) return {};
+    const std::uint64_t frameBytes = ((atoms.Number(first->pos + 2, 2) & 0x7FF) + 1) * 2;
+    const std::uint64_t form = atoms.Number(first->pos + 4, 1) >> 4;
+    const bool hasLowRate = form >> 2 == 3;  // those frames are always full
+    const int count = hasLowRate ? packetBlocks : blocks[form & 3];
+    const std::int64_t samples = av_rescale_q(av_sat_sub64(second->timestamp, first->timestamp), stream->time_base,
+                                              {1, stream->codecpar->sample_rate});
+    if (!std::cmp_equal(first->size, frameBytes) || samples != packetBlocks * blockSamples) return {};
+    const std::int64_t clock = header->begin + (atoms.Number(header->begin, 1) == 1 ? 20 : 12);
+    return {{clock, StoredNumber(atoms.Number(clock) * packetBlocks / count, 4)}};
+}
+
 }  // namespace
 
 FilePatches MendedSoundHeaders(const std::string& path) try {
     Atoms atoms(path);
     FilePatches patches;
-    for (const Atom& track : atoms.Tracks())
+    int number = 0;
+    for (const Atom& track : atoms.Tracks()) {
         for (const Atom& coding : atoms.Codings(track)) {
             if (coding.type == MovieCode("Opus"))
                 std::ranges::move(OpusDelay(atoms, coding), std::back_inserter(patches));
             if (coding.type == MovieCode("ipcm") || coding.type == MovieCode("fpcm"))
                 std::ranges::move(PlainSamples(atoms, coding), std::back_inserter(patches));
+            if (coding.type == MovieCode("ec-3"))
+                std::ranges::move(ShortFrames(path, atoms, track, number), std::back_inserter(patches));
         }
+        ++number;
+    }
     return patches;
 } catch (const MediaFailure&) {
     return {};  // FFmpeg judges damaged files

@@ -323,6 +323,24 @@ TEST_F(MovieReading, RecordingsThatLostTheirPowerLastUntilThen) {
     }
 }
 
+/// At high bit rates, a packet of Enhanced AC-3 has six frames. Here each passes for a packet.
+TEST_F(MovieReading, ShortFramesWithTheTimeOfFullOnesFollowOn) {
+    ASSERT_EQ(
+        MakeFilm("-f lavfi -i sine=400:r=48000:d=5 -ac 2 -c:a eac3 -b:a 6000k '" + folder.Native("song.mp4") + "'"),
+        "");
+    std::string song = folder.Read("song.mp4");
+    folder.Write("song.mp4", song.replace(song.find("stsz") + 8, 4, BigEndian(4000)));
+    ASSERT_EQ(OpenMovie(folder.Path("song.mp4"), &movie), S_OK);
+    ASSERT_EQ(movie.tracks.at(0).count, 156 * 256);
+    std::unique_ptr<MovieSound> sound;
+    ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+    std::vector<std::array<std::int16_t, 2>> samples(156 * 256);
+    ASSERT_EQ(sound->Read(0, samples.data(), 156 * 256), S_OK);
+    int waves = 0;
+    for (std::size_t i = 1; i < samples.size(); ++i) waves += samples[i - 1][0] < 0 && samples[i][0] >= 0;
+    EXPECT_NEAR(waves, 400 * 156 * 256 / 48000, 4);
+}
+
 TEST_F(MovieReading, SoundThatCantBeDecodedIsNoSilence) {
     ASSERT_EQ(MakeFilm("-f lavfi -i sine=d=1 -c:a aac '" + folder.Native("song.mov") + "'"), "");
     std::string song = folder.Read("song.mov");
