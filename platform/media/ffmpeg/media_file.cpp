@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/media/ffmpeg/stream_facts.h"
+
 namespace {
 
 constexpr int BufferBytes = 1 << 16;
@@ -149,90 +151,12 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
         avformat_close_input(&format_);
         throw MediaFailure{result};
     }
-    if (name == "dv") FindLateSound();
-    if (name == "asf") MendStarts();
-    if (name.starts_with("mov") && !HasOtherFiles()) MeasureFragments();
+    if (name == "dv") FindLateSound(*format_);
+    if (name == "asf") MendStarts(*format_);
+    if (name.starts_with("mov") && !HasOtherFiles()) isUnfinished_ = MeasureFragments(*format_);
 }
 
-/// Tapes begin with blank pictures, and only pictures that have sound tell of it.
-void MediaContainer::FindLateSound() {
-    constexpr int longest = 30;  // seconds
-    const PacketPtr packet = NewPacket();
-    bool isNear = true;
-    while (format_->nb_streams == 1 && isNear && av_read_frame(format_, packet.get()) >= 0) {
-        isNear = av_compare_ts(packet->dts, format_->streams[0]->time_base, longest, {1, 1}) < 0;
-        av_packet_unref(packet.get());
-    }
-    av_seek_frame(format_, -1, 0, AVSEEK_FLAG_BACKWARD);
-}
-
-/// A stream that begins long after another mostly has a damaged time in front: the second packet tells.
-void MediaContainer::MendStarts() {
-    constexpr int longest = 10;  // seconds
-    const std::span streams(format_->streams, format_->nb_streams);
-    const auto isLate = [&](const AVStream* stream) {
-        return stream->start_time != AV_NOPTS_VALUE &&
-               av_compare_ts(stream->start_time, stream->time_base, format_->start_time + longest * AV_TIME_BASE,
-                             AV_TIME_BASE_Q) > 0;
-    };
-    if (std::ranges::none_of(streams, isLate)) return;
-    constexpr int enough = 1000;
-    const PacketPtr packet = NewPacket();
-    for (int i = 0; i < enough && av_read_frame(format_, packet.get()) >= 0; ++i) {
-        AVStream* const stream = format_->streams[packet->stream_index];
-        if (isLate(stream) && packet->pts != AV_NOPTS_VALUE)
-            stream->start_time = std::min(stream->start_time, packet->pts);
-        av_packet_unref(packet.get());
-    }
-    av_seek_frame(format_, -1, 0, AVSEEK_FLAG_BACKWARD);
-}
-
-/// Cameras write movies in fragments so that only the end of the last one is lost with the power. Those of a broadcast
-/// can begin hours after the zero of their clock, and FFmpeg takes their end for their length.
-void MediaContainer::MeasureFragments() {
-    const std::int64_t size = avio_size(format_->pb);
-    const std::span streams(format_->streams, format_->nb_streams);
-    bool isMended = false;
-    for (AVStream* const stream : streams) {
-        const int entries = avformat_index_get_entries_count(stream);
-        // The header counts all pictures and samples but those in fragments.
-        if (entries <= stream->nb_frames) continue;
-        int whole = entries;
-        for (; whole > 0; --whole) {
-            const AVIndexEntry& last = *avformat_index_get_entry(stream, whole - 1);
-            if (last.pos + last.size <= size) break;
-        }
-        const std::int64_t first = avformat_index_get_entry(stream, 0)->timestamp;
-        const std::int64_t last = avformat_index_get_entry(stream, std::min(whole, entries - 1))->timestamp;
-        if (whole < entries) {
-            isUnfinished_ = isMended = true;
-            stream->duration = std::max<std::int64_t>(last - first, 1);
-        } else if (stream->nb_frames == 0 && first > 0 && stream->duration > last) {
-            isMended = true;
-            stream->duration -= first;
-        }
-    }
-    if (!isMended) return;
-    std::int64_t end = 0;
-    for (const AVStream* const stream : streams) {
-        if (stream->duration == AV_NOPTS_VALUE) continue;
-        const std::int64_t start = stream->start_time == AV_NOPTS_VALUE ? 0 : stream->start_time;
-        end = std::max(end, av_rescale_q(av_sat_add64(start, stream->duration), stream->time_base, AV_TIME_BASE_Q));
-    }
-    format_->duration = end - std::max<std::int64_t>(format_->start_time, 0);
-}
-
-bool MediaContainer::HasDamagedSizes() const {
-    const std::int64_t size = avio_size(format_->pb);
-    return !HasOtherFiles() &&
-           std::ranges::any_of(std::span(format_->streams, format_->nb_streams), [&](AVStream* stream) {
-               for (int i = avformat_index_get_entries_count(stream) - 1; i >= 0; --i) {
-                   const AVIndexEntry& packet = *avformat_index_get_entry(stream, i);
-                   if (packet.size < 0 || packet.pos + packet.size > size) return true;
-               }
-               return false;
-           });
-}
+bool MediaContainer::HasDamagedSizes() const { return !HasOtherFiles() && ::HasDamagedSizes(*format_); }
 
 std::string PathFrom(const std::string& movie, const std::string& name) {
     const bool leadsOut =

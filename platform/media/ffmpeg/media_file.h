@@ -82,9 +82,6 @@ public:
 
 private:
     struct OtherFile;
-    void FindLateSound();
-    void MendStarts();
-    void MeasureFragments();
     static int OpenOther(AVFormatContext* format, AVIOContext** io, const char* url, int flags, AVDictionary** options);
 
     const std::string path_;
