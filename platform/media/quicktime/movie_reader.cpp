@@ -170,6 +170,25 @@ Movie MovieOf(const std::string& path, std::shared_ptr<const GifFilm> film) {
     return movie;
 }
 
+FilePatches MendsOf(const std::string& path) {
+    FilePatches mends = MendedNumbers(path);
+    std::ranges::move(MendedSoundHeaders(path), std::back_inserter(mends));
+    std::ranges::move(MendedPlaces(path), std::back_inserter(mends));
+    return mends;
+}
+
+/// For whoever asks what all tracks are: each as if it had one coding and no edits of its own.
+FilePatches PatchesForAll(const std::string& path, const std::vector<std::shared_ptr<const TrackCodings>>& codings,
+                          const std::vector<std::shared_ptr<const TrackEdits>>& edits, FilePatches patches) {
+    const auto mixed = std::ranges::find_if(codings, [](const auto& track) { return track && !track->views.empty(); });
+    if (mixed != codings.end()) std::ranges::copy((*mixed)->views.front(), std::back_inserter(patches));
+    for (const auto& track : edits)
+        if (track) patches.push_back(track->Hidden());
+    std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
+    std::ranges::move(MendedTitles(path), std::back_inserter(patches));
+    return patches;
+}
+
 }  // namespace
 
 HRESULT OpenMovie(const std::string& given, Movie* movie) try {
@@ -184,18 +203,9 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
         return S_OK;
     }
     const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(path);
-    const auto mixed = std::ranges::find_if(codings, [](const auto& track) { return track && !track->views.empty(); });
     std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(path);
-    FilePatches patches = mixed == codings.end() ? FilePatches() : (*mixed)->views.front();
-    for (const auto& track : edits)
-        if (track) patches.push_back(track->Hidden());
-    std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
-    std::ranges::move(MendedTitles(path), std::back_inserter(patches));
-    const auto mends = std::make_shared<FilePatches>(MendedNumbers(path));
-    std::ranges::move(MendedSoundHeaders(path), std::back_inserter(*mends));
-    std::ranges::move(MendedPlaces(path), std::back_inserter(*mends));
-    std::ranges::copy(*mends, std::back_inserter(patches));
-    const MediaContainer container(path.c_str(), MovieReaders, patches);
+    const auto mends = std::make_shared<FilePatches>(MendsOf(path));
+    const MediaContainer container(path.c_str(), MovieReaders, PatchesForAll(path, codings, edits, *mends));
     edits.resize(container->nb_streams);
     *movie = {.path = path, .texts = TextsOf(container)};
     movie->begin = BeginOf(*container.get());
