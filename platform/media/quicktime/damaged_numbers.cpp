@@ -167,6 +167,8 @@ private:
         }
         const std::optional<Atom> sizes = atoms_.Find(atom, {media, data, tables, MovieCode("stsz")});
         if (sizes && rows == 1) Mend(track.rows[0].count, static_cast<double>(atoms_.Number(sizes->begin + 8)), 0);
+        // Some recorders leave it out.
+        if (track.data.length.value == 0) track.data.length.value = static_cast<std::uint64_t>(Total(track.rows));
         if (const std::optional<Atom> delays = atoms_.Find(atom, {media, data, tables, MovieCode("ctts")})) {
             const std::int64_t end =
                 delays->begin + TableHeader + std::min(RowsOf(*delays, rowBytes), MostRows) * rowBytes;
@@ -175,12 +177,15 @@ private:
         }
         const std::optional<Atom> edits = atoms_.Find(atom, {MovieCode("edts"), MovieCode("elst")});
         const std::uint64_t editCount = edits ? atoms_.Number(edits->begin + 4) : 0;
-        // Those with pauses and cuts have lengths of their own.
+        // Those with pauses, cuts and slow motion have lengths of their own.
         if (editCount > 1) return;
         if (editCount == 1) {
+            constexpr std::uint64_t asRecorded = 1 << 16;
             const std::size_t bytes = IsLong(*edits, 20, 28) ? 8 : 4;
+            const std::int64_t begin = edits->begin + TableHeader + static_cast<std::int64_t>(bytes);
+            if (atoms_.Number(begin + static_cast<std::int64_t>(bytes)) != asRecorded) return;
             track.editLength = NumberAt(atoms_, edits->begin + TableHeader, bytes);
-            track.begin = NumberAt(atoms_, edits->begin + TableHeader + static_cast<std::int64_t>(bytes), bytes);
+            track.begin = NumberAt(atoms_, begin, bytes);
         }
         tracks_.push_back(std::move(track));
     }
@@ -198,13 +203,15 @@ private:
         if (error > Tolerance * static_cast<double>(clock.rate.value)) Mend(length, wanted, 0);
     }
 
+    static bool IsInTime(const Track& track, std::uint64_t filmRate) {
+        const double shown = static_cast<double>(track.shown.value) / static_cast<double>(filmRate);
+        return std::abs(shown - track.data.Seconds()) < Tolerance / 10;
+    }
+
     /// Films have few clocks, and parts of tracks may be cut off: both must speak for another one.
     void MendFilmRate() {
         const auto fits = [&](std::uint64_t rate) {
-            return std::ranges::any_of(tracks_, [&](const Track& track) {
-                return std::abs(static_cast<double>(track.shown.value) / static_cast<double>(rate) -
-                                track.data.Seconds()) < Tolerance / 10;
-            });
+            return std::ranges::any_of(tracks_, [&](const Track& track) { return IsInTime(track, rate); });
         };
         if (film_.rate.value > 0 && fits(film_.rate.value)) return;
         for (const std::uint64_t usual : {600, 1000, 90000})
@@ -225,32 +232,60 @@ private:
     }
 
     void MendTrack(Track& track) {
-        if (track.soundRate > 0) Mend(track.data.rate, static_cast<double>(track.soundRate), 0);
+        MendSoundRate(track);
         if (!MendTable(track)) MendLength(track.data.length, Total(track.rows), track.data);
         const double longestDelay = MendDelays(track);
         const std::uint64_t shownLength = ShownLength(track);
         const double shown = OnFilmClock(shownLength), length = static_cast<double>(track.data.length.value);
-        if (shown > track.data.Seconds() + Tolerance) Mend(track.data.rate, length / shown, length / shown / 100);
-        if (track.editLength.bytes == 0) return;
+        // Tracks can also end before the film, with the film's length in their header.
+        const auto isTooShort = [&] { return shown > track.data.Seconds() + Tolerance; };
+        if (isTooShort() && !HasUsualRate(track)) Mend(track.data.rate, length / shown, length / shown / 100);
+        if (track.editLength.bytes == 0 || isTooShort()) return;
         MendLength(track.editLength, static_cast<double>(shownLength), film_);
-        const double rate = static_cast<double>(track.data.rate.value), last = length - shown * rate;
-        if (static_cast<double>(track.begin.value) > last + longestDelay + Tolerance * rate)
-            Mend(track.begin, std::max(last, 0.0), Tolerance * rate);
+        const double rate = static_cast<double>(track.data.rate.value);
+        if (static_cast<double>(track.begin.value) > length + longestDelay)
+            Mend(track.begin, std::max(length - shown * rate, 0.0), Tolerance * rate);
     }
 
-    /// No picture waits until more than a few that are stored behind it have shown. Gives the longest delay.
+    /// Sound has its own, and films mostly a whole number of pictures a second.
+    static bool HasUsualRate(const Track& track) {
+        constexpr double highest = 240, tolerance = 0.01;
+        if (track.soundRate > 0) return true;
+        const Row& most = *std::ranges::max_element(track.rows, {}, [](const Row& row) { return row.count.value; });
+        const double length = static_cast<double>(std::max<std::uint64_t>(most.length.value, 1));
+        const double rate = static_cast<double>(track.data.rate.value) / length;
+        const double whole = std::max(rate, 1 / rate);  // slides stay for whole seconds
+        const auto isWhole = [](double number) { return std::abs(number - std::round(number)) < tolerance; };
+        return whole < highest && (isWhole(whole) || isWhole(whole * 1.001));
+    }
+
+    /// Codings have 16 bits for it, and many writers cut off the others.
+    void MendSoundRate(Track& track) {
+        const bool isCutOff = (track.data.rate.value & 0xFFFF) == track.soundRate;
+        if (track.soundRate == 0 || (isCutOff && IsInTime(track, film_.rate.value))) return;
+        Mend(track.data.rate, static_cast<double>(track.soundRate), 0);
+    }
+
+    /// No picture waits until more than a few that are stored behind it have shown, though all can have the same delay
+    /// beside that. Gives the longest one.
     double MendDelays(Track& track) {
         constexpr double mostPictures = 64;
+        if (track.delays.empty()) return 0;
         std::uint64_t longestPicture = 0;
         for (const Row& row : track.rows) longestPicture = std::max(longestPicture, row.length.value);
         const double longest = mostPictures * static_cast<double>(longestPicture);
-        double usual = 0, most = 0;
-        for (Number& delay : track.delays) {
-            const bool isDamaged = std::abs(static_cast<std::int32_t>(delay.value) - usual) > longest;
-            if (isDamaged) Mend(delay, usual, longest);
-            usual = static_cast<std::int32_t>(delay.value);
-            most = std::max(most, usual);
-        }
+        std::vector<std::int32_t> delays;
+        for (const Number& delay : track.delays) delays.push_back(static_cast<std::int32_t>(delay.value));
+        const auto middle = delays.begin() + std::ssize(delays) / 2;
+        std::ranges::nth_element(delays, middle);
+        const double usual = *middle;
+        const auto isDamaged = [&](const Number& delay) {
+            return std::abs(static_cast<std::int32_t>(delay.value) - usual) > longest;
+        };
+        if (std::ranges::count_if(track.delays, isDamaged) == 1)
+            Mend(*std::ranges::find_if(track.delays, isDamaged), usual, longest);
+        double most = 0;
+        for (const Number& delay : track.delays) most = std::max<double>(most, static_cast<std::int32_t>(delay.value));
         return most;
     }
 

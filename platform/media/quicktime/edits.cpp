@@ -53,8 +53,8 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, doubl
             hasPaused = moves;
         } else {
             if (!moves && !found->parts.empty()) found->parts.front().media = edit.media;
-            // Nothing shows behind the end of a track: such a rate is damaged.
-            isStretched |= rate != 1 && edit.MediaAt(edit.end) < trackEnd + 1;
+            // Nothing shows more than there is in a track: such a rate is damaged.
+            isStretched |= rate != 1 && length * rate < trackEnd + 1;
             pauses |= hasPaused;
             moves |= rate > 0;
         }

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/media/ffmpeg/ffmpeg.h"
+#include "platform/media/quicktime/damaged_numbers.h"
 #include "platform/media/quicktime/reference_movie.h"
 #include "tests/support/media_tools.h"
 #include "tests/support/test_folder.h"
@@ -252,6 +253,36 @@ TEST_F(MovieReading, OneDamagedByteOfItsTimesCostsAFilmNothing) {
             EXPECT_EQ(movie.tracks.at(1).count, 16'000) << what;
             EXPECT_NEAR(LastPitch(), 400, 4) << what;
         }
+}
+
+/// Some writers leave numbers out or cut them off, and others make films that are seldom made.
+TEST_F(MovieReading, NumbersThatAreOnlyUnusualStay) {
+    struct Number {
+        std::string atom;
+        std::size_t place;
+        std::uint32_t value;
+    };
+    const struct {
+        const char* what;
+        std::vector<Number> numbers;
+        std::string arguments;
+    } films[] = {
+        {"no length of pictures", {{"mdhd", 16, 0}}},
+        {"half of the sound's rate", {{"alac", 24, 0x77000000}}},
+        {"slow motion", {{"mvhd", 16, 16000}, {"tkhd", 20, 16000}, {"elst", 8, 16000}, {"elst", 16, 1 << 15}}},
+        {"nothing left by a cut", {{"tkhd", 20, ~0U}, {"elst", 8, ~0U}, {"elst", 12, 0x20800}}},
+        {"pictures that end early", {{"tkhd", 20, 10000}, {"elst", 8, 10000}}, " -t:a 10"},
+    };
+    for (const auto& [what, numbers, arguments] : films) {
+        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=8 -f lavfi -i sine=r=96000:d=10 -c:v mpeg4 -c:a alac" +
+                           arguments + " '" + folder.Native("film.mp4") + "'"),
+                  "");
+        std::string film = folder.Read("film.mp4");
+        for (const Number& number : numbers)
+            film.replace(film.find(number.atom) + 4 + number.place, 4, BigEndian(number.value));
+        folder.Write("film.mp4", film);
+        EXPECT_TRUE(MendedNumbers(folder.Path("film.mp4")).empty()) << what;
+    }
 }
 
 TEST_F(MovieReading, OneDamagedSizeCostsAFragmentNothing) {
