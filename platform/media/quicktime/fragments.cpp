@@ -14,6 +14,8 @@ FilePatch WithoutLength(Atoms& atoms, const Atom& header) {
     return {header.begin + (isLong ? 24 : 16), std::vector<BYTE>(isLong ? 8 : 4)};
 }
 
+FilePatch WithoutName(const Atom& atom) { return {atom.begin - 4, {'f', 'r', 'e', 'e'}}; }
+
 /// Whether an index of fragments names some that aren't there.
 bool LeadsBeyond(Atoms& atoms, const Atom& index, std::int64_t end) {
     constexpr std::int64_t rowBytes = 12;
@@ -80,10 +82,21 @@ FilePatches HiddenLengths(const std::string& path) try {
     const std::optional<Atom> movie = atoms.Find(atoms.Whole(), {MovieCode("moov")});
     const bool hasFragments = movie && atoms.Find(*movie, {MovieCode("mvex")});
     FilePatches hidden = hasFragments ? StatedLengths(atoms, *movie) : FilePatches();
-    // Behind a film without fragments lies what is left of another one.
-    for (const Atom& atom : atoms.In(atoms.Whole(), MovieCode("moof")))
-        if (atom.type == MovieCode("sidx") && (!hasFragments || LeadsBeyond(atoms, atom, atoms.Whole().end)))
-            hidden.push_back({atom.begin - 4, {'f', 'r', 'e', 'e'}});
+    std::vector<Atom> last;
+    bool isBehindFragment = false, isNext = false;
+    for (const Atom& atom : atoms.In(atoms.Whole())) {
+        if (atom.type == MovieCode("moof")) isBehindFragment = isNext = true;
+        if (atom.type != MovieCode("sidx")) continue;
+        // Behind a film without fragments lies what is left of another one.
+        if (!hasFragments || LeadsBeyond(atoms, atom, atoms.Whole().end)) {
+            hidden.push_back(WithoutName(atom));
+        } else if (isBehindFragment) {
+            if (std::exchange(isNext, false)) last.clear();
+            last.push_back(atom);
+        }
+    }
+    // Where each fragment has its own for each track, FFmpeg takes the first one that leads to the end for the last.
+    for (const Atom& index : last) hidden.push_back(WithoutName(index));
     return hidden;
 } catch (const MediaFailure&) {
     return {};  // FFmpeg judges damaged files

@@ -321,6 +321,16 @@ TEST_F(MovieReading, FilmsInFragmentsAreAsLongAsThese) {
     }
 }
 
+TEST_F(MovieReading, EachTrackHasItsLastFragment) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=4 -f lavfi -i sine=r=8000:d=4 -c:v mpeg4 -g 10 -c:a aac "
+                       "-movflags dash+frag_keyframe+delay_moov '" +
+                       folder.Native("film.mp4") + "'"),
+              "");
+    ASSERT_EQ(OpenMovie(folder.Path("film.mp4"), &movie), S_OK);
+    EXPECT_EQ(movie.tracks.at(0).count, 40);
+    EXPECT_NEAR(static_cast<double>(movie.tracks.at(1).count), 32000, 1024);
+}
+
 /// Such as the beginning of another one, which can have an index of hours.
 TEST_F(MovieReading, WhatLiesBehindAFilmMakesItNoLonger) {
     ASSERT_EQ(Open("testsrc=s=64x48:r=10:d=2", "mvhd", 0, {0}), S_OK);
