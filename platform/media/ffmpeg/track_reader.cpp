@@ -109,6 +109,7 @@ FramePtr TrackReader::Next() {
         if (result == AVERROR_EOF) ChangeCoding();
         if (result == AVERROR(ENOMEM)) throw MediaFailure{result};
         if (result == AVERROR(EAGAIN)) FeedDecoder();
+        hasFailed_ |= result < 0 && result != AVERROR(EAGAIN) && result != AVERROR_EOF;
         if (result < 0) continue;
         hasGiven_ = true;
         // Pictures that show before the entry need others from before it. Only the decoder of H.264 gives them anyway.
@@ -172,7 +173,9 @@ void TrackReader::FeedDecoder() {
     }
     if (packet) others_ = TakeOtherFrames(*packet, Stream());
     // What can't be decoded is missing.
-    if (avcodec_send_packet(codec_.get(), packet.get()) == AVERROR(ENOMEM)) throw MediaFailure{AVERROR(ENOMEM)};
+    const int result = avcodec_send_packet(codec_.get(), packet.get());
+    if (result == AVERROR(ENOMEM)) throw MediaFailure{result};
+    hasFailed_ |= packet && result < 0;
 }
 
 /// NULL at the end.

@@ -50,8 +50,8 @@ public:
     std::int64_t Reached() const { return reached_ == AV_NOPTS_VALUE ? Start() : reached_ - begin_; }
     /// Whether the file ended before its index says so.
     bool HasEndedEarly() const { return hasEndedEarly_; }
-    /// Whether the end has come and the decoder made nothing of all that was there.
-    bool IsUnreadable() const { return reached_ != AV_NOPTS_VALUE && !hasGiven_; }
+    /// Whether the decoder made nothing of all that was there. It also gives nothing of what was cut off.
+    bool IsUnreadable() const { return hasFailed_ && !hasGiven_; }
     /// Whether a key frame between two times is known, or nothing is known at all.
     bool MayHaveKey(std::int64_t after, std::int64_t until) const;
     /// The next frames are those from the last key frame at or before this time, as far as the container knows it.
@@ -77,6 +77,7 @@ private:
     std::int64_t packetTime_ = AV_NOPTS_VALUE;  ///< until a frame has it
     std::int64_t reached_ = AV_NOPTS_VALUE;     ///< of the last packet, in the order of decoding
     bool hasEndedEarly_ = false;
+    bool hasFailed_ = false;     ///< with any packet
     bool hasGiven_ = false;      ///< any frame
     std::vector<BYTE> palette_;  ///< of pictures with few colours
     bool isEntering_ = true;

@@ -394,6 +394,18 @@ TEST_F(MovieReading, SoundThatCantBeDecodedIsNoSilence) {
     EXPECT_EQ(sound->Read(0, samples, 100), E_FAIL);
 }
 
+TEST_F(MovieReading, SoundThatWasCutOffIsSilence) {
+    const std::string whole = "'" + folder.Native("whole.mov") + "'", film = "'" + folder.Native("film.mov") + "'";
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=4 -f lavfi -i sine=d=1 -c:v mjpeg -c:a aac " + whole), "");
+    ASSERT_EQ(MakeFilm("-ss 2 -i " + whole + " -c copy " + film), "");
+    ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+    std::unique_ptr<MovieSound> sound;
+    ASSERT_EQ(MovieSound::Open(movie, 1, &sound), S_OK);
+    std::array<std::int16_t, 100> samples;
+    EXPECT_EQ(sound->Read(0, samples.data(), 100), S_OK);
+    EXPECT_THAT(samples, testing::Each(0));
+}
+
 TEST_F(MovieReading, TapesKeepTheSoundOfAllTheirRecordings) {
     const std::string tone = " -f lavfi -i sine=400:d=1 -ac 2 -ar ";
     struct Tape {
