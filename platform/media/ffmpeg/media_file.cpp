@@ -128,29 +128,27 @@ struct MediaContainer::OtherFile {
 MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatches& patches)
     : path_(path), file_(OpenToRead(path_)), io_(file_.get(), patches) {
     if (!file_) throw MediaFailure{AVERROR(ENOENT)};
-    format_ = CheckMedia(avformat_alloc_context());
-    format_->pb = io_.Context();
-    format_->flags |= AVFMT_FLAG_CUSTOM_IO;
-    format_->format_whitelist = av_strdup(readers);
-    format_->opaque = this;
-    format_->io_open = OpenOther;
-    format_->io_close2 = [](AVFormatContext*, AVIOContext*) { return 0; };  // they go with the container
+    AVFormatContext* opened = CheckMedia(avformat_alloc_context());
+    opened->pb = io_.Context();
+    opened->flags |= AVFMT_FLAG_CUSTOM_IO;
+    opened->format_whitelist = av_strdup(readers);
+    opened->opaque = this;
+    opened->io_open = OpenOther;
+    opened->io_close2 = [](AVFormatContext*, AVIOContext*) { return 0; };  // they go with the container
     // Times in Windows Media never begin anew: where the first one is damaged, all others would seem to.
-    if (std::string_view(readers) == "asf") format_->correct_ts_overflow = 0;
+    if (std::string_view(readers) == "asf") opened->correct_ts_overflow = 0;
     AVDictionary* options = nullptr;
     av_dict_set(&options, "enable_drefs", "1", 0);
     // A single reader is asked at once: the cover in front of a song can look like any film.
     const AVInputFormat* const reader = av_find_input_format(readers);
-    const int opened = avformat_open_input(&format_, "", reader, &options);  // frees it when it fails
+    const int result = avformat_open_input(&opened, "", reader, &options);  // frees it when it fails
     av_dict_free(&options);
-    CheckMedia(opened);
+    CheckMedia(result);
+    format_.reset(opened);
     const std::string_view name = format_->iformat->name;
     if (name == "dv") io_.ReadAsTape();
     if (name == "asf") io_.ReadAsPackets(format_->packet_size);
-    if (const int result = avformat_find_stream_info(format_, nullptr); result < 0) {
-        avformat_close_input(&format_);
-        throw MediaFailure{result};
-    }
+    CheckMedia(avformat_find_stream_info(format_.get(), nullptr));
     if (name == "dv") FindLateSound(*format_);
     if (name == "asf") MendStarts(*format_);
     if (name.starts_with("mov") && !HasOtherFiles()) isUnfinished_ = MeasureFragments(*format_);
@@ -178,7 +176,7 @@ int MediaContainer::OpenOther(AVFormatContext* format, AVIOContext** io, const c
     return 0;
 }
 
-MediaContainer::~MediaContainer() { avformat_close_input(&format_); }
+MediaContainer::~MediaContainer() = default;
 
 MediaOutput::MediaOutput(HANDLE file, const char* writer, Order order)
     : io_(file, MediaFile::Use::Write), order_(order) {

@@ -71,8 +71,8 @@ public:
     ~MediaContainer();
     MediaContainer(const MediaContainer&) = delete;
     MediaContainer& operator=(const MediaContainer&) = delete;
-    AVFormatContext* operator->() const { return format_; }
-    AVFormatContext* get() const { return format_; }
+    AVFormatContext* operator->() const { return format_.get(); }
+    AVFormatContext* get() const { return format_.get(); }
     bool HasOtherFiles() const { return !others_.empty(); }
     /// Whether it is a recording that lost its power. It lasts as long as its data do.
     bool IsUnfinished() const { return isUnfinished_; }
@@ -88,7 +88,7 @@ private:
     UniqueFile file_;
     MediaFile io_;
     std::deque<OtherFile> others_;
-    AVFormatContext* format_ = nullptr;
+    std::unique_ptr<AVFormatContext, MediaDeleter<avformat_close_input>> format_;
     bool isUnfinished_ = false;
 };
 

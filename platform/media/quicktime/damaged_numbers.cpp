@@ -13,6 +13,7 @@ namespace {
 /// Tables go back and forth by less, and so do the ends of tracks.
 constexpr double Tolerance = 1;  ///< in seconds
 constexpr std::int64_t MostRows = 1 << 20;
+constexpr double MostTicks = 1e18;  ///< of a track: damaged tables have any sum
 
 struct Number {
     std::int64_t place = 0;
@@ -168,7 +169,8 @@ private:
         const std::optional<Atom> sizes = atoms_.Find(atom, {media, data, tables, MovieCode("stsz")});
         if (sizes && rows == 1) Mend(track.rows[0].count, static_cast<double>(atoms_.Number(sizes->begin + 8)), 0);
         // Some recorders leave it out.
-        if (track.data.length.value == 0) track.data.length.value = static_cast<std::uint64_t>(Total(track.rows));
+        if (track.data.length.value == 0)
+            track.data.length.value = static_cast<std::uint64_t>(std::min(Total(track.rows), MostTicks));
         if (const std::optional<Atom> delays = atoms_.Find(atom, {media, data, tables, MovieCode("ctts")})) {
             const std::int64_t end =
                 delays->begin + TableHeader + std::min(RowsOf(*delays, rowBytes), MostRows) * rowBytes;
