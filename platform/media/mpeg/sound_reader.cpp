@@ -36,6 +36,7 @@ public:
 private:
     bool SeekTo(std::int64_t position);
     void Enter(std::uint32_t unit);
+    void FitTo(std::int64_t count);
     void Decode(const Unit& unit);
     void Append(const AVFrame& frame);
     void Convert(const std::vector<std::int16_t>& samples, int rate);
@@ -135,10 +136,26 @@ void SoundReader::Decoder::Enter(std::uint32_t number) {
         if (!unit->IsShown()) continue;
         following_ = next;
         end_ = unit->start;
+        FitTo(end_ - start_);
         break;
     }
     end_ = std::max(start_, std::min(end_, units_.KnownLength()));
     if (convertedCount_ > 0) TakeConverted(std::min(end_ - start_, convertedCount_ + 1));
+}
+
+/// Where the next unit begins a little before or behind the end of this one, the samples last until then.
+void SoundReader::Decoder::FitTo(std::int64_t count) {
+    constexpr std::int64_t leastPart = 32;
+    const std::int64_t own = static_cast<std::int64_t>(samples_.size()) / channels_;
+    if (count == own || std::abs(count - own) > own / leastPart) return;
+    std::vector<std::int16_t> fitted;
+    for (std::int64_t i = 0; i < count * channels_; ++i) {
+        const std::int64_t at = i / channels_ * own, channel = i % channels_, left = at / count;
+        const int from = samples_[left * channels_ + channel];
+        const int to = samples_[std::min(left + 1, own - 1) * channels_ + channel];
+        fitted.push_back(static_cast<std::int16_t>(from + (to - from) * (at % count) / count));
+    }
+    samples_ = std::move(fitted);
 }
 
 void SoundReader::Decoder::Decode(const Unit& unit) {

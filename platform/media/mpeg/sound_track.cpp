@@ -5,6 +5,9 @@
 namespace {
 constexpr std::uint32_t UnitsBetweenEntries = 64;
 
+/// Frames become longer or shorter by no more than this part, so that nobody hears it.
+constexpr std::int64_t DriftParts = 64;
+
 /// What may follow the sound in a file: texts, and pictures of covers.
 constexpr std::int64_t MostBytesBehind = 1 << 21;
 
@@ -153,6 +156,7 @@ void SoundTrack::PlaceWaiting(bool hasPictures) {
 void SoundTrack::Place(const Frame& frame) {
     const std::int64_t rate = format_->rate;
     const std::int64_t begin = SampleAt(axis_.FilmBegin());
+    const std::int64_t length = frame.samples * rate / frame.rate;
     std::vector<Unit>& units = table_.units;
     if (filmNumber_ != axis_.FilmNumber()) {
         // The last film's sound ends where this one begins.
@@ -170,12 +174,19 @@ void SoundTrack::Place(const Frame& frame) {
         // Stamps are never exact. Lost frames leave a gap of a whole one at least. Those of uncompressed sound can mean
         // any sample of their packet.
         const int halves = IsPcmStream(stream_) ? 3 : 1;
-        const bool isGap = std::abs(distance) * 2 >= halves * frame.samples * rate / frame.rate;
-        if (!isOtherCount && (!hasBegun_ || isGap)) {
-            next_ = stamped;
-            remainder_ = 0;
+        const bool isApart = std::abs(distance) * 2 >= halves * length;
+        if (!isOtherCount && (!hasBegun_ || isApart)) {
+            // Less than a frame isn't lost: a recorder had two clocks. Silence in between would be heard as ticking.
+            drift_ = hasBegun_ && std::abs(distance) < length ? distance : 0;
+            if (drift_ == 0) {
+                next_ = stamped;
+                remainder_ = 0;
+            }
         }
     }
+    const std::int64_t step = std::clamp(drift_, -length / DriftParts, length / DriftParts);
+    next_ += step;
+    drift_ -= step;
     if (!hasBegun_ && notes_ && frame.stamp == NoStamp) next_ -= notes_->delay;
     hasBegun_ = true;
     ++frames_;

@@ -359,6 +359,26 @@ TEST(MpegFilm, SoundStampedByAnotherClockBeginsWithTheFilm) {
     EXPECT_NEAR(static_cast<double>(Open(folder.Native("film.mpg"))->Length(1)), 4 * 48000, 2000);
 }
 
+TEST(MpegFilm, SoundOfARecorderWithTwoClocksKeepsUpWithoutTicking) {
+    TestFolder folder;
+    MakeGrayFilm(folder.Native("whole.mpg"), "25", 6, "-c:v mpeg2video -c:a mp2 -f vob");
+    const std::string whole = folder.Read("whole.mpg");
+    for (const int percent : {-1, 1}) {
+        SCOPED_TRACE(percent);
+        folder.Write("film.mpg", WithStamps(whole, [&](std::size_t at, Stamps& stamps) {
+                         const bool isSound = static_cast<BYTE>(whole[at + 3]) == FirstSoundStream;
+                         if (isSound) *stamps.shown += *stamps.shown * percent / 100;
+                     }));
+        const std::vector<std::int16_t> sound = Sound(Open(folder.Native("film.mpg"))).Read(0, 1 << 20);
+        EXPECT_NEAR(static_cast<double>(sound.size()) / 2, (6 + 0.06 * percent) * 48000, 1500);
+        constexpr std::size_t begin = 9600, end = 5 * 48000 * 2;
+        constexpr int steepest = 300, period = 110 * 2;
+        for (std::size_t i = begin; i < end; ++i) ASSERT_LT(std::abs(sound[i] - sound[i - 2]), steepest) << i;
+        for (std::size_t i = begin; i < end; i += period)
+            ASSERT_GT(Loudest({sound.begin() + i, sound.begin() + i + period}), 2000) << i;
+    }
+}
+
 TEST(MpegFilm, StampsThatStandStillCostNothing) {
     TestFolder folder;
     MakeGrayFilm(folder.Native("film.mpg"), "25", 4, "-c:v mpeg2video -c:a mp2 -f vob");
