@@ -29,7 +29,7 @@ HRESULT DecodedPicture::CopyBits(BYTE* bits, int pixelBits) try {
     const std::ptrdiff_t stride = (std::ptrdiff_t{width_} * pixelBytes + 3) / 4 * 4;
     const PackedPicture<BYTE> packed{bits + (height_ - 1) * stride, -stride, pixelBytes};
     FillPixels(packed);
-    if (IsHdr(*frame_)) MapTones(*frame_, packed, width_, height_);
+    if (IsForBetterScreens(*frame_)) MapTones(*frame_, packed, width_, height_);
     return S_OK;
 } catch (const MediaFailure& failure) {
     return ResultOf(failure);

@@ -131,10 +131,10 @@ bool PictureFeed::IsNearlyRight(int width, int height) const {
     return IsNearly(width, area_.width) && IsNearly(height, area_.height);
 }
 
-/// Through pixels only where planes would lose something, have none, or are for brighter screens.
+/// Through pixels only where planes would lose something, have none, or are for better screens.
 FramePtr PictureFeed::Fit(DecodedPicture& picture) {
     const AVFrame& frame = picture.Frame();
-    if (IsHdr(frame)) return FitPixels(PixelsOf(picture));
+    if (IsForBetterScreens(frame)) return FitPixels(PixelsOf(picture));
     const AVPixelFormat layout = LayoutOf(frame.format);
     const bool isSameSize = frame.width == area_.width && frame.height == area_.height;
     const bool getsFields = form_.fieldOrder != 0 && !HasFields(frame);

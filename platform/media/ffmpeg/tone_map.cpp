@@ -22,6 +22,8 @@ double LightOfPq(double level) {
     return 100 * std::pow(std::max(power - c1, 0.0) / (c2 - c3 * power), 1 / m1);
 }
 
+double LightOfVideo(double level) { return std::pow(level, 2.4); }
+
 /// The curve that leaves dark pictures as they are and bends the bright ones.
 double Hable(double light) {
     return (light * (0.15 * light + 0.05) + 0.004) / (light * (0.15 * light + 0.5) + 0.06) - 0.02 / 0.3;
@@ -31,31 +33,33 @@ struct Colour {
     double blue, green, red;
 };
 
-Colour UsualColourOf(const Colour& light) {
+/// From the light of BT.2020 to that of BT.709, no brighter than white.
+Colour UsualFromHdr(const Colour& light) {
     const auto& [b, g, r] = light;
     const Colour usual{-0.018151 * r - 0.100579 * g + 1.118730 * b, -0.124550 * r + 1.132900 * g - 0.008349 * b,
                        1.660491 * r - 0.587641 * g - 0.072850 * b};
     const double most = std::max({usual.blue, usual.green, usual.red, 1e-6});
     const double gain = Hable(most) / Hable(Peak) / most;
-    // Colours that usual screens don't have are below black in one of their parts.
-    const auto levelOf = [&](double part) { return std::copysign(std::pow(std::abs(part) * gain, 1 / 2.4), part); };
-    const double blue = levelOf(usual.blue), green = levelOf(usual.green), red = levelOf(usual.red);
-    // Planes hold them as far as their colour samples reach.
-    constexpr double reach = 128 / 224.0, mostBlue = 1.8556 * reach, mostRed = 1.5748 * reach;
-    const double luma = 0.0722 * blue + 0.7152 * green + 0.2126 * red;
-    const double u = std::clamp(blue - luma, -mostBlue, mostBlue), v = std::clamp(red - luma, -mostRed, mostRed);
-    return {luma + u, luma - (0.0722 * u + 0.2126 * v) / 0.7152, luma + v};
+    return {usual.blue * gain, usual.green * gain, usual.red * gain};
 }
+
+Colour UsualFromP3(const Colour& light) {
+    const auto& [b, g, r] = light;
+    return {-0.019638 * r - 0.078636 * g + 1.098274 * b, -0.042057 * r + 1.042057 * g, 1.224940 * r - 0.224940 * g};
+}
+
+/// Colours that usual screens don't have are below black in one of their parts.
+double LevelOf(double light) { return std::copysign(std::pow(std::abs(light), 1 / 2.4), light); }
 
 /// Every eighth level of each colour, and what lies between them.
 class ToneTable {
 public:
-    explicit ToneTable(double (*lightOf)(double)) : nodes_(Side * Side * Side) {
+    ToneTable(double (*lightOf)(double), Colour (*usualOf)(const Colour&)) : nodes_(Side * Side * Side) {
         double lights[Side];
         for (int i = 0; i < Side; ++i) lights[i] = lightOf(i * Step / 255.0);
         for (int i = 0; i < static_cast<int>(nodes_.size()); ++i) {
-            const Colour colour = UsualColourOf({lights[i % Side], lights[i / Side % Side], lights[i / Side / Side]});
-            nodes_[i] = PartOf(colour.blue) | PartOf(colour.green) << 16 | PartOf(colour.red) << 32;
+            const Colour light = usualOf({lights[i % Side], lights[i / Side % Side], lights[i / Side / Side]});
+            nodes_[i] = PartOf(light.blue) | PartOf(light.green) << 16 | PartOf(light.red) << 32;
         }
     }
 
@@ -82,31 +86,34 @@ private:
     static constexpr int Fine = 128;  ///< shares of a level, so that the sum of all weights fits into 16 bits
     static constexpr std::uint64_t Half = 0x0040'0040'0040;
 
-    static std::uint64_t PartOf(double level) {
-        return std::lround((std::clamp(level * 255, -1.0 * Room, 255.0 + Room) + Room) * Fine / Step);
+    static std::uint64_t PartOf(double light) {
+        return std::lround((std::clamp(LevelOf(light) * 255, -1.0 * Room, 255.0 + Room) + Room) * Fine / Step);
     }
 
     std::vector<std::uint64_t> nodes_;  ///< 16 bits for each of blue, green and red
 };
 
-/// Damaged headers bring numbers that the enumeration doesn't have.
-int CurveOf(const AVFrame& frame) {
-    int curve;
-    static_assert(sizeof(curve) == sizeof(frame.color_trc));
-    std::memcpy(&curve, &frame.color_trc, sizeof(curve));
-    return curve;
+/// Damaged headers bring numbers that the enumerations don't have.
+template <typename Enumeration>
+int NumberOf(const Enumeration& value) {
+    int number;
+    static_assert(sizeof(number) == sizeof(value));
+    std::memcpy(&number, &value, sizeof(number));
+    return number;
 }
+
+bool IsPq(const AVFrame& frame) { return NumberOf(frame.color_trc) == AVCOL_TRC_SMPTE2084; }
+bool IsHdr(const AVFrame& frame) { return IsPq(frame) || NumberOf(frame.color_trc) == AVCOL_TRC_ARIB_STD_B67; }
 
 }  // namespace
 
-bool IsHdr(const AVFrame& frame) {
-    const int curve = CurveOf(frame);
-    return curve == AVCOL_TRC_ARIB_STD_B67 || curve == AVCOL_TRC_SMPTE2084;
+bool IsForBetterScreens(const AVFrame& frame) {
+    return IsHdr(frame) || NumberOf(frame.color_primaries) == AVCOL_PRI_SMPTE432;
 }
 
 void MapTones(const AVFrame& frame, const PackedPicture<BYTE>& pixels, int width, int height) {
-    static const ToneTable hlg(LightOfHlg), pq(LightOfPq);
-    const ToneTable& table = CurveOf(frame) == AVCOL_TRC_SMPTE2084 ? pq : hlg;
+    static const ToneTable hlg(LightOfHlg, UsualFromHdr), pq(LightOfPq, UsualFromHdr), p3(LightOfVideo, UsualFromP3);
+    const ToneTable& table = IsPq(frame) ? pq : IsHdr(frame) ? hlg : p3;
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x) table.Change(pixels.rows + y * pixels.stride + x * pixels.pixelBytes);
 }

@@ -403,26 +403,30 @@ TEST(PictureFeeds, RepeatTheEdgesOfOddSizes) {
     }
 }
 
-/// As a bitmap and as planes, HLG and PQ come near to what FFmpeg's filters make of them. FFmpeg 5 and 9 differ by 3
-/// themselves, and a film that is shown as it is stored by 18.
-TEST(PictureFeeds, ShowHdrFilmsOnUsualScreens) {
+/// As a bitmap and as planes, HLG, PQ and Display P3 come near to what FFmpeg's filters make of them. FFmpeg 5 and 9
+/// differ by 3 themselves, and a film that is shown as it is stored by 18, or by 4 with Display P3.
+TEST(PictureFeeds, ShowFilmsForBetterScreensOnUsualOnes) {
     const TestFolder folder;
     const std::string film = folder.Native("phone.mov");
     const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 320, 240, 1, 24};
-    for (const std::string curve : {"arib-std-b67", "smpte2084"}) {
+    const std::string mapped =
+        "zscale=t=linear:npl=100,format=gbrpf32,zscale=p=bt709,tonemap=hable:desat=0,zscale=t=bt709:";
+    const struct {
+        std::string curve, primaries, filters;
+        double most;
+    } rows[] = {
+        {"arib-std-b67", "bt2020", mapped, 5}, {"smpte2084", "bt2020", mapped, 5}, {"bt709", "smpte432", "zscale=", 3}};
+    for (const auto& [curve, primaries, filters, most] : rows) {
+        const std::string colours =
+            " -color_primaries " + primaries + " -colorspace bt2020nc -color_trc " + curve + " '" + film + "'";
         ASSERT_EQ(MakeFilm("-f lavfi -i smptehdbars=s=320x240:r=25:d=0.1 "
-                           "-vf scale=out_color_matrix=bt2020,format=yuv420p10,setparams=color_primaries=bt2020:"
-                           "colorspace=bt2020nc:color_trc=" +
-                           curve +
-                           " -c:v libx265 -x265-params log-level=none -color_primaries bt2020 "
-                           "-colorspace bt2020nc -color_trc " +
-                           curve + " '" + film + "'"),
+                           "-vf scale=out_color_matrix=bt2020,format=yuv420p10,setparams=colorspace=bt2020nc:"
+                           "color_primaries=" +
+                           primaries + ":color_trc=" + curve + " -c:v libx265 -x265-params log-level=none" + colours),
                   "");
-        const std::string wanted =
-            DecodedBytes(film,
-                         "-vf zscale=t=linear:npl=100,format=gbrpf32,zscale=p=bt709,tonemap=hable:desat=0,"
-                         "zscale=t=bt709:m=bt709:r=tv,format=yuv420p,scale=in_color_matrix=bt709,vflip "
-                         "-frames:v 1 -pix_fmt bgr24 -f rawvideo");
+        const std::string wanted = DecodedBytes(film, "-vf " + filters +
+                                                          "p=bt709:m=gbr:r=pc,format=gbrp,vflip "
+                                                          "-frames:v 1 -pix_fmt bgr24 -f rawvideo");
         const auto picture = SteadyPictures(folder.Path("phone.mov").c_str(), {Readers, 0}, Rate).Read(0);
         const auto planes = ComPtr<DecodedPicture>::Adopt(
             new DecodedPicture(PictureFeed(header, {320, 240}).NextFrame(picture, 0), 320, 240));
@@ -433,7 +437,7 @@ TEST(PictureFeeds, ShowHdrFilmsOnUsualScreens) {
             double difference = 0;
             for (std::size_t i = 0; i < bits.size(); ++i)
                 difference += std::abs(bits[i] - static_cast<BYTE>(wanted[i]));
-            EXPECT_LT(difference / static_cast<double>(bits.size()), 5)
+            EXPECT_LT(difference / static_cast<double>(bits.size()), most)
                 << curve << (shown.Get() == planes.Get() ? " planes" : "");
         }
     }
