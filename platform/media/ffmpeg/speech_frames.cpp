@@ -13,7 +13,6 @@ PacketPtr TakeOtherFrames(AVPacket& packet, const AVStream& stream) {
     PacketPtr others(CheckMedia(av_packet_clone(&packet)));
     others->data += first;
     others->size -= first;
-    av_packet_free_side_data(others.get());  // such as how much of the first one is cut
     // Those of pauses give no sound, and the next ones must not come earlier for it.
     if (others->pts != AV_NOPTS_VALUE) others->pts += av_rescale_q(1, length, stream.time_base);
     packet.size = first;

@@ -171,6 +171,8 @@ void TrackReader::FeedDecoder() {
             std::ranges::copy(palette_,
                               CheckMedia(av_packet_new_side_data(packet.get(), AV_PKT_DATA_PALETTE, palette_.size())));
     }
+    // Its time tells what comes before the film. The decoder would leave out twice as much of HE-AAC.
+    if (packet) av_packet_shrink_side_data(packet.get(), AV_PKT_DATA_SKIP_SAMPLES, 0);
     if (packet) others_ = TakeOtherFrames(*packet, Stream());
     // What can't be decoded is missing.
     const int result = avcodec_send_packet(codec_.get(), packet.get());

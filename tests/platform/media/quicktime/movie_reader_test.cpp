@@ -375,11 +375,12 @@ TEST_F(MovieReading, ShortFramesWithTheTimeOfFullOnesFollowOn) {
     ASSERT_EQ(movie.tracks.at(0).count, 156 * 256);
     std::unique_ptr<MovieSound> sound;
     ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
-    std::vector<std::array<std::int16_t, 2>> samples(156 * 256);
-    ASSERT_EQ(sound->Read(0, samples.data(), 156 * 256), S_OK);
+    // In the first one the coder begins.
+    std::vector<std::array<std::int16_t, 2>> samples(155 * 256);
+    ASSERT_EQ(sound->Read(256, samples.data(), 155 * 256), S_OK);
     int waves = 0;
     for (std::size_t i = 1; i < samples.size(); ++i) waves += samples[i - 1][0] < 0 && samples[i][0] >= 0;
-    EXPECT_NEAR(waves, 400 * 156 * 256 / 48000, 4);
+    EXPECT_NEAR(waves, 400 * 155 * 256 / 48000, 4);
 }
 
 TEST_F(MovieReading, SoundThatCantBeDecodedIsNoSilence) {
@@ -697,6 +698,24 @@ TEST_F(MovieReading, SongsInOpusBeginAtOnceWhereTheirHeaderHasLowBytesFirst) {
     std::vector<std::int16_t> samples(4800);
     ASSERT_EQ(sound->Read(0, samples.data(), static_cast<DWORD>(samples.size())), S_OK);
     EXPECT_LT(std::ranges::count(samples, 0), 1000);
+}
+
+/// Its coder keeps half of the samples, and the decoder doubles all that it is told to leave out.
+TEST_F(MovieReading, SongsInHighEfficiencyAacBeginAtOnce) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=400:r=22050:d=1 -ac 2 -c:a aac '" + folder.Native("song.mp4") + "'"), "");
+    std::string song = folder.Read("song.mp4");
+    song.replace(song.find("\x56\xE5"), 3, "\x56\xE5\xA0");
+    for (const auto& [atom, place, value] :
+         {std::tuple{"mdhd", 12, 44100U}, {"mdhd", 16, 44100U}, {"stts", 12, 2048U}, {"elst", 12, 2048U}})
+        song.replace(song.find(atom) + 4 + static_cast<std::size_t>(place), 4, BigEndian(value));
+    folder.Write("song.mp4", song);
+    ASSERT_EQ(OpenMovie(folder.Path("song.mp4"), &movie), S_OK);
+    ASSERT_EQ(movie.tracks.at(0).sampleRate, 44100U);
+    std::unique_ptr<MovieSound> sound;
+    ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+    std::array<std::int16_t, 2 * 2048> samples;
+    ASSERT_EQ(sound->Read(0, samples.data(), 2048), S_OK);
+    EXPECT_LT(std::ranges::count(samples, 0), 200);
 }
 
 TEST_F(MovieReading, SoundThatNobodyDecodesIsNamed) {
