@@ -395,6 +395,19 @@ TEST_F(MovieReading, SoundThatCantBeDecodedIsNoSilence) {
     EXPECT_EQ(sound->Read(0, samples, 100), E_FAIL);
 }
 
+TEST_F(MovieReading, TracksForSoundCanBeEmpty) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=1 -f lavfi -i sine=d=1 -c:v mjpeg -c:a aac '" +
+                       folder.Native("film.mov") + "'"),
+              "");
+    std::string film = folder.Read("film.mov");
+    for (const auto& [table, count] : {std::pair{"stts", 8}, {"stsc", 8}, {"stsz", 12}, {"stco", 8}})
+        film.replace(film.rfind(table) + static_cast<std::size_t>(count), 4, BigEndian(0));
+    folder.Write("film.mov", film);
+    ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK);
+    EXPECT_EQ(movie.tracks.at(0).kind, MovieTrackKind::Pictures);
+    EXPECT_EQ(movie.tracks.at(1).kind, MovieTrackKind::Other);
+}
+
 TEST_F(MovieReading, SoundThatWasCutOffIsSilence) {
     const std::string whole = "'" + folder.Native("whole.mov") + "'", film = "'" + folder.Native("film.mov") + "'";
     ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=4 -f lavfi -i sine=d=1 -c:v mjpeg -c:a aac " + whole), "");
