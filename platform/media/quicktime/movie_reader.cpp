@@ -35,6 +35,13 @@ bool HasOnlyKeys(AVStream& stream) {
     return entries > 0;
 }
 
+/// The cover of a song. Some have it as the only picture of a track, for no time at all.
+bool IsCover(AVStream& stream) {
+    const bool isSingle = avformat_index_get_entries_count(&stream) == 1;
+    const bool isHidden = isSingle && avformat_index_get_entry(&stream, 0)->flags & AVINDEX_DISCARD_FRAME;
+    return isHidden || stream.disposition & AV_DISPOSITION_ATTACHED_PIC;
+}
+
 int TurnsOf(const AVStream& stream) {
     const std::span<const BYTE> data = SideDataOf(stream, AV_PKT_DATA_DISPLAYMATRIX);
     std::int32_t matrix[9];
@@ -137,7 +144,7 @@ MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin
     // Some films have a track for sound and nothing in it.
     if (isSound && avformat_seek_file(&container, stream.index, INT64_MIN, 0, INT64_MAX, 0) >= 0)
         DescribeSound(stream, seconds, &track);
-    else if (isPicture && !(stream.disposition & AV_DISPOSITION_ATTACHED_PIC))
+    else if (isPicture && !IsCover(stream))
         DescribePictures(container, stream, seconds, &track);
     else if (codec.codec_type == AVMEDIA_TYPE_SUBTITLE)
         track.kind = MovieTrackKind::Text;

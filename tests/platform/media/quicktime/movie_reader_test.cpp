@@ -408,6 +408,18 @@ TEST_F(MovieReading, TracksForSoundCanBeEmpty) {
     EXPECT_EQ(movie.tracks.at(1).kind, MovieTrackKind::Other);
 }
 
+/// For no time at all, as FFmpeg once made a film of it.
+TEST_F(MovieReading, TheCoverOfASongIsNoFilm) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i color=s=64x48:d=0.04 -f lavfi -i sine=d=1 -c:v mjpeg -c:a aac '" +
+                       folder.Native("song.mov") + "'"),
+              "");
+    std::string song = folder.Read("song.mov");
+    folder.Write("song.mov", song.replace(song.find("elst") + 12, 4, BigEndian(0)));
+    ASSERT_EQ(OpenMovie(folder.Path("song.mov"), &movie), S_OK);
+    EXPECT_EQ(movie.tracks.at(0).kind, MovieTrackKind::Other);
+    EXPECT_EQ(movie.tracks.at(1).kind, MovieTrackKind::Sound);
+}
+
 TEST_F(MovieReading, SoundThatWasCutOffIsSilence) {
     const std::string whole = "'" + folder.Native("whole.mov") + "'", film = "'" + folder.Native("film.mov") + "'";
     ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=4 -f lavfi -i sine=d=1 -c:v mjpeg -c:a aac " + whole), "");
