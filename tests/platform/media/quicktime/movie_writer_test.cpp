@@ -8,6 +8,7 @@ extern "C" {
 
 #include <cmath>
 #include <fstream>
+#include <numbers>
 #include <random>
 
 #include "platform/base/file.h"
@@ -99,6 +100,24 @@ protected:
         if (SUCCEEDED(hr)) hr = writer->Finish();
         if (SUCCEEDED(hr)) hr = FlattenMovie(movie.get(), finished.get(), style, {}, [](double) { return true; });
         return hr;
+    }
+    /// The samples as players have them when they were a song in AAC.
+    std::vector<SHORT> InAac(const std::vector<SHORT>& samples, WORD channels) {
+        {
+            const UniqueFile movie(Create("film.mov"));
+            const auto writer = MovieWriter::Create(movie.get(), false);
+            const auto block = static_cast<WORD>(channels * 2);
+            std::size_t track = 0;
+            EXPECT_EQ(writer->AddSound({WAVE_FORMAT_PCM, channels, SoundRate, SoundRate * DWORD{block}, block, 16, 0},
+                                       {MovieCode("mp4a"), SoundRate, channels, 16, 0}, &track),
+                      S_OK);
+            EXPECT_EQ(writer->WriteSound(track, samples.data(), static_cast<DWORD>(samples.size() * 2)), S_OK);
+            EXPECT_EQ(writer->EndTrack(track), S_OK);
+            EXPECT_EQ(writer->Finish(), S_OK);
+        }
+        const std::string bytes = DecodedBytes(Film(), "-f s16le");
+        const auto* const decoded = reinterpret_cast<const SHORT*>(bytes.data());
+        return {decoded, decoded + bytes.size() / 2};
     }
     UniqueFile Create(const std::string& name) const {
         return UniqueFile(CreateFile(folder.Path(name).c_str(), GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, nullptr,
@@ -224,23 +243,23 @@ TEST_F(Movies, ALoudSoundEndsWithoutAClick) {
     constexpr int end = 8500;
     std::vector<SHORT> samples(SoundRate * 2);
     for (int i = 0; i < end * 2; ++i) samples[i] = static_cast<SHORT>(18500 * std::sin(i / 2 * 1.13982));
-    {
-        const UniqueFile movie(Create("film.mov"));
-        const auto writer = MovieWriter::Create(movie.get(), false);
-        std::size_t track = 0;
-        ASSERT_EQ(writer->AddSound({WAVE_FORMAT_PCM, 2, SoundRate, SoundRate * 4, 4, 16, 0},
-                                   {MovieCode("mp4a"), SoundRate, 2, 16, 0}, &track),
-                  S_OK);
-        ASSERT_EQ(writer->WriteSound(track, samples.data(), SoundRate * 4), S_OK);
-        ASSERT_EQ(writer->EndTrack(track), S_OK);
-        ASSERT_EQ(writer->Finish(), S_OK);
-    }
-    const std::string decoded = DecodedBytes(Film(), "-f s16le");
-    ASSERT_GE(decoded.size(), samples.size() * 2);
+    const std::vector<SHORT> decoded = InAac(samples, 2);
+    ASSERT_GE(decoded.size(), samples.size());
     int worst = 0;
-    for (int i = end; i < SoundRate * 2; ++i)
-        worst = std::max(worst, std::abs(reinterpret_cast<const SHORT*>(decoded.data())[i] - samples[i]));
+    for (int i = end; i < SoundRate * 2; ++i) worst = std::max(worst, std::abs(decoded[i] - samples[i]));
     EXPECT_LT(worst, 5000);
+}
+
+TEST_F(Movies, AChordStaysClear) {
+    std::vector<SHORT> samples(SoundRate);
+    for (int i = 0; i < SoundRate; ++i)
+        for (const int tone : {220, 277, 330, 440, 880, 1320, 2640})
+            samples[i] += static_cast<SHORT>(2500 * std::sin(i * tone * 2 * std::numbers::pi / SoundRate));
+    const std::vector<SHORT> decoded = InAac(samples, 1);
+    ASSERT_GE(decoded.size(), samples.size());
+    double noise = 0;
+    for (int i = 0; i < SoundRate; ++i) noise += std::pow(decoded[i] - samples[i], 2);
+    EXPECT_LT(std::sqrt(noise / SoundRate), 40);
 }
 
 TEST_F(Movies, ASoundThatIsThereAtOnceBeginsWithoutAClick) {
