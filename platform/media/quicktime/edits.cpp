@@ -18,16 +18,11 @@ double UnitOf(Atoms& atoms, const Atom& header) {
     return 1 / static_cast<double>(std::max<std::uint64_t>(atoms.Number(header.begin + (isLong ? 20 : 12)), 1));
 }
 
-double LengthOf(Atoms& atoms, const Atom& header) {
-    const bool isLong = atoms.Number(header.begin, 1) == 1;
-    return static_cast<double>(atoms.Number(header.begin + (isLong ? 24 : 16), isLong ? 8 : 4));
-}
-
 std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, double filmUnit) {
     const std::optional<Atom> list = atoms.Find(track, {MovieCode("edts"), MovieCode("elst")});
     const std::optional<Atom> header = atoms.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
     if (!list || !header || atoms.Number(list->begin - 4) != list->type) return nullptr;
-    const double unit = UnitOf(atoms, *header), trackEnd = LengthOf(atoms, *header) * unit;
+    const double unit = UnitOf(atoms, *header);
     const std::size_t bytes = atoms.Number(list->begin, 1) == 1 ? 8 : 4;
     const auto row = static_cast<std::int64_t>(bytes * 2 + 4);
     // Some writers leave room for more behind the last one.
@@ -53,8 +48,7 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, doubl
             hasPaused = moves;
         } else {
             if (!moves && !found->parts.empty()) found->parts.front().media = edit.media;
-            // Nothing shows more than there is in a track: such a rate is damaged.
-            isStretched |= rate != 1 && length * rate < trackEnd + 1;
+            isStretched |= rate != 1;
             pauses |= hasPaused;
             moves |= rate > 0;
         }

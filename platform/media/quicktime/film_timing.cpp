@@ -197,8 +197,8 @@ std::int64_t LengthOf(AVStream& stream) {
     if (first >= last || stream.duration <= 0) return stream.duration;
     const std::int64_t begin = entry(last)->timestamp - entry(first)->timestamp;
     const std::int64_t gap = entry(last)->timestamp - entry(last - 1)->timestamp;
-    // One damaged number can make minutes of each sample, and days of a song.
-    const bool isDamaged = begin / (last - first) > 60 * second;
+    // One damaged number can make days of a song.
+    const bool isDamaged = begin / 10 > stream.duration + second;
     return begin - stream.duration > second && !isDamaged ? begin + gap : stream.duration;
 }
 

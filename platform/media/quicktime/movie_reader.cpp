@@ -14,7 +14,6 @@ extern "C" {
 #include "platform/media/ffmpeg/picture_scaler.h"
 #include "platform/media/ffmpeg/releases.h"
 #include "platform/media/quicktime/codes.h"
-#include "platform/media/quicktime/damaged_numbers.h"
 #include "platform/media/quicktime/edits.h"
 #include "platform/media/quicktime/film_timing.h"
 #include "platform/media/quicktime/fragments.h"
@@ -180,8 +179,7 @@ Movie MovieOf(const std::string& path, std::shared_ptr<const GifFilm> film) {
 }
 
 FilePatches MendsOf(const std::string& path) {
-    FilePatches mends = MendedNumbers(path);
-    std::ranges::move(MendedSoundHeaders(path), std::back_inserter(mends));
+    FilePatches mends = MendedSoundHeaders(path);
     std::ranges::move(MendedPlaces(path), std::back_inserter(mends));
     return mends;
 }
@@ -213,13 +211,12 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     }
     const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(path);
     std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(path);
-    const auto mends = std::make_shared<FilePatches>(MendsOf(path));
+    const auto mends = std::make_shared<const FilePatches>(MendsOf(path));
     const MediaContainer container(path.c_str(), MovieReaders, PatchesForAll(path, codings, edits, *mends));
     edits.resize(container->nb_streams);
     *movie = {.path = path, .texts = TextsOf(container)};
     movie->begin = BeginOf(*container.get());
     movie->duration = DurationOf(*container.get(), movie->begin);
-    if (container.HasDamagedSizes()) std::ranges::move(MendedSizes(path), std::back_inserter(*mends));
     movie->mends = mends;
     for (unsigned i = 0; i < container->nb_streams; ++i)
         movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin, edits[i]));

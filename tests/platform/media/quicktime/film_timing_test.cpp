@@ -35,7 +35,7 @@ std::vector<double> Times(int count, double (*begin)(int)) {
 
 TEST(FilmTiming, FindsTheRateThatLosesNothing) {
     std::vector<double> longer = Times(100, [](int n) { return n / 25.0; });
-    std::vector<double> cut = longer, damaged = Times(100, [](int n) { return n * 190.0; });
+    std::vector<double> cut = longer, damaged = Times(100, [](int n) { return n / 25.0 + (n >= 50) * 60; });
     longer.back() = 2;
     cut.back() = 3.92;
     damaged.back() = 4;
@@ -62,7 +62,7 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
         {"a pause", Times(100, [](int n) { return n / 25.0 + (n >= 50) * 4; }), {25, 1}, 200},
         {"longer than its header says", longer, {25, 1}, 100},
         {"cut before its last pictures", cut, {25, 1}, 98},
-        {"with a damaged table of times", damaged, {10, 1}, 40},
+        {"with a damaged table of times", damaged, {25, 1}, 100},
         {"a phone in fading light",
          Times(300, [](int n) { return n / 30.0 + std::max(n - 120, 0) / 120.0; }),
          {30, 1},

@@ -11,7 +11,6 @@
 #include <vector>
 
 #include "platform/media/ffmpeg/ffmpeg.h"
-#include "platform/media/quicktime/damaged_numbers.h"
 #include "platform/media/quicktime/reference_movie.h"
 #include "tests/support/media_tools.h"
 #include "tests/support/test_folder.h"
@@ -217,82 +216,6 @@ TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     const std::string endless = "\x6F" + std::string(7, '\xFF');
     ASSERT_EQ(Open("color=s=64x48:r=1/100:d=5000 -movie_timescale 1000000", "mvhd", 24, endless), S_OK);
     EXPECT_GT(movie.duration, 0);
-}
-
-/// What the others say tells what it was.
-TEST_F(MovieReading, OneDamagedByteOfItsTimesCostsAFilmNothing) {
-    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=2 -f lavfi -i sine=400:r=8000:d=2 -ac 2 -c:v mjpeg "
-                       "-c:a pcm_s16be '" +
-                       folder.Native("whole.mov") + "'"),
-              "");
-    const std::string film = folder.Read("whole.mov");
-    const struct {
-        const char *what, *atom;
-        std::size_t place;
-    } numbers[] = {
-        {"form of the film's header", "mvhd", 0},
-        {"clock of the film", "mvhd", 13},
-        {"length of the film", "mvhd", 17},
-        {"length of a track", "tkhd", 21},
-        {"length of an edit", "elst", 9},
-        {"begin of an edit", "elst", 13},
-        {"rate of an edit", "elst", 17},
-        {"clock of a track", "mdhd", 13},
-        {"length of its data", "mdhd", 17},
-        {"number of rows", "stts", 5},
-        {"length of pictures or samples", "stts", 13},
-    };
-    for (const auto& [what, atom, place] : numbers)
-        for (std::size_t found = film.find(atom); found != std::string::npos; found = film.find(atom, found + 1)) {
-            std::string damaged = film;
-            damaged[found + 4 + place] ^= 0x55;
-            folder.Write("film.mov", damaged);
-            ASSERT_EQ(OpenMovie(folder.Path("film.mov"), &movie), S_OK) << what;
-            EXPECT_EQ(movie.duration, 20'000'000) << what;
-            EXPECT_EQ(movie.tracks.at(0).count, 20) << what;
-            EXPECT_EQ(movie.tracks.at(1).count, 16'000) << what;
-            EXPECT_NEAR(LastPitch(), 400, 4) << what;
-        }
-}
-
-/// Some writers leave numbers out or cut them off, and others make films that are seldom made.
-TEST_F(MovieReading, NumbersThatAreOnlyUnusualStay) {
-    struct Number {
-        std::string atom;
-        std::size_t place;
-        std::uint32_t value;
-    };
-    const struct {
-        const char* what;
-        std::vector<Number> numbers;
-        std::string arguments;
-    } films[] = {
-        {"no length of pictures", {{"mdhd", 16, 0}}},
-        {"half of the sound's rate", {{"alac", 24, 0x77000000}}},
-        {"slow motion", {{"mvhd", 16, 16000}, {"tkhd", 20, 16000}, {"elst", 8, 16000}, {"elst", 16, 1 << 15}}},
-        {"nothing left by a cut", {{"tkhd", 20, ~0U}, {"elst", 8, ~0U}, {"elst", 12, 0x20800}}},
-        {"pictures that end early", {{"tkhd", 20, 10000}, {"elst", 8, 10000}}, " -t:a 10"},
-    };
-    for (const auto& [what, numbers, arguments] : films) {
-        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=8 -f lavfi -i sine=r=96000:d=10 -c:v mpeg4 -c:a alac" +
-                           arguments + " '" + folder.Native("film.mp4") + "'"),
-                  "");
-        std::string film = folder.Read("film.mp4");
-        for (const Number& number : numbers)
-            film.replace(film.find(number.atom) + 4 + number.place, 4, BigEndian(number.value));
-        folder.Write("film.mp4", film);
-        EXPECT_TRUE(MendedNumbers(folder.Path("film.mp4")).empty()) << what;
-    }
-}
-
-TEST_F(MovieReading, OneDamagedSizeCostsAFragmentNothing) {
-    std::vector<std::vector<BYTE>> pictures[2];
-    for (const char byte : {'\0', '\xFF'}) {
-        ASSERT_EQ(Open("testsrc=s=64x48:r=10:d=2 -movflags empty_moov -frag_duration 1000000", "trun", 12, {byte}),
-                  S_OK);
-        pictures[byte != 0] = ReadPictures("film.mov", {0, 1, 9, -1});
-    }
-    EXPECT_TRUE(pictures[0] == pictures[1]);
 }
 
 TEST_F(MovieReading, FragmentsFindTheirDataBehindWhatWasInserted) {
