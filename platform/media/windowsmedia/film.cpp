@@ -11,6 +11,7 @@
 #include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/ffmpeg/steady_pictures.h"
 #include "platform/media/ffmpeg/steady_sound.h"
+#include "platform/media/windowsmedia/asf_objects.h"
 #include "platform/media/windowsmedia/film_timing.h"
 
 namespace {
@@ -114,9 +115,13 @@ AsfStream FactsOf(const AVStream& stream) {
     return facts;
 }
 
-/// What FFmpeg's reader shall see in place of a damaged header.
+/// FFmpeg's reader would lose its way in the rest of an older header.
 FilePatches PatchesOf(const AsfHeader& header) {
-    return header.repaired.empty() ? FilePatches() : FilePatches{{0, header.repaired}};
+    if (header.size < header.end + AsfObjectStart) return {};
+    AsfWriter padding;
+    padding.Put(AsfId::Padding);
+    padding.Put(ULONGLONG{header.size - header.end});
+    return {{static_cast<std::int64_t>(header.end), padding.Data()}};
 }
 
 void FindTracks(AsfFilm& film) {

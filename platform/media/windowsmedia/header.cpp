@@ -8,10 +8,10 @@
 #include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "platform/media/windowsmedia/asf_objects.h"
-#include "platform/media/windowsmedia/header_repairs.h"
 
 namespace {
 
+constexpr DWORD LargestHeader = 0x400000;
 // What a damaged header says beyond these can't be reckoned with.
 constexpr ULONGLONG LongestPreroll = 3'600'000;
 constexpr ULONGLONG LongestTime = 10'000'000'000'000'000;
@@ -26,6 +26,28 @@ std::u16string TextOf(std::span<const BYTE> bytes) {
     if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * sizeof(WCHAR));
     text.resize(std::min(text.size(), text.find(u'\0')));
     return text;
+}
+
+/// Fewer where the file ends before.
+std::vector<BYTE> BytesAt(HANDLE file, std::size_t place, DWORD count) {
+    std::vector<BYTE> bytes(count);
+    const auto wanted = static_cast<LONGLONG>(place);
+    DWORD read = 0;
+    const bool isRead =
+        SeekFile(file, wanted, FILE_BEGIN) == wanted && ReadFile(file, bytes.data(), count, &read, nullptr);
+    bytes.resize(isRead ? read : 0);
+    return bytes;
+}
+
+/// Some programs write a shorter header over an old one, and leave the rest of that in front of the data.
+std::size_t FindData(HANDLE file, std::size_t headerEnd) {
+    const auto* const id = reinterpret_cast<const BYTE*>(&AsfId::Data);
+    for (const DWORD most : {DWORD{sizeof(GUID)}, LargestHeader}) {
+        const std::vector<BYTE> bytes = BytesAt(file, headerEnd, most);
+        const auto found = std::search(bytes.begin(), bytes.end(), id, id + sizeof(GUID));
+        if (found != bytes.end()) return headerEnd + static_cast<std::size_t>(found - bytes.begin());
+    }
+    return headerEnd;
 }
 
 bool IsDescription(std::u16string_view name) {
@@ -235,15 +257,20 @@ ULONGLONG WMAttribute::AsNumber() const {
 
 HRESULT AsfHeader::Read(HANDLE file) {
     *this = {};
-    AsfHeaderBytes start = ReadAsfHeader(file);
-    size = start.headerSize;
-    AsfReader reader(std::span<const BYTE>(start.bytes).first(size));
-    reader.Skip(AsfFirstObject);
+    constexpr DWORD firstObject = 30;
+    const std::vector<BYTE> start = BytesAt(file, 0, firstObject);
+    AsfReader top(start);
+    const GUID id = top.Take<GUID>();
+    const auto bytes = top.Take<ULONGLONG>();
+    if (id != AsfId::Header || bytes < firstObject || bytes > LargestHeader) return NS_E_INVALID_DATA;
+    end = static_cast<std::size_t>(bytes);
+    size = FindData(file, end);
+    const std::vector<BYTE> data = BytesAt(file, firstObject, static_cast<DWORD>(bytes) - firstObject);
+    AsfReader reader(data);
     AsfObject object;
     while (reader.TakeObject(&object)) Parse(object);
     for (WMMarker& marker : markers) marker.time -= Preroll();
     for (WMScript& script : scripts) script.time -= Preroll();
-    if (start.isRepaired) repaired = std::move(start.bytes);
     return streams.empty() ? NS_E_INVALID_DATA : S_OK;
 }
 

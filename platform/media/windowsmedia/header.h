@@ -96,7 +96,7 @@ public:
     std::vector<AsfObject> objects;    ///< all others
     std::vector<AsfObject> extension;  ///< what lies in the header extension, without padding
     std::size_t size = 0;              ///< in the file: the data object begins there
-    std::vector<BYTE> repaired;        ///< what the file would begin with if nothing were damaged; empty if so
+    std::size_t end = 0;               ///< of what counts: the rest of an older one can lie behind it
 
     /// Sound and pictures; of those that exclude each other the richest one.
     std::vector<const AsfStream*> Outputs() const;

@@ -107,31 +107,6 @@ TEST_F(WMStrangeFile, DamageDoesNoHarm) {
     EXPECT_FALSE(Open("list.asf"));
 }
 
-/// What it was is known from the rest.
-TEST_F(WMStrangeFile, ADamagedByteOfTheHeaderCostsNothing) {
-    const std::string film = folder.Read("film.wmv");
-    const std::size_t data = ReadHeader().size;
-    std::vector<std::size_t> places{17, data + 2};
-    for (std::size_t object = 30; object < data;) {
-        GUID id;
-        ULONGLONG size = 0;
-        std::memcpy(&id, &film[object], sizeof id);
-        std::memcpy(&size, &film[object + 16], sizeof size);
-        for (const std::size_t at : {5, 16, 17, 22}) places.push_back(object + at);            // the id and the size
-        if (id == AsfId::Properties) places.insert(places.end(), {object + 92, object + 97});  // of packets
-        if (id == AsfId::Stream) places.insert(places.end(), {object + 24, object + 64});      // kind and format
-        object += size;
-    }
-    for (const std::size_t place : places) {
-        SCOPED_TRACE(place);
-        std::string damaged = film;
-        damaged[place] = static_cast<char>(~damaged[place]);
-        folder.Write("film.wmv", damaged);
-        EXPECT_EQ(CountPictures(), 25);
-        EXPECT_EQ(ReadSome(*Open("film.wmv").Get()), S_OK);
-    }
-}
-
 /// One could claim all that follows for itself.
 TEST_F(WMStrangeFile, ADamagedBeginningOfAPacketCostsNothing) {
     constexpr char hasLength = 0x60;  // among the flags, which are the fourth byte
