@@ -56,7 +56,6 @@ int MediaFile::Patched::Read(std::span<BYTE> data) try {
         if (SeekFile(file, begin + static_cast<std::int64_t>(read), FILE_BEGIN) < 0) return AVERROR(EIO);
         return read ? static_cast<int>(read) : AVERROR_EOF;
     }
-    if (packets) data = data.first(packets->WithWholeHeads(begin, data.size()));
     const int read = ::Read(file, data.data(), static_cast<int>(data.size()));
     for (const FilePatch& patch : patches) {
         const std::int64_t from = std::max(begin, patch.place);
@@ -64,14 +63,13 @@ int MediaFile::Patched::Read(std::span<BYTE> data) try {
         if (from < to)
             std::copy_n(patch.bytes.begin() + (from - patch.place), to - from, data.begin() + (from - begin));
     }
-    if (packets && read > 0) packets->Mend(begin, data.first(static_cast<std::size_t>(read)));
     return read;
 } catch (const MediaFailure& failure) {
     return failure.code;
 }
 
 MediaFile::MediaFile(HANDLE file, FilePatches patches)
-    : patched_(new Patched{file, std::move(patches), {}, {}}),
+    : patched_(new Patched{file, std::move(patches), {}}),
       context_(NewContext(
           patched_.get(),
           [](void* opaque, std::uint8_t* data, int bytes) {
@@ -85,17 +83,7 @@ MediaFile::MediaFile(HANDLE file, FilePatches patches)
 void MediaFile::ReadAsTape() {
     const std::int64_t place = avio_tell(context_);
     patched_->tape.emplace(patched_->file, place);
-    ReadAnewFrom(place);
-}
-
-void MediaFile::ReadAsPackets(std::int64_t packetBytes) {
-    const std::int64_t place = avio_tell(context_);
-    patched_->packets.emplace(context_, packetBytes);
-    ReadAnewFrom(place);
-}
-
-/// What was read ahead is forgotten.
-void MediaFile::ReadAnewFrom(std::int64_t place) {
+    // What was read ahead is forgotten.
     if (SeekFile(patched_->file, place, FILE_BEGIN) < 0) throw MediaFailure{AVERROR(EIO)};
     context_->buf_ptr = context_->buf_end = context_->buffer;
     context_->pos = place;
@@ -147,7 +135,6 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
     format_.reset(opened);
     const std::string_view name = format_->iformat->name;
     if (name == "dv") io_.ReadAsTape();
-    if (name == "asf") io_.ReadAsPackets(format_->packet_size);
     CheckMedia(avformat_find_stream_info(format_.get(), nullptr));
     if (name == "dv") FindLateSound(*format_);
     if (name == "asf") MendStarts(*format_);

@@ -7,7 +7,6 @@
 #include <string>
 
 #include "platform/base/file.h"
-#include "platform/media/ffmpeg/asf_packets.h"
 #include "platform/media/ffmpeg/tape_frames.h"
 #include "platform/media/ffmpeg/track_coder.h"
 #include "platform/media/media_texts.h"
@@ -36,20 +35,15 @@ public:
     AVIOContext* Context() const { return context_; }
     /// From here on, a patched file is read as the frames of a tape.
     void ReadAsTape();
-    /// From here on, it is read as packets of Windows Media, each of that size.
-    void ReadAsPackets(std::int64_t packetBytes);
 
 private:
     struct Patched {
         HANDLE file;
         FilePatches patches;
         std::optional<TapeFrames> tape;
-        std::optional<AsfPackets> packets;
 
         int Read(std::span<BYTE> data);
     };
-
-    void ReadAnewFrom(std::int64_t place);
 
     WriteBytes write_;
     std::unique_ptr<Patched> patched_;

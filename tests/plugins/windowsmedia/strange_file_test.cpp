@@ -107,31 +107,6 @@ TEST_F(WMStrangeFile, DamageDoesNoHarm) {
     EXPECT_FALSE(Open("list.asf"));
 }
 
-/// One could claim all that follows for itself.
-TEST_F(WMStrangeFile, ADamagedBeginningOfAPacketCostsNothing) {
-    constexpr char hasLength = 0x60;  // among the flags, which are the fourth byte
-    constexpr DWORD count = 48000;
-    const auto readSound = [&] {
-        std::vector<SHORT> samples(std::size_t{count} * 2);
-        ComPtr<IQvFileStream> stream;
-        DWORD read = 0;
-        EXPECT_EQ(Open("film.wmv")->GetStream(stream.Out(), QVSTREAM_AUDIO, 0, 0, 0, 0), S_OK);
-        stream.As<IQvAudioStream>()->ReadSamples(0, samples.data(), count, &read);
-        return samples;
-    };
-    const std::string film = folder.Read("film.wmv");
-    const std::vector<SHORT> sound = readSound();
-    const AsfHeader header = ReadHeader();
-    const std::size_t first = header.size + AsfDataObjectBytes, second = first + header.properties.largestPacket;
-    for (const std::size_t place : {first, first + 4, second, second + 3}) {
-        SCOPED_TRACE(place - first);
-        std::string damaged = film;
-        damaged[place] ^= hasLength;
-        folder.Write("film.wmv", damaged);
-        EXPECT_TRUE(readSound() == sound);
-    }
-}
-
 /// Some programs leave the rest of an old header in front of the data when they write a shorter one.
 TEST_F(WMStrangeFile, TheDataAreFoundBehindTheRestOfAnOldHeader) {
     std::string film = folder.Read("film.wmv");
