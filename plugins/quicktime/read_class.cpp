@@ -60,7 +60,7 @@ HRESULT CQTReadClass::CheckFile(LPCWSTR path) {
     if (!session) return session.Result();
     Movie movie;
     const std::string name = FromWide(path);
-    if (IsProtectedMovie(name)) return S_OK;  // opening it says why that can't be
+    if (Atoms atoms(name); IsProtected(atoms)) return S_OK;  // opening it says why that can't be
     const HRESULT hr = OpenMovie(name, &movie);
     return hr == E_INVALIDARG ? QV_E_FORMAT : hr;
 }

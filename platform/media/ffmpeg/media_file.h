@@ -7,19 +7,13 @@
 #include <string>
 
 #include "platform/base/file.h"
+#include "platform/media/ffmpeg/file_patch.h"
 #include "platform/media/ffmpeg/tape_frames.h"
 #include "platform/media/ffmpeg/track_coder.h"
 #include "platform/media/media_texts.h"
 
 /// Writes what comes next. False when that fails, with the reason as the thread's last error.
 using WriteBytes = std::function<bool(const BYTE* data, DWORD bytes)>;
-
-/// Bytes that a reader shall see in place of those in the file.
-struct FilePatch {
-    std::int64_t place;
-    std::vector<BYTE> bytes;
-};
-using FilePatches = std::vector<FilePatch>;
 
 /// A file of our layer, for FFmpeg's readers and writers. The handle belongs to somebody else.
 class MediaFile {

@@ -16,28 +16,33 @@ std::vector<BYTE> StoredNumber(std::uint64_t number, std::size_t bytes) {
 }
 
 Atoms::Atoms(const std::string& path)
-    : file_(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
+    : path_(path),
+      file_(CreateFile(path.c_str(), GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, nullptr,
                        OPEN_EXISTING, 0, nullptr)),
       window_(file_.get()),
       end_(file_ ? GetFileSize64(file_.get()) : 0) {}
 
+std::span<const BYTE> Atoms::At(std::int64_t place, std::size_t wanted) try {
+    return window_.At(place, wanted);
+} catch (const MediaFailure&) {
+    return {};
+}
+
 std::uint64_t Atoms::Number(std::int64_t place, std::size_t bytes) {
-    const std::span<const BYTE> data = window_.At(place, bytes);
-    if (data.size() < bytes) throw MediaFailure{AVERROR_INVALIDDATA};
+    const std::span<const BYTE> data = At(place, bytes);
     std::uint64_t number = 0;
+    if (data.size() < bytes) return number;
     for (const BYTE byte : data.first(bytes)) number = number << 8 | byte;
     return number;
 }
 
 std::vector<BYTE> Atoms::Bytes(std::int64_t begin, std::int64_t end) {
-    if (begin > end || end - begin > MostBytes) throw MediaFailure{AVERROR_INVALIDDATA};
-    std::vector<BYTE> bytes;
-    while (begin < end) {
-        const std::span<const BYTE> data = window_.At(begin, 1);
-        if (data.empty()) throw MediaFailure{AVERROR_INVALIDDATA};
-        const std::int64_t part = std::min(std::ssize(data), end - begin);
-        bytes.insert(bytes.end(), data.begin(), data.begin() + part);
-        begin += part;
+    if (begin > end || end - begin > MostBytes) return {};
+    std::vector<BYTE> bytes(static_cast<std::size_t>(end - begin));
+    for (auto to = bytes.begin(); to != bytes.end();) {
+        const std::span<const BYTE> data = At(end - (bytes.end() - to), 1);
+        if (data.empty()) break;
+        to = std::copy_n(data.begin(), std::min(std::ssize(data), bytes.end() - to), to);
     }
     return bytes;
 }

@@ -21,11 +21,12 @@ constexpr int TableHeader = 8;
 /// The bytes that stand for a number in a movie.
 std::vector<BYTE> StoredNumber(std::uint64_t number, std::size_t bytes);
 
-/// The atoms of a file. What isn't there, or can't be read, throws a MediaFailure.
+/// The atoms of a file. What isn't there, or can't be read, is as if it was zero: FFmpeg judges damaged files.
 class Atoms {
 public:
     explicit Atoms(const std::string& path);
 
+    const std::string& Path() const { return path_; }
     std::uint64_t Number(std::int64_t place, std::size_t bytes = 4);
     std::vector<BYTE> Bytes(std::int64_t begin, std::int64_t end);
     /// Up to the first one of a type, if that is given: live recordings go on with thousands of others.
@@ -40,6 +41,9 @@ public:
     std::optional<Atom> FindInSound(const Atom& coding, DWORD type);
 
 private:
+    std::span<const BYTE> At(std::int64_t place, std::size_t wanted);
+
+    const std::string path_;
     const UniqueFile file_;
     FileWindow window_;
     const std::int64_t end_;

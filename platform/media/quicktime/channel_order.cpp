@@ -91,7 +91,7 @@ void Sort(AVPacket& packet, const AVCodecParameters& codec, const std::vector<st
 
 }  // namespace
 
-PacketMend ChannelSorterFor(const std::string& path, int track) try {
+PacketMend ChannelSorterFor(const std::string& path, int track) {
     Atoms atoms(path);
     const std::vector<Atom> tracks = atoms.Tracks();
     if (std::cmp_greater_equal(track, tracks.size())) return nullptr;
@@ -102,6 +102,4 @@ PacketMend ChannelSorterFor(const std::string& path, int track) try {
     const std::vector<std::size_t> order = OrderOf(SpeakersOf(atoms, *layout));
     if (std::ranges::is_sorted(order)) return nullptr;
     return [order](AVPacket& packet, const AVCodecParameters& codec) { Sort(packet, codec, order); };
-} catch (const MediaFailure&) {
-    return nullptr;  // FFmpeg judges damaged files
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/media/quicktime/atoms.h"
 #include "platform/media/quicktime/codes.h"
 
 namespace {
@@ -80,14 +79,11 @@ std::vector<std::int64_t> TrackEdits::InFilm(const std::vector<std::int64_t>& ti
     return shown;
 }
 
-std::vector<std::shared_ptr<const TrackEdits>> FindEdits(const std::string& path) try {
-    Atoms atoms(path);
-    const std::optional<Atom> header = atoms.Find(atoms.Whole(), {MovieCode("moov"), MovieCode("mvhd")});
+std::vector<std::shared_ptr<const TrackEdits>> FindEdits(Atoms& movie) {
+    const std::optional<Atom> header = movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("mvhd")});
     if (!header) return {};
-    const double unit = UnitOf(atoms, *header);
+    const double unit = UnitOf(movie, *header);
     std::vector<std::shared_ptr<const TrackEdits>> edits;
-    for (const Atom& track : atoms.Tracks()) edits.push_back(EditsOf(atoms, track, unit));
+    for (const Atom& track : movie.Tracks()) edits.push_back(EditsOf(movie, track, unit));
     return edits;
-} catch (const MediaFailure&) {
-    return {};  // FFmpeg judges damaged files
 }

@@ -1,10 +1,10 @@
 #pragma once
 
 #include <memory>
-#include <string>
 #include <vector>
 
-#include "platform/media/ffmpeg/media_file.h"
+#include "platform/media/ffmpeg/file_patch.h"
+#include "platform/media/quicktime/atoms.h"
 
 /// A part of a film, and what a track shows there. All in seconds.
 struct Edit {
@@ -29,4 +29,4 @@ struct TrackEdits {
 };
 
 /// For each track that has such edits: those; else nothing.
-std::vector<std::shared_ptr<const TrackEdits>> FindEdits(const std::string& path);
+std::vector<std::shared_ptr<const TrackEdits>> FindEdits(Atoms& movie);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/media/quicktime/atoms.h"
+#include "platform/media/ffmpeg/ffmpeg.h"
 #include "platform/media/quicktime/codes.h"
 
 namespace {
@@ -77,18 +77,17 @@ bool LeadsAstray(Atoms& atoms) {
 
 }  // namespace
 
-FilePatches HiddenLengths(const std::string& path) try {
-    Atoms atoms(path);
-    const std::optional<Atom> movie = atoms.Find(atoms.Whole(), {MovieCode("moov")});
-    const bool hasFragments = movie && atoms.Find(*movie, {MovieCode("mvex")});
-    FilePatches hidden = hasFragments ? StatedLengths(atoms, *movie) : FilePatches();
+FilePatches HiddenLengths(Atoms& movie) {
+    const std::optional<Atom> header = movie.Find(movie.Whole(), {MovieCode("moov")});
+    const bool hasFragments = header && movie.Find(*header, {MovieCode("mvex")});
+    FilePatches hidden = hasFragments ? StatedLengths(movie, *header) : FilePatches();
     std::vector<Atom> last;
     bool isBehindFragment = false, isNext = false;
-    for (const Atom& atom : atoms.In(atoms.Whole())) {
+    for (const Atom& atom : movie.In(movie.Whole())) {
         if (atom.type == MovieCode("moof")) isBehindFragment = isNext = true;
         if (atom.type != MovieCode("sidx")) continue;
         // Behind a film without fragments lies what is left of another one.
-        if (!hasFragments || LeadsBeyond(atoms, atom, atoms.Whole().end)) {
+        if (!hasFragments || LeadsBeyond(movie, atom, movie.Whole().end)) {
             hidden.push_back(WithoutName(atom));
         } else if (isBehindFragment) {
             if (std::exchange(isNext, false)) last.clear();
@@ -98,23 +97,18 @@ FilePatches HiddenLengths(const std::string& path) try {
     // Where each fragment has its own for each track, FFmpeg takes the first one that leads to the end for the last.
     for (const Atom& index : last) hidden.push_back(WithoutName(index));
     return hidden;
-} catch (const MediaFailure&) {
-    return {};  // FFmpeg judges damaged files
 }
 
-FilePatches MendedPlaces(const std::string& path) try {
-    Atoms atoms(path);
-    if (!LeadsAstray(atoms)) return {};
+FilePatches MendedPlaces(Atoms& movie) {
+    if (!LeadsAstray(movie)) return {};
     FilePatches mended;
     Bases bases;
-    for (const Atom& atom : atoms.In(atoms.Whole())) {
-        if (atom.type == MovieCode("moof")) bases = BasesOf(atoms, atom);
+    for (const Atom& atom : movie.In(movie.Whole())) {
+        if (atom.type == MovieCode("moof")) bases = BasesOf(movie, atom);
         if (atom.type != MovieCode("mdat")) continue;
         const auto distance = static_cast<std::uint64_t>(atom.begin) - static_cast<std::uint64_t>(bases.firstData);
         for (const std::int64_t place : std::exchange(bases, {}).places)
-            mended.push_back({place, StoredNumber(atoms.Number(place, 8) + distance, 8)});
+            mended.push_back({place, StoredNumber(movie.Number(place, 8) + distance, 8)});
     }
     return mended;
-} catch (const MediaFailure&) {
-    return {};
 }

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/media/ffmpeg/track_reader.h"
-#include "platform/media/quicktime/atoms.h"
 #include "platform/media/quicktime/codes.h"
 
 namespace {
@@ -88,10 +87,9 @@ std::shared_ptr<TrackCodings> CodingsOf(Atoms& atoms, const Atom& track) {
 
 }  // namespace
 
-std::vector<std::shared_ptr<const TrackCodings>> FindMixedCodings(const std::string& path) try {
-    Atoms atoms(path);
+std::vector<std::shared_ptr<const TrackCodings>> FindMixedCodings(Atoms& movie) {
     std::vector<std::shared_ptr<TrackCodings>> codings;
-    for (const Atom& track : atoms.Tracks()) codings.push_back(CodingsOf(atoms, track));
+    for (const Atom& track : movie.Tracks()) codings.push_back(CodingsOf(movie, track));
 
     // FFmpeg can refuse a whole movie for one such track.
     FilePatches first;
@@ -104,6 +102,4 @@ std::vector<std::shared_ptr<const TrackCodings>> FindMixedCodings(const std::str
             if (!view.empty()) view.insert(view.begin(), first.begin(), first.end());
     }
     return {codings.begin(), codings.end()};
-} catch (const MediaFailure&) {
-    return {};  // FFmpeg judges damaged files
 }

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <memory>
-#include <string>
 #include <vector>
+
+#include "platform/media/quicktime/atoms.h"
 
 struct TrackCodings;
 
 /// For each track whose clips were joined as they were, and have different codings: those; else nothing. Of such tracks
 /// FFmpeg reads the clips in the first coding alone.
-std::vector<std::shared_ptr<const TrackCodings>> FindMixedCodings(const std::string& path);
+std::vector<std::shared_ptr<const TrackCodings>> FindMixedCodings(Atoms& movie);

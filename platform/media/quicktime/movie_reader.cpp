@@ -178,21 +178,21 @@ Movie MovieOf(const std::string& path, std::shared_ptr<const GifFilm> film) {
     return movie;
 }
 
-FilePatches MendsOf(const std::string& path) {
-    FilePatches mends = MendedSoundHeaders(path);
-    std::ranges::move(MendedPlaces(path), std::back_inserter(mends));
+FilePatches MendsOf(Atoms& movie) {
+    FilePatches mends = MendedSoundHeaders(movie);
+    std::ranges::move(MendedPlaces(movie), std::back_inserter(mends));
     return mends;
 }
 
 /// For whoever asks what all tracks are: each as if it had one coding and no edits of its own.
-FilePatches PatchesForAll(const std::string& path, const std::vector<std::shared_ptr<const TrackCodings>>& codings,
+FilePatches PatchesForAll(Atoms& movie, const std::vector<std::shared_ptr<const TrackCodings>>& codings,
                           const std::vector<std::shared_ptr<const TrackEdits>>& edits, FilePatches patches) {
     const auto mixed = std::ranges::find_if(codings, [](const auto& track) { return track && !track->views.empty(); });
     if (mixed != codings.end()) std::ranges::copy((*mixed)->views.front(), std::back_inserter(patches));
     for (const auto& track : edits)
         if (track) patches.push_back(track->Hidden());
-    std::ranges::move(HiddenLengths(path), std::back_inserter(patches));
-    std::ranges::move(MendedTitles(path), std::back_inserter(patches));
+    std::ranges::move(HiddenLengths(movie), std::back_inserter(patches));
+    std::ranges::move(MendedTitles(movie), std::back_inserter(patches));
     return patches;
 }
 
@@ -204,15 +204,17 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
         return S_OK;
     }
     const std::string path = FollowReference(given);
-    if (IsProtectedMovie(path)) return MEDIA_E_PROTECTED;
-    if (LeadsNowhere(path)) {
+    Atoms atoms(path);
+    if (IsProtected(atoms)) return MEDIA_E_PROTECTED;
+    const bool leadsNowhere = atoms.Tracks().empty() && !MissingFileOf(path).empty();
+    if (leadsNowhere) {
         *movie = {.path = path};
         return S_OK;
     }
-    const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(path);
-    std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(path);
-    const auto mends = std::make_shared<const FilePatches>(MendsOf(path));
-    const MediaContainer container(path.c_str(), MovieReaders, PatchesForAll(path, codings, edits, *mends));
+    const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(atoms);
+    std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(atoms);
+    const auto mends = std::make_shared<const FilePatches>(MendsOf(atoms));
+    const MediaContainer container(path.c_str(), MovieReaders, PatchesForAll(atoms, codings, edits, *mends));
     edits.resize(container->nb_streams);
     *movie = {.path = path, .texts = TextsOf(container)};
     movie->begin = BeginOf(*container.get());

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/media/ffmpeg/ffmpeg.h"
-#include "platform/media/quicktime/atoms.h"
 #include "platform/media/quicktime/codes.h"
 
 namespace {
@@ -16,13 +14,10 @@ bool IsForProtected(const Atom& coding) {
 
 }  // namespace
 
-bool IsProtectedMovie(const std::string& path) try {
-    Atoms atoms(path);
-    return std::ranges::any_of(atoms.Tracks(), [&](const Atom& track) {
+bool IsProtected(Atoms& movie) {
+    return std::ranges::any_of(movie.Tracks(), [&](const Atom& track) {
         // Some begin in a coding that anyone can read, and may end there.
-        const std::vector<Atom> codings = atoms.Codings(track);
+        const std::vector<Atom> codings = movie.Codings(track);
         return !codings.empty() && std::ranges::all_of(codings, IsForProtected);
     });
-} catch (const MediaFailure&) {
-    return false;  // FFmpeg judges damaged files
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <string>
+#include "platform/media/quicktime/atoms.h"
 
 /// Whether only who has a licence may see or hear one of the movie's tracks. FFmpeg decodes them to noise.
-bool IsProtectedMovie(const std::string& path);
+bool IsProtected(Atoms& movie);

@@ -45,7 +45,7 @@ bool IsFile(const std::string& path) { return !(GetFileAttributes(path.c_str()) 
 
 }  // namespace
 
-std::string FollowReference(const std::string& path) try {
+std::string FollowReference(const std::string& path) {
     Atoms atoms(path);
     std::string best = path;
     std::uint64_t bestRate = 0;
@@ -56,11 +56,9 @@ std::string FollowReference(const std::string& path) try {
         bestRate = rate;
     }
     return best;
-} catch (const MediaFailure&) {
-    return path;  // FFmpeg judges damaged files
 }
 
-std::string MissingFileOf(const std::string& path) try {
+std::string MissingFileOf(const std::string& path) {
     constexpr DWORD media = MovieCode("mdia"), data = MovieCode("minf");
     constexpr std::uint64_t isInMovie = 1;
     Atoms atoms(path);
@@ -78,13 +76,4 @@ std::string MissingFileOf(const std::string& path) try {
     const auto missing = std::ranges::find_if(
         needed, [&](const std::string& name) { return !name.empty() && !IsFile(PathFrom(path, name)); });
     return missing == needed.end() ? std::string() : missing->substr(missing->rfind('/') + 1);
-} catch (const MediaFailure&) {
-    return {};
-}
-
-bool LeadsNowhere(const std::string& path) try {
-    Atoms atoms(path);
-    return atoms.Tracks().empty() && !MissingFileOf(path).empty();
-} catch (const MediaFailure&) {
-    return false;
 }

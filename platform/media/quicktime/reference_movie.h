@@ -9,5 +9,3 @@ std::string FollowReference(const std::string& path);
 /// The name of another file that a movie needs, and which doesn't lie beside it: one that has its pictures or sound, or
 /// the film that it leads to. Empty where it needs none.
 std::string MissingFileOf(const std::string& path);
-/// Whether a movie does nothing but lead to such a film.
-bool LeadsNowhere(const std::string& path);

@@ -4,7 +4,6 @@
 #include <iterator>
 #include <utility>
 
-#include "platform/media/quicktime/atoms.h"
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/track_facts.h"
 
@@ -44,11 +43,11 @@ FilePatches OpusDelay(Atoms& atoms, const Atom& coding) {
 
 /// Packets of Enhanced AC-3 have six blocks. Where frames are shorter, some programs store each alone and still give it
 /// the time of six. Players let the sound follow on, as if the track's clock ran faster.
-FilePatches ShortFrames(const std::string& path, Atoms& atoms, const Atom& track, int number) {
+FilePatches ShortFrames(Atoms& atoms, const Atom& track, int number) try {
     constexpr std::uint64_t mark = 0x0B77;
     constexpr int packetBlocks = 6, blockSamples = 256, blocks[] = {1, 2, 3, packetBlocks};
     const std::optional<Atom> header = atoms.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
-    const MediaContainer container(path.c_str(), MovieReaders);
+    const MediaContainer container(atoms.Path().c_str(), MovieReaders);
     if (std::cmp_greater_equal(number, container->nb_streams)) return {};
     AVStream* const stream = container->streams[number];
     const AVIndexEntry* const first = avformat_index_get_entry(stream, 0);
@@ -63,26 +62,25 @@ FilePatches ShortFrames(const std::string& path, Atoms& atoms, const Atom& track
     if (!std::cmp_equal(first->size, frameBytes) || samples != packetBlocks * blockSamples) return {};
     const std::int64_t clock = header->begin + (atoms.Number(header->begin, 1) == 1 ? 20 : 12);
     return {{clock, StoredNumber(atoms.Number(clock) * packetBlocks / count, 4)}};
+} catch (const MediaFailure&) {
+    return {};
 }
 
 }  // namespace
 
-FilePatches MendedSoundHeaders(const std::string& path) try {
-    Atoms atoms(path);
+FilePatches MendedSoundHeaders(Atoms& movie) {
     FilePatches patches;
     int number = 0;
-    for (const Atom& track : atoms.Tracks()) {
-        for (const Atom& coding : atoms.Codings(track)) {
+    for (const Atom& track : movie.Tracks()) {
+        for (const Atom& coding : movie.Codings(track)) {
             if (coding.type == MovieCode("Opus"))
-                std::ranges::move(OpusDelay(atoms, coding), std::back_inserter(patches));
+                std::ranges::move(OpusDelay(movie, coding), std::back_inserter(patches));
             if (coding.type == MovieCode("ipcm") || coding.type == MovieCode("fpcm"))
-                std::ranges::move(PlainSamples(atoms, coding), std::back_inserter(patches));
+                std::ranges::move(PlainSamples(movie, coding), std::back_inserter(patches));
             if (coding.type == MovieCode("ec-3"))
-                std::ranges::move(ShortFrames(path, atoms, track, number), std::back_inserter(patches));
+                std::ranges::move(ShortFrames(movie, track, number), std::back_inserter(patches));
         }
         ++number;
     }
     return patches;
-} catch (const MediaFailure&) {
-    return {};  // FFmpeg judges damaged files
 }

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <string>
-
-#include "platform/media/ffmpeg/media_file.h"
+#include "platform/media/ffmpeg/file_patch.h"
+#include "platform/media/quicktime/atoms.h"
 
 /// What FFmpeg shall see in place of those descriptions of sound that it gets wrong.
-FilePatches MendedSoundHeaders(const std::string& path);
+FilePatches MendedSoundHeaders(Atoms& movie);

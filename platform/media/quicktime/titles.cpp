@@ -4,7 +4,6 @@
 #include <iterator>
 #include <utility>
 
-#include "platform/media/quicktime/atoms.h"
 #include "platform/media/quicktime/codes.h"
 
 namespace {
@@ -42,17 +41,14 @@ std::optional<FilePatch> ListWithoutHeader(Atoms& atoms, const Atom& atom) {
 
 }  // namespace
 
-FilePatches MendedTitles(const std::string& path) try {
-    Atoms atoms(path);
-    const std::optional<Atom> texts = atoms.Find(atoms.Whole(), {MovieCode("moov"), MovieCode("udta")});
+FilePatches MendedTitles(Atoms& movie) {
+    const std::optional<Atom> texts = movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("udta")});
     if (!texts) return {};
     FilePatches patches;
-    for (const Atom& atom : atoms.In(*texts)) {
+    for (const Atom& atom : movie.In(*texts)) {
         const std::optional<FilePatch> patch =
-            atom.type == MovieCode("meta") ? ListWithoutHeader(atoms, atom) : PhoneText(atoms, atom);
+            atom.type == MovieCode("meta") ? ListWithoutHeader(movie, atom) : PhoneText(movie, atom);
         if (patch) patches.push_back(*patch);
     }
     return patches;
-} catch (const MediaFailure&) {
-    return {};  // FFmpeg judges damaged files
 }

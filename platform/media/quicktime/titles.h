@@ -1,8 +1,7 @@
 #pragma once
 
-#include <string>
-
-#include "platform/media/ffmpeg/media_file.h"
+#include "platform/media/ffmpeg/file_patch.h"
+#include "platform/media/quicktime/atoms.h"
 
 /// What FFmpeg shall see in place of those titles, artists and the like that it passes over.
-FilePatches MendedTitles(const std::string& path);
+FilePatches MendedTitles(Atoms& movie);
