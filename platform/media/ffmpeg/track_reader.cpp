@@ -1,6 +1,7 @@
 #include "platform/media/ffmpeg/track_reader.h"
 
 #include <algorithm>
+#include <iterator>
 #include <string_view>
 #include <utility>
 
@@ -24,13 +25,6 @@ std::int64_t BeforeCuts(AVStream& stream) {
     return least < first ? least - 1 : first;
 }
 
-FilePatches PatchesOf(const TrackFacts& facts) {
-    FilePatches patches = facts.patches;
-    if (facts.codings)
-        patches.insert(patches.end(), facts.codings->views.front().begin(), facts.codings->views.front().end());
-    return patches;
-}
-
 }  // namespace
 
 std::size_t TrackCodings::At(std::int64_t place) const {
@@ -40,7 +34,7 @@ std::size_t TrackCodings::At(std::int64_t place) const {
 }
 
 TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
-    : container_(path, facts.readers, PatchesOf(facts)),
+    : container_(path, facts.readers, facts.patches),
       stream_(facts.stream),
       mend_(facts.mend),
       codings_(facts.codings) {
@@ -53,7 +47,9 @@ TrackReader::TrackReader(LPCSTR path, const TrackFacts& facts)
     if (codings_) codecs_.resize(codings_->views.size());
     for (std::size_t i = 1; i < codecs_.size(); ++i) {
         if (codings_->views[i].empty()) continue;
-        const MediaContainer container(path, facts.readers, codings_->views[i]);
+        FilePatches patches = facts.patches;
+        std::ranges::copy(codings_->views[i], std::back_inserter(patches));
+        const MediaContainer container(path, facts.readers, patches);
         codecs_[i] = OpenDecoder(*container->streams[stream_]);
     }
     FindPalette();

@@ -9,7 +9,8 @@
 
 /// Of a track that has several, as where clips of different cameras were joined.
 struct TrackCodings {
-    /// For each one the file as if all had it, and nothing for unused ones. None at all where the track is too long.
+    /// For each one what makes it look as if all had it, and nothing for unused ones. None at all where the track is
+    /// too long. The file is read with those of the first.
     std::vector<FilePatches> views;
     std::vector<std::pair<std::uint64_t, std::size_t>> places;  ///< from there on in the file, the data have this one
 

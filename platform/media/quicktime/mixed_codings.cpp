@@ -48,7 +48,7 @@ FilePatch WithOnly(Atoms& atoms, const Atom& form, const Atom& codings) {
     return patch;
 }
 
-std::shared_ptr<TrackCodings> CodingsOf(Atoms& atoms, const Atom& track) {
+std::shared_ptr<const TrackCodings> CodingsOf(Atoms& atoms, const Atom& track) {
     const std::optional<Atom> tables = atoms.Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("stbl")});
     const std::optional<Atom> codings = tables ? atoms.Find(*tables, {MovieCode("stsd")}) : std::nullopt;
     if (!codings || codings->end - codings->begin < TableHeader || atoms.Number(codings->begin + 4) < 2) return nullptr;
@@ -88,18 +88,7 @@ std::shared_ptr<TrackCodings> CodingsOf(Atoms& atoms, const Atom& track) {
 }  // namespace
 
 std::vector<std::shared_ptr<const TrackCodings>> FindMixedCodings(Atoms& movie) {
-    std::vector<std::shared_ptr<TrackCodings>> codings;
+    std::vector<std::shared_ptr<const TrackCodings>> codings;
     for (const Atom& track : movie.Tracks()) codings.push_back(CodingsOf(movie, track));
-
-    // FFmpeg can refuse a whole movie for one such track.
-    FilePatches first;
-    for (const auto& mixed : codings)
-        if (mixed && !mixed->views.empty())
-            first.insert(first.end(), mixed->views.front().begin(), mixed->views.front().end());
-    for (const auto& mixed : codings) {
-        if (!mixed) continue;
-        for (FilePatches& view : mixed->views)
-            if (!view.empty()) view.insert(view.begin(), first.begin(), first.end());
-    }
-    return {codings.begin(), codings.end()};
+    return codings;
 }

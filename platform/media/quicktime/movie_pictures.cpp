@@ -12,7 +12,7 @@ class Pictures final : public MoviePictures {
 public:
     Pictures(const Movie& movie, const MovieTrack& track)
         : path_(movie.path),
-          mends_(movie.mends),
+          patches_(movie.patches),
           begin_(movie.begin),
           stream_(track.stream),
           count_(track.count),
@@ -36,7 +36,7 @@ public:
     HRESULT ReadStored(LONGLONG number, std::vector<BYTE>* data) override try {
         ComPtr<IMediaPicture> shown;
         if (const HRESULT hr = Read(number, shown.Out()); hr != S_OK) return hr;
-        if (!stored_) stored_.emplace(path_.c_str(), MovieReaders, *mends_);
+        if (!stored_) stored_.emplace(path_.c_str(), MovieReaders, patches_);
         const std::int64_t begin = av_rescale_q(begin_, AV_TIME_BASE_Q, (*stored_)->streams[stream_]->time_base);
         CheckMedia(av_seek_frame(stored_->get(), stream_, begin + pictures_.Time(), AVSEEK_FLAG_BACKWARD));
         const PacketPtr packet = NewPacket();
@@ -61,7 +61,7 @@ private:
     }
 
     const std::string path_;
-    const std::shared_ptr<const FilePatches> mends_;
+    const FilePatches patches_;
     const LONGLONG begin_;
     const int stream_;
     const LONGLONG count_;

@@ -25,6 +25,10 @@ extern "C" {
 #include "platform/media/quicktime/titles.h"
 #include "platform/media/quicktime/track_facts.h"
 
+// FFmpeg reads movies, but for what it misreads or leaves out. That is found in their atoms first. Where other bytes
+// would do, FFmpeg gets these in place of the file's, whoever reads it; codings and edits that it doesn't follow are
+// followed here.
+
 namespace {
 
 bool HasOnlyKeys(AVStream& stream) {
@@ -178,21 +182,17 @@ Movie MovieOf(const std::string& path, std::shared_ptr<const GifFilm> film) {
     return movie;
 }
 
-FilePatches MendsOf(Atoms& movie) {
-    FilePatches mends = MendedSoundHeaders(movie);
-    std::ranges::move(MendedPlaces(movie), std::back_inserter(mends));
-    return mends;
-}
-
-/// For whoever asks what all tracks are: each as if it had one coding and no edits of its own.
-FilePatches PatchesForAll(Atoms& movie, const std::vector<std::shared_ptr<const TrackCodings>>& codings,
-                          const std::vector<std::shared_ptr<const TrackEdits>>& edits, FilePatches patches) {
-    const auto mixed = std::ranges::find_if(codings, [](const auto& track) { return track && !track->views.empty(); });
-    if (mixed != codings.end()) std::ranges::copy((*mixed)->views.front(), std::back_inserter(patches));
+/// What FFmpeg shall see in place of what the movie says wrongly, or FFmpeg misreads.
+FilePatches PatchesFor(Atoms& movie, const std::vector<std::shared_ptr<const TrackCodings>>& codings,
+                       const std::vector<std::shared_ptr<const TrackEdits>>& edits) {
+    FilePatches patches;
+    for (const auto find : {MendedSoundHeaders, MendedTitles, MendedPlaces, HiddenLengths})
+        std::ranges::move(find(movie), std::back_inserter(patches));
+    // FFmpeg can refuse a whole movie for one track with several codings.
+    for (const auto& track : codings)
+        if (track && !track->views.empty()) std::ranges::copy(track->views.front(), std::back_inserter(patches));
     for (const auto& track : edits)
         if (track) patches.push_back(track->Hidden());
-    std::ranges::move(HiddenLengths(movie), std::back_inserter(patches));
-    std::ranges::move(MendedTitles(movie), std::back_inserter(patches));
     return patches;
 }
 
@@ -213,13 +213,12 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     }
     const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(atoms);
     std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(atoms);
-    const auto mends = std::make_shared<const FilePatches>(MendsOf(atoms));
-    const MediaContainer container(path.c_str(), MovieReaders, PatchesForAll(atoms, codings, edits, *mends));
+    const FilePatches patches = PatchesFor(atoms, codings, edits);
+    const MediaContainer container(path.c_str(), MovieReaders, patches);
     edits.resize(container->nb_streams);
-    *movie = {.path = path, .texts = TextsOf(container)};
+    *movie = {.path = path, .texts = TextsOf(container), .patches = patches};
     movie->begin = BeginOf(*container.get());
     movie->duration = DurationOf(*container.get(), movie->begin);
-    movie->mends = mends;
     for (unsigned i = 0; i < container->nb_streams; ++i)
         movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin, edits[i]));
     for (MovieTrack& track : movie->tracks) track.isElsewhere = container.HasOtherFiles();

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/media/ffmpeg/file_patch.h"
 #include "platform/media/media_texts.h"
 #include "platform/media/picture.h"
 
@@ -13,7 +14,6 @@
 enum class MovieTrackKind { Other, Sound, Pictures, Text };
 
 struct GifFilm;
-struct FilePatch;
 struct TrackCodings;
 struct TrackEdits;
 
@@ -54,8 +54,8 @@ struct Movie {
     LONGLONG duration = 0;  ///< in 100-ns units
     std::vector<MovieTrack> tracks;
     std::vector<MediaText> texts;
-    std::shared_ptr<const GifFilm> gif;                   ///< what a GIF file has in place of tracks that FFmpeg reads
-    std::shared_ptr<const std::vector<FilePatch>> mends;  ///< of what the file says wrongly, or FFmpeg misreads
+    std::shared_ptr<const GifFilm> gif;  ///< what a GIF file has in place of tracks that FFmpeg reads
+    FilePatches patches;                 ///< of what the file says wrongly, or FFmpeg misreads
 };
 
 /// E_INVALIDARG for a file that isn't one of these, or holds neither sound nor pictures. A movie that only leads to a

@@ -4,7 +4,6 @@
 
 #include "platform/media/quicktime/channel_order.h"
 #include "platform/media/quicktime/codes.h"
-#include "platform/media/quicktime/edits.h"
 
 namespace {
 
@@ -38,8 +37,6 @@ PacketMend MendFor(const Movie& movie, const MovieTrack& track) {
 TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
     // Half a track would pass for a whole one.
     if (track.codings && track.codings->views.empty()) throw MediaFailure{AVERROR(ENOMEM)};
-    FilePatches patches = *movie.mends;
-    if (track.edits) patches.push_back(track.edits->Hidden());
     return {.readers = MovieReaders,
             .stream = track.stream,
             .begin = track.edits ? 0 : movie.begin,
@@ -47,5 +44,5 @@ TrackFacts FactsOf(const Movie& movie, const MovieTrack& track) {
             .turns = track.turns,
             .mend = MendFor(movie, track),
             .codings = track.codings,
-            .patches = std::move(patches)};
+            .patches = movie.patches};
 }
