@@ -22,26 +22,6 @@ void FindLateSound(AVFormatContext& tape) {
     av_seek_frame(&tape, -1, 0, AVSEEK_FLAG_BACKWARD);
 }
 
-void MendStarts(AVFormatContext& film) {
-    constexpr int longest = 10;  // seconds
-    const std::span streams(film.streams, film.nb_streams);
-    const auto isLate = [&](const AVStream* stream) {
-        return stream->start_time != AV_NOPTS_VALUE &&
-               av_compare_ts(stream->start_time, stream->time_base, film.start_time + longest * AV_TIME_BASE,
-                             AV_TIME_BASE_Q) > 0;
-    };
-    if (std::ranges::none_of(streams, isLate)) return;
-    constexpr int enough = 1000;
-    const PacketPtr packet = NewPacket();
-    for (int i = 0; i < enough && av_read_frame(&film, packet.get()) >= 0; ++i) {
-        AVStream* const stream = film.streams[packet->stream_index];
-        if (isLate(stream) && packet->pts != AV_NOPTS_VALUE)
-            stream->start_time = std::min(stream->start_time, packet->pts);
-        av_packet_unref(packet.get());
-    }
-    av_seek_frame(&film, -1, 0, AVSEEK_FLAG_BACKWARD);
-}
-
 bool MeasureFragments(AVFormatContext& movie) {
     const std::int64_t size = avio_size(movie.pb);
     const std::span streams(movie.streams, movie.nb_streams);

@@ -7,10 +7,6 @@
 /// Tapes begin with blank pictures, and only pictures that have sound tell of it.
 void FindLateSound(AVFormatContext& tape);
 
-/// A stream of Windows Media that begins long after another mostly has a damaged time in front: the second packet
-/// tells.
-void MendStarts(AVFormatContext& film);
-
 /// Cameras write movies in fragments so that only the end of the last one is lost with the power. Those of a broadcast
 /// can begin hours after the zero of their clock, and FFmpeg takes their end for their length. True when the end of a
 /// recording is missing.
