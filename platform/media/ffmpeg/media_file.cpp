@@ -137,7 +137,10 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
     if (name == "dv") io_.ReadAsTape();
     CheckMedia(avformat_find_stream_info(format_.get(), nullptr));
     if (name == "dv") FindLateSound(*format_);
-    if (name.starts_with("mov") && !HasOtherFiles()) isUnfinished_ = MeasureFragments(*format_);
+    if (name.starts_with("mov") && !HasOtherFiles()) {
+        isUnfinished_ = MeasureFragments(*format_);
+        BoundSound(*format_);
+    }
 }
 
 bool MediaContainer::HasDamagedSizes() const { return !HasOtherFiles() && ::HasDamagedSizes(*format_); }

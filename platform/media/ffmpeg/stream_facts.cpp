@@ -53,6 +53,19 @@ bool MeasureFragments(AVFormatContext& movie) {
     return isUnfinished;
 }
 
+void BoundSound(AVFormatContext& movie) {
+    constexpr int leastBytes = 10;  // a second
+    const std::int64_t longest = avio_size(movie.pb) / leastBytes;
+    for (AVStream* const stream : std::span(movie.streams, movie.nb_streams)) {
+        const AVCodecParameters& codec = *stream->codecpar;
+        const bool isSound = codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.sample_rate > 0;
+        if (!isSound || av_compare_ts(stream->duration, stream->time_base, longest, {1, 1}) <= 0) continue;
+        const std::int64_t packets = avformat_index_get_entries_count(stream);
+        stream->duration =
+            av_rescale_q(packets * std::max(codec.frame_size, 1), {1, codec.sample_rate}, stream->time_base);
+    }
+}
+
 bool HasDamagedSizes(const AVFormatContext& movie) {
     const std::int64_t size = avio_size(movie.pb);
     return std::ranges::any_of(std::span(movie.streams, movie.nb_streams), [&](AVStream* stream) {

@@ -218,6 +218,15 @@ TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     EXPECT_GT(movie.duration, 0);
 }
 
+TEST_F(MovieReading, ADamagedClockMakesNoDaysOfASong) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=r=8000:d=2 -c:a aac '" + folder.Native("song.m4a") + "'"), "");
+    std::string song = folder.Read("song.m4a");
+    song[song.find("mdhd") + 16] = '\xC5';
+    folder.Write("song.m4a", song);
+    ASSERT_EQ(OpenMovie(folder.Path("song.m4a"), &movie), S_OK);
+    EXPECT_NEAR(static_cast<double>(movie.tracks.at(0).count), 16000, 8000);
+}
+
 TEST_F(MovieReading, FragmentsFindTheirDataBehindWhatWasInserted) {
     ASSERT_EQ(Open("testsrc=s=64x48:r=10:d=2 -movflags empty_moov -frag_duration 1000000", "ftyp", 0, ""), S_OK);
     const std::string film = folder.Read("film.mov");
