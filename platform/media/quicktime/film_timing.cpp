@@ -11,6 +11,7 @@
 
 namespace {
 
+constexpr double LowestRate = 1e-6;
 constexpr double HighestRate = 1000;
 constexpr AVRational Still{0, 1};
 
@@ -50,22 +51,6 @@ AVRational SimpleRate(double rate, double seconds) {
     return isTelevision ? AVRational{television * 1000, 1001} : AVRational{whole, 1};
 }
 
-/// Phones take fewer pictures when the light fades. At the mean of both rates a film would lose some of the others, so
-/// this is the usual rate that a tenth of it has.
-double FullRate(const std::vector<std::int64_t>& times, double unit, double mean) {
-    constexpr double seconds = 2, clearlyMore = 1.02, muchMore = 1.9;  // a short leap isn't the light
-    const auto pictures = static_cast<std::size_t>(std::lround(mean * seconds));
-    if (pictures == 0 || times.size() < pictures * 2) return mean;
-    std::vector<std::int64_t> lengths(times.size() - pictures);
-    for (std::size_t i = 0; i < lengths.size(); ++i) lengths[i] = times[i + pictures] - times[i];
-    const auto tenth = lengths.begin() + static_cast<std::ptrdiff_t>(lengths.size() / 10);
-    std::ranges::nth_element(lengths, tenth);
-    const double full = static_cast<double>(pictures) / (static_cast<double>(std::max<std::int64_t>(*tenth, 1)) * unit);
-    const bool isUsual =
-        std::ranges::any_of(std::array{24, 25, 30, 50, 60}, [&](int usual) { return std::abs(usual - full) < 0.25; });
-    return isUsual && full > mean * clearlyMore && full < mean * muchMore ? full : mean;
-}
-
 /// Pictures wander around their frames. How far most lie behind the frames that the first one begins: a whole frame
 /// where one is missing, and 0 where they go by another rate.
 double UsualDelay(const std::vector<std::int64_t>& times, double frameLength) {
@@ -78,101 +63,66 @@ double UsualDelay(const std::vector<std::int64_t>& times, double frameLength) {
     return delays.back() - delays.front() > frameLength * 1.1 ? 0 : delays[delays.size() / 2];
 }
 
-/// How many pictures come in the same frame as the one before.
-int SharedFrames(const std::vector<std::int64_t>& times, double unit, AVRational rate) {
-    const double length = 1 / (unit * av_q2d(rate));
+/// Whether SteadyPictures loses hardly a picture at that rate, and all come about when they shall, also the end.
+bool Serves(AVRational rate, const std::vector<std::int64_t>& times, const AVStream& stream) {
+    constexpr std::ptrdiff_t hardly = 300;  // one in so many: every ten seconds of most films
+    constexpr double latestShown = 0.75;    // in frames, of one that the next has overtaken
+    constexpr double latest = 0.06;         // in seconds
+    // Phones leave what surrounds slow motion with all that the camera took. No screen shows that.
+    constexpr double shortestSeen = 0.01;
+    const double unit = av_q2d(stream.time_base), length = 1 / (unit * av_q2d(rate));
     const double begin = static_cast<double>(times.front()) + UsualDelay(times, length);
-    const auto frameOf = [&](std::int64_t time) { return std::llround((static_cast<double>(time) - begin) / length); };
-    int shared = 0;
-    for (std::size_t i = 1; i < times.size(); ++i) shared += frameOf(times[i]) == frameOf(times[i - 1]);
-    return shared;
-}
-
-/// Where the times of cameras and browsers wander, their longest gaps pass for pauses, and the mean is a little high.
-/// There, pictures drift from the middle of their frames to the edges and get lost: a usual rate that spares them is
-/// meant.
-AVRational SparingRate(AVRational own, const std::vector<std::int64_t>& times, double unit) {
-    constexpr AVRational usual[] = {{15, 1}, {24000, 1001}, {24, 1},       {25, 1}, {30000, 1001},
-                                    {30, 1}, {50, 1},       {60000, 1001}, {60, 1}};
-    constexpr double least = 0.8, most = 1.005;
-    if (std::ranges::any_of(usual, [&](AVRational rate) { return av_cmp_q(rate, own) == 0; })) return own;
-    AVRational best = own;
-    int fewest = SharedFrames(times, unit, own);
-    for (const AVRational rate : usual) {
-        const double part = av_q2d(rate) / av_q2d(own);
-        const int shared = part < least || part > most ? fewest : SharedFrames(times, unit, rate);
-        if (shared >= fewest) continue;
-        fewest = shared;
-        best = rate;
-    }
-    return best;
-}
-
-/// Whether a gap lies where the pictures come at twice the usual rate or more, and faster than films have them. Phones
-/// leave what surrounds slow motion with all that the camera took, and the mean rate would have no room for the others.
-bool IsInBurst(const std::vector<std::int64_t>& times, double unit, std::size_t gap, std::int64_t usual) {
-    constexpr std::size_t run = 8;  // single ones come early or late
-    constexpr double leastRate = 100;
-    const double longest = run * std::min(static_cast<double>(usual) / 2, 1 / (leastRate * unit));
-    const auto isFast = [&](std::size_t first) {
-        return first + run < times.size() && static_cast<double>(times[first + run] - times[first]) < longest;
+    const auto placeOf = [&](std::int64_t time) { return (static_cast<double>(time) - begin) / length; };
+    const auto isInStep = [&](std::int64_t time) {
+        return std::abs(std::remainder(placeOf(time), 1)) * length * unit < latest;
     };
-    return isFast(gap) || (gap + 1 >= run && isFast(gap + 1 - run));
+    std::ptrdiff_t lost = 0;
+    double last = std::round(placeOf(times.front()));
+    for (std::size_t i = 1; i < times.size(); ++i) {
+        const double place = placeOf(times[i]), frame = std::max(std::round(place), last + 1);
+        if (frame - place <= latestShown)
+            last = frame;
+        else
+            lost += static_cast<double>(times[i] - times[i - 1]) * unit > shortestSeen;
+    }
+    return lost * hardly <= std::ssize(times) && std::ranges::all_of(times, isInStep) &&
+           isInStep(times.front() + std::max<std::int64_t>(stream.duration, 0));
 }
 
-/// Pictures a second where the film moves: with its pauses a film would lose pictures everywhere else.
+/// Where the index has fewer than two pictures.
+AVRational StatedRate(const AVStream& stream, bool isStill) {
+    // The one picture of a song stays as long as the film says, and other stills for a second.
+    const double seconds = static_cast<double>(stream.duration) * av_q2d(stream.time_base);
+    if (isStill && seconds > 1) return av_d2q(1 / seconds, 1'000'000);
+    // From FFmpeg 6 on, the mean rate of tapes is that of their clock.
+    const bool hasMean = stream.avg_frame_rate.num > 0 && av_q2d(stream.avg_frame_rate) <= HighestRate;
+    const AVRational stated = hasMean ? stream.avg_frame_rate : stream.r_frame_rate;
+    const bool isOdd = isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate;
+    return isOdd ? Still : av_d2q(av_q2d(stated), 1'000'000);
+}
+
+/// The film's own rate if that serves, and else the lowest usual one that does: phones take fewer pictures when the
+/// light fades, recorders of screens as many as something moves, and slides stay for any time.
 AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream) {
-    if (times.size() < 2) {
-        const bool isStill = times.size() == 1 && stream.nb_frames <= 1;
-        // The one picture of a song stays as long as the film says, and other stills for a second.
-        const double seconds = static_cast<double>(stream.duration) * av_q2d(stream.time_base);
-        if (isStill && seconds > 1) return av_d2q(1 / seconds, 1'000'000);
-        // From FFmpeg 6 on, the mean rate of tapes is that of their clock.
-        const bool hasMean = stream.avg_frame_rate.num > 0 && av_q2d(stream.avg_frame_rate) <= HighestRate;
-        const AVRational stated = hasMean ? stream.avg_frame_rate : stream.r_frame_rate;
-        const bool isOdd = isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate;
-        return isOdd ? Still : av_d2q(av_q2d(stated), 1'000'000);
-    }
-    std::vector<std::int64_t> gaps(times.size());
+    if (times.size() < 2) return StatedRate(stream, times.size() == 1 && stream.nb_frames <= 1);
+    std::vector<double> gaps(times.size());
     std::adjacent_difference(times.begin(), times.end(), gaps.begin());
     gaps.erase(gaps.begin());
-    const auto middle = gaps.begin() + static_cast<std::ptrdiff_t>(gaps.size() / 2);
+    const auto middle = gaps.begin() + std::ssize(gaps) / 2;
     std::ranges::nth_element(gaps, middle);
-    const double unit = av_q2d(stream.time_base), longest = static_cast<double>(*middle) * 1.5;
-    double sum = 0, count = 0;
-    for (std::size_t i = 0; i + 1 < times.size(); ++i) {
-        const std::int64_t gap = times[i + 1] - times[i];
-        if (gap < 0 || static_cast<double>(gap) > longest || IsInBurst(times, unit, i, *middle)) continue;
-        sum += static_cast<double>(gap);
-        ++count;
-    }
-    const double seconds = sum * unit;
-    if (seconds <= 0 || count / seconds > HighestRate) return Still;
-    const double mean = count / seconds, full = FullRate(times, unit, mean);
-    // The full one is known less exactly.
-    return SparingRate(SimpleRate(full, full > mean ? 1 : seconds), times, unit);
-}
-
-/// Whether all pictures, and the end, come in step with the rate.
-bool IsSteady(const std::vector<std::int64_t>& times, const AVStream& stream, double rate) {
-    constexpr double tolerance = 0.05;  // seconds
-    const auto isInStep = [&](std::int64_t length) {
-        const double seconds = static_cast<double>(length) * av_q2d(stream.time_base);
-        return std::abs(std::round(seconds * rate) / rate - seconds) < tolerance;
-    };
-    return isInStep(std::max<std::int64_t>(stream.duration, 0)) &&
-           std::ranges::all_of(times, [&](std::int64_t time) { return isInStep(time - times.front()); });
-}
-
-/// Slides that stay for different times would come seconds too early or too late at their own rate.
-AVRational RateForSlides(AVRational own, const std::vector<std::int64_t>& times, const AVStream& stream) {
-    constexpr double slowest = 10;
-    const double rate = av_q2d(own);
-    if (rate <= 0 || rate >= slowest || IsSteady(times, stream, rate)) return own;
-    AVRational raised = av_mul_q(own, {static_cast<int>(std::ceil(slowest / rate)), 1});
-    // Readers count in quarters of a picture.
-    av_reduce(&raised.num, &raised.den, raised.num, raised.den, INT32_MAX / 4);
-    return raised;
+    // Its own one is the mean without pauses and bursts.
+    std::erase_if(gaps, [usual = *middle](double gap) { return gap < usual * 0.5 || gap > usual * 1.5; });
+    const double seconds = std::accumulate(gaps.begin(), gaps.end(), 0.0) * av_q2d(stream.time_base);
+    const double mean = static_cast<double>(gaps.size()) / seconds;
+    if (!(mean >= LowestRate && mean <= HighestRate)) return Still;
+    const auto serves = [&](AVRational rate) { return Serves(rate, times, stream); };
+    const AVRational own = SimpleRate(mean, seconds);
+    // Slow films whose end lies within a picture move evenly at a multiple of their rate.
+    const AVRational multiple = av_mul_q(own, {static_cast<int>(std::ceil(10 / av_q2d(own))), 1});
+    // Those of television come second: films with 30 a second would lose one every half a minute.
+    const AVRational rates[] = {own,           multiple, {10, 1}, {12, 1},       {15, 1}, {24, 1},
+                                {24000, 1001}, {25, 1},  {30, 1}, {30000, 1001}, {50, 1}, {60, 1}};
+    return *std::find_if(std::begin(rates), std::end(rates) - 1, serves);
 }
 
 /// Where pictures are stored in another order, the track's length leaves out pauses between the last ones.
@@ -274,7 +224,7 @@ double EndOf(const AVFormatContext& container, AVStream& stream, LONGLONG begin)
 PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end, const TrackEdits* edits) {
     std::vector<std::int64_t> times = PictureTimes(stream);
     if (edits) times = edits->InFilm(times, av_q2d(stream.time_base));
-    const AVRational rate = RateForSlides(RateOf(times, stream), times, stream);
+    const AVRational rate = RateOf(times, stream);
     if (rate.num == 0) return {rate, 1};
     const double perSecond = av_q2d(rate);
     const double whole = EndWithPauses(container, stream, times.size(), perSecond, end);

@@ -18,6 +18,7 @@ PictureTiming TimingFor(const std::vector<double>& times, int ticks = Ticks) {
     stream.time_base = {1, ticks};
     stream.start_time = 0;
     stream.nb_frames = std::ssize(times) - 1;
+    stream.avg_frame_rate = {7, 1};  // as far as the header knows
     stream.duration = std::isnan(times.back()) ? AV_NOPTS_VALUE : std::llround(times.back() * ticks);
     for (int i = 0; i < stream.nb_frames; ++i)
         av_add_index_entry(&stream, i, std::llround(times[static_cast<std::size_t>(i)] * ticks), 1, 0,
@@ -36,6 +37,8 @@ std::vector<double> Times(int count, double (*begin)(int)) {
 TEST(FilmTiming, FindsTheRateThatLosesNothing) {
     std::vector<double> longer = Times(100, [](int n) { return n / 25.0; });
     std::vector<double> cut = longer, damaged = Times(100, [](int n) { return n / 25.0 + (n >= 50) * 60; });
+    std::vector<double> slow = Times(18, [](int n) { return n / 3.0; });
+    slow.back() = 5.75;
     longer.back() = 2;
     cut.back() = 3.92;
     damaged.back() = 4;
@@ -59,6 +62,7 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
          {30, 1},
          240,
          90000},
+        {"slow, with a shorter last picture", slow, {12, 1}, 69},
         {"a pause", Times(100, [](int n) { return n / 25.0 + (n >= 50) * 4; }), {25, 1}, 200},
         {"longer than its header says", longer, {25, 1}, 100},
         {"cut before its last pictures", cut, {25, 1}, 98},
@@ -67,10 +71,22 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
          Times(300, [](int n) { return n / 30.0 + std::max(n - 120, 0) / 120.0; }),
          {30, 1},
          345},
+        {"the moment around a photo in fading light",
+         Times(80, [](int n) { return n / 30.0 + std::max(n - 64, 0) / 60.0; }),
+         {30, 1},
+         88},
         {"a webcam in the dark, and then in the light",
          Times(300, [](int n) { return std::min(n, 160) / 12.0 + std::max(n - 160, 0) / 30.0; }),
          {30, 1},
          540},
+        {"a camera that takes more in the light",
+         Times(100, [](int n) { return std::min(n, 40) / 15.0 + std::max(n - 40, 0) / 20.0; }),
+         {24, 1},
+         136},
+        {"a recorder that leaves out three pictures of eight",
+         Times(100, [](int n) { return (n / 5 * 8 + n % 5 * 2 - n % 5 / 4) / 50.0; }),
+         {50, 1},
+         160},
         {"slow motion of a phone",
          Times(400, [](int n) { return std::min(n, 100) / 200.0 + std::max(n - 100, 0) / 30.0; }),
          {30, 1},
@@ -81,6 +97,10 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
          900},
         {"steady slides", {0, 5, 10, 15, 20}, {1, 5}, 4},
         {"slides that stay for different times", {0, 4, 11.4, 15.4, 16.4}, {10, 1}, 164},
+        {"a screen on which something moves now and then",
+         Times(100, [](int n) { return n / 20 * 4 + n % 20 / 60.0 + std::max(n % 20 - 8, 0) * 0.25; }),
+         {60, 1},
+         1200},
         {"the last one stored for a moment", {0, 4, 11.4, 15.4, 15.41}, {10, 1}, 155},
         {"a still", {0, 40}, {1, 40}, 1},
         {"a still without a length", {0, 0}, {0, 1}, 1},
@@ -128,11 +148,11 @@ TEST(FilmTiming, SoundIsHeardFromItsBeginningToItsEnd) {
     }
 }
 
-/// Readers count in quarters of a picture.
+/// Readers count in quarters of a picture. The last film has none in its index.
 TEST(FilmTiming, DamageLeadsToNumbersThatCanBeCountedWith) {
     constexpr double year = 365.0 * 24 * 3600;
     for (const std::vector<double>& times :
-         {std::vector{0.0, year, 2 * year, 3 * year + 1, 3 * year + 2}, {0.0, 1.0, double{NAN}}}) {
+         {std::vector{0.0, year, 2 * year, 3 * year + 1, 3 * year + 2}, {0.0, 1.0, double{NAN}}, {5.07}}) {
         const PictureTiming timing = TimingFor(times);
         EXPECT_LE(timing.rate.num, std::numeric_limits<int>::max() / 4);
         EXPECT_GE(timing.count, 1);
