@@ -30,8 +30,8 @@ constexpr std::int64_t LongestTail = TicksPerSecond;
 /// The next picture is looked for so far behind a leap of the clock.
 constexpr std::int64_t LongestSearchBytes = 1 << 20;
 
-/// Films that are whole count from their beginning, but for some milliseconds.
-constexpr std::int64_t LatestFirstClock = StampsPerSecond / 2;
+/// Films that are whole count from their beginning, but for the time that players get to load the first data.
+constexpr std::int64_t LatestFirstClock = StampsPerSecond;
 
 /// So many more time stamps of a stream were near the clock than far from it, at most.
 constexpr int MostTrust = 8;

@@ -422,6 +422,11 @@ TEST(MpegFilm, TheFirstPictureStandsWhileAFilmIsOnlyHeard) {
     ASSERT_EQ(MakeFilm("-itsoffset 0.42 " + film + film + "-map 0:v -map 1:a -c copy -f vob '" +
                        folder.Native("late.mpg") + "'"),
               "");
+    folder.Write("late.mpg", WithStamps(folder.Read("late.mpg"), [](std::size_t, Stamps& stamps) {
+                     constexpr std::int64_t later = StampsPerSecond / 2;  // as some programs begin
+                     (stamps.shown ? *stamps.shown : stamps.clock) += later;
+                     if (stamps.shown && stamps.decoded) *stamps.decoded += later;
+                 }));
     const auto late = Open(folder.Native("late.mpg"));
     std::vector<int> expected(11, 0);
     for (const int number : GrayNumbers(0, 100)) expected.push_back(number);
