@@ -100,7 +100,6 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
         lastClock_ = item.clock;
         return axis_.SetClock(item.clock);
     }
-    if (item.kind == ProgramItem::Kind::SystemHeader) return AddSystemHeader(payload);
     if (item.kind != ProgramItem::Kind::Packet) return;
     Track* track = standsIn ? FirstSound() : FindTrack(item.stream);
     if (!track) {
@@ -207,15 +206,6 @@ bool MpegIndex::StandsIn(FileWindow& file, const ProgramItem& item) {
     return true;
 }
 
-void MpegIndex::AddSystemHeader(std::span<const BYTE> data) {
-    // Six bytes of bounds, then three for each stream.
-    for (std::size_t at = 6; at + 3 <= data.size() && (data[at] & 0x80) != 0; at += 3) {
-        const int number = data[at];
-        if (!IsSoundStream(number) && !IsPictureStream(number)) continue;
-        if (std::find(announced_.begin(), announced_.end(), number) == announced_.end()) announced_.push_back(number);
-    }
-}
-
 void MpegIndex::BeginFilm() {
     for (const auto& track : tracks_) {
         if (track->pictures) track->pictures->BeginFilm();
@@ -317,17 +307,7 @@ bool MpegIndex::AreStreamsFound() const {
     const bool hasSound =
         std::any_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->sound.has_value(); });
     const bool hasBoth = hasSound && HasPictures();
-    if (position_ - begin_ >= (hasBoth ? UsualHeadBytes : LongestHeadBytes)) return true;
-    if (kind_ != Kind::Program) return hasKnown;
-    // Some films announce each stream only where it begins, and those in private packets have no announcement.
-    const bool hasPrivate =
-        std::any_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return IsPrivateSound(track->number); });
-    return hasBoth && !announced_.empty() && !hasPrivate &&
-           std::all_of(tracks_.begin(), tracks_.end(), [](const auto& track) { return track->IsKnown(); }) &&
-           std::all_of(announced_.begin(), announced_.end(), [this](int number) {
-               return std::any_of(tracks_.begin(), tracks_.end(),
-                                  [&](const auto& track) { return track->number == number; });
-           });
+    return position_ - begin_ >= (hasBoth ? UsualHeadBytes : LongestHeadBytes) || (kind_ != Kind::Program && hasKnown);
 }
 
 std::vector<MpegIndex::Stream> MpegIndex::ReadStreams(FileWindow& file) {

@@ -77,7 +77,6 @@ private:
     bool GoesOn(FileWindow& file, std::int64_t position);
     void FindPicture(FileWindow& file, std::int64_t position, int stream);
     void CheckProtection(std::span<const BYTE> pictures);
-    void AddSystemHeader(std::span<const BYTE> data);
     void BeginFilm();
     void AwaitSound();
     void BeginCount();
@@ -108,7 +107,6 @@ private:
     std::int64_t soundPosition_ = -1;            ///< where the first sound goes on for sure
     std::optional<std::int64_t> beginStamp_;
     std::vector<std::unique_ptr<Track>> tracks_;
-    std::vector<int> announced_;  ///< numbers of streams in system headers
     bool hasUnreadablePictures_ = false;
     bool hasUnreadableSound_ = false;
 };

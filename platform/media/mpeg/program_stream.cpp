@@ -6,7 +6,6 @@ namespace {
 
 constexpr BYTE ProgramEnd = 0xB9;
 constexpr BYTE PackHeader = 0xBA;
-constexpr BYTE SystemHeader = 0xBB;
 constexpr std::size_t LongestPacket = 6 + 0xFFFF;
 constexpr std::size_t CheckSumBytes = 4;
 constexpr BYTE SectorMark[] = {0, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0};
@@ -107,12 +106,6 @@ ProgramItem ReadProgramItem(FileWindow& file, std::int64_t position) {
         end = std::min(cut, end);
     }
     item.next += static_cast<std::int64_t>(end);
-    if (code == SystemHeader) {
-        item.kind = ProgramItem::Kind::SystemHeader;
-        item.payload = position + 6;
-        item.size = static_cast<std::uint32_t>(end - 6);
-        return item;
-    }
     if (code != PrivateStream && !IsSoundStream(code) && !IsPictureStream(code)) return item;
 
     std::size_t begin = 6 + ReadPacketHeader(data.subspan(6, end - 6), item.stamp);

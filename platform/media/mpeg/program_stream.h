@@ -35,7 +35,7 @@ constexpr int SoundNumber(int stream) { return stream & (IsSoundStream(stream) ?
 
 /// What stands at one place of the file.
 struct ProgramItem {
-    enum class Kind { End, Pack, SystemHeader, Packet, Other };
+    enum class Kind { End, Pack, Packet, Other };
     Kind kind = Kind::End;
     std::int64_t position = 0;
     std::int64_t next = 0;
