@@ -11,7 +11,7 @@ constexpr std::int64_t EndingBytes = 1 << 18;
 constexpr std::int64_t LongestEndingBytes = 1 << 23;
 
 /// So many bytes tell how fast the clock goes at their place.
-constexpr std::int64_t NearBytes = 1 << 19;
+constexpr std::int64_t NearBytes = 1 << 17;
 
 /// Places of a file at which its clocks are looked at.
 constexpr int Parts = 32;

@@ -714,15 +714,15 @@ TEST(MpegFilm, LengthsAreKnownBeforeTheFilmIsRead) {
 
 TEST(MpegFilm, ManyShortRecordingsOfADiscAreAsLongAsTheyAreTogether) {
     TestFolder folder;
-    ASSERT_EQ(MakeFilm("-f lavfi -i \"testsrc=s=352x288:r=25:d=8,noise=alls=60:allf=t\" -c:v mpeg2video -b:v 1M "
+    ASSERT_EQ(MakeFilm("-f lavfi -i \"testsrc=s=352x288:r=25:d=2,noise=alls=60:allf=t\" -c:v mpeg2video -b:v 1M "
                        "-maxrate 1M -bufsize 1M -muxrate 10080000 -f vob '" +
                        folder.Native("clip.vob") + "'"),
               "");
     const std::string clip = folder.Read("clip.vob");
     std::string disc;
-    for (int i = 0; i < 44; ++i) disc += clip;
+    for (int i = 0; i < 176; ++i) disc += clip;
     folder.Write("disc.vob", disc);
-    EXPECT_NEAR(static_cast<double>(Open(folder.Native("disc.vob"))->Length(0)), 44 * 200, 900);
+    EXPECT_NEAR(static_cast<double>(Open(folder.Native("disc.vob"))->Length(0)), 176 * 50, 900);
 }
 
 TEST(MpegFilm, SongsAreAsLongAsTheyWereBeforeCoding) {
