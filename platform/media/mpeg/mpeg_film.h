@@ -8,6 +8,11 @@
 #include "platform/base/file.h"
 #include "platform/media/mpeg/mpeg_headers.h"
 
+// The way of a picture or sound: program_stream finds the packets of a stream, picture_track and sound_track the coded
+// units in them, each with its place on the film's time_axis. mpeg_index keeps these places, and reads on as far as
+// somebody asks. unit_reader fetches the bytes of a unit, and picture_reader or sound_reader decodes them. How long a
+// film is that nobody has read whole, film_length estimates.
+
 class FileWindow;
 class FilmLengths;
 class MpegIndex;

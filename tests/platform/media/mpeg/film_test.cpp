@@ -196,7 +196,7 @@ TEST(MpegFilm, DamagedFilmsKeepTheirTime) {
     EXPECT_LT(rest.size(), 80u);
     EXPECT_EQ(rest, GrayNumbers(100 - static_cast<int>(rest.size()), static_cast<int>(rest.size())));
     // Copies of scratched discs, and unfinished downloads, have zeros there.
-    EXPECT_EQ(lastOf("zeros.mpg", std::string(third, '\0') + whole.substr(third + 777)), rest);
+    EXPECT_EQ(lastOf("zeros.mpg", std::string(1 << 17, '\0') + whole.substr(third + 777)), rest);
     // What was lost shows the last picture.
     EXPECT_EQ(lastOf("gap.mpg", whole.substr(0, third) + whole.substr(third + 90000)).size(), 100u);
     // A film that breaks off has its last frame wherever one comes from.
