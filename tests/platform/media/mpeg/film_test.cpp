@@ -578,6 +578,17 @@ TEST(MpegFilm, RecordingsOfADiscMayDifferInTheCodingOfTheirSound) {
     }
 }
 
+TEST(MpegFilm, AFurtherSoundOfALaterRecordingDoesntReplaceTheFirst) {
+    TestFolder folder;
+    const std::string coding = "-c:v mpeg2video -c:a mp2 -f vob -map 0:v -map 1:a ";
+    MakeGrayFilm(folder.Native("one.vob"), "25", 2, coding);
+    MakeGrayFilm(folder.Native("two.vob"), "25", 2, coding + "-map 1:a -filter:a:0 volume=0");
+    folder.Write("disc.vob", folder.Read("one.vob") + folder.Read("two.vob"));
+    Sound sound(Open(folder.Native("disc.vob")));
+    EXPECT_GT(Loudest(sound.Read(48000, 24000)), 2000);
+    EXPECT_EQ(Loudest(sound.Read(105000, 80000)), 0);
+}
+
 TEST(MpegFilm, ADamagedFirstFrameOfSoundIsSilent) {
     TestFolder folder;
     ASSERT_EQ(MakeFilm("-f lavfi -i sine=440:r=48000:d=1 -ac 2 -c:a ac3 -b:a 192k '" + folder.Native("film.ac3") + "'"),
