@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/media/ffmpeg/stream_facts.h"
+#include "platform/media/ffmpeg/misread_streams.h"
 
 namespace {
 

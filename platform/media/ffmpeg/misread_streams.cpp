@@ -1,4 +1,4 @@
-#include "platform/media/ffmpeg/stream_facts.h"
+#include "platform/media/ffmpeg/misread_streams.h"
 
 #include <algorithm>
 #include <span>
