@@ -139,7 +139,7 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
     if (name == "dv") FindLateSound(*format_);
     if (name.starts_with("mov") && !HasOtherFiles()) {
         isUnfinished_ = MeasureFragments(*format_);
-        BoundSound(*format_);
+        MendClocks(*format_);
     }
 }
 

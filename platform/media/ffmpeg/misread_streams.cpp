@@ -1,6 +1,7 @@
 #include "platform/media/ffmpeg/misread_streams.h"
 
 #include <algorithm>
+#include <climits>
 #include <span>
 
 namespace {
@@ -53,16 +54,18 @@ bool MeasureFragments(AVFormatContext& movie) {
     return isUnfinished;
 }
 
-void BoundSound(AVFormatContext& movie) {
-    constexpr int leastBytes = 10;  // a second
-    const std::int64_t longest = avio_size(movie.pb) / leastBytes;
+void MendClocks(AVFormatContext& movie) {
+    constexpr int longest = 10;  // seconds
+    if (movie.duration <= 0) return;
     for (AVStream* const stream : std::span(movie.streams, movie.nb_streams)) {
-        const AVCodecParameters& codec = *stream->codecpar;
-        const bool isSound = codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.sample_rate > 0;
-        if (!isSound || av_compare_ts(stream->duration, stream->time_base, longest, {1, 1}) <= 0) continue;
         const std::int64_t packets = avformat_index_get_entries_count(stream);
-        stream->duration =
-            av_rescale_q(packets * std::max(codec.frame_size, 1), {1, codec.sample_rate}, stream->time_base);
+        const auto isBeyond = [&](std::int64_t length, AVRational unit) {
+            return av_compare_ts(stream->duration, stream->time_base, length, unit) > 0;
+        };
+        if (packets == 0 || !isBeyond(packets * longest, {1, 1}) || !isBeyond(movie.duration, {10, AV_TIME_BASE}))
+            continue;
+        const double seconds = static_cast<double>(movie.duration) / AV_TIME_BASE;
+        stream->time_base = av_d2q(seconds / static_cast<double>(stream->duration), INT_MAX);
     }
 }
 

@@ -12,9 +12,9 @@ void FindLateSound(AVFormatContext& tape);
 /// recording is missing.
 bool MeasureFragments(AVFormatContext& movie);
 
-/// A damaged clock makes days of a song, and all films behind it would wait. No sound takes so few bytes: then its
-/// packets tell how long it is.
-void BoundSound(AVFormatContext& movie);
+/// A damaged clock makes days of a track, and all films behind it would wait. Its packets then seem to last longer than
+/// any, and the movie's header tells how long all of it is.
+void MendClocks(AVFormatContext& movie);
 
 /// Whether the index has packets that go beyond the file.
 bool HasDamagedSizes(const AVFormatContext& movie);

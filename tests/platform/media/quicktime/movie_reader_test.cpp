@@ -218,13 +218,29 @@ TEST_F(MovieReading, BoundsLengthsThatNobodyCanCount) {
     EXPECT_GT(movie.duration, 0);
 }
 
-TEST_F(MovieReading, ADamagedClockMakesNoDaysOfASong) {
-    ASSERT_EQ(MakeFilm("-f lavfi -i sine=r=8000:d=2 -c:a aac '" + folder.Native("song.m4a") + "'"), "");
-    std::string song = folder.Read("song.m4a");
-    song[song.find("mdhd") + 16] = '\xC5';
-    folder.Write("song.m4a", song);
-    ASSERT_EQ(OpenMovie(folder.Path("song.m4a"), &movie), S_OK);
-    EXPECT_NEAR(static_cast<double>(movie.tracks.at(0).count), 16000, 8000);
+TEST_F(MovieReading, ADamagedClockMakesNoDaysOfAFilm) {
+    ASSERT_EQ(
+        MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=2 -f lavfi -i sine=r=8000:d=2 -bf 0 -c:a aac -use_editlist 0 '" +
+                 folder.Native("film.mp4") + "'"),
+        "");
+    const std::string film = folder.Read("film.mp4");
+    for (const std::size_t clock : {film.find("mdhd"), film.rfind("mdhd")}) {
+        std::string damaged = film;
+        damaged[clock + 16] = '\xC5';
+        folder.Write("film.mp4", damaged);
+        ASSERT_EQ(OpenMovie(folder.Path("film.mp4"), &movie), S_OK);
+        EXPECT_NEAR(static_cast<double>(movie.tracks.at(0).count), 20, 1);
+        EXPECT_NEAR(static_cast<double>(movie.tracks.at(1).count), 16000, 2000);
+    }
+}
+
+/// Recorders that wait for a voice store nothing meanwhile.
+TEST_F(MovieReading, SoundGoesOnBehindALongPause) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=r=8000:d=4 -af 'asetpts=PTS+gt(T\\,2)*3600/TB' -c:a aac '" +
+                       folder.Native("call.m4a") + "'"),
+              "");
+    ASSERT_EQ(OpenMovie(folder.Path("call.m4a"), &movie), S_OK);
+    EXPECT_NEAR(static_cast<double>(movie.tracks.at(0).count) / 8000, 3604, 1);
 }
 
 TEST_F(MovieReading, FragmentsFindTheirDataBehindWhatWasInserted) {
