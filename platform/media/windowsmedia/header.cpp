@@ -28,7 +28,7 @@ std::u16string TextOf(std::span<const BYTE> bytes) {
     return text;
 }
 
-/// Fewer where the file ends before.
+/// Fewer where the file ends earlier.
 std::vector<BYTE> BytesAt(HANDLE file, std::size_t place, DWORD count) {
     std::vector<BYTE> bytes(count);
     const auto wanted = static_cast<LONGLONG>(place);
@@ -39,15 +39,16 @@ std::vector<BYTE> BytesAt(HANDLE file, std::size_t place, DWORD count) {
     return bytes;
 }
 
-/// Some programs write a shorter header over an old one, and leave the rest of that in front of the data.
+/// Some programs write a shorter header over an old one, and leave the rest of that in front of the data. 0 for files
+/// without any.
 std::size_t FindData(HANDLE file, std::size_t headerEnd) {
     const auto* const id = reinterpret_cast<const BYTE*>(&AsfId::Data);
-    for (const DWORD most : {DWORD{sizeof(GUID)}, LargestHeader}) {
-        const std::vector<BYTE> bytes = BytesAt(file, headerEnd, most);
+    for (const auto& [begin, most] : {std::pair{headerEnd, DWORD{sizeof(GUID)}}, {std::size_t{0}, LargestHeader}}) {
+        const std::vector<BYTE> bytes = BytesAt(file, begin, most);
         const auto found = std::search(bytes.begin(), bytes.end(), id, id + sizeof(GUID));
-        if (found != bytes.end()) return headerEnd + static_cast<std::size_t>(found - bytes.begin());
+        if (found != bytes.end()) return begin + static_cast<std::size_t>(found - bytes.begin());
     }
-    return headerEnd;
+    return 0;
 }
 
 bool IsDescription(std::u16string_view name) {
@@ -257,15 +258,16 @@ ULONGLONG WMAttribute::AsNumber() const {
 
 HRESULT AsfHeader::Read(HANDLE file) {
     *this = {};
-    constexpr DWORD firstObject = 30;
+    constexpr DWORD firstObject = 30;  // behind id, size and count
     const std::vector<BYTE> start = BytesAt(file, 0, firstObject);
     AsfReader top(start);
     const GUID id = top.Take<GUID>();
     const auto bytes = top.Take<ULONGLONG>();
     if (id != AsfId::Header || bytes < firstObject || bytes > LargestHeader) return NS_E_INVALID_DATA;
-    end = static_cast<std::size_t>(bytes);
-    size = FindData(file, end);
-    const std::vector<BYTE> data = BytesAt(file, firstObject, static_cast<DWORD>(bytes) - firstObject);
+    size = FindData(file, static_cast<std::size_t>(bytes));
+    if (size < firstObject) return NS_E_INVALID_DATA;
+    end = std::min(size, static_cast<std::size_t>(bytes));
+    const std::vector<BYTE> data = BytesAt(file, firstObject, static_cast<DWORD>(end) - firstObject);
     AsfReader reader(data);
     AsfObject object;
     while (reader.TakeObject(&object)) Parse(object);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -12,7 +11,6 @@
 /// Not a file of this kind, or a damaged one.
 constexpr HRESULT NS_E_INVALID_DATA = MakeHresult(0x8004E00B);
 constexpr HRESULT NS_E_FILE_OPEN_FAILED = MakeHresult(0x8004E007);
-constexpr HRESULT NS_E_FILE_WRITE = MakeHresult(0x8004E009);
 /// The file has no attribute, marker or command of that name or number.
 constexpr HRESULT ASF_E_NOTFOUND = MakeHresult(0x8004E00A);
 

@@ -116,6 +116,18 @@ TEST_F(WMStrangeFile, TheDataAreFoundBehindTheRestOfAnOldHeader) {
     EXPECT_EQ(ReadSome(*Open("film.wmv").Get()), S_OK);
 }
 
+TEST_F(WMStrangeFile, NewTextsSpareTheFilmBehindAHeaderOfWrongSize) {
+    std::string film = folder.Read("film.wmv");
+    film[sizeof(GUID) + 1] ^= 0x04;  // a kilobyte more
+    folder.Write("film.wmv", film);
+    ComPtr<IWMMetadataEditor> editor;
+    WMCreateEditor(editor.Out());
+    ASSERT_EQ(editor->Open(ToWide(folder.Path("film.wmv")).c_str()), S_OK);
+    ASSERT_EQ(editor->Flush(), S_OK);
+    ASSERT_TRUE(Open("film.wmv"));
+    EXPECT_EQ(CountPictures(), 25);
+}
+
 /// Few recordings keep to the bit rate that their header announces.
 TEST_F(WMStrangeFile, ARecordingThatWasNeverFinishedIsAsLongAsItsPictures) {
     MakeGrayFilm(folder.Native("film.wmv"), "25", 3, "-c:v wmv2 -an -f asf - >");
