@@ -1,17 +1,16 @@
 #include "platform/media/quicktime/film_timing.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdio>
-#include <numeric>
 #include <span>
 #include <utility>
 #include <vector>
 
+#include "platform/media/ffmpeg/steady_rate.h"
+
 namespace {
 
-constexpr double LowestRate = 1e-6;
 constexpr double HighestRate = 1000;
 constexpr AVRational Still{0, 1};
 
@@ -21,8 +20,11 @@ void SpreadGroups(std::vector<std::int64_t>& times, std::int64_t moment) {
     for (auto first = times.begin(); first != times.end();) {
         auto next = std::adjacent_find(first, times.end(), isBehind);
         if (next != times.end()) ++next;
-        const bool isFirst = first == times.begin(), isGroup = next - first > 1 && next != times.end();
-        const std::int64_t length = !isFirst ? *first - first[-1] : isGroup ? *next - *first : 0;
+        // The first picture has no time before it, or one that was cut off at zero. The group behind it lasts as long
+        // as the next one.
+        const bool isEarly = first - times.begin()<2, isGroup = next - first> 1 && next != times.end();
+        const auto previous = first == times.begin() ? first : std::prev(first);
+        const std::int64_t length = isEarly && isGroup ? *next - *first : *first - *previous;
         const std::int64_t before = *first - length;
         for (std::int64_t i = 0, count = next - first; i < count; ++i)
             first[i] = before + av_rescale(length, i + 1, count);
@@ -32,61 +34,13 @@ void SpreadGroups(std::vector<std::int64_t>& times, std::int64_t moment) {
 
 /// From one picture to the next, in the stream's unit. Only the index tells, where there is one: films are large.
 std::vector<std::int64_t> PictureTimes(AVStream& stream) {
-    std::vector<std::int64_t> times;
-    for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i) {
-        const AVIndexEntry* const entry = avformat_index_get_entry(&stream, i);
-        if (!(entry->flags & AVINDEX_DISCARD_FRAME)) times.push_back(entry->timestamp);
-    }
+    std::vector<std::int64_t> times, shown;
+    for (int i = 0; i < avformat_index_get_entries_count(&stream); ++i)
+        times.push_back(avformat_index_get_entry(&stream, i)->timestamp);
     SpreadGroups(times, av_rescale_q(1, {1, 1000}, stream.time_base));
-    return times;
-}
-
-/// Clocks with coarse units make rates a little odd. A usual one is meant where both end at the same picture.
-AVRational SimpleRate(double rate, double seconds) {
-    const int whole = static_cast<int>(std::lround(rate)), television = static_cast<int>(std::lround(rate * 1.001));
-    const bool hasTelevision = television > 0 && (television % 12 == 0 || television % 15 == 0);
-    const double wholeError = std::abs(whole - rate), televisionError = std::abs(television / 1.001 - rate);
-    const bool isTelevision = hasTelevision && televisionError < wholeError;
-    if (whole < 1 || (isTelevision ? televisionError : wholeError) * seconds > 0.25) return av_d2q(rate, 1'000'000);
-    return isTelevision ? AVRational{television * 1000, 1001} : AVRational{whole, 1};
-}
-
-/// Pictures wander around their frames. How far most lie behind the frames that the first one begins: a whole frame
-/// where one is missing, and 0 where they go by another rate.
-double UsualDelay(const std::vector<std::int64_t>& times, double frameLength) {
-    constexpr std::size_t enough = 200;
-    if (times.empty()) return 0;
-    std::vector<double> delays(std::min(times.size(), enough));
-    for (std::size_t i = 0; i < delays.size(); ++i)
-        delays[i] = static_cast<double>(times[i] - times.front()) - static_cast<double>(i) * frameLength;
-    std::ranges::sort(delays);
-    return delays.back() - delays.front() > frameLength * 1.1 ? 0 : delays[delays.size() / 2];
-}
-
-/// Whether SteadyPictures loses hardly a picture at that rate, and all come about when they shall, also the end.
-bool Serves(AVRational rate, const std::vector<std::int64_t>& times, const AVStream& stream) {
-    constexpr std::ptrdiff_t hardly = 300;  // one in so many: every ten seconds of most films
-    constexpr double latestShown = 0.75;    // in frames, of one that the next has overtaken
-    constexpr double latest = 0.06;         // in seconds
-    // Phones leave what surrounds slow motion with all that the camera took. No screen shows that.
-    constexpr double shortestSeen = 0.01;
-    const double unit = av_q2d(stream.time_base), length = 1 / (unit * av_q2d(rate));
-    const double begin = static_cast<double>(times.front()) + UsualDelay(times, length);
-    const auto placeOf = [&](std::int64_t time) { return (static_cast<double>(time) - begin) / length; };
-    const auto isInStep = [&](std::int64_t time) {
-        return std::abs(std::remainder(placeOf(time), 1)) * length * unit < latest;
-    };
-    std::ptrdiff_t lost = 0;
-    double last = std::round(placeOf(times.front()));
-    for (std::size_t i = 1; i < times.size(); ++i) {
-        const double place = placeOf(times[i]), frame = std::max(std::round(place), last + 1);
-        if (frame - place <= latestShown)
-            last = frame;
-        else
-            lost += static_cast<double>(times[i] - times[i - 1]) * unit > shortestSeen;
-    }
-    return lost * hardly <= std::ssize(times) && std::ranges::all_of(times, isInStep) &&
-           isInStep(times.front() + std::max<std::int64_t>(stream.duration, 0));
+    for (int i = 0; i < std::ssize(times); ++i)
+        if (!(avformat_index_get_entry(&stream, i)->flags & AVINDEX_DISCARD_FRAME)) shown.push_back(times[i]);
+    return shown;
 }
 
 /// Where the index has fewer than two pictures.
@@ -99,30 +53,6 @@ AVRational StatedRate(const AVStream& stream, bool isStill) {
     const AVRational stated = hasMean ? stream.avg_frame_rate : stream.r_frame_rate;
     const bool isOdd = isStill || stated.num <= 0 || stated.den <= 0 || av_q2d(stated) > HighestRate;
     return isOdd ? Still : av_d2q(av_q2d(stated), 1'000'000);
-}
-
-/// The film's own rate if that serves, and else the lowest usual one that does: phones take fewer pictures when the
-/// light fades, recorders of screens as many as something moves, and slides stay for any time.
-AVRational RateOf(const std::vector<std::int64_t>& times, const AVStream& stream) {
-    if (times.size() < 2) return StatedRate(stream, times.size() == 1 && stream.nb_frames <= 1);
-    std::vector<double> gaps(times.size());
-    std::adjacent_difference(times.begin(), times.end(), gaps.begin());
-    gaps.erase(gaps.begin());
-    const auto middle = gaps.begin() + std::ssize(gaps) / 2;
-    std::ranges::nth_element(gaps, middle);
-    // Its own one is the mean without pauses and bursts.
-    std::erase_if(gaps, [usual = *middle](double gap) { return gap < usual * 0.5 || gap > usual * 1.5; });
-    const double seconds = std::accumulate(gaps.begin(), gaps.end(), 0.0) * av_q2d(stream.time_base);
-    const double mean = static_cast<double>(gaps.size()) / seconds;
-    if (!(mean >= LowestRate && mean <= HighestRate)) return Still;
-    const auto serves = [&](AVRational rate) { return Serves(rate, times, stream); };
-    const AVRational own = SimpleRate(mean, seconds);
-    // Slow films whose end lies within a picture move evenly at a multiple of their rate.
-    const AVRational multiple = av_mul_q(own, {static_cast<int>(std::ceil(10 / av_q2d(own))), 1});
-    // Those of television come second: films with 30 a second would lose one every half a minute.
-    const AVRational rates[] = {own,           multiple, {10, 1}, {12, 1},       {15, 1}, {24, 1},
-                                {24000, 1001}, {25, 1},  {30, 1}, {30000, 1001}, {50, 1}, {60, 1}};
-    return *std::find_if(std::begin(rates), std::end(rates) - 1, serves);
 }
 
 /// Where pictures are stored in another order, the track's length leaves out pauses between the last ones.
@@ -224,11 +154,13 @@ double EndOf(const AVFormatContext& container, AVStream& stream, LONGLONG begin)
 PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end, const TrackEdits* edits) {
     std::vector<std::int64_t> times = PictureTimes(stream);
     if (edits) times = edits->InFilm(times, av_q2d(stream.time_base));
-    const AVRational rate = RateOf(times, stream);
-    if (rate.num == 0) return {rate, 1};
-    const double perSecond = av_q2d(rate);
+    const SteadyRate steady =
+        times.size() < 2 ? SteadyRate{StatedRate(stream, times.size() == 1 && (edits || stream.nb_frames <= 1))}
+                         : SteadyRateOf(times, stream.duration, stream.time_base);
+    if (steady.rate.num == 0) return {steady.rate, 1};
+    const double perSecond = av_q2d(steady.rate);
     const double whole = EndWithPauses(container, stream, times.size(), perSecond, end);
-    return {rate,
+    return {steady.rate,
             std::max<LONGLONG>({std::llround(whole * perSecond), CountToLast(times, stream, perSecond, end), 1LL}),
-            UsualDelay(times, 1 / (perSecond * av_q2d(stream.time_base)))};
+            steady.delay};
 }

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "platform/base/clock.h"
-#include "platform/base/text.h"
 #include "platform/base/time_units.h"
 #include "platform/media/ffmpeg/decoded_sound.h"
 #include "platform/media/ffmpeg/steady_pictures.h"
@@ -84,6 +83,11 @@ WM_OUTPUT_PROPS SoundOutput(const AVCodecParameters& codec) {
     return output;
 }
 
+/// Rounded down: a film would have one picture less otherwise.
+LONGLONG TimeOfPicture(AVRational rate) {
+    return av_rescale_q_rnd(1, av_inv_q(rate), {1, UnitsPerSecond}, AV_ROUND_DOWN);
+}
+
 WM_OUTPUT_PROPS PictureOutput(const AVStream& stream, AVRational rate) {
     WM_OUTPUT_PROPS output;
     const AVCodecParameters& codec = *stream.codecpar;
@@ -94,8 +98,7 @@ WM_OUTPUT_PROPS PictureOutput(const AVStream& stream, AVRational rate) {
     picture.biPlanes = 1;
     picture.biBitCount = 24;
     picture.biSizeImage = static_cast<DWORD>((codec.width * 3 + 3) / 4 * 4 * codec.height);
-    // Rounded down: a film would have one picture less otherwise.
-    output.averageTime = av_rescale_q_rnd(1, av_inv_q(rate), {1, UnitsPerSecond}, AV_ROUND_DOWN);
+    output.averageTime = TimeOfPicture(rate);
     const AVRational shape = stream.sample_aspect_ratio.num ? stream.sample_aspect_ratio : codec.sample_aspect_ratio;
     if (shape.num > 0 && shape.den > 0) output.pixelAspect = av_q2d(shape);
     return output;
@@ -126,8 +129,14 @@ FilePatches PatchesOf(const AsfHeader& header) {
 
 void FindTracks(AsfFilm& film) {
     const MediaContainer container(film.path.c_str(), Readers, PatchesOf(film.header));
-    MeasureRates(container, film.path, PatchesOf(film.header));
     film.tracks = TracksOf(container.get(), &film.header);
+    for (AsfTrack& track : film.tracks) {
+        if (track.output.isSound) continue;
+        const SteadyRate steady = MeasuredRate(container, film.header, track);
+        track.rate = steady.rate;
+        track.delay = steady.delay;
+        track.output.averageTime = TimeOfPicture(steady.rate);
+    }
     const FilmTiming timing = TimingOf(container, film.header, film.tracks);
     film.begin = timing.begin;
     // Less than that is the delay of a codec, and whoever set a marker knew nothing of it.
@@ -148,6 +157,7 @@ public:
                     {.readers = Readers,
                      .stream = track.index,
                      .begin = film_->begin / 10,
+                     .delay = track.delay,
                      .patches = PatchesOf(film_->header)},
                     track.rate) {}
 
@@ -265,7 +275,7 @@ std::vector<AsfTrack> TracksOf(const AVFormatContext* container, const AsfHeader
         if (header && found == outputs.end()) continue;
         AsfTrack track{.stream = header ? **found : FactsOf(stream), .index = static_cast<int>(i)};
         if (track.stream.isVideo && HasSize(codec)) {
-            track.rate = RateOf(track.stream, stream);
+            track.rate = AnnouncedRate(track.stream, stream);
             track.output = PictureOutput(stream, track.rate);
         } else if (track.stream.isSound && codec.sample_rate > 0 && codec.ch_layout.nb_channels > 0) {
             track.output = SoundOutput(codec);

@@ -12,6 +12,7 @@ struct AsfTrack {
     AsfStream stream;
     int index = 0;          ///< of FFmpeg's stream
     AVRational rate{0, 1};  ///< of pictures
+    double delay = 0;       ///< of pictures: see SteadyRate
     int frameSamples = 1;   ///< of coded sound
     WM_OUTPUT_PROPS output;
 };

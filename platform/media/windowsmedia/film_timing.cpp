@@ -1,8 +1,6 @@
 #include "platform/media/windowsmedia/film_timing.h"
 
 #include <algorithm>
-#include <cmath>
-#include <numeric>
 #include <span>
 #include <utility>
 
@@ -14,7 +12,6 @@ namespace {
 constexpr AVRational Units{1, UnitsPerSecond};
 constexpr AVRational UsualRate{15, 1};
 constexpr int HighestRate = 240;
-constexpr LONGLONG ShortestSlide = UnitsPerSecond / 2;
 constexpr LONGLONG LongestSlide = 3600 * UnitsPerSecond;
 constexpr LONGLONG LongestSilence = 60 * UnitsPerSecond;  ///< behind the last packet of a film with sound
 /// Beyond that a rate that was guessed from the packets is mostly that of their time stamps.
@@ -24,22 +21,44 @@ bool IsReasonable(AVRational rate, int highest = HighestRate) {
     return rate.num > 0 && rate.den > 0 && av_cmp_q(rate, {1, 1000}) > 0 && av_cmp_q(rate, {highest, 1}) <= 0;
 }
 
-/// The time of one picture has 7 places; most rates are simple fractions.
-AVRational RateOf(LONGLONG averageTime) {
+/// What the header says. The time of one picture has 7 places there, and most rates are simple fractions.
+AVRational StatedRate(const AsfStream& facts) {
+    if (facts.averageTime <= 0) return {0, 1};
     for (const AVRational rate : {AVRational{24000, 1001}, {30000, 1001}, {60000, 1001}})
-        if (std::abs(av_rescale_q(1, av_inv_q(rate), Units) - averageTime) <= 1) return rate;
+        if (std::abs(av_rescale_q(1, av_inv_q(rate), Units) - facts.averageTime) <= 1) return rate;
     AVRational rate;
-    av_reduce(&rate.num, &rate.den, UnitsPerSecond, averageTime, 100000);
-    return rate;
-}
-
-bool HasRate(const AVStream& stream) {
-    return IsReasonable(stream.r_frame_rate, HighestGuessedRate) || IsReasonable(stream.avg_frame_rate);
+    av_reduce(&rate.num, &rate.den, UnitsPerSecond, facts.averageTime, 100000);
+    return IsReasonable(rate) ? rate : AVRational{0, 1};
 }
 
 std::optional<LONGLONG> StartOf(const AVStream& stream) {
     if (stream.start_time == AV_NOPTS_VALUE) return {};
     return av_rescale_q(stream.start_time, stream.time_base, Units);
+}
+
+/// Only packets tell when pictures come, and films are large: those of a few seconds from several places do.
+std::vector<std::int64_t> PictureTimes(const MediaContainer& container, int stream, LONGLONG length) {
+    constexpr int places = 4;
+    constexpr std::size_t first = 200, others = 50;
+    constexpr int mostPackets = 2000;  // slides stay for minutes
+    std::vector<std::int64_t> times;
+    const PacketPtr packet = NewPacket();
+    bool hasMore = true;
+    for (int place = 0; place < places && hasMore; ++place) {
+        const std::int64_t from = av_rescale_q(length / places * place, Units, AV_TIME_BASE_Q);
+        if (place > 0) av_seek_frame(container.get(), -1, from, AVSEEK_FLAG_BACKWARD);
+        const std::size_t enough = times.size() + (place == 0 ? first : others);
+        for (int i = 0; i < mostPackets && times.size() < enough && hasMore; ++i) {
+            hasMore = av_read_frame(container.get(), packet.get()) >= 0;
+            if (packet->stream_index == stream && packet->pts != AV_NOPTS_VALUE) times.push_back(packet->pts);
+            av_packet_unref(packet.get());
+        }
+    }
+    av_seek_frame(container.get(), -1, 0, AVSEEK_FLAG_BACKWARD);
+    std::ranges::sort(times);
+    const auto twice = std::ranges::unique(times);
+    times.erase(twice.begin(), twice.end());
+    return times;
 }
 
 /// With the first picture, or with sound that is heard before there is anything to see. The first frames of the codec
@@ -103,47 +122,22 @@ LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header, LONGLON
 
 }  // namespace
 
-AVRational RateOf(const AsfStream& facts, const AVStream& stream) {
-    // A damaged rate would leave out most pictures.
-    const auto isFarBelow = [&](AVRational rate) {
-        return IsReasonable(stream.avg_frame_rate) && av_q2d(stream.avg_frame_rate) > 4 * av_q2d(rate);
-    };
-    if (facts.averageTime > 0)
-        if (const AVRational rate = RateOf(facts.averageTime); IsReasonable(rate) && !isFarBelow(rate)) return rate;
-    if (!HasRate(stream)) return UsualRate;
-    return IsReasonable(stream.r_frame_rate, HighestGuessedRate) ? stream.r_frame_rate : stream.avg_frame_rate;
+AVRational AnnouncedRate(const AsfStream& facts, const AVStream& stream) {
+    if (const AVRational rate = StatedRate(facts); rate.num > 0) return rate;
+    if (IsReasonable(stream.r_frame_rate, HighestGuessedRate)) return stream.r_frame_rate;
+    return IsReasonable(stream.avg_frame_rate) ? stream.avg_frame_rate : UsualRate;
 }
 
-void MeasureRates(const MediaContainer& container, const std::string& path, const FilePatches& patches) {
-    constexpr std::size_t enough = 500;
-    const std::span streams(container->streams, container->nb_streams);
-    const auto isUnknown = [](const AVStream* stream) {
-        return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO && !HasRate(*stream);
-    };
-    if (std::ranges::none_of(streams, isUnknown)) return;
-    std::vector<std::vector<std::int64_t>> times(streams.size());
-    const MediaContainer packets(path.c_str(), container->iformat->name, patches);
-    const PacketPtr packet = NewPacket();
-    for (; av_read_frame(packets.get(), packet.get()) >= 0; av_packet_unref(packet.get())) {
-        const auto stream = static_cast<std::size_t>(packet->stream_index);
-        if (stream >= times.size() || packet->pts == AV_NOPTS_VALUE) continue;
-        times[stream].push_back(packet->pts);
-        if (times[stream].size() > enough) break;
-    }
-    for (std::size_t i = 0; i < streams.size(); ++i) {
-        if (!isUnknown(streams[i]) || times[i].size() < 2) continue;
-        std::vector<std::int64_t> gaps(times[i].size());
-        std::adjacent_difference(times[i].begin(), times[i].end(), gaps.begin());
-        gaps.erase(gaps.begin());
-        std::ranges::sort(gaps);
-        // Times are cut off to whole milliseconds.
-        const std::int64_t shortest = gaps[gaps.size() / 10];
-        const auto from = std::ranges::lower_bound(gaps, shortest - 1),
-                   to = std::ranges::upper_bound(gaps, shortest + 1);
-        const auto sum = static_cast<double>(std::accumulate(from, to, std::int64_t{0}));
-        const auto rate = static_cast<int>(std::lround(1000 * static_cast<double>(to - from) / std::max(sum, 1.0)));
-        if (rate > 0) streams[i]->avg_frame_rate = streams[i]->r_frame_rate = {rate, 1};
-    }
+SteadyRate MeasuredRate(const MediaContainer& container, const AsfHeader& header, const AsfTrack& track) {
+    AVStream& stream = *container->streams[track.index];
+    const std::int64_t length = av_rescale_q(header.Duration(), Units, stream.time_base);
+    const std::vector<std::int64_t> times = PictureTimes(container, track.index, header.Duration());
+    SteadyRate steady{track.rate};
+    if (times.size() >= 2) steady = SteadyRateOf(times, length, stream.time_base, StatedRate(track.stream));
+    if (!IsReasonable(steady.rate)) steady = {track.rate};
+    // FFmpeg takes the length of packets from there.
+    stream.r_frame_rate = steady.rate;
+    return steady;
 }
 
 FilmTiming TimingOf(const MediaContainer& container, const AsfHeader& header, const std::vector<AsfTrack>& tracks) {
@@ -153,7 +147,6 @@ FilmTiming TimingOf(const MediaContainer& container, const AsfHeader& header, co
     const LONGLONG begin = pictures == tracks.end() ? SoundBeginOf(container) : BeginOf(container, tracks, *pictures);
     const LONGLONG length = std::max<LONGLONG>(EndOf(container, header, begin) - begin, 0);
     if (pictures == tracks.end()) return {begin, length};
-    // The last picture mustn't be missing for want of a millisecond, nor the last slide because it was left early.
-    const LONGLONG time = pictures->output.averageTime, most = time < ShortestSlide ? UnitsPerMs : time - 1;
-    return {begin, std::max(length, (length + most) / time * time)};
+    const LONGLONG time = pictures->output.averageTime;
+    return {begin, std::max(length, (length + time / 2) / time * time)};
 }

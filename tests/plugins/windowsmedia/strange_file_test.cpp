@@ -135,13 +135,30 @@ TEST_F(WMStrangeFile, ARecordingThatWasNeverFinishedIsAsLongAsItsPictures) {
     EXPECT_EQ(CountPictures(), 75);
 }
 
-TEST_F(WMStrangeFile, TheLastSlideIsThereThoughItWasLeftEarly) {
-    MakeGrayFilm(folder.Native("film.wmv"), "1/2", 6, "-c:v wmv2 -c:a wmav2");
-    ChangeHeader([](AsfHeader& header) {
-        header.extension.push_back(FactsOfPictures(100'000, 2 * UnitsPerSecond));
-        header.properties.playDuration -= UnitsPerSecond;
-    });
-    EXPECT_EQ(CountPictures(), 3);
+/// What the header says of their rate is often only what the camera or the encoder was set to.
+TEST_F(WMStrangeFile, PicturesComeAtTheirOwnRate) {
+    const struct {
+        const char* what;
+        const char* pictures;  ///< of 20 seconds with 30 a second
+        LONGLONG stated;
+        LONGLONG early;  ///< by which the film ends before its last picture does
+        LONGLONG count;
+    } films[] = {
+        {"a camera that takes fewer than it says", "not(mod(n,3))", UnitsPerSecond / 15, 0, 200},
+        {"an encoder that begins with half of them", "if(lt(n,300),not(mod(n,2)),1)", UnitsPerSecond / 30, 0, 600},
+        {"an encoder that leaves some out", "mod(n+1,7)*mod(n+1,11)", UnitsPerSecond / 30, 0, 600},
+        {"slides, the last one left early", "not(mod(n,60))", 2 * UnitsPerSecond, UnitsPerSecond / 2, 195},
+    };
+    for (const auto& film : films) {
+        SCOPED_TRACE(film.what);
+        MakeGrayFilm(folder.Native("film.wmv"), "30", 20,
+                     "-vf \"select='" + std::string(film.pictures) + "'\" -fps_mode vfr -c:v wmv2 -c:a wmav2");
+        ChangeHeader([&](AsfHeader& header) {
+            header.extension.push_back(FactsOfPictures(100'000, film.stated));
+            header.properties.playDuration -= static_cast<ULONGLONG>(film.early);
+        });
+        EXPECT_EQ(CountPictures(), film.count);
+    }
 }
 
 /// Its times are those of the broadcast, and so are the lengths in its header, if they mean anything.
