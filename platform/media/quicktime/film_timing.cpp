@@ -77,8 +77,10 @@ std::int64_t LengthOf(AVStream& stream) {
     if (first >= last || stream.duration <= 0) return stream.duration;
     const std::int64_t begin = entry(last)->timestamp - entry(first)->timestamp;
     const std::int64_t gap = entry(last)->timestamp - entry(last - 1)->timestamp;
-    // One damaged number can make days of a song.
-    const bool isDamaged = begin / 10 > stream.duration + second;
+    // One damaged number can make days of a song: a single gap, or all of them.
+    std::int64_t longest = 0;
+    for (int i = first; i < last; ++i) longest = std::max(longest, entry(i + 1)->timestamp - entry(i)->timestamp);
+    const bool isDamaged = longest > std::min(begin / 2, 60 * second);
     return begin - stream.duration > second && !isDamaged ? begin + gap : stream.duration;
 }
 

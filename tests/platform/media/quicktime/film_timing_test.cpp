@@ -40,6 +40,8 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
     std::vector<double> slow = Times(18, [](int n) { return n / 3.0; });
     slow.back() = 5.75;
     longer.back() = 2;
+    std::vector<double> joined = Times(1000, [](int n) { return n / 25.0; });
+    joined.back() = 2;
     cut.back() = 3.92;
     damaged.back() = 4;
     const struct {
@@ -62,9 +64,15 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
          {30, 1},
          240,
          90000},
+        {"a phone that stores pairs behind its first picture",
+         Times(60, [](int n) { return (n + 1) / 2 * 2 / 30.0 - (n > 0) / 30.0 + (n > 0 && n % 2 == 0) / 90000.0; }),
+         {30, 1},
+         60,
+         90000},
         {"slow, with a shorter last picture", slow, {12, 1}, 69},
         {"a pause", Times(100, [](int n) { return n / 25.0 + (n >= 50) * 4; }), {25, 1}, 200},
         {"longer than its header says", longer, {25, 1}, 100},
+        {"many clips, with the length of the first", joined, {25, 1}, 1000},
         {"cut before its last pictures", cut, {25, 1}, 98},
         {"with a damaged table of times", damaged, {25, 1}, 100},
         {"a phone in fading light",
