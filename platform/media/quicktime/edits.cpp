@@ -17,6 +17,18 @@ double UnitOf(Atoms& atoms, const Atom& header) {
     return 1 / static_cast<double>(std::max<std::uint64_t>(atoms.Number(header.begin + (isLong ? 20 : 12)), 1));
 }
 
+/// Whether each picture stays long enough that one is missed which begins before the film does. FFmpeg hides it.
+bool HasSlides(Atoms& atoms, const Atom& track, const Atom& header) {
+    constexpr double shortest = 0.5;  // in seconds
+    const std::optional<Atom> sizes =
+        atoms.Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("stbl"), MovieCode("stsz")});
+    if (!sizes) return false;
+    const bool isLong = atoms.Number(header.begin, 1) == 1;
+    const std::uint64_t length = atoms.Number(header.begin + (isLong ? 24 : 16), isLong ? 8 : 4);
+    const auto pictures = static_cast<double>(atoms.Number(sizes->begin + 8));
+    return pictures > 0 && static_cast<double>(length) * UnitOf(atoms, header) / pictures > shortest;
+}
+
 std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, double filmUnit) {
     const std::optional<Atom> list = atoms.Find(track, {MovieCode("edts"), MovieCode("elst")});
     const std::optional<Atom> header = atoms.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
@@ -54,7 +66,7 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, doubl
         found->parts.push_back(edit);
     }
     // Some writers leave the rate out.
-    return moves && (isStretched || pauses) ? found : nullptr;
+    return moves && (isStretched || pauses || HasSlides(atoms, track, *header)) ? found : nullptr;
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ struct Movie {
     std::vector<MovieTrack> tracks;
     std::vector<MediaText> texts;
     std::shared_ptr<const GifFilm> gif;  ///< what a GIF file has in place of tracks that FFmpeg reads
-    FilePatches patches;                 ///< of what the file says wrongly, or FFmpeg misreads
+    FilePatches patches;  ///< what FFmpeg sees in place of what the file says wrongly, or FFmpeg misreads
 };
 
 /// E_INVALIDARG for a file that isn't one of these, or holds neither sound nor pictures. A movie that only leads to a

@@ -625,6 +625,22 @@ TEST_F(MovieReading, FilmsCutBetweenTheirKeyFramesBeginThere) {
     EXPECT_TRUE(ReadPictures("film.mov", {0}).front() == second);
 }
 
+TEST_F(MovieReading, FilmsCutWhileASlideStandsBeginWithIt) {
+    for (const int slides : {1, 4}) {
+        SCOPED_TRACE(slides);
+        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=1/4:d=" + std::to_string(slides * 4) +
+                           " -c:v mjpeg -video_track_timescale 1000 '" + folder.Native("film.mov") + "'"),
+                  "");
+        const std::vector<BYTE> last = ReadPictures("film.mov", {-1}).front();
+        std::string film = folder.Read("film.mov");
+        film.replace(film.find("elst") + 12, 8, Number(3000) + Number(slides * 4000U - 3000));
+        folder.Write("film.mov", film);
+        EXPECT_TRUE(ReadPictures("film.mov", {0}).front() == last);
+        const MovieTrack& track = movie.tracks.at(0);
+        EXPECT_EQ(track.count * track.rateDenominator, 3 * track.rateNumerator);
+    }
+}
+
 TEST_F(MovieReading, PlainSoundOfMpeg4IsReadInItsSize) {
     struct Case {
         std::string coding;
