@@ -103,7 +103,8 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
     if (item.kind != ProgramItem::Kind::Packet) return;
     Track* track = standsIn ? FirstSound() : FindTrack(item.stream);
     if (!track) {
-        if (areStreamsKnown_) return;
+        // What only a later recording has isn't the film's own.
+        if (areStreamsKnown_ || (axis_.FilmNumber() > 0 && FirstSound() && HasPictures())) return;
         track = &AddTrack(item.stream);
     }
     if (track->pictures && item.isScrambled) CheckProtection(payload);

@@ -578,12 +578,16 @@ TEST(MpegFilm, RecordingsOfADiscMayDifferInTheCodingOfTheirSound) {
     }
 }
 
+/// Whatever its number is.
 TEST(MpegFilm, AFurtherSoundOfALaterRecordingDoesntReplaceTheFirst) {
     TestFolder folder;
     const std::string coding = "-c:v mpeg2video -c:a mp2 -f vob -map 0:v -map 1:a ";
     MakeGrayFilm(folder.Native("one.vob"), "25", 2, coding);
-    MakeGrayFilm(folder.Native("two.vob"), "25", 2, coding + "-map 1:a -filter:a:0 volume=0");
-    folder.Write("disc.vob", folder.Read("one.vob") + folder.Read("two.vob"));
+    MakeGrayFilm(folder.Native("two.vob"), "25", 2, coding + "-map 1:a -filter:a:1 volume=0");
+    const std::string firstSound("\0\0\1\xC0", 4), secondSound("\0\0\1\xC1", 4);
+    std::string one = folder.Read("one.vob");
+    for (std::size_t at = 0; (at = one.find(firstSound, at)) != std::string::npos;) one.replace(at, 4, secondSound);
+    folder.Write("disc.vob", one + folder.Read("two.vob"));
     Sound sound(Open(folder.Native("disc.vob")));
     EXPECT_GT(Loudest(sound.Read(48000, 24000)), 2000);
     EXPECT_EQ(Loudest(sound.Read(105000, 80000)), 0);
