@@ -87,7 +87,10 @@ void PictureTrack::EndHeaders() {
         sequenceBytes_.assign(headers_.begin(), headers_.begin() + static_cast<std::ptrdiff_t>(headers->sequenceBytes));
         if (format_.width == 0) format_ = sequence_;
     }
-    if (sequence_.width == 0) return;
+    if (sequence_.width == 0) {
+        axis_.SetCut();
+        return;
+    }
     Count(*headers);
 
     const std::int64_t fieldTicks = TicksPerSecond * sequence_.rate.denominator / sequence_.rate.numerator / 2;
@@ -167,7 +170,7 @@ void PictureTrack::Arrange(Picture picture) {
     Unit& unit = table_.units[picture.unit];
     if (anchors_ == 0 && picture.type != PictureType::Intra) {
         unit.use = UnitUse::None;
-        axis_.SetSoundBegin(NoStamp);
+        axis_.SetCut();
         return;
     }
     if (picture.type == PictureType::Bidirectional) {
@@ -206,7 +209,7 @@ void PictureTrack::Show(const Picture& picture) {
         if (hasShown_)
             axis_.MoveTo(std::max(axis_.Now(), PlaceOf(picture) + picture.ticks));
         else
-            axis_.SetSoundBegin(NoStamp);
+            axis_.SetCut();
         return;
     }
     lastTicks_ = PlaceOf(picture);

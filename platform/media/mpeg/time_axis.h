@@ -25,6 +25,7 @@ public:
     void BeginFilm() {
         isPlaced_ = false;
         soundBegin_ = NoStamp;
+        isCut_ = false;
         filmBegin_ = now_;
         ++filmNumber_;
     }
@@ -37,10 +38,12 @@ public:
         isSure_ = agrees;
     }
     void MoveTo(std::int64_t ticks) { now_ = ticks; }
-    /// The first stamp of the sound, unless the film was cut out of another one: there, the sound in front of the first
-    /// picture belongs to pictures that are gone.
     void SetSoundBegin(std::int64_t stamp) { soundBegin_ = stamp; }
-    std::int64_t SoundBegin() const { return soundBegin_; }
+    /// The film begins with what is left of another one: the sound in front of the first picture belongs to pictures
+    /// that are gone.
+    void SetCut() { isCut_ = true; }
+    /// The first stamp of the sound, unless the film was cut.
+    std::int64_t SoundBegin() const { return isCut_ ? NoStamp : soundBegin_; }
     void SetClock(std::int64_t stamp) { clock_ = stamp; }
     /// Whether a stamp can belong to a packet that comes now.
     bool Agrees(std::int64_t stamp) const {
@@ -69,4 +72,5 @@ private:
     std::int64_t filmBegin_ = 0;
     int filmNumber_ = 0;
     std::int64_t soundBegin_ = NoStamp;
+    bool isCut_ = false;
 };

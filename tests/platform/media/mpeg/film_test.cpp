@@ -435,9 +435,11 @@ TEST(MpegFilm, TheFirstPictureStandsWhileAFilmIsOnlyHeard) {
 
     // What is left in front of the first picture of a part belongs to pictures that are gone.
     const std::string whole = folder.Read("late.mpg");
-    folder.Write("part.mpg", whole.substr(whole.size() / 2 / 2048 * 2048));
-    Pictures part(Open(folder.Native("part.mpg")));
-    EXPECT_EQ(part.Number(1), (part.Number(0) + 1) % GrayShades);
+    for (const std::size_t parts : {2, 10}) {
+        folder.Write("part.mpg", whole.substr(whole.size() / parts / 2048 * 2048));
+        Pictures part(Open(folder.Native("part.mpg")));
+        EXPECT_EQ(part.Number(1), (part.Number(0) + 1) % GrayShades) << parts;
+    }
 }
 
 /// Gives the pictures of a film at 24 frames a second the flags with which they show at 30.
