@@ -97,7 +97,8 @@ bool SoundReader::Decoder::SeekTo(std::int64_t position) {
         if (unit->start > position) break;
         wanted = number;
     }
-    avcodec_flush_buffers(codec_.get());
+    // Flushing would leave the rest of a packet in the decoder of uncompressed sound.
+    codec_ = OpenSoundDecoder(packets_);
     converter_.reset();
     convertedCount_ = 0;
     const std::uint32_t target = wanted.value_or(number);
@@ -136,18 +137,17 @@ void SoundReader::Decoder::Enter(std::uint32_t number) {
         if (!unit->IsShown()) continue;
         following_ = next;
         end_ = unit->start;
-        FitTo(end_ - start_);
         break;
     }
+    if (convertedCount_ > 0) TakeConverted(std::clamp(end_ - start_, convertedCount_, convertedCount_ + 1));
+    FitTo(end_ - start_);
     end_ = std::max(start_, std::min(end_, units_.KnownLength()));
-    if (convertedCount_ > 0) TakeConverted(std::min(end_ - start_, convertedCount_ + 1));
 }
 
 /// Where the next unit begins a little before or behind the end of this one, the samples last until then.
 void SoundReader::Decoder::FitTo(std::int64_t count) {
-    constexpr std::int64_t leastPart = 32;
     const std::int64_t own = static_cast<std::int64_t>(samples_.size()) / channels_;
-    if (count == own || std::abs(count - own) > own / leastPart) return;
+    if (count == own || std::abs(count - own) > own / StretchParts) return;
     std::vector<std::int16_t> fitted;
     for (std::int64_t i = 0; i < count * channels_; ++i) {
         const std::int64_t at = i / channels_ * own, channel = i % channels_, left = at / count;

@@ -5,9 +5,6 @@
 namespace {
 constexpr std::uint32_t UnitsBetweenEntries = 64;
 
-/// Frames become longer or shorter by no more than this part, so that nobody hears it.
-constexpr std::int64_t DriftParts = 64;
-
 /// What may follow the sound in a file: texts, and pictures of covers.
 constexpr std::int64_t MostBytesBehind = 1 << 21;
 
@@ -162,6 +159,7 @@ void SoundTrack::Place(const Frame& frame) {
         // The last film's sound ends where this one begins.
         filmNumber_ = axis_.FilmNumber();
         hasBegun_ = false;
+        stretch_ = 0;
         for (std::uint32_t i = frame.unit; i-- > table_.settled && (!units[i].IsShown() || units[i].start >= begin);)
             if (units[i].IsShown()) units[i].use = UnitUse::Hidden;
         lastStart_ = std::min(lastStart_, begin - 1);
@@ -173,20 +171,19 @@ void SoundTrack::Place(const Frame& frame) {
         const bool isOtherCount = std::abs(distance) > SampleAt(LongestGap) && !axis_.HasGapBefore(frame.agrees);
         // Stamps are never exact. Lost frames leave a gap of a whole one at least. Those of uncompressed sound can mean
         // any sample of their packet.
-        const int halves = IsPcmStream(stream_) ? 3 : 1;
-        const bool isApart = std::abs(distance) * 2 >= halves * length;
-        if (!isOtherCount && (!hasBegun_ || isApart)) {
+        const std::int64_t slack = length * (IsPcmStream(stream_) ? 3 : 1) / 2;
+        const std::int64_t beyond = std::max<std::int64_t>(std::abs(distance) - slack, 0);
+        if (!isOtherCount && (!hasBegun_ || std::abs(distance) >= std::max(length, slack))) {
+            next_ = stamped;
+            remainder_ = 0;
+            stretch_ = 0;
+        } else if (!isOtherCount) {
             // Less than a frame isn't lost: a recorder had two clocks. Silence in between would be heard as ticking.
-            drift_ = hasBegun_ && std::abs(distance) < length ? distance : 0;
-            if (drift_ == 0) {
-                next_ = stamped;
-                remainder_ = 0;
-            }
+            // The further the stamps go, the longer the frames, until both keep the same pace.
+            stretch_ = (distance < 0 ? -beyond : beyond) * 2 / StretchParts;
         }
     }
-    const std::int64_t step = std::clamp(drift_, -length / DriftParts, length / DriftParts);
-    next_ += step;
-    drift_ -= step;
+    next_ += stretch_;
     if (!hasBegun_ && notes_ && frame.stamp == NoStamp) next_ -= notes_->delay;
     hasBegun_ = true;
     ++frames_;

@@ -86,7 +86,7 @@ private:
     bool hasBegun_ = false;
     std::int64_t next_ = 0;                                              ///< the sample behind the last frame
     std::int64_t remainder_ = 0;                                         ///< of its exact place, in parts of a sample
-    std::int64_t drift_ = 0;                                             ///< samples that the next frames have to gain
+    std::int64_t stretch_ = 0;                                           ///< samples that each frame lasts longer
     std::int64_t lastStart_ = std::numeric_limits<std::int64_t>::min();  ///< of what sounds
     std::uint32_t sinceEntry_ = 0;
 };

@@ -28,6 +28,9 @@ struct Unit {
 static_assert(sizeof(Unit) == 8);
 constexpr std::uint64_t LargestUnit = (1 << 24) - 1;
 
+/// Frames of sound last longer or shorter than their samples by no more than this part, so that nobody hears it.
+constexpr std::int64_t StretchParts = 32;
+
 /// A place where decoding can begin.
 struct UnitEntry {
     std::int64_t start;     ///< the first frame or sample that can be had from here

@@ -502,8 +502,9 @@ TEST(MpegFilm, UncompressedSoundOfDiscsIsReadExactly) {
         // Out of 24 bits, we round and FFmpeg cuts.
         const int isRich = std::strstr(coding, "s32") != nullptr;
         for (std::size_t i = 0; i < sound.size(); ++i) ASSERT_NEAR(sound[i], expected[i], isRich) << i;
+        Sound jumping(film);
         for (const int place : {90001, 60007, 335}) {
-            const std::vector<std::int16_t> part = Sound(film).Read(place, 700);
+            const std::vector<std::int16_t> part = jumping.Read(place, 700);
             EXPECT_TRUE(std::equal(part.begin(), part.end(), sound.begin() + std::ptrdiff_t{place} * channels))
                 << place;
         }
