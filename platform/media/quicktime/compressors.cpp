@@ -284,12 +284,8 @@ SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression
     const int channels = std::clamp<int>(compression.channels, 1, 2);
     codec->bit_rate = compression.bitRate ? compression.bitRate : channels == 1 ? 64000 : 128000;
     av_channel_layout_default(&codec->ch_layout, channels);
-    if (compression.code == MovieCode("mp4a")) {
-        // Its noise shaping turns the sudden end of a loud sound into a click.
-        CheckMedia(av_opt_set(codec->priv_data, "aac_tns", "0", 0));
-        // Its usual search leaves twice the noise, but at low rates the other one takes away high tones.
-        if (codec->bit_rate >= 64000 * channels) CheckMedia(av_opt_set(codec->priv_data, "aac_coder", "fast", 0));
-    }
+    // Its noise shaping turns the sudden end of a loud sound into a click.
+    if (compression.code == MovieCode("mp4a")) CheckMedia(av_opt_set(codec->priv_data, "aac_tns", "0", 0));
     OpenEncoder(*codec);
     SoundFeed feed(source, *codec);
     std::unique_ptr<TrackCoder> coder;

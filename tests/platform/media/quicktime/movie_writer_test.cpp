@@ -250,16 +250,16 @@ TEST_F(Movies, ALoudSoundEndsWithoutAClick) {
     EXPECT_LT(worst, 5000);
 }
 
-TEST_F(Movies, AChordStaysClear) {
-    std::vector<SHORT> samples(SoundRate);
-    for (int i = 0; i < SoundRate; ++i)
-        for (const int tone : {220, 277, 330, 440, 880, 1320, 2640})
-            samples[i] += static_cast<SHORT>(2500 * std::sin(i * tone * 2 * std::numbers::pi / SoundRate));
-    const std::vector<SHORT> decoded = InAac(samples, 1);
+/// FFmpeg's quicker search has less noise, but cuts the peaks of such tones.
+TEST_F(Movies, ALoudToneStaysClear) {
+    std::vector<SHORT> samples(SoundRate * 2);
+    for (int i = 0; i < SoundRate * 2; ++i)
+        samples[i] = static_cast<SHORT>(29000 * std::sin(i / 2 * 1000 * 2 * std::numbers::pi / SoundRate));
+    const std::vector<SHORT> decoded = InAac(samples, 2);
     ASSERT_GE(decoded.size(), samples.size());
     double noise = 0;
-    for (int i = 0; i < SoundRate; ++i) noise += std::pow(decoded[i] - samples[i], 2);
-    EXPECT_LT(std::sqrt(noise / SoundRate), 40);
+    for (std::size_t i = 0; i < samples.size(); ++i) noise += std::pow(decoded[i] - samples[i], 2);
+    EXPECT_LT(std::sqrt(noise / SoundRate / 2), 1000);
 }
 
 TEST_F(Movies, ASoundThatIsThereAtOnceBeginsWithoutAClick) {
