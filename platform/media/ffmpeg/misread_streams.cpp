@@ -55,17 +55,13 @@ bool MeasureFragments(AVFormatContext& movie) {
 }
 
 void MendClocks(AVFormatContext& movie) {
-    constexpr int longest = 10;  // seconds
     if (movie.duration <= 0) return;
     for (AVStream* const stream : std::span(movie.streams, movie.nb_streams)) {
-        const std::int64_t packets = avformat_index_get_entries_count(stream);
-        const auto isBeyond = [&](std::int64_t length, AVRational unit) {
-            return av_compare_ts(stream->duration, stream->time_base, length, unit) > 0;
-        };
-        if (packets == 0 || !isBeyond(packets * longest, {1, 1}) || !isBeyond(movie.duration, {10, AV_TIME_BASE}))
+        const bool countsSeconds = av_cmp_q(stream->time_base, {1, 1}) == 0;
+        if (!countsSeconds || av_compare_ts(stream->duration, {1, 1}, movie.duration, {10, AV_TIME_BASE}) <= 0)
             continue;
         const double seconds = static_cast<double>(movie.duration) / AV_TIME_BASE;
-        stream->time_base = av_d2q(seconds / static_cast<double>(stream->duration), INT_MAX);
+        stream->time_base = av_d2q(std::max(seconds / static_cast<double>(stream->duration), 1.0 / INT_MAX), INT_MAX);
     }
 }
 
