@@ -96,7 +96,7 @@ void MpegIndex::Extend(FileWindow& file) {
 
 void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> payload, bool standsIn) {
     if (item.kind == ProgramItem::Kind::Pack) {
-        if (lastClock_ == NoStamp) isUncut_ = item.clock < LatestFirstClock;
+        if (lastClock_ == NoStamp) awaitsSoundBegin_ = item.clock < LatestFirstClock;
         lastClock_ = item.clock;
         return axis_.SetClock(item.clock);
     }
@@ -109,9 +109,9 @@ void MpegIndex::AddProgramItem(const ProgramItem& item, std::span<const BYTE> pa
     }
     if (track->pictures && item.isScrambled) CheckProtection(payload);
     if (track->sound && track->sound->Stream() != item.stream) track->sound->ChangeTo(item.stream);
-    if (track->sound && isUncut_ && item.stamp != NoStamp) {
+    if (track->sound && awaitsSoundBegin_ && item.stamp != NoStamp) {
         axis_.SetSoundBegin(item.stamp);
-        isUncut_ = false;  // it was asked for once
+        awaitsSoundBegin_ = false;  // it was asked for once
     }
     const bool hasStartCode = payload.size() > 3 && payload[0] == 0 && payload[1] == 0 && payload[2] <= 1;
     track->isSure |= ++track->packets >= FewestPackets || (track->pictures && hasStartCode);

@@ -101,7 +101,7 @@ private:
     TimeAxis axis_;
     std::int64_t lastClock_ = NoStamp;
     int scrambled_ = 0;                          ///< packets with pictures
-    bool isUncut_ = false;                       ///< and where its sound begins isn't known yet
+    bool awaitsSoundBegin_ = false;              ///< of a film that counts from its beginning
     std::int64_t picturePosition_ = -1;          ///< up to here the file was searched for the next picture
     std::optional<PictureHeaders> nextPicture_;  ///< what was found
     std::int64_t soundPosition_ = -1;            ///< where the first sound goes on for sure

@@ -180,10 +180,13 @@ void SoundTrack::Place(const Frame& frame) {
         } else if (!isOtherCount) {
             // Less than a frame isn't lost: a recorder had two clocks. Silence in between would be heard as ticking.
             // The further the stamps go, the longer the frames, until both keep the same pace.
-            stretch_ = (distance < 0 ? -beyond : beyond) * 2 / StretchParts;
+            // Where stamps are rare, it lasts for all frames until the next one.
+            stretch_ = (distance < 0 ? -beyond : beyond) / std::max(StretchParts / 2, sinceStamp_);
         }
+        sinceStamp_ = 0;
     }
     next_ += stretch_;
+    ++sinceStamp_;
     if (!hasBegun_ && notes_ && frame.stamp == NoStamp) next_ -= notes_->delay;
     hasBegun_ = true;
     ++frames_;

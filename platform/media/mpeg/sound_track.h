@@ -87,6 +87,7 @@ private:
     std::int64_t next_ = 0;                                              ///< the sample behind the last frame
     std::int64_t remainder_ = 0;                                         ///< of its exact place, in parts of a sample
     std::int64_t stretch_ = 0;                                           ///< samples that each frame lasts longer
+    std::int64_t sinceStamp_ = 0;                                        ///< frames since one had a stamp
     std::int64_t lastStart_ = std::numeric_limits<std::int64_t>::min();  ///< of what sounds
     std::uint32_t sinceEntry_ = 0;
 };
