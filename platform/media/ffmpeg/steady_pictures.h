@@ -8,7 +8,7 @@
 
 /// The pictures of a track at a steady rate: frame n is the last picture that begins before (n + 1/2) / rate. Read one
 /// after the other, a picture that the next one has just overtaken still comes first: the times of browsers and screen
-/// recorders wander, and many would be lost while others came twice. The `film_timing` of each format finds the rate.
+/// recorders wander, and many would be lost while others came twice. `SteadyRateOf` finds the rate.
 class SteadyPictures {
 public:
     SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational rate);

@@ -12,6 +12,6 @@ struct SteadyRate {
 };
 
 /// Of two pictures at least. `times`: when they begin, and `length`: until the last one ends, in the track's unit.
-/// `stated`: what the film says itself, with the numerator 0 where it says nothing.
+/// `likely`: what the film says itself, and what others make of it, with the numerator 0 where they know nothing.
 SteadyRate SteadyRateOf(std::span<const std::int64_t> times, std::int64_t length, AVRational unit,
-                        AVRational stated = {0, 1});
+                        std::span<const AVRational> likely = {});

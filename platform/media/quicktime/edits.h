@@ -16,7 +16,8 @@ struct Edit {
     double MediaAt(double time) const { return media + (time - begin) * rate; }
 };
 
-/// Of a track that editing programs have stretched, or that pauses. FFmpeg plays on through both.
+/// Of a track that editing programs have stretched, that pauses, or that begins while a slide stands. FFmpeg plays on
+/// through the first two, and leaves out that slide.
 struct TrackEdits {
     std::vector<Edit> parts;  ///< at least one; each begins where the last one ended
     std::int64_t place = 0;   ///< of the name that FFmpeg finds them by

@@ -20,9 +20,10 @@ void SpreadGroups(std::vector<std::int64_t>& times, std::int64_t moment) {
     for (auto first = times.begin(); first != times.end();) {
         auto next = std::adjacent_find(first, times.end(), isBehind);
         if (next != times.end()) ++next;
+        const bool isGroup = next - first > 1 && next != times.end();
         // The first picture has no time before it, or one that was cut off at zero. The group behind it lasts as long
         // as the next one.
-        const bool isEarly = first - times.begin()<2, isGroup = next - first> 1 && next != times.end();
+        const bool isEarly = first - times.begin() < 2;
         const auto previous = first == times.begin() ? first : std::prev(first);
         const std::int64_t length = isEarly && isGroup ? *next - *first : *first - *previous;
         const std::int64_t before = *first - length;

@@ -14,11 +14,15 @@ constexpr AVRational UsualRate{15, 1};
 constexpr int HighestRate = 240;
 constexpr LONGLONG LongestSlide = 3600 * UnitsPerSecond;
 constexpr LONGLONG LongestSilence = 60 * UnitsPerSecond;  ///< behind the last packet of a film with sound
-/// Beyond that a rate that was guessed from the packets is mostly that of their time stamps.
-constexpr int HighestGuessedRate = 60;
 
 bool IsReasonable(AVRational rate, int highest = HighestRate) {
     return rate.num > 0 && rate.den > 0 && av_cmp_q(rate, {1, 1000}) > 0 && av_cmp_q(rate, {highest, 1}) <= 0;
+}
+
+/// At which the first pictures all come on time, also where some are left out.
+AVRational GuessedRate(const AVStream& stream) {
+    constexpr int highest = 60;  // beyond that it is mostly the rate of their time stamps
+    return IsReasonable(stream.r_frame_rate, highest) ? stream.r_frame_rate : AVRational{0, 1};
 }
 
 /// What the header says. The time of one picture has 7 places there, and most rates are simple fractions.
@@ -123,8 +127,8 @@ LONGLONG EndOf(const MediaContainer& container, const AsfHeader& header, LONGLON
 }  // namespace
 
 AVRational AnnouncedRate(const AsfStream& facts, const AVStream& stream) {
-    if (const AVRational rate = StatedRate(facts); rate.num > 0) return rate;
-    if (IsReasonable(stream.r_frame_rate, HighestGuessedRate)) return stream.r_frame_rate;
+    for (const AVRational rate : {StatedRate(facts), GuessedRate(stream)})
+        if (rate.num > 0) return rate;
     return IsReasonable(stream.avg_frame_rate) ? stream.avg_frame_rate : UsualRate;
 }
 
@@ -132,8 +136,9 @@ SteadyRate MeasuredRate(const MediaContainer& container, const AsfHeader& header
     AVStream& stream = *container->streams[track.index];
     const std::int64_t length = av_rescale_q(header.Duration(), Units, stream.time_base);
     const std::vector<std::int64_t> times = PictureTimes(container, track.index, header.Duration());
+    const AVRational likely[] = {StatedRate(track.stream), GuessedRate(stream)};
     SteadyRate steady{track.rate};
-    if (times.size() >= 2) steady = SteadyRateOf(times, length, stream.time_base, StatedRate(track.stream));
+    if (times.size() >= 2) steady = SteadyRateOf(times, length, stream.time_base, likely);
     if (!IsReasonable(steady.rate)) steady = {track.rate};
     // FFmpeg takes the length of packets from there.
     stream.r_frame_rate = steady.rate;
