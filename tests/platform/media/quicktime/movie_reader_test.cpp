@@ -626,14 +626,17 @@ TEST_F(MovieReading, FilmsCutBetweenTheirKeyFramesBeginThere) {
 }
 
 TEST_F(MovieReading, FilmsCutWhileASlideStandsBeginWithIt) {
-    for (const int slides : {1, 4}) {
+    constexpr std::uint32_t slideLength = 12'000, partLength = 3000;
+    for (const std::uint32_t slides : {1U, 40U}) {
         SCOPED_TRACE(slides);
-        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=1/4:d=" + std::to_string(slides * 4) +
+        const std::uint32_t length = slides * slideLength;
+        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=1/12:d=" + std::to_string(length / 1000) +
                            " -c:v mjpeg -video_track_timescale 1000 '" + folder.Native("film.mov") + "'"),
                   "");
         const std::vector<BYTE> last = ReadPictures("film.mov", {-1}).front();
         std::string film = folder.Read("film.mov");
-        film.replace(film.find("elst") + 12, 8, Number(3000) + Number(slides * 4000U - 3000));
+        film.replace(film.find("mvhd") + 20, 4, Number(partLength));
+        film.replace(film.find("elst") + 12, 8, Number(partLength) + Number(length - partLength));
         folder.Write("film.mov", film);
         EXPECT_TRUE(ReadPictures("film.mov", {0}).front() == last);
         const MovieTrack& track = movie.tracks.at(0);
