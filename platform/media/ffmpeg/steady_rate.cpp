@@ -48,8 +48,8 @@ AVRational OwnRate(std::span<const std::int64_t> times, AVRational unit) {
     const auto middle = gaps.begin() + std::ssize(gaps) / 2;
     std::ranges::nth_element(gaps, middle);
     // Half a gap, or one and a half, can be a unit of the clock longer or shorter.
-    const double usual = *middle, near = std::max(usual * 0.5 - 1, 0.0);
-    std::erase_if(gaps, [&](double gap) { return std::abs(gap - usual) > near; });
+    const double usual = *middle, farthest = std::max(usual * 0.5 - 1, 0.0);
+    std::erase_if(gaps, [&](double gap) { return std::abs(gap - usual) > farthest; });
     const double seconds = std::accumulate(gaps.begin(), gaps.end(), 0.0) * av_q2d(unit);
     const double mean = static_cast<double>(gaps.size()) / seconds;
     return mean >= LowestRate && mean <= HighestRate ? SimpleRate(mean, seconds, times, unit) : AVRational{0, 1};
@@ -100,7 +100,7 @@ SteadyRate SteadyRateOf(std::span<const std::int64_t> times, std::int64_t length
     const AVRational own = OwnRate(times, unit);
     if (own.num == 0) return {own};
     const std::int64_t end = av_sat_add64(times.front(), std::max<std::int64_t>(length, 0));
-    // A likely rate to whose frames the pictures keep loses none that come faster elsewhere.
+    // Where pictures keep to a likely rate, it also has room for those that come faster where nobody looked.
     const auto isKept = [&](AVRational rate) { return rate.num > 0 && Steadiness(times, rate, unit) > 0.5; };
     std::vector<AVRational> rates;
     std::ranges::copy_if(likely, std::back_inserter(rates), isKept);

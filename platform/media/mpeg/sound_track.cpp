@@ -5,6 +5,9 @@
 namespace {
 constexpr std::uint32_t UnitsBetweenEntries = 64;
 
+/// Of packets of the largest size, with sound of the lowest bit rates.
+constexpr std::int64_t RarestStamps = 1000;  ///< in frames
+
 /// What may follow the sound in a file: texts, and pictures of covers.
 constexpr std::int64_t MostBytesBehind = 1 << 21;
 
@@ -179,14 +182,15 @@ void SoundTrack::Place(const Frame& frame) {
             stretch_ = 0;
         } else if (!isOtherCount) {
             // Less than a frame isn't lost: a recorder had two clocks. Silence in between would be heard as ticking.
-            // The further the stamps go, the longer the frames, until both keep the same pace.
-            // Where stamps are rare, it lasts for all frames until the next one.
+            // The further the stamps go, the longer the frames, until both keep the same pace. Where stamps are rare,
+            // that takes as many frames as lay between the last two.
             stretch_ = (distance < 0 ? -beyond : beyond) / std::max(StretchParts / 2, sinceStamp_);
         }
         sinceStamp_ = 0;
     }
     next_ += stretch_;
-    ++sinceStamp_;
+    // Where no more stamps come, the sound goes at its own pace.
+    if (++sinceStamp_ > RarestStamps) stretch_ = 0;
     if (!hasBegun_ && notes_ && frame.stamp == NoStamp) next_ -= notes_->delay;
     hasBegun_ = true;
     ++frames_;

@@ -29,6 +29,13 @@ bool HasSlides(Atoms& atoms, const Atom& track, const Atom& header) {
     return pictures > 0 && static_cast<double>(length) * UnitOf(atoms, header) / pictures > shortest;
 }
 
+/// On the track's own clock. Where pictures are stored in another order, the first one comes later than at zero.
+std::uint64_t FirstPicture(Atoms& atoms, const Atom& track) {
+    const std::optional<Atom> delays =
+        atoms.Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("stbl"), MovieCode("ctts")});
+    return delays ? atoms.Number(delays->begin + TableHeader + 4) : 0;
+}
+
 std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, double filmUnit) {
     const std::optional<Atom> list = atoms.Find(track, {MovieCode("edts"), MovieCode("elst")});
     const std::optional<Atom> header = atoms.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
@@ -41,7 +48,8 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, doubl
     const std::int64_t end = std::min(rows + row * static_cast<std::int64_t>(atoms.Number(list->begin + 4)), list->end);
 
     auto found = std::make_shared<TrackEdits>(TrackEdits{.place = list->begin - 4});
-    bool isStretched = false, hasPaused = false, pauses = false, moves = false;
+    const std::uint64_t first = FirstPicture(atoms, track);
+    bool isStretched = false, hasPaused = false, pauses = false, moves = false, isCut = false;
     for (std::int64_t place = rows; place + row <= end; place += row) {
         const double length = static_cast<double>(atoms.Number(place, bytes)) * filmUnit;
         const std::uint64_t media = atoms.Number(place + static_cast<std::int64_t>(bytes), bytes);
@@ -60,13 +68,14 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, doubl
         } else {
             if (!moves && !found->parts.empty()) found->parts.front().media = edit.media;
             isStretched |= rate != 1;
+            isCut |= media > first;
             pauses |= hasPaused;
             moves |= rate > 0;
         }
         found->parts.push_back(edit);
     }
     // Some writers leave the rate out.
-    return moves && (isStretched || pauses || HasSlides(atoms, track, *header)) ? found : nullptr;
+    return moves && (isStretched || pauses || (isCut && HasSlides(atoms, track, *header))) ? found : nullptr;
 }
 
 }  // namespace

@@ -156,7 +156,12 @@ double EndOf(const AVFormatContext& container, AVStream& stream, LONGLONG begin)
 
 PictureTiming TimingOf(AVFormatContext& container, AVStream& stream, double end, const TrackEdits* edits) {
     std::vector<std::int64_t> times = PictureTimes(stream);
-    if (edits) times = edits->InFilm(times, av_q2d(stream.time_base));
+    if (edits) {
+        // The index has the order of coding, which begins before the first picture is seen.
+        const std::int64_t first = stream.start_time == AV_NOPTS_VALUE ? 0 : stream.start_time;
+        for (std::int64_t& time : times) time = av_sat_add64(time, first);
+        times = edits->InFilm(times, av_q2d(stream.time_base));
+    }
     const SteadyRate steady =
         times.size() < 2 ? SteadyRate{StatedRate(stream, times.size() == 1 && (edits || stream.nb_frames <= 1))}
                          : SteadyRateOf(times, stream.duration, stream.time_base);

@@ -644,6 +644,16 @@ TEST_F(MovieReading, FilmsCutWhileASlideStandsBeginWithIt) {
     }
 }
 
+TEST_F(MovieReading, SlidesInAnotherOrderStandUntilTheSoundEnds) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=1:d=8 -f lavfi -i sine=d=80 -vf setpts=N*N/TB -fps_mode vfr "
+                       "-c:v mpeg4 -bf 2 '" +
+                       folder.Native("film.mp4") + "'"),
+              "");
+    ASSERT_EQ(OpenMovie(folder.Path("film.mp4"), &movie), S_OK);
+    const MovieTrack& track = movie.tracks.at(0);
+    EXPECT_NEAR(static_cast<double>(track.count) * track.rateDenominator / track.rateNumerator, 80, 0.1);
+}
+
 TEST_F(MovieReading, PlainSoundOfMpeg4IsReadInItsSize) {
     struct Case {
         std::string coding;
