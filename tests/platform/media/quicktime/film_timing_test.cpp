@@ -85,12 +85,20 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
          88},
         {"a webcam in the dark, and then in the light",
          Times(300, [](int n) { return std::min(n, 160) / 12.0 + std::max(n - 160, 0) / 30.0; }),
-         {30, 1},
-         540},
+         {60, 1},
+         1080},
         {"a camera that takes more in the light",
          Times(100, [](int n) { return std::min(n, 40) / 15.0 + std::max(n - 40, 0) / 20.0; }),
-         {24, 1},
-         136},
+         {60, 1},
+         340},
+        {"a recorder that leaves out each third picture",
+         Times(200, [](int n) { return (n / 2 * 3 + n % 2) / 30.0; }),
+         {30, 1},
+         300},
+        {"a clip that was cut within its first picture",
+         Times(49, [](int n) { return std::max(n / 30.0 - 0.02, 0.0); }),
+         {30, 1},
+         48},
         {"a recorder that leaves out three pictures of eight",
          Times(100, [](int n) { return (n / 5 * 8 + n % 5 * 2 - n % 5 / 4) / 50.0; }),
          {50, 1},
@@ -119,6 +127,9 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
         EXPECT_EQ(av_cmp_q(timing.rate, film.rate), 0) << timing.rate.num << '/' << timing.rate.den;
         EXPECT_EQ(timing.count, film.count);
     }
+    const std::vector<double> recording =
+        Times(200, [](int n) { return std::max(n / 2 * 3 + n % 2 - 0.6, 0.0) / 30; });  // of each third picture none
+    EXPECT_NEAR(TimingFor(recording).delay, 0.4 / 30 * Ticks, 0.1) << "all but the first move evenly";
 }
 
 TEST(FilmTiming, SoundIsHeardFromItsBeginningToItsEnd) {
