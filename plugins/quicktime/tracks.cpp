@@ -54,10 +54,7 @@ MovieTracks::MovieTracks(const SettingsAtoms& atoms, const QVRENDER_SETTINGS& se
       wantsSound_(settings.audio && settings.audio->value),
       frameRate_(settings.video ? settings.video->extra.frameRate : 0),
       pixelAspect_(settings.video ? settings.video->extra.pixelAspect : 1),
-      fieldOrder_(settings.video ? settings.video->extra.pictureProperty : 0),
-      sampleRate_(!settings.audio               ? UsualRate
-                  : settings.audio->codecFormat ? settings.audio->codecFormat->nSamplesPerSec
-                                                : settings.audio->format.nSamplesPerSec) {}
+      fieldOrder_(settings.video ? settings.video->extra.pictureProperty : 0) {}
 
 HRESULT MovieTracks::AddSource(IQvFileStream* source) {
     const ComPtr stream(source);
@@ -79,6 +76,12 @@ bool MovieTracks::CanHaveHints() const {
     return (pictures_.empty() || FindPictureCompressor(video_.code)->hasHints) &&
            (sounds_.empty() || FindSoundCompressor(sound_.code)->hasHints);
 }
+
+DWORD MovieTracks::RateOf(const SoundSource& source) const {
+    return sound_.sampleRate ? sound_.sampleRate : source.Format()->nSamplesPerSec;
+}
+
+DWORD MovieTracks::SampleRate() const { return sounds_.empty() ? UsualRate : RateOf(sounds_.front()); }
 
 PictureCompression MovieTracks::CompressionOf(const PictureSource& source) const {
     const double aspect = pixelAspect_ > 0 && std::abs(pixelAspect_ - 1) >= 0.01 ? pixelAspect_ : 1;
@@ -131,8 +134,8 @@ HRESULT MovieTracks::Write(HANDLE movie, bool hasHints, const TrackProgress& pro
     std::size_t next = 0;
     for (const SoundSource& source : sounds_) {
         const WAVEFORMATEX& format = *source.Format();
-        const SoundCompression compression{sound_.code, sound_.sampleRate ? sound_.sampleRate : format.nSamplesPerSec,
-                                           std::min(sound_.channels, format.nChannels), sound_.bits, sound_.bitRate};
+        const SoundCompression compression{sound_.code, RateOf(source), std::min(sound_.channels, format.nChannels),
+                                           sound_.bits, sound_.bitRate};
         if (SUCCEEDED(hr)) hr = writer->AddSound(format, compression, &tracks[next++]);
     }
     for (std::size_t i = 0; i < pictures_.size(); ++i)

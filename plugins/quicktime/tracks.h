@@ -30,7 +30,8 @@ public:
     bool IsEmpty() const { return sounds_.empty() && pictures_.empty(); }
     bool HaveCompressors() const;
     bool CanHaveHints() const;
-    DWORD SampleRate() const { return sampleRate_; }
+    /// By which readers count the places of markers: that of the first sound.
+    DWORD SampleRate() const;
 
     /// A film without anything in it is a failure. From 0 up to `end`, of which sound has its share when there are
     /// pictures.
@@ -44,6 +45,7 @@ private:
         double seconds;  ///< that the track lasts
         LONGLONG At(double second) const;
     };
+    DWORD RateOf(const SoundSource& source) const;
     HRESULT WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source);
     HRESULT WritePictures(MovieWriter& writer, std::size_t track, PictureSource& source);
     PictureCompression CompressionOf(const PictureSource& source) const;
@@ -58,7 +60,6 @@ private:
     const double frameRate_;
     const double pixelAspect_;
     const LONG fieldOrder_;
-    const DWORD sampleRate_;
     bool isEmpty_ = true;  ///< of the film
     std::deque<SoundSource> sounds_;
     std::deque<PictureSource> pictures_;

@@ -48,10 +48,14 @@ protected:
         EXPECT_EQ(renderer->CreateInstance(file.Out(), ToWide(folder.Path("film.mov")).c_str(), 0, nullptr), S_OK);
         return file;
     }
-    void AddFilm(IQvRenderFile& to, const std::string& name) {
+    ComPtr<IQvReadFile> Open(const std::string& name) const {
         static const auto reader = ComPtr<CQTReadClass>::Adopt(new CQTReadClass);
-        ComPtr<IQvReadFile> from;
-        ASSERT_EQ(reader->CreateInstance(from.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path(name)).c_str(), 1), S_OK);
+        ComPtr<IQvReadFile> film;
+        EXPECT_EQ(reader->CreateInstance(film.Out(), INVALID_HANDLE_VALUE, ToWide(folder.Path(name)).c_str(), 1), S_OK);
+        return film;
+    }
+    void AddFilm(IQvRenderFile& to, const std::string& name) {
+        const ComPtr<IQvReadFile> from = Open(name);
         LONG count = 0;
         from->GetStreamCount(&count);
         for (LONG i = 0; i < count; ++i) {
@@ -248,6 +252,25 @@ TEST_F(QTWriting, TextsComeWithTheFilm) {
     for (const std::string text : {"title=Größe 日本", "copyright=© Müller", "artist=Artist", "comment=Comment",
                                    "album=Album", "track=7", "date=1984", "genre=Jazz", "composer=Composer"})
         EXPECT_NE(tags.find(text), std::string::npos) << tags;
+}
+
+TEST_F(QTWriting, MarkersComeBackAtTheirTime) {
+    for (const char* const sound : {"-c:a pcm_s16le", "-an"}) {
+        MakeGrayFilm(folder.Native("source.mov"), "15", 1, std::string("-c:v libx264 ") + sound);
+        const auto summary = ComPtr<SummaryRows>::Adopt(new SummaryRows);
+        summary->markers = {{5'000'000, 0, false, u"here"}};
+        const ComPtr<IQvRenderFile> file = NewFile(2);
+        AddFilm(*file.Get(), "source.mov");
+        file->SetSummary(summary.Get());
+        ASSERT_EQ(file->Render(sink.Get()), S_OK);
+
+        const ComPtr<IQvReadFile> film = Open("film.mov");
+        ComPtr<IQvSummaryInfo> read;
+        ComPtr<IStream> markers;
+        film->GetSummary(read.Out());
+        read->GetMarkers(markers.Out());
+        EXPECT_NEAR(ReadMarkerRows(markers.Get()).at(0).start, 5'000'000, 1000) << sound;
+    }
 }
 
 TEST_F(QTWriting, LeavesNothingThatIsntWhole) {
