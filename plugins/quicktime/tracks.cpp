@@ -77,11 +77,15 @@ bool MovieTracks::CanHaveHints() const {
            (sounds_.empty() || FindSoundCompressor(sound_.code)->hasHints);
 }
 
-DWORD MovieTracks::RateOf(const SoundSource& source) const {
-    return sound_.sampleRate ? sound_.sampleRate : source.Format()->nSamplesPerSec;
+DWORD MovieTracks::SampleRate() const {
+    return sounds_.empty() ? UsualRate : TrackRateOf(CompressionOf(sounds_.front()));
 }
 
-DWORD MovieTracks::SampleRate() const { return sounds_.empty() ? UsualRate : RateOf(sounds_.front()); }
+SoundCompression MovieTracks::CompressionOf(const SoundSource& source) const {
+    const WAVEFORMATEX& format = *source.Format();
+    return {sound_.code, sound_.sampleRate ? sound_.sampleRate : format.nSamplesPerSec,
+            std::min(sound_.channels, format.nChannels), sound_.bits, sound_.bitRate};
+}
 
 PictureCompression MovieTracks::CompressionOf(const PictureSource& source) const {
     const double aspect = pixelAspect_ > 0 && std::abs(pixelAspect_ - 1) >= 0.01 ? pixelAspect_ : 1;
@@ -132,12 +136,8 @@ HRESULT MovieTracks::Write(HANDLE movie, bool hasHints, const TrackProgress& pro
         [&](std::size_t track, double second) { return progress.GoesOn(stretches[track].At(second)); });
     std::vector<std::size_t> tracks(sounds_.size() + pictures_.size());
     std::size_t next = 0;
-    for (const SoundSource& source : sounds_) {
-        const WAVEFORMATEX& format = *source.Format();
-        const SoundCompression compression{sound_.code, RateOf(source), std::min(sound_.channels, format.nChannels),
-                                           sound_.bits, sound_.bitRate};
-        if (SUCCEEDED(hr)) hr = writer->AddSound(format, compression, &tracks[next++]);
-    }
+    for (const SoundSource& source : sounds_)
+        if (SUCCEEDED(hr)) hr = writer->AddSound(*source.Format(), CompressionOf(source), &tracks[next++]);
     for (std::size_t i = 0; i < pictures_.size(); ++i)
         if (SUCCEEDED(hr)) hr = writer->AddPictures(*pictures_[i].Format(), compressions[i], &tracks[next++]);
 

@@ -45,9 +45,9 @@ private:
         double seconds;  ///< that the track lasts
         LONGLONG At(double second) const;
     };
-    DWORD RateOf(const SoundSource& source) const;
     HRESULT WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source);
     HRESULT WritePictures(MovieWriter& writer, std::size_t track, PictureSource& source);
+    SoundCompression CompressionOf(const SoundSource& source) const;
     PictureCompression CompressionOf(const PictureSource& source) const;
     /// Finds out what each picture takes, and lets the user say what it is to take. `movie` is empty again afterwards.
     HRESULT MakeFirstPass(HANDLE movie, PictureSource& source, const TrackProgress& progress, const Stretch& stretch,

@@ -274,6 +274,11 @@ PictureEncoder OpenPictureEncoder(const PictureCompression& compression) {
     return {std::move(coder), form, av_inv_q(rate)};
 }
 
+DWORD TrackRateOf(const SoundCompression& compression) {
+    const AVCodec* const codec = avcodec_find_encoder_by_name(SoundEncoderName(compression));
+    return codec ? static_cast<DWORD>(NearestRate(*codec, static_cast<int>(compression.sampleRate))) : 0;
+}
+
 SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression& compression) {
     CodecPtr codec = NewEncoder(SoundEncoderName(compression));
     const AVSampleFormat* const formats = SampleFormatsOf(*codec->codec);

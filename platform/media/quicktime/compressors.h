@@ -62,3 +62,5 @@ struct SoundCompression {
     DWORD bitRate = 0;         ///< of those that have a choice; 0 for the usual one
     bool isHighFirst = false;  ///< the order of the bytes in plain samples
 };
+/// Not every compressor knows all rates: the one that the track gets.
+DWORD TrackRateOf(const SoundCompression& compression);

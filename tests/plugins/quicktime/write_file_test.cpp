@@ -259,7 +259,10 @@ TEST_F(QTWriting, MarkersComeBackAtTheirTime) {
         MakeGrayFilm(folder.Native("source.mov"), "15", 1, std::string("-c:v libx264 ") + sound);
         const auto summary = ComPtr<SummaryRows>::Adopt(new SummaryRows);
         summary->markers = {{5'000'000, 0, false, u"here"}};
-        const ComPtr<IQvRenderFile> file = NewFile(2);
+        const ComPtr<IQvRenderFile> file = NewFile(5, [](SettingsAtoms& atoms) {
+            // MP3 takes the nearest one that it knows.
+            atoms.SetNumber({QTAtom::Sound, QTAtom::SoundRate}, 4, Fixed16(11127));
+        });
         AddFilm(*file.Get(), "source.mov");
         file->SetSummary(summary.Get());
         ASSERT_EQ(file->Render(sink.Get()), S_OK);
