@@ -76,8 +76,8 @@ void ScrollTo(Spread& spread, DWORD top, DWORD first) {
         ScrollWindowEx(spread.window, dx, dy, &area, &area, nullptr, &uncovered, SW_INVALIDATE | SW_ERASE);
         InflateRect(&uncovered, 1, 1);
         InvalidateRect(spread.window, &uncovered, TRUE);
-        // The frame of a whole row ends with the window.
-        if (dx && spread.currentColumn == QVSPREAD_ALL)
+        // The frame of a whole row ends with the window, that of a cell may begin on the line of the frozen columns.
+        if (dx && (spread.currentColumn == QVSPREAD_ALL || geometry.frozen > 0))
             InvalidateCell(spread, spread.currentRow, QVSPREAD_ALL, QVSPREDRAW_CELL);
     }
     ShowScrollBars(spread);

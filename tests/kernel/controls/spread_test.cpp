@@ -512,6 +512,12 @@ TEST_F(GridTest, PaintsAfterEachActWhatItWouldPaintAnew) {
     ClickHolding(VK_SHIFT, At(32, Mark));
     expectWhole("a cell taken out of the selection and back in");
     EXPECT_THAT(Rows(), ElementsAre(Pair(32, 32)));
+    Send(QVSPM_SETSTYLE, Lines);
+    Send(QVSPM_SETFROZENCOLUMNS, 1);
+    Click(At(32, Name));
+    user::ServeMessages();
+    Send(WM_HSCROLL, SB_LINERIGHT);
+    expectWhole("a cell scrolled away beside the frozen columns");
     files.clear();
     Send(QVSPM_REQUERYROWS);
     user::ServeMessages();
