@@ -199,12 +199,12 @@ std::string ClosingText(const Run& ended) {
     const PoolItems& items = MediaPool_Items();
     const auto waiting = static_cast<LONG>(
         std::count_if(items.begin(), items.end(), [](const auto& item) { return item->IsWaiting(); }));
-    if (waiting)
-        return FormatProgramText("Processing stopped on %s. %s remaining. (Elapsed: %s)", time.c_str(),
-                                 FilesText(waiting).c_str(), elapsed.c_str());
     // Also those from before a stop: nobody may take them for converted, and delete their sources.
     const auto failed = static_cast<LONG>(
         std::count_if(items.begin(), items.end(), [](const auto& item) { return item->status == ItemStatus::Error; }));
+    if (waiting)
+        return FormatProgramText("Processing stopped on %s. %s remaining. (Elapsed: %s)", time.c_str(),
+                                 FilesText(waiting + failed).c_str(), elapsed.c_str());
     if (failed)
         return FormatProgramText("%s converted and $d failed on %s. (Elapsed: %s)",
                                  FilesText(ended.convertedCount).c_str(), failed, time.c_str(), elapsed.c_str());

@@ -246,16 +246,17 @@ TEST_P(Conversion, WaitsForFilesThatAreStillBeingOpenedUnlessItIsStopped) {
 }
 
 TEST_P(Conversion, StopsAfterTheCurrentFileAndGoesOnLater) {
-    Add({"a.in", "b.in", "c.in"});
-    StartLong("a.in");
+    Add({"a.in", "b.in", "c.in", "d.in"});
+    std::filesystem::remove(folder.Native("a.in"));
+    StartLong("b.in");
     Batch_StopAfterFile();
     EXPECT_EQ(Batch_Progress().text, "Waiting to Stop");
     isLongFilmDone = true;
     ServeToTheEnd();
-    EXPECT_THAT(Rows(), ElementsAre("a.in   Complete", "b.in 1 ", "c.in 2 "));
-    EXPECT_THAT(Batch_Progress().text, AllOf(StartsWith("Processing stopped on"), HasSubstr("2 files remaining")));
+    EXPECT_THAT(Rows(), ElementsAre(StartsWith("a.in   The"), "b.in   Complete", "c.in 1 ", "d.in 2 "));
+    EXPECT_THAT(Batch_Progress().text, AllOf(StartsWith("Processing stopped on"), HasSubstr("3 files remaining")));
     Convert();
-    EXPECT_THAT(converted, ElementsAre("a.in", "b.in", "c.in"));
+    EXPECT_THAT(converted, ElementsAre("b.in", "c.in", "d.in"));
 }
 
 TEST_P(Conversion, StopsAtOnceAndBeginsWithThatFileAgain) {
