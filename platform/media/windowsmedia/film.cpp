@@ -321,6 +321,7 @@ HRESULT OpenFilm(const std::string& path, std::shared_ptr<const AsfFilm>* result
         return hr == E_FAIL ? NS_E_INVALID_DATA : hr;
     }
     if (film->tracks.empty()) return NS_E_INVALID_DATA;
+    film->header.properties.fileSize = static_cast<ULONGLONG>(GetFileSize64(file.get()));
     std::lock_guard guard(lock);
     known.push_back({written, film});
     *result = film;

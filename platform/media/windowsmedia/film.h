@@ -22,7 +22,7 @@ constexpr int RunUpFrames = 2;
 
 struct AsfFilm {
     std::string path;
-    AsfHeader header;  ///< its duration is that of what comes out
+    AsfHeader header;  ///< its duration is that of what comes out, and its size what is there
     std::vector<AsfTrack> tracks;
     /// Where the first picture begins, or sound that is heard before it; in 100-ns units of the file.
     LONGLONG begin = 0;

@@ -43,6 +43,13 @@ private:
     Running* next_ = nullptr;
 };
 
+DWORD RateOf(const AsfStream& stream) {
+    if (stream.bitrate || !stream.isSound) return stream.bitrate;
+    WAVEFORMATEX format;
+    std::memcpy(&format, stream.format.data(), sizeof format);
+    return format.nAvgBytesPerSec * 8;
+}
+
 /// Tells how long the first sample of a connection takes, also when none comes.
 class BufferingReport {
 public:
@@ -100,7 +107,7 @@ private:
     };
 
     ~Reader() override { Close(); }
-    DWORD PictureRate();
+    DWORD PictureRate(const AsfStream& pictures) const;
     HRESULT SetPaused(bool isPaused);
     void Run();
     void Serve(const Request& request);
@@ -197,10 +204,9 @@ HRESULT Reader::GetOutputProps(DWORD output, WM_OUTPUT_PROPS* properties) {
 HRESULT Reader::GetStream(DWORD index, WM_STREAM_CONFIG* stream) {
     if (index >= GetOutputCount()) return E_INVALIDARG;
     const AsfTrack& track = film_->tracks[index];
-    *stream = {.number = track.stream.number, .bitrate = track.stream.bitrate, .isSound = track.output.isSound};
+    *stream = {.number = track.stream.number, .bitrate = RateOf(track.stream), .isSound = track.output.isSound};
     if (stream->isSound) {
         std::memcpy(&stream->sound, track.stream.format.data(), sizeof stream->sound);
-        if (!stream->bitrate) stream->bitrate = stream->sound.nAvgBytesPerSec * 8;
         return S_OK;
     }
     BITMAPINFOHEADER picture;
@@ -210,21 +216,24 @@ HRESULT Reader::GetStream(DWORD index, WM_STREAM_CONFIG* stream) {
     stream->height = track.output.picture.biHeight;
     stream->averageTime = track.output.averageTime;
     if (track.stream.bufferWindow) stream->bufferWindow = track.stream.bufferWindow;
-    if (!stream->bitrate) stream->bitrate = PictureRate();
+    stream->bitrate = PictureRate(track.stream);
     return S_OK;
 }
 
-/// What the sound leaves. Of films that were only packed anew, the header may know nothing but the sound.
-DWORD Reader::PictureRate() {
-    DWORD sound = 0;
-    WM_STREAM_CONFIG stream;
-    for (DWORD i = 0; i < GetOutputCount(); ++i)
-        if (film_->tracks[i].output.isSound && SUCCEEDED(GetStream(i, &stream))) sound += stream.bitrate;
-    const AsfFileProperties& properties = film_->header.properties;
-    if (properties.bitrate > sound) return properties.bitrate - sound;
-    const double seconds = static_cast<double>(film_->header.Duration()) / UnitsPerSecond;
-    const double whole = seconds > 0 ? static_cast<double>(properties.fileSize) * 8 / seconds : 0;
-    return static_cast<DWORD>(std::clamp(whole - sound, 0.0, 1e9));
+/// What the other streams leave. Of films that were only packed anew, the header may know nothing but the sound, and
+/// many encoders write down the rate that they aimed at: a film that keeps to it would lose most of the pictures.
+DWORD Reader::PictureRate(const AsfStream& pictures) const {
+    const AsfHeader& header = film_->header;
+    DWORD others = 0;
+    for (const AsfStream& stream : header.streams)
+        if (stream.number != pictures.number) others += RateOf(stream);
+    const DWORD left = header.properties.bitrate > others ? header.properties.bitrate - others : 0;
+    const DWORD stated = pictures.bitrate ? pictures.bitrate : left;
+    const double seconds = static_cast<double>(header.Duration()) / UnitsPerSecond;
+    const double bits = (static_cast<double>(header.properties.fileSize) - static_cast<double>(header.size)) * 8;
+    const double taken = seconds > 0 ? std::clamp(bits / seconds - others, 0.0, 1e9) : 0;
+    // Packets add some percent, and some kilobits where they are hardly filled.
+    return taken > stated * 1.1 + 10'000 ? static_cast<DWORD>(taken) : stated;
 }
 
 HRESULT Reader::Start(LONGLONG time, LONGLONG, float rate, void* context) {

@@ -191,22 +191,20 @@ TEST(WMReadFile, ADamagedTimeStopsNothing) {
     }
 }
 
-/// Who keeps the format of such films would spoil them with the rate of their sound.
-TEST(WMReadFile, FilmsThatWerePackedAnewKeepTheirRate) {
+/// Who keeps the format of such films would spoil them with the rate of their sound, or with one that nobody kept to.
+TEST(WMReadFile, FilmsHaveTheRateThatTheyTake) {
     const TestFolder folder;
-    const std::string film = folder.Native("film.wmv"), packed = folder.Native("packed.wmv");
-    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc2=s=320x240:r=25:d=4 -f lavfi -i sine=d=4 -b:v 500k -c:v wmv2 -b:a 64k "
-                       "-c:a wmav2 '" +
-                       film + "'"),
-              "");
-    ASSERT_EQ(MakeFilm("-i '" + film + "' -c copy '" + packed + "'"), "");
-    const auto rateOf = [&](const std::string& name) {
+    const auto rateOf = [&](const std::string& name, const std::string& arguments) {
         LONGLONG bytes = 0;
+        EXPECT_EQ(MakeFilm(arguments + " '" + folder.Native(name) + "'"), "");
         EXPECT_EQ(OpenFile(folder.Path(name))->GetStreamInfo(&bytes, sizeof bytes, 0, QVINFO_BYTERATE), S_OK);
         return static_cast<double>(bytes) * 8;
     };
-    EXPECT_EQ(rateOf("film.wmv"), 500'000);
-    EXPECT_NEAR(rateOf("packed.wmv"), 600'000, 200'000) << "as much as there is";
+    const std::string film =
+        "-f lavfi -i testsrc2=s=320x240:r=25:d=4 -f lavfi -i sine=d=4 -c:v wmv2 -b:a 64k -c:a wmav2 ";
+    EXPECT_EQ(rateOf("film.wmv", film + "-b:v 2M -maxrate 2M -bufsize 1M"), 2'000'000);
+    EXPECT_NEAR(rateOf("packed.wmv", "-i '" + folder.Native("film.wmv") + "' -c copy"), 2'000'000, 200'000);
+    EXPECT_GT(rateOf("fine.wmv", film + "-q:v 2"), 1'000'000) << "and not the 200,000 of its header";
 }
 
 TEST(WMReadFile, SoundIsTheSameFromAnywhere) {
