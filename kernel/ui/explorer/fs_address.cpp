@@ -1,6 +1,5 @@
 #include "kernel/ui/explorer/fs_address.h"
 
-#include <algorithm>
 #include <vector>
 
 #include "kernel/ui/explorer/typed_path.h"
@@ -79,6 +78,7 @@ std::string FsAddress(FsNode node, std::string_view treePath, const FsNames& nam
             return parts.size() > 2 && !parts[2].starts_with('*') ? JoinFrom(parts, 2) : FileAddress(parts, names);
         case FsNode::Drive:
         case FsNode::File:
+        case FsNode::Share:
             return FileAddress(parts, names);
         case FsNode::Provider:
         case FsNode::Domain:
@@ -87,8 +87,6 @@ std::string FsAddress(FsNode node, std::string_view treePath, const FsNames& nam
             return Is(parts, 2, names.entireNetwork)
                        ? JoinFrom(parts, 3)
                        : JoinTreePath(JoinTreePath(names.provider, names.domain), JoinFrom(parts, 2));
-        case FsNode::Share:
-            return "\\\\" + JoinFrom(parts, parts.size() - std::min<std::size_t>(parts.size(), 2));
         case FsNode::ExtraFolder:
             return names.extraFolder;
     }

@@ -492,6 +492,7 @@ int FileStorage::List(_EXPMSG& message) {
     auto* const items = reinterpret_cast<tQVLIST*>(message.value);
     const std::string address = AddressOf(message);
     const FsNode node = NodeOf(message);
+    const _EXPITEM* const item = ItemOf(message);
     message.index = 0;
     switch (node) {
         case FsNode::Root:
@@ -521,12 +522,12 @@ int FileStorage::List(_EXPMSG& message) {
             ListPlaces(items, node == FsNode::EntireNetwork ? "" : address,
                        static_cast<FsNode>(static_cast<int>(node) + 1));
             return 0;
-        case FsNode::Favorite:
-            if (!IsDrivePath(address) && !IsNetworkPath(address)) {
-                ListPlaces(items, address, FsNode::Share);
-                return 0;
-            }
-            break;
+        case FsNode::Favorite: {
+            const std::string target = Favourites::Entry{item->Key(), ""}.Target();
+            if (IsDrivePath(target) || IsNetworkPath(target)) break;
+            ListPlaces(items, target, FsNode::Share);
+            return 0;
+        }
         default:
             break;
     }

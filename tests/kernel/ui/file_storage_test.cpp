@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "kernel/ui/explorer/folder.h"
 #include "kernel/ui/explorer/fs_storage.h"
 #include "kernel/ui/explorer/network.h"
 #include "kernel/ui/explorer/window.h"
@@ -299,7 +300,8 @@ TEST_F(FileStorageTest, AddressesFollowTheTree) {
                  {FsNode::Favorite, "Desktop\\*My Favorites*\\Songs", "Songs"},
                  {FsNode::File, "Desktop\\Network\\Entire Network\\P\\D\\Alpha\\Data\\x", "\\\\Alpha\\Data\\x"},
                  {FsNode::Server, "Desktop\\Network\\Alpha", "P\\D\\Alpha"},
-                 {FsNode::Share, "Desktop\\Network\\Alpha\\Data", "\\\\Alpha\\Data"}};
+                 {FsNode::Share, "Desktop\\Network\\Alpha\\Data", "\\\\Alpha\\Data"},
+                 {FsNode::Share, "Desktop\\*My Favorites*\\*P\\D\\Alpha*\\Data", "\\\\Alpha\\Data"}};
     for (const auto& c : cases) EXPECT_EQ(FsAddress(c.node, c.path, names), c.address) << c.path;
 }
 
@@ -324,6 +326,15 @@ TEST_F(FileStorageTest, FavouritesAndServersAreFound) {
     const std::vector<NetworkPlace> shares = ListNetwork("p\\d\\Alpha");
     ASSERT_EQ(shares.size(), 1u);
     EXPECT_EQ(FixCase(NetworkName(shares[0].name)), "Data");
+
+    Favourites servers;
+    servers.Add("P\\D\\ALPHA");
+    const UniqueList records(ExpList_Create());
+    servers.CopyTo(records.get());
+    _EXPMSG message{.code = EXPMSG_SETFAVORITES, .items = records.get()};
+    storage->HandleMessage(&message);
+    Open("Desktop\\*My Favorites*\\*P\\D\\ALPHA*");
+    EXPECT_THAT(Column(0), ElementsAre("Data"));
 }
 
 }  // namespace
