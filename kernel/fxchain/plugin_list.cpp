@@ -32,7 +32,6 @@ constexpr char CategoryKey[] = "CLSID\\{083863F1-70DE-11d0-BD40-00A0C911CE86}\\I
 constexpr DWORD CacheVersion = 3;
 constexpr DWORD CrashMarker = 0xDEADBEEF;
 constexpr const char* TrackSums[] = {"CheckSumAM1Track", "CheckSumDX5Track"};
-constexpr std::size_t GuidTextBytes = 40;
 
 // ---- What is registered, in a few bytes
 
@@ -41,9 +40,7 @@ using Fingerprint = std::array<DWORD, 4>;
 
 Fingerprint FingerprintOf(const char* path) {
     Fingerprint sums{};
-    const UniqueKey key = OpenKey(HKEY_CLASSES_ROOT, path);
-    char id[GuidTextBytes];
-    for (DWORD i = 0; key && RegEnumKey(key.get(), i, id, sizeof id) == ERROR_SUCCESS; ++i) {
+    for (const std::string& id : ClassKeysIn(OpenKey(HKEY_CLASSES_ROOT, path).get())) {
         CLSID clsid{};
         Fingerprint words{};
         CLSIDFromString(ToWide(id).c_str(), &clsid);
@@ -116,12 +113,11 @@ bool ReadName(HKEY key, LPCSTR subKey, char (&name)[64]) {
 
 Node* ReadCache(HKEY cache) {
     Node* list = nullptr;
-    char id[GuidTextBytes];
-    for (DWORD i = 0; cache && RegEnumKey(cache, i, id, sizeof id) == ERROR_SUCCESS; ++i) {
+    for (const std::string& id : ClassKeysIn(cache)) {
         const UniqueKey key = OpenKey(cache, id);
         char name[64];
         CLSID clsid{};
-        if (!key || CLSIDFromString(ToWide(id).c_str(), &clsid) != S_OK || !ReadName(cache, id, name)) continue;
+        if (!key || CLSIDFromString(ToWide(id).c_str(), &clsid) != S_OK || !ReadName(cache, id.c_str(), name)) continue;
         const DWORD flags = ReadFlags(key.get());
         if ((flags & QVPLUGIN_FOUND) == QVPLUGIN_FOUND)
             list = NewPlugInNode(clsid, name, flags | IgnoredClasses(clsid), list);

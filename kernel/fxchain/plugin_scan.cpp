@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <string>
 
 #include "kernel/fxchain/effect_interfaces.h"
 #include "kernel/runtime/kernel_state.h"
@@ -26,7 +25,6 @@ namespace {
 constexpr char Maker[] = "Quorvane";
 constexpr DWORD SystemFilter = 0x81000000;
 constexpr DWORD Synthesizer = 0xC0400000 | QVPLUGIN_SYNTHESIZER;
-constexpr std::size_t GuidTextBytes = 40;
 constexpr int ProgressText = 19999;
 
 /// Filters of the system itself, which nobody would call effects.
@@ -126,13 +124,11 @@ tQVPLUGIN_LIST_NODE* AskFilterMapper(tQVPLUGIN_LIST_NODE* list) {
 }
 
 tQVPLUGIN_LIST_NODE* WalkFilterKeys(tQVPLUGIN_LIST_NODE* list) {
-    const UniqueKey filters = OpenKey(HKEY_CLASSES_ROOT, "Filter");
-    char id[GuidTextBytes];
-    for (DWORD i = 0; filters && RegEnumKey(filters.get(), i, id, sizeof id) == ERROR_SUCCESS; ++i) {
-        const std::string name = DefaultValue(std::string("Filter\\") + id);
+    for (const std::string& id : ClassKeysIn(OpenKey(HKEY_CLASSES_ROOT, "Filter").get())) {
+        const std::string name = DefaultValue("Filter\\" + id);
         CLSID clsid{};
-        const bool isEffect = !name.empty() && CLSIDFromString(ToWide(id).c_str(), &clsid) == S_OK &&
-                              HasOnlySound(std::string("CLSID\\") + id);
+        const bool isEffect =
+            !name.empty() && CLSIDFromString(ToWide(id).c_str(), &clsid) == S_OK && HasOnlySound("CLSID\\" + id);
         if (isEffect) list = NoteFound(list, clsid, name);
     }
     return list;
@@ -213,6 +209,17 @@ tQVPLUGIN_LIST_NODE* NewPlugInNode(REFCLSID clsid, LPCSTR name, DWORD flags, tQV
     node->clsid = clsid;
     lstrcpyn(node->name, name, sizeof node->name);
     return node;
+}
+
+std::vector<std::string> ClassKeysIn(HKEY key) {
+    std::vector<std::string> names;
+    char name[40];
+    for (DWORD i = 0;; ++i) {
+        const LONG error = RegEnumKey(key, i, name, sizeof name);
+        if (error == ERROR_MORE_DATA) continue;  // no class id is that long
+        if (error != ERROR_SUCCESS) return names;
+        names.emplace_back(name);
+    }
 }
 
 tQVPLUGIN_LIST_NODE* DiscoverPlugIns(tQVPLUGIN_LIST_NODE* list) {

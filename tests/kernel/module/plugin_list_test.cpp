@@ -72,6 +72,7 @@ TEST(PlugInList, HasTheProgramsEffectsAndWhatIsRegistered) {
     EXPECT_THAT(Names(), own);
     EXPECT_TRUE(HasMark()) << "nothing was installed: no scan";
 
+    SetText("Filter\\A key that is no class, and too long for one", "");
     RegisterEffect(BreakerId, "Quorvane Breaker");
     EXPECT_THAT(Names(), testing::Contains("Quorvane Breaker")) << "though making it ends the process";
     EXPECT_FALSE(HasMark());
