@@ -36,7 +36,8 @@ struct ShownPage {
 };
 
 struct PagesRecord : ShownPage {
-    PagesRecord(ChainGraph& chain, bool isWaitedFor) : graph(chain), isModal(isWaitedFor) {}
+    PagesRecord(ChainGraph& chain, bool isWaitedFor) : kept(&chain), graph(chain), isModal(isWaitedFor) {}
+    const ComPtr<IQvAudioGraph> kept;
     ChainGraph& graph;
     const bool isModal;
     std::vector<ComPtr<IQvFilterWrapper>> effects;
@@ -184,8 +185,9 @@ void SelectPreset(HWND dialog) {
     if (!record.effect) return;
     record.effect->SelectPreset(static_cast<int>(SendDlgItemMessage(dialog, EffectPresets, CB_GETCURSEL, 0, 0)));
     const auto pages = PagesOf(*record.effect);
-    if (record.page < 0) return;
-    FxPageInfo* page = pages[static_cast<std::size_t>(record.page)];
+    const auto index = static_cast<std::size_t>(record.page);
+    if (index >= pages.size()) return;
+    FxPageInfo* page = pages[index];
     if (page->page && FAILED(page->page->SetObjects(1, &page->plugIn))) {
         page->page->SetObjects(0, nullptr);
         page->page->SetObjects(1, &page->plugIn);

@@ -99,6 +99,20 @@ TEST_F(ChainDialogs, ShowSeveralPagesOfOneEffect) {
     DestroyWindow(host);
 }
 
+TEST_F(ChainDialogs, OutliveWhatTheyShow) {
+    constexpr int EffectPresets = 60;
+    HWND dialog = nullptr;
+    ASSERT_EQ(graph->ShowChainDialog(1, nullptr, &dialog), S_OK);
+    user::ServeMessages();
+    EXPECT_EQ(graph->RemovePlugIn(effect.Get()), S_OK);
+    SendMessage(dialog, WM_COMMAND, MAKELONG(EffectPresets, CBN_SELCHANGE), 0);
+    graph.Reset();
+    for (const int id : {BypassAll, IDOK}) Middle(dialog, id, user::Click);
+    user::ServeMessages();
+    EXPECT_FALSE(IsWindow(dialog));
+    EXPECT_EQ(events.back(), QVGRAPHEVENT_DIALOGCLOSED);
+}
+
 constexpr CLSID Normalize{0x236EEBDC, 0xC7A6, 0x4C79, {0x9C, 0xBA, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
 
 /// One of the program's own effects, which are always looked for.
