@@ -485,6 +485,7 @@ void ColourPicker::ShowTip(POINT point) {
 
 LRESULT ColourPicker::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
     const POINT point{GET_X_LPARAM(lParam), GET_Y_LPARAM(lParam)};
+    if (message == WM_MOUSEMOVE && dragged_ != PickerNone) DragTo(point);  // the tip tells the new value
     if (tip_ && message >= WM_MOUSEFIRST && message <= WM_MOUSELAST) {
         if (message == WM_MOUSEMOVE) ShowTip(point);
         const MSG relayed{window_, message, wParam, lParam, 0, {}};
@@ -522,9 +523,6 @@ LRESULT ColourPicker::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
         case WM_LBUTTONDOWN:
         case WM_LBUTTONDBLCLK:
             Press(point);
-            return 0;
-        case WM_MOUSEMOVE:
-            if (dragged_ != PickerNone) DragTo(point);
             return 0;
         case WM_LBUTTONUP:
             Release();

@@ -119,7 +119,7 @@ void Tip::Hover(HWND under, POINT point) {
     const auto tool = std::find_if(tools_.begin(), tools_.end(), [&](const Tool& each) {
         return !(each.flags & TTF_TRACK) && each.Covers(under, point);
     });
-    if (tool == tools_.end()) {
+    if (tool == tools_.end() || !isActive_) {
         if (hot_) Hide();
         hot_.reset();
         return;
@@ -128,7 +128,6 @@ void Tip::Hover(HWND under, POINT point) {
     const bool wasShown = IsWindowVisible(window_);
     Hide();
     hot_ = *tool;
-    if (!isActive_) return;
     SetTimer(window_, ShowTimer, wasShown ? reshow_ : initial_, nullptr);
     waitingTip = window_;
     TellWhenPointerLeaves(*FindWindowRecord(under), [](Window&) {
@@ -246,6 +245,10 @@ LRESULT Tip::Handle(UINT message, WPARAM wParam, LPARAM lParam) {
                 tool->area = before.area;
             }
             if (tracked_ && tracked_->IsFor(*given)) Track(true, given);
+            if (hot_ && hot_->IsFor(*given)) {  // the pointer has come to another part of it
+                hot_ = *tool;
+                SetTimer(window_, ShowTimer, IsWindowVisible(window_) ? reshow_ : initial_, nullptr);
+            }
             return 0;
         }
         case TTM_RELAYEVENT:

@@ -6,6 +6,7 @@
 
 #include "kernel/controls/colour_picker_record.h"
 #include "platform/controls/edit.h"
+#include "platform/controls/tooltip.h"
 #include "platform/window/dialog.h"
 #include "platform/window/headless.h"
 
@@ -115,6 +116,21 @@ TEST_F(ColourPickerTest, KeepsRedAtTheEndWhereItWasChosen) {
     user::Drag(picker, {200, 20}, {0, 20});
     user::ServeMessages();
     EXPECT_EQ(Number(1000), "0");
+}
+
+TEST_F(ColourPickerTest, NamesWhatLiesUnderThePointer) {
+    const HWND tip = FindWindow(TOOLTIPS_CLASS, nullptr);
+    constexpr struct {
+        int x, y;
+        bool isPart;
+    } places[] = {{200, 20, true}, {200, 65, true}, {60, 180, false}, {200, 65, true}};
+    for (const auto& [x, y, isPart] : places) {
+        user::MoveTo(picker, x, y);
+        user::PassTime(600);
+        RECT shown{};
+        GetWindowRect(tip, &shown);
+        EXPECT_EQ(IsWindowVisible(tip) && shown.top > 100 + y, isPart) << y;
+    }
 }
 
 TEST_F(ColourPickerTest, PicksFromTheScreen) {
