@@ -205,6 +205,7 @@ LRESULT HandleByDefault(Window& dialog, UINT message, WPARAM wParam, LPARAM lPar
             return record.defaultId ? MAKELONG(record.defaultId, DC_HASDEFID) : 0;
         case DM_SETDEFID:
             record.defaultId = static_cast<int>(wParam);
+            record.lastFocus = nullptr;  // what looks like the default button by now is the program's choice
             ShowDefaultButton(dialog);
             return TRUE;
         default:

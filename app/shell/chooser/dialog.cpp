@@ -183,7 +183,7 @@ void PlugInChooser::Destroy() {
 
 void PlugInChooser::Place() {
     SIZE widest{};
-    for (const int id : {CHOOSER_OK, CHOOSER_CANCEL, CHOOSER_ADD, CHOOSER_REMOVE, CHOOSER_SAVEAS}) {
+    for (const int id : CHOOSER_BUTTONS) {
         char text[64]{};
         SIZE size{};
         GetWindowText(Item(id), text, sizeof text);
@@ -198,7 +198,7 @@ void PlugInChooser::Place() {
     PlaceWindow(strip, places.strip);
     PlaceWindow(toolbar, places.toolbar);
     std::size_t place = 0;
-    for (const int id : {CHOOSER_OK, CHOOSER_CANCEL, CHOOSER_ADD, CHOOSER_REMOVE, CHOOSER_SAVEAS}) {
+    for (const int id : CHOOSER_BUTTONS) {
         const RECT& button = places.buttons[place++];
         PlaceWindow(Item(id), button);
         ShowWindow(Item(id), IsRectEmpty(&button) ? SW_HIDE : SW_SHOWNA);  // else Tab would lead to where nothing is

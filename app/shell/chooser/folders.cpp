@@ -68,8 +68,10 @@ void PlugInChooser::UpdateButtons() {
     if ((chain.Count() > 1) != ((style & WS_TABSTOP) != 0)) SetWindowLong(toolbar, GWL_STYLE, style ^ WS_TABSTOP);
 
     const HWND usual = Item(canAdd ? CHOOSER_ADD : CHOOSER_OK);
-    for (const int id : {CHOOSER_OK, CHOOSER_ADD})
+    for (const int id : CHOOSER_BUTTONS)
         SendMessage(Item(id), BM_SETSTYLE, Item(id) == usual ? BS_DEFPUSHBUTTON : BS_PUSHBUTTON, TRUE);
+    // As long as a button has the keyboard the dialog gives that one the look: Return means it.
+    SendMessage(window, DM_SETDEFID, 0, 0);
     if (focus && GetParent(focus) == window && !IsWindowEnabled(focus)) SetFocus(usual);
 }
 

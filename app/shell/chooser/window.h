@@ -17,6 +17,8 @@ constexpr int CHOOSER_CANCEL = 213;
 constexpr int CHOOSER_ADD = 210;
 constexpr int CHOOSER_REMOVE = 402;
 constexpr int CHOOSER_SAVEAS = 209;
+constexpr int CHOOSER_BUTTONS[] = {CHOOSER_OK, CHOOSER_CANCEL, CHOOSER_ADD, CHOOSER_REMOVE,
+                                   CHOOSER_SAVEAS};  ///< one below the other
 constexpr int CHOOSER_STRIP = 205;
 constexpr int CHOOSER_TOOLBAR = 217;
 constexpr UINT CHOOSER_SHIFTLEFT = 403;
@@ -24,7 +26,7 @@ constexpr UINT CHOOSER_SHIFTRIGHT = 404;
 
 struct ChooserPlaces {
     RECT explorer, box, strip, toolbar;
-    RECT buttons[5];  ///< one below the other; those without room are empty
+    RECT buttons[std::size(CHOOSER_BUTTONS)];  ///< those without room are empty
 };
 
 struct PlugInChooser : Pane {

@@ -304,7 +304,7 @@ TEST_F(EffectWindows, AnEffectThatCannotTellItsSettingsCostsAMessage) {
     EXPECT_EQ(Chain().entries.size(), 1u);
 }
 
-constexpr int Explorer = 212, Tree = 3, List = 4, Strip = 205, ChooserOk = 214, SaveAs = 209, Remove = 402;
+constexpr int Explorer = 212, Tree = 3, List = 4, Strip = 205, ChooserOk = 214, SaveAs = 209, Add = 210, Remove = 402;
 
 HWND InExplorer(int pane) { return GetDlgItem(GetDlgItem(Dialog(), Explorer), pane); }
 
@@ -635,12 +635,34 @@ TEST_F(Chooser, PutsAChainTogetherByKeyboard) {
         EXPECT_THAT(Names(), ElementsAre("Quorvane Bit Depth", "Quorvane Normalize"));
     }
 
-    user::Then([] { SetFocus(GetDlgItem(Dialog(), Remove)); });
-    for (int i = 0; i < 2; ++i) user::Key(VK_SPACE);
-    user::Then([] {
-        EXPECT_TRUE(GetFocus()) << "there is nothing left to remove";
-        user::CloseWindow(Dialog());
-    });
+    const auto expectMarked = [](int wanted) {
+        return [wanted] {
+            for (const int id : {ChooserOk, Add, Remove, SaveAs})
+                EXPECT_EQ((SendDlgItemMessage(Dialog(), id, WM_GETDLGCODE, 0, 0) & DLGC_DEFPUSHBUTTON) != 0,
+                          id == wanted)
+                    << id;
+        };
+    };
+    const auto remove = [] {
+        SetFocus(GetDlgItem(Dialog(), Remove));
+        user::Key(VK_SPACE);
+    };
+    Do({[] { user::Type("quorvane r"); }, expectMarked(Add), remove, expectMarked(Remove),
+        [] {
+            SendMessage(GetDlgItem(Dialog(), Explorer), QVEXPM_REFRESH, 0, 0);  // takes the selection along
+            for (int i = 0; i < 2; ++i) user::Key(VK_TAB);
+        },
+        expectMarked(ChooserOk),
+        [] {
+            user::MoveTo(MiddleOf("FX Packages"));
+            user::Press();
+            user::Release();
+        },
+        expectMarked(ChooserOk), remove,
+        [] {
+            EXPECT_TRUE(GetFocus()) << "there is nothing left to remove";
+            user::CloseWindow(Dialog());
+        }});
     EXPECT_EQ(Run(), S_FALSE);
 }
 
