@@ -177,6 +177,7 @@ void PlugInChooser::Destroy() {
     if (tree.IsChanged()) {
         tree.Save();
         PlugInList_Free();
+        NoteChange(0, SCRIPTCHANGE_NAMES);
     }
     if (request.selected) *request.selected = selected;
 }

@@ -504,8 +504,9 @@ TEST_F(ScriptPanes, EffectsGoWhereTheyAreSentAndOnlyTheChosenOnes) {
 
 TEST_F(ScriptPanes, EffectsStaySelectedWhenTheScanTellsTheirNames) {
     constexpr CLSID normalize{0x236EEBDC, 0xC7A6, 0x4C79, {0x9C, 0xBA, 0x00, 0xAA, 0x00, 0x6B, 0xA2, 0xBA}};
+    constexpr char Cache[] = "Software\\Quorvane\\Tarvex\\5.0\\DXCache";
     PlugInList_Free();
-    QvRegDeleteKey(HKEY_LOCAL_MACHINE, "Software\\Quorvane\\Tarvex\\5.0\\DXCache");
+    QvRegDeleteKey(HKEY_LOCAL_MACHINE, Cache);
     AddEffects({normalize, AddOneClass, normalize});
     ClickCell(Chain(), 0, 1);
     user::KeyDown(VK_CONTROL);
@@ -514,6 +515,19 @@ TEST_F(ScriptPanes, EffectsStaySelectedWhenTheScanTellsTheirNames) {
     while (!PlugInList_IsReady()) Serve();
     Serve();
     EXPECT_EQ(CellText(Chain(), 0, 1), "Quorvane Normalize");
+
+    const UniqueKey cache = CreateKey(HKEY_LOCAL_MACHINE, Cache);  // keeps the names that users give
+    Click(OfClass("ToolbarWindow32"));                             // the plug-in chooser
+    user::Type("Quorvane N");
+    user::Key(VK_F2);
+    user::Type("Level");
+    for (const int key : {VK_RETURN, VK_ESCAPE}) user::Key(key);
+    for (int i = 0; i < 5000 && CellText(Chain(), 0, 1) != "Level"; ++i) {
+        Serve();
+        Sleep(1);
+    }
+    EXPECT_EQ(CellText(Chain(), 0, 1), "Level");
+    PlugInList_Rename(normalize, "Quorvane Normalize");
     user::Key(VK_DELETE);
     Serve();
     EXPECT_THAT(Effects(), ElementsAre(AddOneClass));
