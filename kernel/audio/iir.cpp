@@ -39,10 +39,13 @@ struct Edges {
     double low, high;
 };
 
+/// Bands that go on to the end of the spectrum end just before it: it has no place in the analogue plane.
+constexpr double HighestEdge = 0.499;
+
 Edges EdgesOf(const tQVIIRPARAM& param, Response response) {
     if (!IsBand(response)) return {param.freq, param.freq};
     const double ratio = std::sqrt(std::exp2(param.width));
-    return {param.freq / ratio, std::min(param.freq * ratio, 0.5)};
+    return {param.freq / ratio, std::min(param.freq * ratio, HighestEdge)};
 }
 
 // Poles at unit frequency, one of each conjugate pair. An odd order begins with its real pole.
