@@ -179,17 +179,25 @@ int ExplorerDrag::LineAt(POINT screen, int* rowsBelow) const {
     return y;
 }
 
-/// By inverting: drawn twice, it is gone.
+/// Over rows that are painted by then, and without the picture that is dragged: both would take a part of the line with
+/// them, and leave another.
 void ExplorerDrag::DrawLine(int y) {
+    constexpr int Thickness = 2;
     if (y == line_) return;
     const HWND list = explorer_.list.Window();
-    RECT client{};
-    GetClientRect(list, &client);
-    const HDC dc = GetDC(list);
-    for (const int each : {line_, y})
-        if (each >= 0) PatBlt(dc, 0, each, client.right, 2, DSTINVERT);
-    ReleaseDC(list, dc);
-    line_ = y;
+    RECT place{};
+    GetClientRect(list, &place);
+    ImageList_DragShowNolock(FALSE);
+    place.top = std::exchange(line_, y);
+    place.bottom = place.top + Thickness;
+    if (place.top >= 0) InvalidateRect(list, &place, TRUE);
+    UpdateWindow(list);
+    if (y >= 0) {
+        const HDC dc = GetDC(list);
+        PatBlt(dc, 0, y, place.right, Thickness, DSTINVERT);
+        ReleaseDC(list, dc);
+    }
+    ImageList_DragShowNolock(isInside_);
 }
 
 bool ExplorerDrag::IsOverWindow(POINT screen) const {

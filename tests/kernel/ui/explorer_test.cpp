@@ -249,6 +249,29 @@ TEST_F(ExplorerTest, MovesWhatIsDraggedIntoAFolder) {
     EXPECT_THAT(TakeNotices({QVEXPN_BEGINDRAG, QVEXPN_DROPOUT}), ElementsAre(QVEXPN_BEGINDRAG, QVEXPN_DROPOUT));
 }
 
+TEST_F(ExplorerTest, ALineShowsWhereADraggedRowGoes) {
+    storage->At(std::string(MusicPath) + "\\sea.wav")->flags = EXPF_REORDER;
+    Open();
+    const auto line = [&] {
+        std::vector<int> found;
+        for (int y = 0; y < 200; ++y)
+            if (user::PixelAt(List(), 400, y) == 0) found.push_back(y);  // right of all texts
+        return found;
+    };
+    RECT from{}, to{};
+    ListView_GetItemRect(List(), 2, &from, LVIR_LABEL);
+    ListView_GetItemRect(List(), 1, &to, LVIR_LABEL);
+    user::MoveTo(List(), from.left + 5, from.top + 5);
+    user::Press();
+    user::MoveTo(List(), from.left + 25, from.top + 5);
+    user::Then([&] { EXPECT_THAT(line(), ElementsAre(from.top, from.top + 1)); });
+    user::MoveTo(List(), to.left + 25, to.top + 5);
+    user::Then([&] { EXPECT_THAT(line(), ElementsAre(to.top, to.top + 1)); });
+    user::Release();
+    Settle();
+    EXPECT_THAT(line(), ElementsAre());
+}
+
 TEST_F(ExplorerTest, TheMiddleButtonScrollsFromWhereItWasPressed) {
     for (int i = 0; i < 100; ++i) storage->Add(std::string(MusicPath) + "\\" + std::to_string(i));
     Open();
