@@ -89,10 +89,12 @@ void ExplorerList::Show(std::shared_ptr<Folder> folder) {
     const RedrawOff redraw(window_);
     shown_ = nullptr;
     ListView_DeleteAllItems(window_);
+    // From both notices that this brings the host may go on to another folder. The first one comes before the rows go.
+    if (shown_) folder = std::exchange(shown_, nullptr);
     folders_ = others_ = 0;
     explorer_.regions.Clear();
     TellOfSelection();
-    if (!folder || !folder->IsListed()) return;
+    if (shown_ || !folder || !folder->IsListed()) return;
     shown_ = std::move(folder);
     Fill();
 }
@@ -562,8 +564,8 @@ LRESULT ExplorerList::Hear(const NMHDR& header, LPARAM lParam) {
             SortByColumn(notice.iSubItem);
             return 0;
         case LVN_BEGINLABELEDIT: {
-            const _EXPITEM* const item = PlaceOf(reinterpret_cast<const NMLVDISPINFO*>(lParam)->item.iItem).Item();
             StopPreview();
+            const _EXPITEM* const item = PlaceOf(reinterpret_cast<const NMLVDISPINFO*>(lParam)->item.iItem).Item();
             return !item || item->flags & EXPF_NORENAME || explorer_.IsFrozen();
         }
         case LVN_ENDLABELEDIT: {

@@ -50,7 +50,7 @@ bool Explorer::Attach(_initexpwindow& state) {
     next->HandleMessage(&images);
     if (!small || (HasStyle(QVEXPS_LARGEICONS) && !large)) return false;
 
-    if (storage) tree.Forget(storage.Get());
+    if (storage) tree.Forget();
     storage = next;
     smallImages = small;
     largeImages = large;

@@ -113,14 +113,14 @@ bool ExplorerTree::List(const std::shared_ptr<Folder>& folder) {
 
 void ExplorerTree::ListRoot() { List(root_); }
 
-void ExplorerTree::Forget(IExpStorage* storage) {
+void ExplorerTree::Forget() {
     explorer_.list.Show(nullptr);
     const bool wasRebuilding = std::exchange(isRebuilding_, true);
     TreeView_SelectItem(window_, nullptr);
     TreeView_DeleteAllItems(window_);
     isRebuilding_ = wasRebuilding;
     menuTarget_ = nullptr;
-    root_->Forget(storage);
+    root_->Forget(explorer_.storage.Get());
 }
 
 // ---- Going to a folder
@@ -188,6 +188,7 @@ void ExplorerTree::HearSelection() {
     const bool isListed = List(folder);
     if (Selected() != folder) return;  // somebody went on meanwhile
     explorer_.list.Show(isListed ? folder : nullptr);
+    if (Selected() != folder) return;
     if (isListed && explorer_.hasTopBand) explorer_.address.Show(folder);
     if (const _EXPITEM* const item = folder->Own())
         explorer_.Notify(QVEXPN_FOLDERCHANGED, {.data = reinterpret_cast<LONG_PTR>(item->data)});

@@ -42,7 +42,7 @@ public:
     void Show();
     /// What the storage has first. Everything that was there before is forgotten.
     void ListRoot();
-    void Forget(IExpStorage* storage);
+    void Forget();
 
     HWND Window() const { return window_; }
     const std::shared_ptr<Folder>& Root() const { return root_; }

@@ -78,7 +78,7 @@ void Explorer::Destroy() {
 
 void Explorer::FreeStorage() {
     if (!storage) return;
-    tree.Forget(storage.Get());
+    tree.Forget();
     storage.Reset();
 }
 

@@ -514,6 +514,22 @@ TEST_F(ExplorerTest, EndsWhileItsStorageIsAtWork) {
     }
 }
 
+TEST_F(ExplorerTest, ItsHostMayGoOnFromANotice) {
+    for (const UINT code : {QVEXPN_STOPPREVIEW, QVEXPN_SELCHANGE}) {
+        Open();
+        bool hasGoneOn = false;
+        answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
+            if (notice.code == code && !std::exchange(hasGoneOn, true)) SendMessage(window, WM_COMMAND, EXPCMD_UP, 0);
+            return 0;
+        };
+        SendMessage(window, WM_COMMAND, EXPCMD_UP, 0);
+        EXPECT_EQ(Path(), "Desktop\\Computer");
+        EXPECT_THAT(Rows(), ElementsAre("C:"));
+        answer = nullptr;
+        DestroyWindow(window);
+    }
+}
+
 /// Whatever users, hosts and storages do, in any order.
 TEST_F(ExplorerTest, NothingIsLeftDangling) {
     const char* const acts = std::getenv("EXPLORER_ACTS");
