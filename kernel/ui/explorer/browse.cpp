@@ -9,6 +9,7 @@
 
 void ExplorerBrowse::Start(const std::string& path) {
     Stop();
+    if (isInStep_) return;  // the last thread still waits for an answer
     isStopped_ = isDone_ = false;
     walk_ = explorer_.tree.StartWalk(path, true, true);
     auto errand = std::make_unique<Errand>(explorer_.window, explorer_.storage);
@@ -29,6 +30,13 @@ DWORD ExplorerBrowse::Run(void* context) {
 
 BOOL ExplorerBrowse::Step(FolderListing* listing) {
     isAsking_ = false;
+    isInStep_ = true;
+    const BOOL goesOn = TakeStep(listing);
+    isInStep_ = false;
+    return goesOn;
+}
+
+BOOL ExplorerBrowse::TakeStep(FolderListing* listing) {
     if (listing->folder) explorer_.tree.EndListing(*listing);
     *listing = {};
     const std::shared_ptr<Folder> next = isStopped_ ? nullptr : explorer_.tree.GoOn(walk_);
@@ -45,6 +53,6 @@ BOOL ExplorerBrowse::Step(FolderListing* listing) {
 void ExplorerBrowse::Stop() {
     isStopped_ = true;
     if (!thread_) return;
-    WaitServingMessages(thread_, INFINITE);
+    if (!isInStep_) WaitServingMessages(thread_, INFINITE);
     CloseHandle(std::exchange(thread_, nullptr));
 }

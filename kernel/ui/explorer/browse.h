@@ -16,7 +16,8 @@ public:
     /// The storage is at work on the other thread. Nobody else asks it meanwhile: it needs no locks.
     bool IsAsking() const { return isAsking_; }
     void Start(const std::string& path);
-    /// For the end of the window: returns when the storage has.
+    /// For the end of the window: returns when the storage has. A host may want it from a notice that a step brings:
+    /// then the thread ends after that step.
     void Stop();
     /// Of the thread, by message: takes what the storage has said and says what to ask next. FALSE when that is all.
     BOOL Step(FolderListing* listing);
@@ -27,12 +28,14 @@ private:
         ComPtr<IExpStorage> storage;
     };
     static DWORD Run(void* errand);
+    BOOL TakeStep(FolderListing* listing);
 
     Explorer& explorer_;
     HANDLE thread_ = nullptr;
     bool isDone_ = false;
     bool isAsking_ = false;
     bool isStopped_ = false;
+    bool isInStep_ = false;
     TreeWalk walk_;
 };
 

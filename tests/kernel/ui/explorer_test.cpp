@@ -528,6 +528,13 @@ TEST_F(ExplorerTest, ItsHostMayGoOnFromANotice) {
         answer = nullptr;
         DestroyWindow(window);
     }
+
+    answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
+        if (notice.code == QVEXPN_FOLDERCHANGED) DestroyWindow(std::exchange(window, nullptr));
+        return 0;
+    };
+    Open();
+    EXPECT_FALSE(window);
 }
 
 /// Whatever users, hosts and storages do, in any order.
