@@ -43,7 +43,7 @@ void SetPace(tQVRESAMPLEINSTANCE& stream, LONGLONG unit, LONGLONG step) {
     const double phase = stream.Phase();
     stream.unit = unit / common;
     stream.step = step / common;
-    stream.position = std::llround(phase * static_cast<double>(stream.unit));
+    stream.position = unit == step ? 0 : std::llround(phase * static_cast<double>(stream.unit));
     stream.ratio = static_cast<double>(unit) / static_cast<double>(step);
     // Integers use neither, but the next reset may turn the stream back to real numbers.
     DesignFilters(stream);
@@ -82,7 +82,6 @@ FrameCounts CountFromSource(const tQVRESAMPLEINSTANCE& stream, LONG srcFrames) {
 
 // Where the rate rises, the last frame is read again as the first one of the next block.
 FrameCounts CountFromDestination(const tQVRESAMPLEINSTANCE& stream, LONG dstFrames) {
-    if (stream.step == stream.unit) return {dstFrames, dstFrames, dstFrames};
     const LONG srcFrames = static_cast<LONG>(std::max<LONGLONG>(0, QvAudio_ResampleGetSrcFromDst(&stream, dstFrames)));
     return {dstFrames, srcFrames, stream.step < stream.unit ? srcFrames - 1 : srcFrames};
 }
@@ -205,13 +204,16 @@ HRESULT QvAudio_Resample(const WAVEFORMATEX* format, void* dst, LONG dstFrames, 
     return S_OK;
 }
 
+// Where frames are only copied, none are kept back.
 LONGLONG QvAudio_ResampleGetSrcFromDst(const tQVRESAMPLEINSTANCE* stream, LONGLONG dstFrames) {
+    if (stream->step == stream->unit) return dstFrames;
     const LONGLONG end = stream->position + stream->step * dstFrames;
     const LONGLONG frames = end > 0 ? (end + stream->unit - 1) / stream->unit : end / stream->unit;
     return stream->step < stream->unit ? frames + 1 : frames;
 }
 
 LONGLONG QvAudio_ResampleGetDstFromSrc(const tQVRESAMPLEINSTANCE* stream, LONGLONG srcFrames) {
+    if (stream->step == stream->unit) return srcFrames;
     return static_cast<LONGLONG>(static_cast<double>(srcFrames) * stream->ratio - stream->Phase());
 }
 

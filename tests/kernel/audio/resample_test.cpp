@@ -160,6 +160,11 @@ TEST(Resample, BlocksAreCountedInSourceOrInOutputFrames) {
     EXPECT_EQ(QvAudio_ResampleGetSrcPos(stream), 5);
     EXPECT_EQ(QvAudio_ResampleEx(stream, result, ramp + 5, 4), 4);
     EXPECT_EQ(std::vector(result, result + 4), (std::vector<float>{5, 5.5, 6, 6.5}));
+
+    // What is copied begins with its first frame, wherever the stream stood.
+    EXPECT_EQ(QvAudio_ResampleEx(stream, result, ramp, 3), 3);
+    EXPECT_EQ(QvAudio_ResampleReset(stream, QVSAMPLE_NONE, 1, 1, 0, FALSE), S_OK);
+    EXPECT_EQ(QvAudio_ResampleGetSrcFromDst(stream, 4), 4);
     QvAudio_ResampleClose(stream);
 }
 
@@ -171,6 +176,11 @@ TEST(Resample, EqualRatesCopyAllButOneFrame) {
     EXPECT_EQ(QvAudio_ResampleEx(stream, result, source, 4), 3);
     EXPECT_EQ(std::vector(result, result + 4), (std::vector<SHORT>{1, 2, 3, 0}));
     EXPECT_EQ(QvAudio_ResampleEx(stream, result, source, 0), 0);
+    QvAudio_ResampleClose(stream);
+
+    ASSERT_EQ(QvAudio_ResampleOpen(&stream, QVSAMPLE_FLOAT32, 8000, 8000, 1, QVRESAMPLE_SINC), S_OK);
+    EXPECT_EQ(QvAudio_ResampleGetSrcFromDst(stream, 4), 4);
+    EXPECT_EQ(QvAudio_ResampleGetDstFromSrc(stream, 4), 4);
     QvAudio_ResampleClose(stream);
 }
 
