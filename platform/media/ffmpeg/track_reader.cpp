@@ -86,7 +86,12 @@ void TrackReader::SeekTo(std::int64_t time) {
     if (time < Start()) wanted = std::min(wanted, BeforeCuts(*container_->streams[stream_]));
     if (avformat_seek_file(container_.get(), stream_, INT64_MIN, wanted, wanted, 0) < 0)
         CheckMedia(avformat_seek_file(container_.get(), stream_, INT64_MIN, first, INT64_MAX, 0));
-    avcodec_flush_buffers(codec_.get());
+    // Many decoders of sound keep something when they are flushed, and nothing in front of the beginning covers that.
+    // A new one of MetaSound leaves out two packets, which can be seconds.
+    if (!isFilm && coding_ == 0 && time <= Start() && codec_->codec_id != AV_CODEC_ID_METASOUND)
+        codec_ = OpenDecoder(Stream());
+    else
+        avcodec_flush_buffers(codec_.get());
     converter_.reset();
     ahead_.reset();
     held_.reset();

@@ -720,6 +720,19 @@ TEST_F(MovieReading, SongsInHighEfficiencyAacBeginAtOnce) {
     EXPECT_LT(std::ranges::count(samples, 0), 200);
 }
 
+/// Effects that measure first hear all of it twice.
+TEST_F(MovieReading, SoundBeginsAnewTheSecondTime) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=440:r=16000:d=2 -c:a g722 '" + folder.Native("sound.mov") + "'"), "");
+    ASSERT_EQ(OpenMovie(folder.Path("sound.mov"), &movie), S_OK);
+    std::unique_ptr<MovieSound> sound;
+    ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+    std::array<std::int16_t, 1000> first, last, again;
+    ASSERT_EQ(sound->Read(0, first.data(), 1000), S_OK);
+    ASSERT_EQ(sound->Read(25000, last.data(), 1000), S_OK);
+    ASSERT_EQ(sound->Read(0, again.data(), 1000), S_OK);
+    EXPECT_EQ(again, first);
+}
+
 TEST_F(MovieReading, SoundThatNobodyDecodesIsNamed) {
     const std::string form =
         Atom("mha1", Number(1, 8) + Number(0, 8) + Number(0, 2) + Number(16, 2) + Number(0) + Number(48000U << 16));
