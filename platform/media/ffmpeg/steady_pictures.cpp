@@ -13,6 +13,11 @@ namespace {
 constexpr int NearPictures = 2;
 constexpr int FarPictures = 30;
 
+/// Whether a decoder that began with it lacked those before. That of H.264 gives only what is whole.
+bool IsIncomplete(const AVFrame& frame, AVCodecID codec) {
+    return frame.pict_type == AV_PICTURE_TYPE_P && codec != AV_CODEC_ID_H264;
+}
+
 bool IsLonger(std::int64_t time, AVRational unit, int seconds) {
     return av_compare_ts(time, unit, seconds, {1, 1}) > 0;
 }
@@ -53,12 +58,15 @@ void SteadyPictures::SeekTo(std::int64_t limit) {
     now_ = {};
     number_ = -1;
     isOpen_ = true;
-    // An index can name a key frame behind the wanted time.
+    // An index can name a key frame behind the wanted time, and that of some phones every picture.
     for (std::int64_t back = 0;; back = std::max(back * 4, second)) {
         const std::int64_t from = limit - 1 - back;
+        const bool isFirst = from < track_.Start();
         track_.SeekTo(from);
         next_ = Next();
-        if ((next_.frame && next_.time < limit) || from < track_.Start()) return;
+        while (!isFirst && next_.frame && next_.time < limit && IsIncomplete(*next_.frame, track_.Codec().codec_id))
+            next_ = Next();
+        if ((next_.frame && next_.time < limit) || isFirst) return;
     }
 }
 

@@ -625,6 +625,15 @@ TEST_F(MovieReading, FilmsCutBetweenTheirKeyFramesBeginThere) {
     EXPECT_TRUE(ReadPictures("film.mov", {0}).front() == second);
 }
 
+/// Some phones leave out which pictures are key frames: then all of them are said to be.
+TEST_F(MovieReading, PartsOfFilmsWithoutTheirKeyFramesAreWhole) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=128x96:r=10:d=2 -c:v h263 -g 100 '" + folder.Native("film.3gp") + "'"),
+              "");
+    std::string film = folder.Read("film.3gp");
+    folder.Write("film.3gp", film.replace(film.find("stss"), 4, "free"));
+    EXPECT_EQ(ReadPictures("film.3gp", {15}).back(), ReadPictures("film.3gp", {0, 15}).back());
+}
+
 TEST_F(MovieReading, FilmsCutWhileASlideStandsBeginWithIt) {
     constexpr std::uint32_t slideLength = 12'000, partLength = 3000;
     for (const std::uint32_t slides : {1U, 40U}) {
