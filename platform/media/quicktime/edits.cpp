@@ -17,16 +17,20 @@ double UnitOf(Atoms& atoms, const Atom& header) {
     return 1 / static_cast<double>(std::max<std::uint64_t>(atoms.Number(header.begin + (isLong ? 20 : 12)), 1));
 }
 
+/// By the header of a film or a track, in seconds.
+double LengthOf(Atoms& atoms, const Atom& header) {
+    const bool isLong = atoms.Number(header.begin, 1) == 1;
+    return static_cast<double>(atoms.Number(header.begin + (isLong ? 24 : 16), isLong ? 8 : 4)) * UnitOf(atoms, header);
+}
+
 /// Whether each picture stays long enough that one is missed which begins before the film does. FFmpeg hides it.
 bool HasSlides(Atoms& atoms, const Atom& track, const Atom& header) {
     constexpr double shortest = 0.5;  // in seconds
     const std::optional<Atom> sizes =
         atoms.Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("stbl"), MovieCode("stsz")});
     if (!sizes) return false;
-    const bool isLong = atoms.Number(header.begin, 1) == 1;
-    const std::uint64_t length = atoms.Number(header.begin + (isLong ? 24 : 16), isLong ? 8 : 4);
     const auto pictures = static_cast<double>(atoms.Number(sizes->begin + 8));
-    return pictures > 0 && static_cast<double>(length) * UnitOf(atoms, header) / pictures > shortest;
+    return pictures > 0 && LengthOf(atoms, header) / pictures > shortest;
 }
 
 /// On the track's own clock. Where pictures are stored in another order, the first one comes later than at zero.
@@ -36,11 +40,12 @@ std::uint64_t FirstPicture(Atoms& atoms, const Atom& track) {
     return delays ? atoms.Number(delays->begin + TableHeader + 4) : 0;
 }
 
-std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, double filmUnit) {
+std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, const Atom& film) {
+    constexpr double moment = 0.001;
     const std::optional<Atom> list = atoms.Find(track, {MovieCode("edts"), MovieCode("elst")});
     const std::optional<Atom> header = atoms.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
     if (!list || !header || atoms.Number(list->begin - 4) != list->type) return nullptr;
-    const double unit = UnitOf(atoms, *header);
+    const double unit = UnitOf(atoms, *header), filmUnit = UnitOf(atoms, film);
     const std::size_t bytes = atoms.Number(list->begin, 1) == 1 ? 8 : 4;
     const auto row = static_cast<std::int64_t>(bytes * 2 + 4);
     // Some writers leave room for more behind the last one.
@@ -49,7 +54,7 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, doubl
 
     auto found = std::make_shared<TrackEdits>(TrackEdits{.place = list->begin - 4});
     const std::uint64_t first = FirstPicture(atoms, track);
-    bool isStretched = false, hasPaused = false, pauses = false, moves = false, isCut = false;
+    bool isStretched = false, hasPaused = false, pauses = false, moves = false, isCut = false, returns = false;
     for (std::int64_t place = rows; place + row <= end; place += row) {
         const double length = static_cast<double>(atoms.Number(place, bytes)) * filmUnit;
         const std::uint64_t media = atoms.Number(place + static_cast<std::int64_t>(bytes), bytes);
@@ -61,12 +66,12 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, doubl
         if (length <= 0) continue;
         if (isPause) {
             // What was there stays, and what comes first is there from the beginning.
-            constexpr double moment = 0.001;
             if (!found->parts.empty()) edit.media = std::max(found->parts.back().MediaAt(begin) - moment, 0.0);
             edit.rate = 0;
             hasPaused = moves;
         } else {
             if (!moves && !found->parts.empty()) found->parts.front().media = edit.media;
+            returns |= moves && edit.media < found->parts.back().MediaAt(begin) - moment;
             isStretched |= rate != 1;
             isCut |= media > first;
             pauses |= hasPaused;
@@ -74,8 +79,12 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, doubl
         }
         found->parts.push_back(edit);
     }
+    // What lasts longer than the film is damage.
+    const bool repeats = returns && found->Length() > LengthOf(atoms, *header) + moment &&
+                         found->Length() < LengthOf(atoms, film) + 1;
     // Some writers leave the rate out.
-    return moves && (isStretched || pauses || (isCut && HasSlides(atoms, track, *header))) ? found : nullptr;
+    const bool isMisread = isStretched || pauses || repeats || (isCut && HasSlides(atoms, track, *header));
+    return moves && isMisread ? found : nullptr;
 }
 
 }  // namespace
@@ -103,8 +112,7 @@ std::vector<std::int64_t> TrackEdits::InFilm(const std::vector<std::int64_t>& ti
 std::vector<std::shared_ptr<const TrackEdits>> FindEdits(Atoms& movie) {
     const std::optional<Atom> header = movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("mvhd")});
     if (!header) return {};
-    const double unit = UnitOf(movie, *header);
     std::vector<std::shared_ptr<const TrackEdits>> edits;
-    for (const Atom& track : movie.Tracks()) edits.push_back(EditsOf(movie, track, unit));
+    for (const Atom& track : movie.Tracks()) edits.push_back(EditsOf(movie, track, *header));
     return edits;
 }

@@ -16,8 +16,9 @@ struct Edit {
     double MediaAt(double time) const { return media + (time - begin) * rate; }
 };
 
-/// Of a track that editing programs have stretched, that pauses, or that begins while a slide stands. FFmpeg plays on
-/// through the first two, and leaves out that slide.
+/// Of a track that editing programs have stretched, that pauses, that shows parts again and again, or that begins while
+/// a slide stands. FFmpeg plays on through the first two, ends the third when all was shown once, and leaves out that
+/// slide.
 struct TrackEdits {
     std::vector<Edit> parts;  ///< at least one; each begins where the last one ended
     std::int64_t place = 0;   ///< of the name that FFmpeg finds them by

@@ -161,6 +161,15 @@ TEST_F(MovieReading, PicturesAreStretchedOverTheSound) {
     EXPECT_EQ(movie.tracks[0].count * movie.tracks[0].rateDenominator, movie.tracks[0].rateNumerator * 4);
 }
 
+TEST_F(MovieReading, PartsAreShownAgain) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=1 -c:v png '" + folder.Native("film.mov") + "'"), "");
+    const auto once = ReadPictures("film.mov", {0, 9});
+    std::string film = WithEdits(folder.Read("film.mov"), {{1000, 0, 0x10000}, {1000, 0, 0x10000}});
+    film.replace(film.find("mvhd") + 20, 4, BigEndian(2000));
+    folder.Write("film.mov", film);
+    EXPECT_TRUE(ReadPictures("film.mov", {10, 19}) == once);
+}
+
 TEST_F(MovieReading, SoundPausesAndStretches) {
     constexpr std::uint32_t pause = 0xFFFFFFFF, normal = 0x10000;
     ASSERT_EQ(MakeFilm("-f lavfi -i sine=400:r=8000:d=1 -c:a pcm_s16be '" + folder.Native("film.mov") + "'"), "");
