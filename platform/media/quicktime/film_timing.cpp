@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/base/time_units.h"
 #include "platform/media/ffmpeg/steady_rate.h"
 
 namespace {
@@ -62,7 +63,8 @@ double EndWithPauses(const AVFormatContext& container, const AVStream& stream, s
     const bool hasPauses =
         std::cmp_equal(pictures, stream.nb_frames) && end * rate > static_cast<double>(stream.nb_frames + 1);
     const bool isReordered = stream.codecpar->video_delay > 0;
-    return isReordered && hasPauses ? std::max(end, static_cast<double>(container.duration) / 1e6) : end;
+    const double whole = static_cast<double>(DurationOf(container, BeginOf(container))) / UnitsPerSecond;
+    return isReordered && hasPauses ? std::max(end, whole) : end;
 }
 
 /// Programs that repair or join movies can leave a length that ends before the track does. Only its index is sure then,
@@ -138,8 +140,14 @@ LONGLONG BeginOf(const AVFormatContext& container) {
 LONGLONG DurationOf(const AVFormatContext& container, LONGLONG begin) {
     constexpr LONGLONG longest = 100'000'000'000'000;  // microseconds: damaged files have any number
     if (container.duration <= 0) return 0;
-    const LONGLONG end =
-        std::clamp<LONGLONG>(container.start_time, 0, longest) + std::min<LONGLONG>(container.duration, longest);
+    const LONGLONG length = std::min<LONGLONG>(container.duration, longest);
+    // Where an edit puts the first picture off, the length counts from zero.
+    LONGLONG last = length;
+    for (const AVStream* const stream : std::span(container.streams, container.nb_streams))
+        if (stream->start_time != AV_NOPTS_VALUE && stream->duration != AV_NOPTS_VALUE)
+            last = std::max(last, av_rescale_q(av_sat_add64(stream->start_time, stream->duration), stream->time_base,
+                                               AV_TIME_BASE_Q));
+    const LONGLONG end = std::min(std::clamp<LONGLONG>(container.start_time, 0, longest) + length, last);
     return std::max<LONGLONG>(end - std::min(begin, longest), 0) * 10;
 }
 

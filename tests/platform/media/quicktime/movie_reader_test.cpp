@@ -243,6 +243,17 @@ TEST_F(MovieReading, ADamagedClockMakesNoDaysOfAFilm) {
     }
 }
 
+/// As those that were cut out of longer ones with their times.
+TEST_F(MovieReading, FilmsThatBeginLateEndWithTheirLastPicture) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=10:d=2 -vf 'select=lt(n\\,5)+gt(n\\,9)' -vsync passthrough "
+                       "-c:v mpeg4 -bf 2 -output_ts_offset 60 '" +
+                       folder.Native("film.mp4") + "'"),
+              "");
+    ASSERT_EQ(OpenMovie(folder.Path("film.mp4"), &movie), S_OK);
+    EXPECT_EQ(movie.tracks.at(0).count, 20);
+    EXPECT_EQ(movie.duration, 20'000'000);
+}
+
 /// Recorders that wait for a voice store nothing meanwhile.
 TEST_F(MovieReading, SoundGoesOnBehindALongPause) {
     ASSERT_EQ(MakeFilm("-f lavfi -i sine=r=8000:d=4 -af 'asetpts=PTS+gt(T\\,2)*3600/TB' -c:a aac '" +
