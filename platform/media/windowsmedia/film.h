@@ -10,10 +10,11 @@
 /// An output of the reader: what the header says of it, and what only the packets tell.
 struct AsfTrack {
     AsfStream stream;
-    int index = 0;          ///< of FFmpeg's stream
-    AVRational rate{0, 1};  ///< of pictures
-    double delay = 0;       ///< of pictures: see SteadyRate
-    int frameSamples = 1;   ///< of coded sound
+    int index = 0;                 ///< of FFmpeg's stream
+    AVRational rate{0, 1};         ///< of pictures
+    double delay = 0;              ///< of pictures: see SteadyRate
+    LONGLONG keyFrameSpacing = 0;  ///< at most, in 100-ns units, as far as a few seconds tell
+    int frameSamples = 1;          ///< of coded sound
     WM_OUTPUT_PROPS output;
 };
 

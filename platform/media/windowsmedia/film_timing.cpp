@@ -40,8 +40,10 @@ std::optional<LONGLONG> StartOf(const AVStream& stream) {
     return av_rescale_q(stream.start_time, stream.time_base, Units);
 }
 
-/// Only packets tell when pictures come, and films are large: those of a few seconds from several places do.
-std::vector<std::int64_t> PictureTimes(const MediaContainer& container, int stream, LONGLONG length) {
+/// Only packets tell when pictures come, and films are large: those of a few seconds from several places do. `spacing`
+/// gets how far they are from their key frame at most, or from the next.
+std::vector<std::int64_t> PictureTimes(const MediaContainer& container, int stream, LONGLONG length,
+                                       std::int64_t* spacing) {
     constexpr int places = 4;
     constexpr std::size_t first = 200, others = 50;
     constexpr int mostPackets = 2000;  // slides stay for minutes
@@ -52,9 +54,14 @@ std::vector<std::int64_t> PictureTimes(const MediaContainer& container, int stre
         const std::int64_t from = av_rescale_q(length / places * place, Units, AV_TIME_BASE_Q);
         if (place > 0) av_seek_frame(container.get(), -1, from, AVSEEK_FLAG_BACKWARD);
         const std::size_t enough = times.size() + (place == 0 ? first : others);
+        std::int64_t key = AV_NOPTS_VALUE;
         for (int i = 0; i < mostPackets && times.size() < enough && hasMore; ++i) {
             hasMore = av_read_frame(container.get(), packet.get()) >= 0;
-            if (packet->stream_index == stream && packet->pts != AV_NOPTS_VALUE) times.push_back(packet->pts);
+            if (packet->stream_index == stream && packet->pts != AV_NOPTS_VALUE) {
+                times.push_back(packet->pts);
+                if (key != AV_NOPTS_VALUE) *spacing = std::max(*spacing, packet->pts - key);
+                if (packet->flags & AV_PKT_FLAG_KEY) key = packet->pts;
+            }
             av_packet_unref(packet.get());
         }
     }
@@ -132,10 +139,12 @@ AVRational AnnouncedRate(const AsfStream& facts, const AVStream& stream) {
     return IsReasonable(stream.avg_frame_rate) ? stream.avg_frame_rate : UsualRate;
 }
 
-SteadyRate MeasuredRate(const MediaContainer& container, const AsfHeader& header, const AsfTrack& track) {
+SteadyRate MeasuredRate(const MediaContainer& container, const AsfHeader& header, AsfTrack& track) {
     AVStream& stream = *container->streams[track.index];
     const std::int64_t length = av_rescale_q(header.Duration(), Units, stream.time_base);
-    const std::vector<std::int64_t> times = PictureTimes(container, track.index, header.Duration());
+    std::int64_t spacing = 0;
+    const std::vector<std::int64_t> times = PictureTimes(container, track.index, header.Duration(), &spacing);
+    track.keyFrameSpacing = av_rescale_q(spacing, stream.time_base, Units);
     const AVRational likely[] = {StatedRate(track.stream), GuessedRate(stream)};
     SteadyRate steady{track.rate};
     if (times.size() >= 2) steady = SteadyRateOf(times, length, stream.time_base, likely);

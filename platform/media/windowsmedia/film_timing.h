@@ -11,8 +11,9 @@
 /// What the header says of a stream, or else what its first packets suggest.
 AVRational AnnouncedRate(const AsfStream& facts, const AVStream& stream);
 
-/// At which the pictures of a track really come. The container is at its beginning again then.
-SteadyRate MeasuredRate(const MediaContainer& container, const AsfHeader& header, const AsfTrack& track);
+/// At which the pictures of a track really come. The track also gets the distance of its key frames, and the container
+/// is at its beginning again then.
+SteadyRate MeasuredRate(const MediaContainer& container, const AsfHeader& header, AsfTrack& track);
 
 /// Whatever begins later was recorded from a broadcast, and counts from the beginning of that.
 constexpr LONGLONG LatestBegin = UnitsPerSecond;

@@ -217,6 +217,7 @@ HRESULT Reader::GetStream(DWORD index, WM_STREAM_CONFIG* stream) {
     stream->averageTime = track.output.averageTime;
     if (track.stream.bufferWindow) stream->bufferWindow = track.stream.bufferWindow;
     stream->bitrate = PictureRate(track.stream);
+    stream->keyFrameSpacing = track.keyFrameSpacing;
     return S_OK;
 }
 

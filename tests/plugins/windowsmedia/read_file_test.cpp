@@ -15,6 +15,7 @@
 #include "platform/media/ffmpeg/picture_feed.h"
 #include "platform/media/windowsmedia/encoders.h"
 #include "plugins/windowsmedia/reader_class.h"
+#include "plugins/windowsmedia/stream_records.h"
 #include "tests/support/await.h"
 #include "tests/support/clips.h"
 #include "tests/support/gray_film.h"
@@ -201,10 +202,20 @@ TEST(WMReadFile, FilmsHaveTheRateThatTheyTake) {
         return static_cast<double>(bytes) * 8;
     };
     const std::string film =
-        "-f lavfi -i testsrc2=s=320x240:r=25:d=4 -f lavfi -i sine=d=4 -c:v wmv2 -b:a 64k -c:a wmav2 ";
+        "-f lavfi -i testsrc2=s=320x240:r=25:d=4 -f lavfi -i sine=d=4 -c:v wmv2 -g 75 -b:a 64k -c:a wmav2 ";
     EXPECT_EQ(rateOf("film.wmv", film + "-b:v 2M -maxrate 2M -bufsize 1M"), 2'000'000);
     EXPECT_NEAR(rateOf("packed.wmv", "-i '" + folder.Native("film.wmv") + "' -c copy"), 2'000'000, 200'000);
     EXPECT_GT(rateOf("fine.wmv", film + "-q:v 2"), 1'000'000) << "and not the 200,000 of its header";
+
+    const ComPtr<IQvReadFile> file = OpenFile(folder.Path("film.wmv"));
+    const QVVIDEO_COMPRESSED_FORMAT* record = nullptr;
+    DWORD size = 0;
+    const auto pictures = StreamOf<IQvVideoStream>(*file.Get(), QVSTREAM_VIDEO);
+    ASSERT_EQ(pictures->GetCompressedFormat(&record, &size), S_OK);
+    QVWMF_COMPRESSED_FORMAT format;
+    ASSERT_EQ(size, sizeof format);
+    std::memcpy(&format, record, sizeof format);
+    EXPECT_EQ(format.secondsPerKeyFrame, 3u) << "more of these leave no room for the pictures between them";
 }
 
 TEST(WMReadFile, SoundIsTheSameFromAnywhere) {
