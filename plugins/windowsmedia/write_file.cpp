@@ -275,6 +275,7 @@ HRESULT CWMRenderFile::DeriveAudio(IQvAudioStreamInfo* information) {
 }
 
 HRESULT CWMRenderFile::DeriveVideo(IQvVideoStream* stream) {
+    if (facts_.format == WMFormat::Audio) return E_NOTIMPL;  // a song with its cover, or a film of that name
     const QVVIDEO_COMPRESSED_FORMAT* record = nullptr;
     DWORD size = 0;
     QVWMF_COMPRESSED_FORMAT source;

@@ -302,6 +302,7 @@ TEST_F(WMWriting, SaysWhyNothingCame) {
     file = NewFile(WMFormat::Audio, 3, "music.wma");
     AddStreams(*file.Get(), *source.Get());
     EXPECT_EQ(file->Render(sink.Get()), E_FAIL) << "there are no pictures in such files";
+    EXPECT_EQ(file.As<IQvRenderFileAutoFormat>()->DeriveFormat(), E_NOTIMPL) << "which the user is to hear";
     MakeGrayFilm(folder.Native("plain.wma"), "25", 1, "-vn -c:a pcm_s16le -f asf");
     AddStreams(*(file = NewFile(WMFormat::Audio, 3, "music.wma")).Get(), *OpenFile("plain.wma").Get());
     EXPECT_EQ(file.As<IQvRenderFileAutoFormat>()->DeriveFormat(), E_NOTIMPL) << "such sound is only read";
