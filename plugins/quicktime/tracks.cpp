@@ -77,9 +77,7 @@ bool MovieTracks::CanHaveHints() const {
            (sounds_.empty() || FindSoundCompressor(sound_.code)->hasHints);
 }
 
-DWORD MovieTracks::SampleRate() const {
-    return sounds_.empty() ? UsualRate : TrackRateOf(CompressionOf(sounds_.front()));
-}
+DWORD MovieTracks::SampleRate() const { return soundRate_ ? soundRate_ : UsualRate; }
 
 SoundCompression MovieTracks::CompressionOf(const SoundSource& source) const {
     const WAVEFORMATEX& format = *source.Format();
@@ -177,6 +175,7 @@ HRESULT MovieTracks::WriteSound(MovieWriter& writer, std::size_t track, SoundSou
         if (FAILED(hr) || samples.empty()) break;
         position += static_cast<LONGLONG>(samples.size() / source.Format()->nBlockAlign);
         isEmpty_ = false;
+        if (!soundRate_) soundRate_ = TrackRateOf(CompressionOf(source));
         hr = writer.WriteSound(track, samples.data(), static_cast<DWORD>(samples.size()));
     }
     return SUCCEEDED(hr) ? writer.EndTrack(track) : hr;

@@ -30,7 +30,7 @@ public:
     bool IsEmpty() const { return sounds_.empty() && pictures_.empty(); }
     bool HaveCompressors() const;
     bool CanHaveHints() const;
-    /// By which readers count the places of markers: that of the first sound.
+    /// By which readers count the places of markers in the finished movie: that of its first sound.
     DWORD SampleRate() const;
 
     /// A film without anything in it is a failure. From 0 up to `end`, of which sound has its share when there are
@@ -61,6 +61,7 @@ private:
     const double pixelAspect_;
     const LONG fieldOrder_;
     bool isEmpty_ = true;  ///< of the film
+    DWORD soundRate_ = 0;  ///< of the first sound that has anything in it
     std::deque<SoundSource> sounds_;
     std::deque<PictureSource> pictures_;
 };

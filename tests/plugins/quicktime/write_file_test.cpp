@@ -264,6 +264,8 @@ TEST_F(QTWriting, MarkersComeBackAtTheirTime) {
             atoms.SetNumber({QTAtom::Sound, QTAtom::SoundRate}, 4, Fixed16(11127));
         });
         AddFilm(*file.Get(), "source.mov");
+        // Of a microphone that was off: the movie gets no track for it.
+        file->AddSource(ComPtr<FakeAudio>::Adopt(new FakeAudio(2, 48000, 0, [](LONGLONG, int) { return 0; })).Get(), 0);
         file->SetSummary(summary.Get());
         ASSERT_EQ(file->Render(sink.Get()), S_OK);
 
