@@ -45,7 +45,9 @@ constexpr double HighestEdge = 0.499;
 Edges EdgesOf(const tQVIIRPARAM& param, Response response) {
     if (!IsBand(response)) return {param.freq, param.freq};
     const double ratio = std::sqrt(std::exp2(param.width));
-    return {param.freq / ratio, std::min(param.freq * ratio, HighestEdge)};
+    const double low = param.freq / ratio;
+    // Those that begin behind that edge have half of the way to the end.
+    return {low, std::min(param.freq * ratio, std::max(HighestEdge, (low + 0.5) / 2))};
 }
 
 // Poles at unit frequency, one of each conjugate pair. An odd order begins with its real pole.

@@ -56,6 +56,7 @@ TEST(IirDesign, ResponsesHaveTheirShape) {
         {{QVIIR_BANDPASS, QVIIR_BUTTERWORTH, 2, 0.4, 2.0}, 0.2, -3.01, 0.1},  // on to the end of the spectrum
         {{QVIIR_BANDSTOP, QVIIR_BUTTERWORTH, 2, 0.4, 2.0}, 0.2, -3.01, 0.1},
         {{QVIIR_BANDSTOP, QVIIR_BUTTERWORTH, 2, 0.25, 2 - 1e-11}, 0.125, -3.01, 0.1},  // almost
+        {{QVIIR_BANDPASS, QVIIR_BUTTERWORTH, 2, 0.4995, 0.001}, 0.4995, 0, 0.1},
         {{QVIIR_RESONATOR, QVIIR_BUTTERWORTH, 77, 0.1, 1.0, 0.0}, highEdge, -3.01, 0.1},
         {{QVIIR_RESONATOR, QVIIR_BUTTERWORTH, 77, 0.1, 1.0, QVIIR_NOTCHLEVEL}, 0.5, 0, 0.001},
         {{QVIIR_LOWSHELF, QVIIR_BUTTERWORTH, 1, 0.1, 0, 6.0}, 0.0, 6.0, 0.001},
