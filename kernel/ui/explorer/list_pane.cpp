@@ -94,7 +94,7 @@ void ExplorerList::Show(std::shared_ptr<Folder> folder) {
     folders_ = others_ = 0;
     explorer_.regions.Clear();
     TellOfSelection();
-    if (shown_ || !folder || !folder->IsListed()) return;
+    if (shown_ || !folder || !folder->IsListed() || folder != explorer_.tree.Selected()) return;
     shown_ = std::move(folder);
     Fill();
 }
@@ -277,14 +277,13 @@ void ExplorerList::CountSelection() {
 void ExplorerList::HearItem(const NMLISTVIEW& notice) {
     if (!(notice.uChanged & LVIF_STATE) || !((notice.uNewState ^ notice.uOldState) & LVIS_SELECTED) || !shown_) return;
     const bool isSelected = notice.uNewState & LVIS_SELECTED;
-    const ItemPlace changed{shown_, static_cast<LONG>(notice.lParam)};
-    const _EXPITEM* const item = changed.Item();
+    const _EXPITEM* const item = shown_->At(static_cast<LONG>(notice.lParam));
     if (!item) return;
     (item->IsContainer() ? folders_ : others_) += isSelected ? 1 : -1;
     if (explorer_.drag.IsOn()) return;
     TellOfSelection();
     if (isSelected || SelectedCount() == 0) StopPreview();
-    MakeCurrent(isSelected && SelectedCount() == 1 ? changed : SelectedOne());
+    MakeCurrent(SelectedOne());
 }
 
 void ExplorerList::MakeCurrent(const ItemPlace& place) {

@@ -529,6 +529,32 @@ TEST_F(ExplorerTest, ItsHostMayGoOnFromANotice) {
         DestroyWindow(window);
     }
 
+    Open();
+    std::string previewed;
+    answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
+        if (notice.code == QVEXPN_SELCHANGE && ListView_GetItemState(List(), 0, LVIS_SELECTED)) {
+            ListView_SetItemState(List(), 0, 0, LVIS_SELECTED);
+            ListView_SetItemState(List(), 2, LVIS_SELECTED, LVIS_SELECTED);
+        }
+        if (notice.code == QVEXPN_PREVIEW) previewed = reinterpret_cast<const char*>(notice.data);
+        return 0;
+    };
+    ClickRow(0);
+    SendMessage(window, QVEXPM_PREVIEW, 0, 0);
+    EXPECT_EQ(previewed, std::string(MusicPath) + "\\sea.wav");
+
+    const HTREEITEM winter = TreeView_GetChild(Tree(), TreeView_GetSelection(Tree()));
+    storage->fails = [](DWORD code) { return code == EXPMSG_LIST; };
+    answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
+        if (notice.code == QVEXPN_SELCHANGE) TreeView_SelectItem(Tree(), winter);
+        return 0;
+    };
+    SendMessage(window, WM_COMMAND, EXPCMD_UP, 0);
+    EXPECT_THAT(Rows(), ElementsAre()) << "that folder can't be opened";
+    storage->fails = nullptr;
+    answer = nullptr;
+    DestroyWindow(window);
+
     answer = [&](const _EXPNOTIFY& notice) -> LRESULT {
         if (notice.code == QVEXPN_FOLDERCHANGED) DestroyWindow(std::exchange(window, nullptr));
         return 0;
