@@ -96,7 +96,10 @@ void Script_RestoreTemplate(const ScriptDocument& script) {
     const bool isOfOther = IsOfOtherScript(*renderer.Get(), name, settings);
     if (!isOfOther && Render_HasTemplate(program.fileIO, renderer.Get(), name)) return;
     settings->Seek(0, STREAM_SEEK_SET, nullptr);
-    if (FAILED(renderer->LoadSettings(settings)) || FAILED(program.fileIO->SaveTemplate(renderer.Get(), nullptr, 0)))
-        return;
+    // The renderer still knows the last film, and leaves out what that lacked.
+    HRESULT hr = Render_DescribeUsualSource(program.fileIO, renderer.Get());
+    if (SUCCEEDED(hr)) hr = renderer->LoadSettings(settings);
+    if (SUCCEEDED(hr)) hr = program.fileIO->SaveTemplate(renderer.Get(), nullptr, 0);
+    if (FAILED(hr)) return;
     if (isOfOther) NoteTemplate(*renderer.Get(), name);
 }

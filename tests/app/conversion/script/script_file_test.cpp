@@ -32,6 +32,7 @@
 namespace {
 
 constexpr CLSID Mpeg{0x50851144, 0x8453, 0x41E1, {0xAF, 0x3D, 0x7D, 0x43, 0x87, 0x50, 0x76, 0x57}};
+constexpr CLSID QuickTime{0xE8D552C8, 0x9EC1, 0x11D3, {0xBB, 0x2E, 0x00, 0x50, 0xDA, 0x1A, 0x5B, 0x06}};
 constexpr DWORD Comment = FourCC("ICMT");
 
 /// A script's file as its description has it, read and made without the program's help.
@@ -234,6 +235,25 @@ TEST_F(ScriptFile, BringsItsTemplateAnewWhenThatWasCorrected) {
     ASSERT_EQ(Open(files[1]), S_OK);
     Script_Copy(first.Get());
     EXPECT_EQ(WidthOf("lesson"), 320) << "the user has saved it since";
+}
+
+TEST_F(ScriptFile, BringsItsTemplateBackWithSoundAfterASilentFilm) {
+    const auto script = New();
+    script->output.format = QuickTime;
+    script->output.templateName = "lesson";
+    ASSERT_EQ(manager->GetRendererClassByID(renderer.Out(), QuickTime), S_OK);
+    KeepTemplate(u"lesson", 400);
+    script->templateSettings = Render_CopyTemplate(manager.Get(), QuickTime, "lesson");
+    ASSERT_EQ(manager->DeleteTemplate(renderer.Get(), "lesson"), S_OK);
+    const UsualSource film;
+    manager->SetRendererSourceFormat(renderer->GetIndex(), &film.audio, 0, nullptr, &film.video, 1, &film.videoExtra,
+                                     0);
+    Script_Copy(script.Get());
+    QVRENDER_SETTINGS* settings = nullptr;
+    ASSERT_TRUE(SUCCEEDED(manager->ApplyTemplate(renderer.Get(), "lesson", nullptr)));
+    ASSERT_EQ(renderer->GetSettings(&settings), S_OK);
+    EXPECT_EQ(settings->audio->value, 1u);
+    renderer->FreeSettings(settings);
 }
 
 TEST_F(ScriptFile, SavesInTheHomeOfWhoeverHasIt) {
