@@ -264,13 +264,20 @@ HRESULT ReadEffect(FxChain& chain, Bytes data) {
     FxChainEntry entry;
     entry.name = TextFromOutside({header.name, strnlen(header.name, sizeof header.name)});
     std::string registeredName;
-    if (SUCCEEDED(FxChainEntry_Load(&entry, reader.Rest(), header.recordSize, &registeredName))) {
-        chain.entries.push_back(std::move(entry));
+    const HRESULT hr = FxChainEntry_Load(&entry, reader.Rest(), header.recordSize, &registeredName);
+    const std::string name = registeredName.empty() ? entry.name : registeredName;
+    if (FAILED(hr)) {
+        QvErrorHandler_DetailsAddString(QV_E_NOPLUGIN, "The plug-in '%s' could not be loaded.", name.c_str());
+        chain.missing.push_back({chain.entries.size() + chain.missing.size(), std::move(data)});
         return S_OK;
     }
-    const std::string& name = registeredName.empty() ? entry.name : registeredName;
-    QvErrorHandler_DetailsAddString(QV_E_NOPLUGIN, "The plug-in '%s' could not be loaded.", name.c_str());
-    chain.missing.push_back({chain.entries.size() + chain.missing.size(), std::move(data)});
+    if (hr != S_OK) {
+        QvErrorHandler_DetailsAddString(
+            hr, "The user preset for Plug-in '%s' could not be loaded.  The default settings have been restored.",
+            name.c_str());
+        entry.name.clear();  // of the preset that it had
+    }
+    chain.entries.push_back(std::move(entry));
     return S_OK;
 }
 

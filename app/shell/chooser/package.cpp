@@ -113,7 +113,14 @@ PackageAnswer Package_Load(HWND owner, IQvAudioGraph& graph, const ChooserNode& 
         const BusyCursor busy;
         return FXPackage_LoadPackage(&graph, &information, isWhole, isWhole);
     };
-    if (load(TRUE) == S_OK) return PackageAnswer::Loaded;
+    QvErrorHandler_DetailsInit();
+    if (load(TRUE) == S_OK) {
+        // Effects that didn't take their settings.
+        if (const HRESULT lost = QvErrorHandler_GetLastError(); lost != S_OK)
+            QvErrorHandler_MsgBox(owner, MB_ICONEXCLAMATION, QVOPERATION(LoadOperation), lost, package.name.c_str(),
+                                  TRUE);
+        return PackageAnswer::Loaded;
+    }
     const LONG answer =
         QvErrorHandler_MsgBox(owner, MB_DEFBUTTON2 | MB_ICONEXCLAMATION | QVMSGBOX_YESNODELETE,
                               QVOPERATION(LoadOperation), PackageNotLoaded, package.name.c_str(), FALSE);

@@ -335,6 +335,19 @@ TEST_F(ScriptFile, CarriesEffectsThatAreNotInstalled) {
     EXPECT_LT(Save(opened).size(), file.size());
 }
 
+TEST_F(ScriptFile, TellsOfEffectsThatLostTheirSettings) {
+    const auto script = New();
+    ASSERT_EQ(FxChain_AddPlugin(script.Get(), &script->effects, AddOneClass, 9), S_OK);
+    script->effects.entries[0].name = "Louder";
+    std::string file = Save(script);
+    file.replace(file.find("RNDR") - sizeof(DWORD), sizeof(DWORD), Number(0xFFFFFFFF));
+    ComPtr<ScriptDocument> opened;
+    ASSERT_EQ(Open(file, &opened), S_OK);
+    EXPECT_EQ(QvErrorHandler_GetLastError(), HRESULT{0x0004E009});
+    ASSERT_EQ(opened->effects.entries.size(), 1u);
+    EXPECT_EQ(opened->effects.entries[0].name, "") << "the list names what the effect has";
+}
+
 TEST_F(ScriptFile, DamagedOnesAreRefusedOrOpenAndHarmNothing) {
     const auto script = New();
     script->output.destinationFolder = "C:\\films";

@@ -406,8 +406,13 @@ TEST_F(Chooser, SortsEffectsAndKeepsChains) {
     EXPECT_EQ(Chain().entries.size(), 4u) << "the package took the chain's place";
 }
 
-/// Saves the chain as a package in which another effect has taken the place of its own.
-void SavePackageWithout(IQvAudioGraph& graph, const CLSID& own) {
+template <typename Record>
+std::string BytesOf(const Record& record) {
+    return {reinterpret_cast<const char*>(&record), sizeof record};
+}
+
+/// Saves the chain as a package that has other bytes in the place of its own.
+void SaveChangedPackage(IQvAudioGraph& graph, const std::string& from, const std::string& to) {
     tQVFXPACKAGEINFO package{.name = "Old"};
     ASSERT_EQ(FXPackage_SavePackage(&graph, &package), S_OK);
     ComPtr<IStream> stream;
@@ -418,8 +423,6 @@ void SavePackageWithout(IQvAudioGraph& graph, const CLSID& own) {
     std::string data(size, '\0');
     stream->Seek(0, STREAM_SEEK_SET, nullptr);
     stream->Read(data.data(), static_cast<ULONG>(size), nullptr);
-    const std::string_view from(reinterpret_cast<const char*>(&own), sizeof own);
-    const std::string_view to(reinterpret_cast<const char*>(&MissingClass), sizeof own);
     for (std::size_t place; (place = data.find(from)) != std::string::npos;) data.replace(place, to.size(), to);
     ASSERT_EQ(FXPackage_SavePackageData(data.data(), static_cast<DWORD>(size), &package, ".tarvexfx"), S_OK);
 }
@@ -431,7 +434,7 @@ TEST_F(Chooser, APackageWithMissingEffectsChangesNothingUnlessToldTo) {
     const CLSID own = Chain().entries.front().classId;
     QvAudio_CreateGraphObject(graph.Out());
     graph->AddPlugIn(own, u"", effect.Out());
-    SavePackageWithout(*graph.Get(), own);
+    SaveChangedPackage(*graph.Get(), BytesOf(own), BytesOf(MissingClass));
 
     Do({[] { user::Type("fx p"); }, [] { user::Key(VK_RETURN); }, [] { user::Type("old"); },
         [] { user::Key(VK_RETURN); }, [] { user::SavePicture(Dialog(), "package_missing"); },
@@ -440,6 +443,23 @@ TEST_F(Chooser, APackageWithMissingEffectsChangesNothingUnlessToldTo) {
         [] { EXPECT_EQ(ListView_GetItemCount(InExplorer(List)), 0); }, [] { Click(ChooserOk); }});
     EXPECT_EQ(Run(), S_FALSE);
     EXPECT_THAT(Names(), ElementsAre("Quorvane Normalize"));
+}
+
+TEST_F(Chooser, APackageWhoseEffectsDontTakeTheirSettingsSaysSo) {
+    RegisterTestEffects();
+    ComPtr<IQvAudioGraph> graph;
+    ComPtr<IQvFilterWrapper> effect;
+    QvAudio_CreateGraphObject(graph.Out());
+    graph->AddPlugIn(AddOneClass, u"Louder", effect.Out());
+    constexpr int Own[]{sizeof(int), 1}, Refused[]{sizeof(int), -1};  // with their size
+    SaveChangedPackage(*graph.Get(), BytesOf(Own), BytesOf(Refused));
+    static std::string said;
+    QvMsgBoxSetHook([](void*, HWND, LPCSTR text, LPCSTR, UINT) { return said = text, LONG{IDOK}; }, nullptr);
+    Do({[] { user::Type("fx p"); }, [] { user::Key(VK_RETURN); }, [] { user::Type("old"); },
+        [] { user::Key(VK_RETURN); }, [] { Click(ChooserOk); }});
+    EXPECT_EQ(Run(), S_OK);
+    QvMsgBoxSetHook(nullptr, nullptr);
+    EXPECT_THAT(said, testing::HasSubstr("The plug-in preset(s) could not be loaded."));
 }
 
 TEST_F(Chooser, APackageIsDeletedAfterAQuestion) {
@@ -535,7 +555,8 @@ TEST_F(Chooser, WhereThereIsRoomForOneEffectTheFirstChoiceIsTheLast) {
         EXPECT_EQ(chosen.effects.front().name, name);
     }
 
-    SavePackageWithout(*graph.Get(), ChosenChain::Of(*graph.Get()).effects.front().classId);
+    SaveChangedPackage(*graph.Get(), BytesOf(ChosenChain::Of(*graph.Get()).effects.front().classId),
+                       BytesOf(MissingClass));
     static bool isOpen;
     Do({[] { user::Type("fx p"); }, [] { user::Key(VK_RETURN); }, [] { user::Type("old"); },
         [] { user::Key(VK_RETURN); }, [] { user::Key(VK_RETURN); },  // "No" to what is left of it
