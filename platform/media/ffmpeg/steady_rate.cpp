@@ -89,11 +89,12 @@ SteadyRate SteadyRateOf(std::span<const std::int64_t> times, std::int64_t length
     const AVRational own = OwnRate(times, unit);
     if (own.num == 0) return {own};
     const std::int64_t end = av_sat_add64(times.front(), std::max<std::int64_t>(length, 0));
-    constexpr double kept = 0.5;
-    const auto isKept = [&](AVRational rate) { return std::abs(MeanPlace(times, rate, unit)) > kept; };
+    const auto isKept = [&](AVRational rate) { return std::abs(MeanPlace(times, rate, unit)) > 0.5; };
     const auto steadyAt = [&](AVRational rate) {
+        // Pictures that wander by most of a frame still have a middle. What is shorter comes by chance.
+        constexpr double shortest = 0.1;
         const std::complex<double> place = MeanPlace(times, rate, unit);
-        const double frames = std::abs(place) > kept ? std::arg(place) / (2 * std::numbers::pi) : 0;
+        const double frames = std::abs(place) > shortest ? std::arg(place) / (2 * std::numbers::pi) : 0;
         return SteadyRate{rate, frames / (av_q2d(rate) * av_q2d(unit))};
     };
     // Slow films whose end lies within a picture move evenly at a multiple of their rate.
