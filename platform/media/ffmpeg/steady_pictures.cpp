@@ -15,7 +15,9 @@ constexpr int FarPictures = 30;
 
 /// Whether a decoder that began with it lacked those before. That of H.264 gives only what is whole.
 bool IsIncomplete(const AVFrame& frame, AVCodecID codec) {
-    return frame.pict_type == AV_PICTURE_TYPE_P && codec != AV_CODEC_ID_H264;
+    const AVPictureType type = frame.pict_type;
+    const bool showsChanges = type == AV_PICTURE_TYPE_P || type == AV_PICTURE_TYPE_B || type == AV_PICTURE_TYPE_S;
+    return showsChanges && codec != AV_CODEC_ID_H264;
 }
 
 bool IsLonger(std::int64_t time, AVRational unit, int seconds) {

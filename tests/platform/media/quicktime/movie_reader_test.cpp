@@ -647,11 +647,14 @@ TEST_F(MovieReading, FilmsCutBetweenTheirKeyFramesBeginThere) {
 
 /// Some phones leave out which pictures are key frames: then all of them are said to be.
 TEST_F(MovieReading, PartsOfFilmsWithoutTheirKeyFramesAreWhole) {
-    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=128x96:r=10:d=2 -c:v h263 -g 100 '" + folder.Native("film.3gp") + "'"),
-              "");
-    std::string film = folder.Read("film.3gp");
-    folder.Write("film.3gp", film.replace(film.find("stss"), 4, "free"));
-    EXPECT_EQ(ReadPictures("film.3gp", {15}).back(), ReadPictures("film.3gp", {0, 15}).back());
+    for (const std::string codec : {"h263", "mpeg4 -bf 2"}) {
+        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=128x96:r=10:d=2 -g 100 -c:v " + codec + " '" +
+                           folder.Native("film.3gp") + "'"),
+                  "");
+        std::string film = folder.Read("film.3gp");
+        folder.Write("film.3gp", film.replace(film.find("stss"), 4, "free"));
+        EXPECT_EQ(ReadPictures("film.3gp", {15}).back(), ReadPictures("film.3gp", {0, 15}).back()) << codec;
+    }
 }
 
 TEST_F(MovieReading, FilmsCutWhileASlideStandsBeginWithIt) {
