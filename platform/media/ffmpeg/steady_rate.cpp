@@ -89,7 +89,6 @@ SteadyRate SteadyRateOf(std::span<const std::int64_t> times, std::int64_t length
     const AVRational own = OwnRate(times, unit);
     if (own.num == 0) return {own};
     const std::int64_t end = av_sat_add64(times.front(), std::max<std::int64_t>(length, 0));
-    const auto isKept = [&](AVRational rate) { return std::abs(MeanPlace(times, rate, unit)) > 0.5; };
     const auto steadyAt = [&](AVRational rate) {
         // Pictures that wander by most of a frame still have a middle. What is shorter comes by chance.
         constexpr double shortest = 0.1;
@@ -100,15 +99,14 @@ SteadyRate SteadyRateOf(std::span<const std::int64_t> times, std::int64_t length
     // Slow films whose end lies within a picture move evenly at a multiple of their rate.
     const AVRational multiple = av_mul_q(own, {static_cast<int>(std::ceil(10 / av_q2d(own))), 1});
     // Where pictures keep to a likely rate, it also has room for those that come faster where nobody looked. Recorders
-    // of screens leave pictures out, and the others only move evenly at the rate of all.
+    // of screens leave pictures out, and the others only move evenly at the rate that nearly all keep to.
     const struct {
         std::span<const AVRational> rates;
-        bool mustBeKept;
-    } choices[] = {{likely, true},          {{&own, 1}, false}, {likely, false},
-                   {{&multiple, 1}, false}, {UsualRates, true}, {UsualRates, false}};
-    for (const auto& [rates, mustBeKept] : choices)
+        double steadiness;  ///< at least: see MeanPlace
+    } choices[] = {{likely, 0.5}, {{&own, 1}, 0}, {likely, 0}, {{&multiple, 1}, 0}, {UsualRates, 0.8}, {UsualRates, 0}};
+    for (const auto& [rates, steadiness] : choices)
         for (const AVRational rate : rates) {
-            if (rate.num <= 0 || (mustBeKept && !isKept(rate))) continue;
+            if (rate.num <= 0 || std::abs(MeanPlace(times, rate, unit)) < steadiness) continue;
             const SteadyRate steady = steadyAt(rate);
             if (Serves(steady, times, end, av_q2d(unit))) return steady;
         }
