@@ -138,13 +138,16 @@ std::string DiskOf(std::filesystem::path place) {
     return place;
 }
 
-/// Where the next result goes.
+/// Where the film that is being written goes, or else the next one.
 std::string NextFolder() {
     const OutputSettings& output = program.script->output;
+    if (!output.usesSourceFolder) return output.destinationFolder;
     const MediaFileRecord* next = nullptr;
-    if (output.usesSourceFolder)
-        for (const auto& item : MediaPool_Items())
-            if (item->record && (!next || item->record->order == 1)) next = item->record;
+    for (const auto& item : MediaPool_Items()) {
+        if (!item->record) continue;
+        if (item->IsRunning()) return FolderPart(item->record->path);
+        if (!next || item->record->order == 1) next = item->record;
+    }
     return next ? FolderPart(next->path) : output.destinationFolder;
 }
 

@@ -306,6 +306,10 @@ TEST_F(Panes, TheFreeSpaceIsThatOfTheDiskForTheNextResult) {
         AwaitDisk();
         EXPECT_THAT(askedPlace, testing::StartsWith((usesSourceFolder ? films : results).Native("")));
     }
+    MediaPool_Items().front()->status = ItemStatus::Converting;
+    StatusBar_UpdateDiskFree();
+    AwaitDisk();
+    EXPECT_THAT(askedPlace, testing::StartsWith(results.Native(""))) << "the film before it still grows";
     MediaPool_Items().clear();
     program.script = nullptr;
 }
