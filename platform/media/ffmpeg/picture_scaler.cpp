@@ -143,6 +143,13 @@ bool SwapsFields(int turns, int height) {
     return isUpsideDown && height % 2 == 0;
 }
 
+int FirstFieldOf(const AVCodecParameters& codec) {
+    // The second letter tells only how the lines are stored.
+    const AVFieldOrder order = codec.field_order;
+    if (order == AV_FIELD_TT || order == AV_FIELD_TB) return 1;
+    return order == AV_FIELD_BB || order == AV_FIELD_BT ? 2 : 0;
+}
+
 void FillBlack(AVFrame& frame, AVColorRange range) {
     const int* const strides = frame.linesize;
     const std::ptrdiff_t steps[]{strides[0], strides[1], strides[2], strides[3]};

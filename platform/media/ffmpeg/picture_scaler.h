@@ -20,6 +20,8 @@ constexpr int MirroredTurns = 4;  ///< added where the rows are to be put upside
 FramePtr Turned(FramePtr frame, int turns);
 /// Whether that makes lines of the lower field out of those of the upper one.
 bool SwapsFields(int turns, int height);
+/// What a container tells: 1 upper field first, 2 lower field first, 0 none.
+int FirstFieldOf(const AVCodecParameters& codec);
 
 void FillBlack(AVFrame& frame, AVColorRange range);
 /// Shares the samples of that area.

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/media/ffmpeg/picture_scaler.h"
+#include "platform/media/ffmpeg/releases.h"
 
 namespace {
 
@@ -18,6 +19,15 @@ bool IsIncomplete(const AVFrame& frame, AVCodecID codec) {
     const AVPictureType type = frame.pict_type;
     const bool showsChanges = type == AV_PICTURE_TYPE_P || type == AV_PICTURE_TYPE_B || type == AV_PICTURE_TYPE_S;
     return showsChanges && codec != AV_CODEC_ID_H264;
+}
+
+/// Codecs for still pictures and computers take fields as lines of one picture, and only the container tells of them.
+/// Those that build pictures on later ones are made for films, and each of their pictures says it.
+void TellFields(AVFrame& frame, const AVCodecParameters& codec) {
+    const int first = FirstFieldOf(codec);
+    const AVCodecDescriptor* const facts = avcodec_descriptor_get(codec.codec_id);
+    const bool saysItself = HasFields(frame) || !facts || facts->props & AV_CODEC_PROP_REORDER;
+    if (first != 0 && !saysItself) SetFields(frame, true, first == 1);
 }
 
 bool IsLonger(std::int64_t time, AVRational unit, int seconds) {
@@ -39,6 +49,7 @@ SteadyPictures::SteadyPictures(LPCSTR path, const TrackFacts& facts, AVRational 
 SteadyPictures::Picture SteadyPictures::Next() {
     FramePtr frame = track_.Next();
     const std::int64_t time = frame ? frame->pts : 0;
+    if (frame) TellFields(*frame, *track_.Stream().codecpar);
     if (frame && tape_) frame = tape_->Fit(std::move(frame));
     return {std::move(frame), time, {}};
 }

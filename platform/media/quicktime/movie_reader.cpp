@@ -60,13 +60,11 @@ int TurnsOf(const AVStream& stream) {
 /// As the pictures are stored.
 LONG FieldOrderOf(const AVCodecParameters& codec) {
     constexpr int standardLines = 576;
-    const AVFieldOrder order = codec.field_order;
     // DV leaves it to its pictures. Cameras take the lower field first.
     const bool isCamera = codec.codec_id == AV_CODEC_ID_DVVIDEO && codec.height <= standardLines;
-    if (order == AV_FIELD_UNKNOWN && isCamera) return 2;
-    // The second letter tells only how the lines are stored.
-    if (order == AV_FIELD_TT || order == AV_FIELD_TB) return 1;
-    return order == AV_FIELD_BB || order == AV_FIELD_BT ? 2 : -1;
+    if (codec.field_order == AV_FIELD_UNKNOWN && isCamera) return 2;
+    const int first = FirstFieldOf(codec);
+    return first ? first : -1;
 }
 
 DWORD CodeOf(const AVCodecParameters& codec) {

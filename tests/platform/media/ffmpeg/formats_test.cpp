@@ -235,8 +235,12 @@ TEST(Formats, ColoursStayInEveryPixelForm) {
 
 TEST(Formats, FieldsStayApartInEverySize) {
     const TestFolder folder;
-    for (const char* format : {"yuv420p", "yuv422p"}) {
-        MakeTwoColours(folder.Native("film.mkv"), format, 8, "bt709", false, "-c:v libx264 -qp 0 -flags +ildct", true);
+    for (const auto& [format, space, arguments] :
+         {std::tuple{"yuv420p", "bt709", "-c:v libx264 -qp 0 -flags +ildct"},
+          {"yuv422p", "bt709", "-c:v libx264 -qp 0 -flags +ildct"},
+          {"yuv444p", "smpte170m",
+           "-vf setfield=tff -c:v png -pix_fmt rgb24 -sws_flags accurate_rnd+full_chroma_int"}}) {
+        MakeTwoColours(folder.Native("film.mkv"), format, 8, space, false, arguments, true);
         SteadyPictures pictures(folder.Path("film.mkv").c_str(), {Readers, 0}, Rate);
         ASSERT_TRUE(HasFields(pictures.Read(0)->Frame()));
         ExpectTwoColours(pictures.Read(0), true);
