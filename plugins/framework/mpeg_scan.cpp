@@ -22,6 +22,10 @@ constexpr DWORD PackCode = 0xBA;
 constexpr DWORD SystemHeaderCode = 0xBB;
 constexpr DWORD FirstVideoStreamCode = 0xE0;
 
+// What a picture is of its frame.
+constexpr DWORD TopField = 1;
+constexpr DWORD WholeFrame = 3;
+
 /// Reads past the limit or the file's end give 0 and mark the reader as failed.
 class CMpegBitReader {
 public:
@@ -99,8 +103,11 @@ Step ReadExtension(CMpegBitReader& reader, MpegScan& scan) {
             return Step::GoOn;
         }
         case 8: {  // picture coding
-            reader.Skip(20);
-            const bool isTopFirst = reader.ReadBits(1) != 0;
+            reader.Skip(18);
+            const DWORD structure = reader.ReadBits(2);
+            const bool saysTopFirst = reader.ReadBits(1) != 0;
+            // A field that is coded by itself is the first one, and never says so.
+            const bool isTopFirst = structure == WholeFrame ? saysTopFirst : structure == TopField;
             reader.Skip(7);
             scan.fieldOrder = reader.ReadBits(1) ? 0 : isTopFirst ? 1 : 2;
             return Step::Done;

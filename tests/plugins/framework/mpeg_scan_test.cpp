@@ -42,6 +42,24 @@ TEST(MpegScan, ReadsSizeKindAndFieldOrderFromStreamsAndBarePictures) {
     }
 }
 
+/// As television sends many films. FFmpeg writes whole frames alone, so the headers say it here.
+TEST(MpegScan, FieldsThatAreCodedByThemselvesSayWhichOneComesFirst) {
+    const TestFolder folder;
+    MakeClip(folder.Native("clip"),
+             "-f lavfi -i testsrc=size=64x48:rate=25:duration=0.1 -c:v mpeg2video -flags +ilme+ildct -f mpeg2video");
+    std::string clip = folder.Read("clip");
+    const std::size_t coding = clip.find(std::string("\0\0\1\xB5\x8F", 5));
+    ASSERT_LT(coding, clip.size() - 8);
+    clip[coding + 7] &= 0x7F;  // only whole frames may say that their upper field is the first
+    for (const LONG field : {1, 2}) {
+        clip[coding + 6] = static_cast<char>((clip[coding + 6] & ~3) | field);
+        folder.Write("field", clip);
+        MpegScan scan;
+        ASSERT_EQ(Scan(folder.Path("field"), &scan), S_OK);
+        EXPECT_EQ(scan.fieldOrder, field);
+    }
+}
+
 TEST(MpegScan, RefusesWhatBreaksOffAndWhatIsNone) {
     const TestFolder folder;
     MakeClip(folder.Native("clip"), "-f lavfi -i testsrc=size=64x48:rate=25:duration=0.1 -c:v mpeg2video -f mpeg");
