@@ -123,6 +123,13 @@ QV_VECTOR_CLONES void AddMisfit(const Lines& before, const Lines& now, int width
     misfit.before += sumBefore;
 }
 
+/// Whether one was taken right after the other. Films that get fewer pictures leave some out.
+bool AreNeighbours(const AVFrame& before, const AVFrame& now) {
+    const std::int64_t length = DurationOf(before);
+    if (length <= 0 || before.pts == AV_NOPTS_VALUE || now.pts == AV_NOPTS_VALUE) return true;
+    return 2 * (now.pts - before.pts) < 3 * length;
+}
+
 /// Without room for its samples.
 FramePtr FrameLike(const AVFrame& picture, int format) {
     FramePtr frame = NewFrame();
@@ -191,8 +198,9 @@ FramePtr Deinterlacer::InPlanes(const AVFrame& picture) {
 }
 
 /// The fields of a whole picture fit each other better than those of the picture before. Of two moments in turn, one of
-/// them fits as well there, whichever the file says comes first.
+/// them fits as well there, whichever the file says comes first, but only in the very next picture.
 bool Deinterlacer::IsWhole(const AVFrame& before, const AVFrame& now) {
+    if (!AreNeighbours(before, now)) return wholeOnes_ >= CertainlyWhole;
     bool looksWhole = true, hasMoved = false;
     for (int field = 0; field < 2; ++field) {
         Misfit misfit;

@@ -16,6 +16,7 @@ inline void SetFields(AVFrame& frame, bool hasFields, bool isUpperFirst = false)
     frame.top_field_first = isUpperFirst;
 }
 inline std::int64_t DurationOf(const AVFrame& frame) { return frame.pkt_duration; }
+inline void SetDuration(AVFrame& frame, std::int64_t duration) { frame.pkt_duration = duration; }
 
 /// Nothing where the stream has none.
 inline std::span<BYTE> SideDataOf(const AVStream& stream, AVPacketSideDataType type) {
@@ -37,6 +38,7 @@ inline void SetFields(AVFrame& frame, bool hasFields, bool isUpperFirst = false)
     if (isUpperFirst) frame.flags |= AV_FRAME_FLAG_TOP_FIELD_FIRST;
 }
 inline std::int64_t DurationOf(const AVFrame& frame) { return frame.duration; }
+inline void SetDuration(AVFrame& frame, std::int64_t duration) { frame.duration = duration; }
 
 /// Nothing where the stream has none.
 inline std::span<BYTE> SideDataOf(const AVStream& stream, AVPacketSideDataType type) {

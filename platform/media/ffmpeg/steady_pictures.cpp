@@ -96,6 +96,8 @@ ComPtr<DecodedPicture> SteadyPictures::Read(std::int64_t number) {
     while (number != before && next_.IsThere() && next_.time < limit) {
         now_ = std::move(next_);
         next_ = Next();
+        // FFmpeg can tell the length of a field, or only a guess.
+        if (now_.frame && next_.frame) SetDuration(*now_.frame, next_.time - now_.time);
         if (number == before + 1 && now_.time >= latest) break;
     }
     return Show(now_.IsThere() ? now_ : next_);

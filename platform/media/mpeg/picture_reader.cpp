@@ -1,6 +1,7 @@
 #include "platform/media/mpeg/picture_reader.h"
 
 #include "platform/media/ffmpeg/decoded_picture.h"
+#include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/steady_shape.h"
 #include "platform/media/mpeg/unit_reader.h"
 
@@ -91,10 +92,12 @@ PictureReader::Decoder::Picture PictureReader::Decoder::DecodeNext() {
         const int result = avcodec_receive_frame(codec_.get(), frame.get());
         if (result == 0) {
             const std::optional<Unit> unit = units_.Look(static_cast<std::uint32_t>(frame->pts));
-            if (unit && unit->IsShown())
-                return {ComPtr<IMediaPicture>::Adopt(
-                            new DecodedPicture(shape_.Fit(std::move(frame)), format_.width, format_.height)),
-                        unit->start};
+            if (!unit || !unit->IsShown()) continue;
+            frame->pts = unit->start;
+            SetDuration(*frame, 1);
+            return {ComPtr<IMediaPicture>::Adopt(
+                        new DecodedPicture(shape_.Fit(std::move(frame)), format_.width, format_.height)),
+                    unit->start};
         } else if (result == AVERROR_EOF) {
             hasEnded_ = isAtEnd_;
             if (hasEnded_) return {};

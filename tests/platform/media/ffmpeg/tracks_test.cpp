@@ -316,9 +316,11 @@ TEST(PictureFeeds, CopyNothingThatFitsAndScaleNothingTwice) {
 
 /// A bar that goes to the right: where it was in the upper field, and in the lower one.
 ComPtr<DecodedPicture> BarAt(int upper, int lower, bool hasFields, AVPixelFormat format = AV_PIX_FMT_YUV420P,
-                             int turns = 0) {
+                             int turns = 0, std::int64_t time = AV_NOPTS_VALUE) {
     FramePtr frame(CheckMedia(av_frame_clone(&PictureOf(format, 128, 96)->Frame())));
     SetFields(*frame, hasFields, upper < lower);
+    SetDuration(*frame, 1);
+    frame->pts = time;
     for (int y = 0; y < 96; ++y)
         std::fill_n(frame->data[0] + y * frame->linesize[0] + (y % 2 ? lower : upper), 20, BYTE{200});
     std::fill_n(frame->data[0] + 50 * frame->linesize[0] + upper, 20, BYTE{20});  // a fine line on it
@@ -361,12 +363,41 @@ TEST(PictureFeeds, ShowOneMomentWhereFilmsHaveNoFields) {
     }
 }
 
+/// Beside a picture that was taken long before, both moments of an interlaced one look like the same.
+TEST(PictureFeeds, ShowOneMomentWhereFilmsGetFewerPictures) {
+    const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 128, 96, 1, 24};
+    PictureFeed feed(header, {128, 96}), plain(header, {128, 96});
+    for (int i = 0; i < 24; ++i) {
+        const int first = 4 + 4 * i;
+        const FramePtr wanted = plain.NextFrame(BarAt(first, first, false), i);
+        const FramePtr frame = feed.NextFrame(BarAt(first, first + 1, true, AV_PIX_FMT_YUV420P, 0, 2 * i), i);
+        EXPECT_LE(LargestDifference(*frame, *wanted, 38), 2) << i;
+    }
+}
+
 /// Films on discs are often stored as interlaced.
 TEST(PictureFeeds, LeaveWholePicturesWhole) {
     const BITMAPINFOHEADER header{sizeof(BITMAPINFOHEADER), 128, 96, 1, 24};
     PictureFeed feed(header, {128, 96});
     for (int i = 0; i < 30; ++i) {
         const ComPtr<DecodedPicture> picture = BarAt(10 + 3 * i, 10 + 3 * i, true);
+        const FramePtr frame = feed.NextFrame(picture, i);
+        EXPECT_TRUE(i < 10 || frame->data[0] == picture->Frame().data[0]) << i;
+    }
+}
+
+/// As films whose fields are coded by themselves, this one tells half the length of its pictures.
+TEST(PictureFeeds, LeavePicturesWholeWhoseLengthIsToldWrongly) {
+    const TestFolder folder;
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc2=s=128x96:r=50:d=0.6,scroll=horizontal=0.03 -vf setpts=2*PTS,setfield=tff "
+                       "-fps_mode passthrough -pix_fmt yuv420p -c:v ffv1 '" +
+                       folder.Native("film.mkv") + "'"),
+              "");
+    SteadyPictures pictures(folder.Path("film.mkv").c_str(), {"matroska", 0}, Rate);
+    PictureFeed feed({sizeof(BITMAPINFOHEADER), 128, 96, 1, 24}, {128, 96});
+    for (int i = 0; i < 30; ++i) {
+        const ComPtr<DecodedPicture> picture = pictures.Read(i);
+        ASSERT_TRUE(HasFields(picture->Frame()));
         const FramePtr frame = feed.NextFrame(picture, i);
         EXPECT_TRUE(i < 10 || frame->data[0] == picture->Frame().data[0]) << i;
     }
