@@ -87,6 +87,21 @@ std::shared_ptr<const TrackEdits> EditsOf(Atoms& atoms, const Atom& track, const
     return moves && isMisread ? found : nullptr;
 }
 
+RoundedEnd RoundedEndOf(Atoms& atoms, const Atom& track, const Atom& film) {
+    const std::optional<Atom> list = atoms.Find(track, {MovieCode("edts"), MovieCode("elst")});
+    const std::optional<Atom> header = atoms.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
+    const bool isSound = atoms.Find(track, {MovieCode("mdia"), MovieCode("minf"), MovieCode("smhd")}).has_value();
+    if (!isSound || !list || !header || atoms.Number(list->begin + 4) != 1) return {};
+    const std::size_t bytes = atoms.Number(list->begin, 1) == 1 ? 8 : 4;
+    const std::int64_t row = list->begin + TableHeader;
+    const std::uint64_t length = atoms.Number(row, bytes);
+    const std::uint64_t media = atoms.Number(row + static_cast<std::int64_t>(bytes), bytes);
+    const double unit = UnitOf(atoms, film);
+    const double end = LengthOf(atoms, *header) - static_cast<double>(media) * UnitOf(atoms, *header);
+    if (end <= 0 || end > LongestTime || std::abs(end - static_cast<double>(length) * unit) >= unit) return {};
+    return {end, {row, StoredNumber(length + 1, bytes)}};
+}
+
 }  // namespace
 
 std::vector<Edit>::const_iterator TrackEdits::At(double time) const {
@@ -115,4 +130,13 @@ std::vector<std::shared_ptr<const TrackEdits>> FindEdits(Atoms& movie) {
     std::vector<std::shared_ptr<const TrackEdits>> edits;
     for (const Atom& track : movie.Tracks()) edits.push_back(EditsOf(movie, track, *header));
     return edits;
+}
+
+std::vector<RoundedEnd> FindRoundedEnds(Atoms& movie) {
+    const std::optional<Atom> header = movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("mvhd")});
+    // Fragments go on behind what the header says.
+    if (!header || movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("mvex")})) return {};
+    std::vector<RoundedEnd> ends;
+    for (const Atom& track : movie.Tracks()) ends.push_back(RoundedEndOf(movie, track, *header));
+    return ends;
 }

@@ -32,3 +32,13 @@ struct TrackEdits {
 
 /// For each track that has such edits: those; else nothing.
 std::vector<std::shared_ptr<const TrackEdits>> FindEdits(Atoms& movie);
+
+/// Edits count on the film's clock, which is often coarser than that of the sound: an album without pauses would click
+/// between its songs.
+struct RoundedEnd {
+    double time = 0;   ///< where the sound really ends, in seconds; 0 where the edit cuts it, or there is none
+    FilePatch longer;  ///< so that FFmpeg leaves nothing out
+};
+
+/// For each track.
+std::vector<RoundedEnd> FindRoundedEnds(Atoms& movie);

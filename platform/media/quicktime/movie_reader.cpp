@@ -132,10 +132,13 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
 }
 
 MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin,
-                    std::shared_ptr<const TrackEdits> edits) {
+                    std::shared_ptr<const TrackEdits> edits, const RoundedEnd& end) {
     const AVCodecParameters& codec = *stream.codecpar;
     MovieTrack track{.stream = stream.index, .code = CodeOf(codec), .edits = std::move(edits)};
-    if (track.edits) stream.duration = std::llround(track.edits->Length() / av_q2d(stream.time_base));
+    const double unit = av_q2d(stream.time_base);
+    // Damaged headers say more than there is.
+    if (end.time > 0) stream.duration = std::min<std::int64_t>(stream.duration, std::llround(end.time / unit));
+    if (track.edits) stream.duration = std::llround(track.edits->Length() / unit);
     const double seconds = track.edits ? track.edits->Length() : EndOf(container, stream, begin);
     const bool isPicture = codec.codec_type == AVMEDIA_TYPE_VIDEO && codec.width > 0 && codec.height > 0 &&
                            av_image_check_size(codec.width, codec.height, 0, nullptr) >= 0;
@@ -182,7 +185,8 @@ Movie MovieOf(const std::string& path, std::shared_ptr<const GifFilm> film) {
 
 /// What FFmpeg shall see in place of what the movie says wrongly, or FFmpeg misreads.
 FilePatches PatchesFor(Atoms& movie, const std::vector<std::shared_ptr<const TrackCodings>>& codings,
-                       const std::vector<std::shared_ptr<const TrackEdits>>& edits) {
+                       const std::vector<std::shared_ptr<const TrackEdits>>& edits,
+                       const std::vector<RoundedEnd>& ends) {
     FilePatches patches;
     for (const auto find : {MendedSoundHeaders, MendedTitles, MendedPlaces, HiddenLengths})
         std::ranges::move(find(movie), std::back_inserter(patches));
@@ -191,6 +195,8 @@ FilePatches PatchesFor(Atoms& movie, const std::vector<std::shared_ptr<const Tra
         if (track && !track->views.empty()) std::ranges::copy(track->views.front(), std::back_inserter(patches));
     for (const auto& track : edits)
         if (track) patches.push_back(track->Hidden());
+    for (const RoundedEnd& end : ends)
+        if (end.time > 0) patches.push_back(end.longer);
     return patches;
 }
 
@@ -211,14 +217,16 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     }
     const std::vector<std::shared_ptr<const TrackCodings>> codings = FindMixedCodings(atoms);
     std::vector<std::shared_ptr<const TrackEdits>> edits = FindEdits(atoms);
-    const FilePatches patches = PatchesFor(atoms, codings, edits);
+    std::vector<RoundedEnd> ends = FindRoundedEnds(atoms);
+    const FilePatches patches = PatchesFor(atoms, codings, edits, ends);
     const MediaContainer container(path.c_str(), MovieReaders, patches);
     edits.resize(container->nb_streams);
+    ends.resize(container->nb_streams);
     *movie = {.path = path, .texts = TextsOf(container), .patches = patches};
     movie->begin = BeginOf(*container.get());
     movie->duration = DurationOf(*container.get(), movie->begin);
     for (unsigned i = 0; i < container->nb_streams; ++i)
-        movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin, edits[i]));
+        movie->tracks.push_back(Describe(*container.get(), *container->streams[i], movie->begin, edits[i], ends[i]));
     for (MovieTrack& track : movie->tracks) track.isElsewhere = container.HasOtherFiles();
     for (std::size_t i = 0; i < std::min(codings.size(), movie->tracks.size()); ++i)
         if (codings[i]) {

@@ -752,6 +752,35 @@ TEST_F(MovieReading, SongsInHighEfficiencyAacBeginAtOnce) {
     EXPECT_LT(std::ranges::count(samples, 0), 200);
 }
 
+/// Their edits count whole milliseconds. The last packet lies behind the end that this one says.
+TEST_F(MovieReading, SongsOfAnAlbumFollowOnWithoutAGap) {
+    constexpr DWORD count = 43 * 1024 + 10;
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=d=2 -af atrim=end_sample=" + std::to_string(count) + " -c:a aac '" +
+                       folder.Native("song.m4a") + "'"),
+              "");
+    ASSERT_EQ(OpenMovie(folder.Path("song.m4a"), &movie), S_OK);
+    EXPECT_EQ(movie.tracks.at(0).count, count);
+    std::unique_ptr<MovieSound> sound;
+    ASSERT_EQ(MovieSound::Open(movie, 0, &sound), S_OK);
+    std::array<std::int16_t, 8> last{};
+    ASSERT_EQ(sound->Read(count - 8, last.data(), 8), S_OK);
+    EXPECT_LT(std::ranges::count(last, 0), 4);
+}
+
+/// Recordings in fragments can state the first one alone, and damaged songs more than they have.
+TEST_F(MovieReading, SoundLastsAsLongAsItsPacketsWhateverHeaderAndEditAgreeOn) {
+    const std::pair<const char*, std::uint32_t> songs[] = {
+        {"", 9}, {"-use_editlist 1 -movflags frag_keyframe -frag_duration 2000000 ", 2}};
+    for (const auto& [form, seconds] : songs) {
+        ASSERT_EQ(MakeFilm("-f lavfi -i sine=r=8000:d=4 -c:a aac " + (form + folder.Native("song.m4a"))), "");
+        std::string song = folder.Read("song.m4a");
+        song.replace(song.find("mdhd") + 20, 4, BigEndian(seconds * 8000 + 1024));
+        folder.Write("song.m4a", song.replace(song.find("elst") + 12, 4, BigEndian(seconds * 1000)));
+        ASSERT_EQ(OpenMovie(folder.Path("song.m4a"), &movie), S_OK);
+        EXPECT_NEAR(static_cast<double>(movie.tracks.at(0).count), 32000, 2048) << form;
+    }
+}
+
 /// Effects that measure first hear all of it twice.
 TEST_F(MovieReading, SoundBeginsAnewTheSecondTime) {
     ASSERT_EQ(MakeFilm("-f lavfi -i sine=440:r=16000:d=2 -c:a g722 '" + folder.Native("sound.mov") + "'"), "");
