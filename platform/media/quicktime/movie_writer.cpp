@@ -46,6 +46,7 @@ public:
             SoundEncoder encoder = OpenSoundEncoder(source, own);
             tracks_.emplace_back().sound.emplace(std::move(encoder.feed));
             *track = Add(std::move(encoder.coder));
+            clock_ = output_->streams[*track]->codecpar->sample_rate;
         });
     }
     HRESULT AddPictures(const BITMAPINFOHEADER& source, const PictureCompression& compression,
@@ -105,7 +106,8 @@ private:
     }
     void Begin() {
         if (std::exchange(hasBegun_, true)) return;
-        output_.WriteHeader(isStreamed_ ? "movflags=rtphint" : "");
+        const std::string clock = "movie_timescale=" + std::to_string(clock_);
+        output_.WriteHeader((isStreamed_ ? clock + ":movflags=rtphint" : clock).c_str());
     }
     void TakeSound(std::size_t track) {
         while (FramePtr frame = tracks_[track].sound->NextFrame()) film_.Add(track, std::move(frame));
@@ -114,6 +116,7 @@ private:
     const HANDLE file_;
     const bool isStreamed_;
     bool hasBegun_ = false;
+    int clock_ = 1000;  ///< of the movie's edits: that of its sound, or songs would lose their end
     std::deque<Track> tracks_;
     // The tracks' threads end before what they write into.
     MediaOutput output_;

@@ -239,6 +239,11 @@ TEST_F(Movies, EverySoundCompressorKeepsTheLength) {
         }
 }
 
+TEST_F(Movies, SongsEndWithTheirLastSampleBetweenTwoMilliseconds) {
+    InAac(std::vector<SHORT>(10'042), 1);
+    EXPECT_EQ(ProbeStream(Film(), "a:0", "duration_ts"), "10042");
+}
+
 TEST_F(Movies, ALoudSoundEndsWithoutAClick) {
     constexpr int end = 8500;
     std::vector<SHORT> samples(SoundRate * 2);
