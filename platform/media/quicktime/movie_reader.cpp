@@ -13,6 +13,7 @@ extern "C" {
 #include "platform/base/text.h"
 #include "platform/media/ffmpeg/picture_scaler.h"
 #include "platform/media/ffmpeg/releases.h"
+#include "platform/media/mpeg/mpeg_headers.h"
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/edits.h"
 #include "platform/media/quicktime/film_timing.h"
@@ -57,13 +58,31 @@ int TurnsOf(const AVStream& stream) {
     return (4 - static_cast<int>(std::lround(angle / 90))) % 4 + (isMirrored ? MirroredTurns : 0);
 }
 
+/// Fields of MPEG-2 that are coded by themselves don't say which one comes first: the first of them is it.
+bool BeginsWithUpperField(AVFormatContext& container, const AVStream& stream) {
+    const PacketPtr packet = NewPacket();
+    avformat_seek_file(&container, stream.index, INT64_MIN, 0, INT64_MAX, 0);
+    do {
+        av_packet_unref(packet.get());
+        if (av_read_frame(&container, packet.get()) < 0) return false;
+    } while (packet->stream_index != stream.index);
+    // The other field can lie behind it.
+    constexpr BYTE firstSlice[]{0, 0, 1, 1};
+    const BYTE *const begin = packet->data, *const end = begin + packet->size;
+    const auto picture =
+        ReadPictureHeaders({begin, std::search(begin, end, std::begin(firstSlice), std::end(firstSlice))});
+    return picture && picture->structure == 1;
+}
+
 /// As the pictures are stored.
-LONG FieldOrderOf(const AVCodecParameters& codec) {
+LONG FieldOrderOf(AVFormatContext& container, const AVStream& stream) {
     constexpr int standardLines = 576;
+    const AVCodecParameters& codec = *stream.codecpar;
     // DV leaves it to its pictures. Cameras take the lower field first.
     const bool isCamera = codec.codec_id == AV_CODEC_ID_DVVIDEO && codec.height <= standardLines;
     if (codec.field_order == AV_FIELD_UNKNOWN && isCamera) return 2;
     const int first = FirstFieldOf(codec);
+    if (first == 2 && codec.codec_id == AV_CODEC_ID_MPEG2VIDEO && BeginsWithUpperField(container, stream)) return 1;
     return first ? first : -1;
 }
 
@@ -127,7 +146,7 @@ void DescribePictures(AVFormatContext& container, AVStream& stream, double secon
     track->depth = depth <= 0 ? 24 : depth > 32 ? depth - 32 : depth;
     const AVRational shape = stream.sample_aspect_ratio.num ? stream.sample_aspect_ratio : codec.sample_aspect_ratio;
     if (shape.num > 0 && shape.den > 0) track->pixelAspect = isOnSide ? 1 / av_q2d(shape) : av_q2d(shape);
-    track->fieldOrder = isOnSide ? -1 : FieldOrderOf(codec);
+    track->fieldOrder = isOnSide ? -1 : FieldOrderOf(container, stream);
     if (track->fieldOrder > 0 && SwapsFields(track->turns, codec.height)) track->fieldOrder = 3 - track->fieldOrder;
 }
 

@@ -82,6 +82,29 @@ TEST_F(MovieReading, KnowsWhichFieldComesFirst) {
     EXPECT_EQ(movie.tracks.at(0).fieldOrder, 2) << "upside down";
 }
 
+/// As recordings of television have them. FFmpeg writes whole frames alone, so the headers say it here.
+TEST_F(MovieReading, KnowsWhichOfTheFieldsThatAreCodedByThemselvesComesFirst) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=25:d=0.2 -vf setfield=bff -c:v mpeg2video -flags +ilme+ildct '" +
+                       folder.Native("film.mp4") + "'"),
+              "");
+    std::string film = folder.Read("film.mp4");
+    const std::size_t coding = film.find(std::string("\0\0\1\xB5\x8F", 5));
+    const std::size_t picture = film.rfind(std::string("\0\0\1\0", 4), coding);
+    const std::size_t slice = film.find(std::string("\0\0\1\1", 4), coding);
+    ASSERT_LT(slice, film.size() - 100);
+    const auto setField = [&](int field) {
+        film[coding + 6] = static_cast<char>((film[coding + 6] & ~3) | field);
+        return film.substr(picture, slice - picture);
+    };
+    for (const int field : {1, 2}) {
+        film.replace(slice + 8, slice - picture, setField(3 - field));
+        setField(field);
+        folder.Write("field.mp4", film);
+        ASSERT_EQ(OpenMovie(folder.Path("field.mp4"), &movie), S_OK);
+        EXPECT_EQ(movie.tracks.at(0).fieldOrder, field);
+    }
+}
+
 /// Also where the pictures begin half a frame behind the sound, and wander.
 TEST_F(MovieReading, StoredPicturesAreThoseThatShow) {
     ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=30:d=2 -f lavfi -i sine=d=2 -vf \"settb=1/600,"
