@@ -74,13 +74,12 @@ void RunSection(Section& section, Sample* samples, std::size_t frames, LONG chan
     constexpr double Silence = 0x1p-32;
     double newer = std::abs(section.state[0]) < Silence ? 0 : section.state[0];
     double older = std::abs(section.state[1]) < Silence ? 0 : section.state[1];
-    const bool isPeak = section.kind == QVEQ_PEAK;
     for (std::size_t i = 0; i < frames; ++i, samples += channels) {
         const double input = *samples;
         const double current = section.gain * input + section.feedback[1] * older + section.feedback[0] * newer;
-        const double delayed = section.kind == QVEQ_LOWSHELF ? newer : isPeak ? -older : -newer;
+        const double delayed = section.kind == QVEQ_LOWSHELF ? newer : section.kind == QVEQ_PEAK ? -older : -newer;
         *samples = static_cast<Sample>(input + current + delayed);
-        if (isPeak) older = newer;  // a shelf has only one state
+        older = newer;  // also for a shelf: a peak that takes its place would begin with a bang
         newer = current;
     }
     section.state[0] = newer;

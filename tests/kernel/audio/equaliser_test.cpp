@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <vector>
@@ -92,4 +93,19 @@ TEST(Equaliser, NewSettingsFadeIn) {
     }
     QvEq_Close(faded);
     QvEq_Close(plain);
+}
+
+TEST(Equaliser, AShelfBecomesAPeakWithoutABang) {
+    const WAVEFORMATEX format = Format();
+    tQVEQBAND band{6, 1, 100, QVEQ_HIGHSHELF, 1};
+    HQVEQ equaliser = nullptr;
+    ASSERT_EQ(QvEq_Init(&equaliser, &format, &band, 1, FALSE), S_OK);
+    std::vector<float> samples = Sine(50, Rate / 100);
+    QvEq_ProcessFloat(equaliser, samples.data(), samples.data(), Rate / 100);
+    band.kind = QVEQ_PEAK;
+    QvEq_Reset(equaliser, &band, FALSE);
+    samples = Sine(50, Rate / 2);
+    QvEq_ProcessFloat(equaliser, samples.data(), samples.data(), Rate / 2);
+    EXPECT_LT(*std::ranges::max_element(samples), 0.3);
+    QvEq_Close(equaliser);
 }
