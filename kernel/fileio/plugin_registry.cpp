@@ -151,14 +151,9 @@ bool PlugInFilter::Passes(REFCLSID clsid) const {
 PlugInRecords ReadRegisteredPlugIns() {
     PlugInRecords records;
     const Key plugIns(HKEY_LOCAL_MACHINE, PlugInRegistryKey);
-    if (!plugIns) return records;
-    for (DWORD index = 0;; ++index) {
-        char name[MAX_PATH];
-        const LONG error = RegEnumKey(plugIns.get(), index, name, sizeof name);
-        if (error == ERROR_MORE_DATA) continue;  // no class id is that long
-        if (error != ERROR_SUCCESS) return records;
-        if (auto record = ReadPlugIn(plugIns.get(), name)) records.push_back(std::move(record));
-    }
+    for (const std::string& id : ClassKeysIn(plugIns.get()))
+        if (auto record = ReadPlugIn(plugIns.get(), id)) records.push_back(std::move(record));
+    return records;
 }
 
 PlugInList BuildOrderedList(const PlugInRecords& records, PlugInPart part, const PlugInFilter& filter) {

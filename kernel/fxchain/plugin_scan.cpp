@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <string>
 
 #include "kernel/fxchain/effect_interfaces.h"
 #include "kernel/runtime/kernel_state.h"
@@ -209,17 +210,6 @@ tQVPLUGIN_LIST_NODE* NewPlugInNode(REFCLSID clsid, LPCSTR name, DWORD flags, tQV
     node->clsid = clsid;
     lstrcpyn(node->name, name, sizeof node->name);
     return node;
-}
-
-std::vector<std::string> ClassKeysIn(HKEY key) {
-    std::vector<std::string> names;
-    char name[40];
-    for (DWORD i = 0;; ++i) {
-        const LONG error = RegEnumKey(key, i, name, sizeof name);
-        if (error == ERROR_MORE_DATA) continue;  // no class id is that long
-        if (error != ERROR_SUCCESS) return names;
-        names.emplace_back(name);
-    }
 }
 
 tQVPLUGIN_LIST_NODE* DiscoverPlugIns(tQVPLUGIN_LIST_NODE* list) {

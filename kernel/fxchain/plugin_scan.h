@@ -1,8 +1,5 @@
 #pragma once
 
-#include <string>
-#include <vector>
-
 #include "kernel/fxchain/plugin_list.h"
 #include "kernel/runtime/lang.h"
 
@@ -28,8 +25,6 @@ LONG QvPlugIn_Grovel(HWND window, HINSTANCE module, LPSTR commandLine, int show)
 /// The classes that a filter of the system has, which is no effect; 0 for others.
 DWORD IgnoredClasses(REFCLSID clsid);
 tQVPLUGIN_LIST_NODE* NewPlugInNode(REFCLSID clsid, LPCSTR name, DWORD flags, tQVPLUGIN_LIST_NODE* next);
-/// The names of the sub-keys that can be those of classes.
-std::vector<std::string> ClassKeysIn(HKEY key);
 /// Adds what is registered and isn't in the list. What is there no more keeps its removal mark.
 tQVPLUGIN_LIST_NODE* DiscoverPlugIns(tQVPLUGIN_LIST_NODE* list);
 HWND ScanWindow();

@@ -130,6 +130,17 @@ LONG StoreNumber(HKEY key, LPCSTR name, DWORD number) {
     return RegSetValueEx(key, name, 0, REG_DWORD, reinterpret_cast<const BYTE*>(&number), sizeof number);
 }
 
+std::vector<std::string> ClassKeysIn(HKEY key) {
+    std::vector<std::string> names;
+    char name[40];
+    for (DWORD i = 0;; ++i) {
+        const LONG error = RegEnumKey(key, i, name, sizeof name);
+        if (error == ERROR_MORE_DATA) continue;  // no class id is that long
+        if (error != ERROR_SUCCESS) return names;
+        names.emplace_back(name);
+    }
+}
+
 std::string VersionKey(const std::string& root, LPCSTR product, DWORD version) {
     return root + '\\' + product + '\\' + std::to_string(version >> 24) + '.' + std::to_string(version >> 16 & 0xFF);
 }

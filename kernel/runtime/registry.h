@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "platform/base/registry.h"
 #include "platform/com/object.h"
@@ -56,6 +57,8 @@ inline std::string LoadText(HKEY root, const std::string& path, LPCSTR name) {
     return key ? LoadText(key.get(), name) : std::string();
 }
 LONG StoreNumber(HKEY key, LPCSTR name, DWORD number);
+/// The names of the sub-keys that can be those of classes.
+std::vector<std::string> ClassKeysIn(HKEY key);
 
 // For RegSetValues.
 inline RegistryValue TextValue(HKEY key, LPCSTR name, const std::string& text) {
