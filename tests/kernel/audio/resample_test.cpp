@@ -161,10 +161,12 @@ TEST(Resample, BlocksAreCountedInSourceOrInOutputFrames) {
     EXPECT_EQ(QvAudio_ResampleEx(stream, result, ramp + 5, 4), 4);
     EXPECT_EQ(std::vector(result, result + 4), (std::vector<float>{5, 5.5, 6, 6.5}));
 
-    // What is copied begins with its first frame, wherever the stream stood.
+    // What is copied begins with its first frame, wherever the stream stood, and so does what follows it.
     EXPECT_EQ(QvAudio_ResampleEx(stream, result, ramp, 3), 3);
     EXPECT_EQ(QvAudio_ResampleReset(stream, QVSAMPLE_NONE, 1, 1, 0, FALSE), S_OK);
     EXPECT_EQ(QvAudio_ResampleGetSrcFromDst(stream, 4), 4);
+    EXPECT_EQ(QvAudio_ResampleReset(stream, QVSAMPLE_NONE, 1, 2, 0, FALSE), S_OK);
+    EXPECT_EQ(QvAudio_ResampleGetSrcFromDst(stream, 4), 3);
     QvAudio_ResampleClose(stream);
 }
 
