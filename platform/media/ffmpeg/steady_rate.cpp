@@ -102,11 +102,14 @@ SteadyRate SteadyRateOf(std::span<const std::int64_t> times, std::int64_t length
     // of screens leave pictures out, and the others only move evenly at the rate that nearly all keep to.
     const struct {
         std::span<const AVRational> rates;
-        double steadiness;  ///< at least: see MeanPlace
-    } choices[] = {{likely, 0.5}, {{&own, 1}, 0}, {likely, 0}, {{&multiple, 1}, 0}, {UsualRates, 0.8}, {UsualRates, 0}};
-    for (const auto& [rates, steadiness] : choices)
+        double steadiness;         ///< at least, at this part of the rate: see MeanPlace
+        AVRational part = {1, 1};  ///< half, as pictures wander by half as much of a frame there
+    } choices[] = {{likely, 0.5},       {{&own, 1}, 0},    {likely, 0},
+                   {{&multiple, 1}, 0}, {UsualRates, 0.8}, {UsualRates, 0.8, {1, 2}},
+                   {UsualRates, 0}};
+    for (const auto& [rates, steadiness, part] : choices)
         for (const AVRational rate : rates) {
-            if (rate.num <= 0 || std::abs(MeanPlace(times, rate, unit)) < steadiness) continue;
+            if (rate.num <= 0 || std::abs(MeanPlace(times, av_mul_q(rate, part), unit)) < steadiness) continue;
             const SteadyRate steady = steadyAt(rate);
             if (Serves(steady, times, end, av_q2d(unit))) return steady;
         }
