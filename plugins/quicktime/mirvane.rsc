@@ -10,7 +10,7 @@ strings {
     413, "Save As QuickTime"
     414, "QuickTime"
     415, "Open QuickTime"
-    416, "*.mov;*.qt;*.dv;*.gif;*.mp4;*.m4v;*.3gp;*.m4a;*.m4b;*.mp3"
+    416, "*.mov;*.qt;*.dv;*.gif;*.mp4;*.m4v;*.3gp;*.3g2;*.3gpp;*.3ga;*.m4a;*.m4b;*.mp3"
     417, "Uncompressed pictures as each film has them, and 16-bit sound in mono or stereo. The files are huge: an hour of a DVD takes 110 GB."
     418, "Default Template"
     419, "Version 1.2 (Build 202)"
