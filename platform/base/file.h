@@ -137,7 +137,7 @@ std::string PathForAnyVolume(std::string_view path);
 
 /// The path, or the name, as people know it.
 std::string ReadablePath(std::string_view path);
-/// What somebody typed, as a path of the program: native, even of nothing yet, from "~" on, file:///... or still C:\...
+/// What somebody typed, as a path of the program: native, even of nothing yet, from "~" on, an address, or still C:\...
 std::string TypedPath(std::string_view text);
 
 /// Owns a file handle; false when the file couldn't be opened.

@@ -12,6 +12,7 @@
 #include "platform/base/file.h"
 #include "platform/base/folder_list.h"
 #include "platform/base/held_names.h"
+#include "platform/base/mounted_address.h"
 #include "platform/base/native.h"
 #include "platform/base/text.h"
 
@@ -105,6 +106,15 @@ std::string FileOfAddress(std::string_view address) {
     if (!address.starts_with(Scheme)) return {};
     address.remove_prefix(std::min(address.find('/', Scheme.size()), address.size()));
     return WithoutEscapes(address);
+}
+
+/// What isn't mounted is a path of another computer, where nothing can be made. Nobody would look for films in a folder
+/// "smb:".
+std::string PathOfAddress(const std::string& address) {
+    if (const std::optional<std::string> mounted = MountedPath(address)) return FromNativePath(*mounted);
+    std::string path = WithoutEscapes(address.substr(address.find("//")));
+    std::ranges::replace(path, '/', '\\');
+    return path;
 }
 
 }  // namespace
@@ -208,6 +218,7 @@ std::string TypedPath(std::string_view text) {
     const bool hasDrive = HasDrive(text) && isalpha(static_cast<unsigned char>(text[0])) &&
                           (text.size() == 2 || text[2] == '\\' || text[2] == '/');
     if (hasDrive || text.starts_with("\\\\")) return std::string(text);
+    if (text.find("://") < text.find('/')) return PathOfAddress(std::string(text));
     if (text == "~" || text.starts_with("~/")) return FromNativePath(ReadablePath(HomeFolder()).append(text.substr(1)));
     return FromNativePath(text);
 }

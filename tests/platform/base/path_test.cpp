@@ -83,6 +83,7 @@ TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
         {"file:///no such/100%25%20%C3%9C.wav", "C:\\no such\\100% Ü.wav", "/no such/100% Ü.wav"},
         {"C:\\no such\\a.wav", "C:\\no such\\a.wav", "/no such/a.wav"},
         {"\\\\server\\share", "\\\\server\\share", "\\\\server\\share"},
+        {"smb://server/My%20share", "\\\\server\\My share", "\\\\server\\My share"},
         {"D:\\a.wav", "D:\\a.wav", "D:\\a.wav"},
         {"", "", ""},
     };

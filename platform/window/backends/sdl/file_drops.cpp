@@ -10,6 +10,7 @@
 #include <sstream>
 #include <utility>
 
+#include "platform/base/mounted_address.h"
 #include "platform/base/native.h"
 #include "platform/base/session_bus.h"
 #include "platform/window/backends/sdl/x11.h"
@@ -25,19 +26,6 @@ std::optional<POINT> DragPosition(const XEvent& event) {
     if (message.message_type != AtomOf(message.display, "XdndPosition")) return std::nullopt;
     const long point = message.data.l[2];
     return POINT{static_cast<std::int16_t>(point >> 16), static_cast<std::int16_t>(point)};
-}
-
-/// The address of the file itself that a file manager lists under "Recent" or in the trash.
-std::optional<std::string> ListedFile(const std::string& address) {
-    GFile* const entry = g_file_new_for_uri(address.c_str());
-    GFileInfo* const info =
-        g_file_query_info(entry, G_FILE_ATTRIBUTE_STANDARD_TARGET_URI, G_FILE_QUERY_INFO_NONE, nullptr, nullptr);
-    const char* const target =
-        info ? g_file_info_get_attribute_string(info, G_FILE_ATTRIBUTE_STANDARD_TARGET_URI) : nullptr;
-    const std::optional<std::string> file = target ? std::optional<std::string>(target) : std::nullopt;
-    if (info) g_object_unref(info);
-    g_object_unref(entry);
-    return file;
 }
 
 /// KDE's file manager reads servers by itself, and the desktop mounts them only for programs that ask for it. It would
@@ -57,19 +45,6 @@ std::optional<std::string> MountedByKde(const std::string& address) {
     g_variant_get(answer, "(&s)", &path);
     const std::string mounted = path;
     g_variant_unref(answer);
-    return mounted;
-}
-
-/// Where the file manager has mounted "smb://nas/films", for example.
-std::optional<std::string> MountedPath(const std::string& address) {
-    // Other addresses may lead into the internet, and aren't asked about what they hold.
-    const bool isListed = address.starts_with("recent:") || address.starts_with("trash:");
-    const std::string file = isListed ? ListedFile(address).value_or(address) : address;
-    GFile* const place = g_file_new_for_uri(file.c_str());
-    char* const path = g_file_get_path(place);
-    const std::optional<std::string> mounted = path ? std::optional<std::string>(path) : std::nullopt;
-    g_free(path);
-    g_object_unref(place);
     return mounted;
 }
 
