@@ -13,6 +13,7 @@ void Convert_AddErrorTexts() {
         {CONVERT_E_EFFECTFORMAT, "\n\nAn effect of the script can't work on the sound of this file."},
         {CONVERT_E_PATHTOOLONG, "\n\nThe path of the file is too long. Choose a shorter name or another folder."},
         {QV_E_NORENDERER, "\n\nFiles of this type can't keep their format. Choose another one below \"File format\"."},
+        {QV_E_SAMPLES, "\n\nA part of the file is missing or damaged. Copy or download it again."},
         {CONVERT_E_PROTECTED, "\n\nThe file is protected. Files that need a licence can't be converted."},
         {CONVERT_E_FOLDERGONE, "\n\nThe folder for the results is gone. Was its disk removed?"},
         {CONVERT_E_NOTHINGWANTED,

@@ -25,6 +25,7 @@ constexpr HRESULT QV_E_RENAME = MakeHresult(0x8004E020);
 constexpr HRESULT QV_E_TOOMANYFILES = MakeHresult(0x8004E026);
 constexpr HRESULT QV_E_FILEEXISTS = MakeHresult(0x8004E032);
 constexpr HRESULT QV_E_FILETYPE = MakeHresult(0x8004E033);  ///< not handled by this program
+constexpr HRESULT QV_E_SAMPLES = MakeHresult(0x8004E038);   ///< the file has fewer than it says
 constexpr HRESULT QV_E_BUFFERSIZE = MakeHresult(0x8004E03C);
 constexpr HRESULT QV_E_NORIFF = MakeHresult(0x8004E080);
 constexpr HRESULT QV_E_NOLIST = MakeHresult(0x8004E081);

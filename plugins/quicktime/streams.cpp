@@ -17,7 +17,6 @@ namespace {
 constexpr DWORD LongestClose = 2000;
 constexpr UINT UncompressedText = 430;
 constexpr DWORD ExternalData = 4;
-constexpr HRESULT QV_E_SAMPLES = MakeHresult(0x8004E038);  ///< the file has fewer than it says
 
 }  // namespace
 

@@ -343,6 +343,8 @@ TEST_P(Conversion, EveryFailureSaysWhyAndLeavesNothingBehind) {
         {"Files of this type can't keep their format. Choose another one below \"File format\".",
          [](const auto&...) { return QV_E_NORENDERER; }},
         {"The disk is full. Please free some space and try again.", [](const auto&...) { return QV_E_DISKFULL; }},
+        {"A part of the file is missing or damaged. Copy or download it again.",
+         [](const auto&...) { return QV_E_SAMPLES; }},
         {"The file was changed while it was converted.",
          [](const std::string& source, const std::string& target, IQvRenderSink* sink) {
              std::ofstream(ToNativePath(source), std::ios::app) << "more";
