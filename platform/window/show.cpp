@@ -29,13 +29,18 @@ RECT MaximisedFrame(Window& window) {
     return {x, y, x + limits.ptMaxSize.x, y + limits.ptMaxSize.y};
 }
 
+void EnterState(Window& window, DWORD stateStyle) {
+    const DWORD oldState = window.style & StateStyles;
+    if (stateStyle == WS_MINIMIZE && oldState != WS_MINIMIZE) window.returnsToMaximised = oldState == WS_MAXIMIZE;
+    window.style = (window.style & ~StateStyles) | stateStyle;
+}
+
 /// Goes to the state that the style bits name, and shows the window.
 void ChangeState(Window& window, DWORD stateStyle, UINT flags) {
     const DWORD oldState = window.style & StateStyles;
     const bool isOnDesktop = IsTopLevel(window) && window.IsVisible();
     if (!oldState) window.normalFrame = window.frame;
-    if (stateStyle == WS_MINIMIZE) window.returnsToMaximised = oldState == WS_MAXIMIZE;
-    window.style = (window.style & ~StateStyles) | stateStyle;
+    EnterState(window, stateStyle);
     RECT frame = window.frame;
     if (stateStyle == WS_MAXIMIZE) frame = MaximisedFrame(window);
     if (!stateStyle && oldState) frame = window.normalFrame;
@@ -110,7 +115,9 @@ void FollowDesktopPlace(Window& topLevel, const RECT& surfaceArea, DWORD stateSt
     if (!oldState)
         topLevel.normalFrame = stateStyle == WS_MAXIMIZE && wasPlacedFirst ? topLevel.frameBefore : topLevel.frame;
     if (!stateStyle && !EqualRect(&surfaceArea, &oldArea)) topLevel.frameBefore = topLevel.frame;
-    topLevel.style = (topLevel.style & ~StateStyles) | stateStyle;
+    if (!stateStyle && oldState == WS_MINIMIZE && topLevel.returnsToMaximised && EqualRect(&surfaceArea, &oldArea))
+        stateStyle = WS_MAXIMIZE;  // some desktops tell only that the window is back
+    EnterState(topLevel, stateStyle);
     const bool isSameSize = IsSameSize(surfaceArea, oldArea);
     if (oldState == WS_MAXIMIZE && !stateStyle && isSameSize) {
         // The desktop knows no other size of a window that came up maximised.

@@ -114,6 +114,13 @@ TEST_F(Frame, AMaximisedPositionIsNeverStored) {
     EXPECT_EQ(placement.showCmd, static_cast<UINT>(SW_SHOWMAXIMIZED));
     EXPECT_EQ(placement.ptMaxPosition.x, -1);
     EXPECT_THAT(BoxOf(placement.rcNormalPosition), ElementsAre(50, 60, 350, 260));
+    user::MinimiseWindow(window);  // with its button, or in the task bar
+    user::ServeMessages();
+    GetWindowPlacement(window, &placement);
+    EXPECT_EQ(placement.flags, WPF_RESTORETOMAXIMIZED);
+    user::BringBackWindow(window);
+    user::ServeMessages();
+    EXPECT_TRUE(IsZoomed(window));
     ShowWindow(window, SW_MINIMIZE);
     GetWindowPlacement(window, &placement);
     EXPECT_THAT(BoxOf(placement.rcNormalPosition), ElementsAre(50, 60, 350, 260));

@@ -187,6 +187,12 @@ void HoldPointerElsewhere(HWND window, int x, int y) {
 void MinimiseWindow(HWND window) { Do({.kind = Kind::Minimised, .window = window}); }
 void CloseWindow(HWND window) { Do({.kind = Kind::CloseRequested, .window = window}); }
 
+void BringBackWindow(HWND window) {
+    Do([=] {
+        return DesktopEvent{.kind = Kind::Placed, .window = window, .client = SurfaceArea(*FindWindowRecord(window))};
+    });
+}
+
 void CopyElsewhere(const std::string& text) {
     Then([text] { desktop->CopyElsewhere(text); });
 }
