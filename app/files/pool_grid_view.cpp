@@ -61,12 +61,12 @@ private:
 
 void PoolGridView::Load() {
     columns_.Load();
-    hasLines_ = QvGetMetricBool(program.settings, GridLinesId, FALSE);
+    hasLines_ = hadLines_ = QvGetMetricBool(program.settings, GridLinesId, FALSE);
 }
 
 void PoolGridView::Save() {
     columns_.Save();
-    QvSetMetric(program.settings, GridLinesId, hasLines_);
+    if (std::exchange(hadLines_, hasLines_) != hasLines_) QvSetMetric(program.settings, GridLinesId, hasLines_);
 }
 
 void PoolGridView::Create(HWND parent, int id) {

@@ -58,4 +58,5 @@ private:
     PoolColumnSet columns_;
     PoolIcons icons_;
     bool hasLines_ = false;
+    bool hadLines_ = false;  ///< when that was stored or read last
 };

@@ -476,7 +476,7 @@ TEST_F(PoolPane, ItCanBeClosedAndOpenedWhileTheFilesLiveOn) {
     EXPECT_THAT(Names(), testing::UnorderedElementsAre("a.mpg", "b.mpg", "d.mpg"));
 }
 
-constexpr LONG SortColumn = 3702;
+constexpr LONG SortColumn = 3702, GridLines = 3708;
 
 TEST_F(PoolPane, ItsOrderOutlivesALogOut) {
     ClickTitle(COLUMN_SIZE);
@@ -489,10 +489,12 @@ TEST_F(PoolPane, ColumnsAndOrderThatAnotherWindowHasStoredMeanwhileStay) {
     theirs.Hide(0);
     theirs.Save();
     QvSetMetric(program.settings, SortColumn, COLUMN_SIZE);
+    QvSetMetric(program.settings, GridLines, TRUE);
     Frame_SaveLayout(program.frameState);
     stored.Load();
     EXPECT_EQ(stored.Visible().size(), theirs.Visible().size());
     EXPECT_EQ(QvGetMetric(program.settings, SortColumn), DWORD{COLUMN_SIZE});
+    EXPECT_TRUE(QvGetMetric(program.settings, GridLines));
 }
 
 TEST_F(PoolPane, AFloatingListTakesFilesBehindABox) {
