@@ -54,7 +54,7 @@ Film::Film(const GoMotionOutput& output, const GOMOTION_STREAM_BLOCK& streams, c
     }
     if (streams.bHasAudio && output.audioFormat) {
         soundTrack_ = coders.size();
-        coders.push_back(OpenSoundCoder(settings));
+        coders.push_back(OpenSoundCoder(settings, coders.empty()));
         sound_.emplace(*output.audioFormat, coders.back()->Codec());
     }
     if (coders.empty()) throw MediaFailure{AVERROR(EINVAL)};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "platform/media/ffmpeg/piecewise_coder.h"
 #include "platform/media/ffmpeg/releases.h"
 #include "platform/media/ffmpeg/slice_crew.h"
 
@@ -238,16 +239,20 @@ std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& setting
     return std::make_unique<PictureCoder>(std::move(codec), settings);
 }
 
-std::unique_ptr<CodecCoder> OpenSoundCoder(const GOMOTION_VIDEO_BLOCK& settings) {
-    CodecPtr codec = NewEncoder("libtwolame");
-    codec->sample_fmt = AV_SAMPLE_FMT_S16;
-    codec->sample_rate = settings.nAudioRate;
-    codec->time_base = {1, settings.nAudioRate};
-    codec->bit_rate = SoundRate(settings);
-    av_channel_layout_default(&codec->ch_layout, settings.nAudioMode == 0 ? 1 : 2);
-    constexpr const char* modes[] = {"mono", "stereo", "dual_channel", "joint_stereo"};
-    if (settings.nAudioMode < 0 || settings.nAudioMode > 3) throw MediaFailure{AVERROR(EINVAL)};
-    CheckMedia(av_opt_set(codec->priv_data, "mode", modes[settings.nAudioMode], 0));
-    OpenEncoder(*codec);
-    return std::make_unique<CodecCoder>(std::move(codec));
+std::unique_ptr<CodecCoder> OpenSoundCoder(const GOMOTION_VIDEO_BLOCK& settings, bool isSong) {
+    const auto open = [settings] {
+        CodecPtr codec = NewEncoder("libtwolame");
+        codec->sample_fmt = AV_SAMPLE_FMT_S16;
+        codec->sample_rate = settings.nAudioRate;
+        codec->time_base = {1, settings.nAudioRate};
+        codec->bit_rate = SoundRate(settings);
+        av_channel_layout_default(&codec->ch_layout, settings.nAudioMode == 0 ? 1 : 2);
+        constexpr const char* modes[] = {"mono", "stereo", "dual_channel", "joint_stereo"};
+        if (settings.nAudioMode < 0 || settings.nAudioMode > 3) throw MediaFailure{AVERROR(EINVAL)};
+        CheckMedia(av_opt_set(codec->priv_data, "mode", modes[settings.nAudioMode], 0));
+        OpenEncoder(*codec);
+        return codec;
+    };
+    if (isSong) return std::make_unique<PiecewiseCoder>(open);
+    return std::make_unique<CodecCoder>(open());
 }

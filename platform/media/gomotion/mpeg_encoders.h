@@ -16,4 +16,5 @@ Disc DiscOf(const GOMOTION_VIDEO_BLOCK& settings, const AVCodecContext& codec);
 /// For pictures of that size. `fieldOrder` as in GOMOTION_STREAM_BLOCK.
 std::unique_ptr<CodecCoder> OpenPictureCoder(const GOMOTION_VIDEO_BLOCK& settings, DWORD fieldOrder, int width,
                                              int height);
-std::unique_ptr<CodecCoder> OpenSoundCoder(const GOMOTION_VIDEO_BLOCK& settings);
+/// Songs are coded on all processors; beside pictures, sound is soon coded.
+std::unique_ptr<CodecCoder> OpenSoundCoder(const GOMOTION_VIDEO_BLOCK& settings, bool isSong);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/base/time_units.h"
+#include "platform/media/ffmpeg/piecewise_coder.h"
 #include "platform/media/windowsmedia/codecs.h"
 
 namespace {
@@ -88,23 +89,26 @@ private:
 
 }  // namespace
 
-std::unique_ptr<CodecCoder> OpenSoundEncoder(const WM_STREAM_CONFIG& stream) {
-    const WAVEFORMATEX& format = stream.sound;
-    const bool isFirst = format.wFormatTag == WAVE_FORMAT_MSAUDIO1;
-    CodecPtr codec = NewEncoder(isFirst ? "wmav1" : "wmav2");
-    const auto bitrate = static_cast<int>(format.nAvgBytesPerSec * 8);
-    codec->sample_fmt = AV_SAMPLE_FMT_FLTP;
-    codec->sample_rate = static_cast<int>(format.nSamplesPerSec);
-    codec->time_base = {1, codec->sample_rate};
-    codec->bit_rate = std::max(bitrate, LowestSoundRate);
-    av_channel_layout_default(&codec->ch_layout, format.nChannels);
-    OpenEncoder(*codec);
-    // It packs to the block, whatever rate it was opened with.
-    if (format.nBlockAlign) {
-        codec->block_align = format.nBlockAlign;
-        codec->bit_rate = std::max(bitrate, LowestStatedRate);
-    }
-    return std::make_unique<CodecCoder>(std::move(codec));
+std::unique_ptr<CodecCoder> OpenSoundEncoder(const WM_STREAM_CONFIG& stream, bool isSong) {
+    const auto open = [format = stream.sound] {
+        const bool isFirst = format.wFormatTag == WAVE_FORMAT_MSAUDIO1;
+        CodecPtr codec = NewEncoder(isFirst ? "wmav1" : "wmav2");
+        const auto bitrate = static_cast<int>(format.nAvgBytesPerSec * 8);
+        codec->sample_fmt = AV_SAMPLE_FMT_FLTP;
+        codec->sample_rate = static_cast<int>(format.nSamplesPerSec);
+        codec->time_base = {1, codec->sample_rate};
+        codec->bit_rate = std::max(bitrate, LowestSoundRate);
+        av_channel_layout_default(&codec->ch_layout, format.nChannels);
+        OpenEncoder(*codec);
+        // It packs to the block, whatever rate it was opened with.
+        if (format.nBlockAlign) {
+            codec->block_align = format.nBlockAlign;
+            codec->bit_rate = std::max(bitrate, LowestStatedRate);
+        }
+        return codec;
+    };
+    if (isSong) return std::make_unique<PiecewiseCoder>(open);
+    return std::make_unique<CodecCoder>(open());
 }
 
 std::unique_ptr<CodecCoder> OpenPictureEncoder(const WM_STREAM_CONFIG& stream, AVRational rate, double pixelAspect) {

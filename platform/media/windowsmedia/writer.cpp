@@ -99,8 +99,8 @@ private:
 /// Decoders drop the first two frames, and the encoder is one behind: silence goes before and after.
 class SoundStream {
 public:
-    SoundStream(const WM_STREAM_CONFIG& stream, const WM_INPUT_PROPS& input)
-        : coder_(OpenSoundEncoder(stream)),
+    SoundStream(const WM_STREAM_CONFIG& stream, const WM_INPUT_PROPS& input, bool isSong)
+        : coder_(OpenSoundEncoder(stream, isSong)),
           frameSize_(coder_->Codec().frame_size),
           sampleRate_(coder_->Codec().sample_rate),
           feed_(*reinterpret_cast<const WAVEFORMATEX*>(input.format.data()), coder_->Codec()) {}
@@ -296,13 +296,15 @@ void Writer::OpenStreams() {
         [this](std::size_t, double seconds) {
             return !goesOn_ || goesOn_(static_cast<LONGLONG>(seconds * UnitsPerSecond));
         });
+    const bool isSong =
+        std::ranges::all_of(inputs_, [](const Input& input) { return input.properties.isSound || !input.first; });
     std::size_t streams = 0;
     for (Input& input : inputs_) {
         if (!input.first) continue;
         for (Stream& stream : input.streams) {
             std::unique_ptr<TrackCoder> coder;
             if (input.properties.isSound) {
-                stream.sound = std::make_unique<SoundStream>(stream.config, input.properties);
+                stream.sound = std::make_unique<SoundStream>(stream.config, input.properties, isSong);
                 coder = stream.sound->TakeCoder();
                 leadMs_ = std::max(leadMs_, stream.sound->LeadMs());
             } else {
