@@ -262,7 +262,8 @@ TEST(WMReadFile, LosslessSoundIsWhole) {
             wave += static_cast<char>(std::bitset<8>(bits, at, 8).to_ulong());
     }
     folder.Write("sound.wav", wave);
-    ASSERT_EQ(MakeFilm("-i '" + folder.Native("sound.wav") + "' -c copy -bsf:a \"setts=ts=(4*N+36*(1-0^N))*64\" '" +
+    ASSERT_EQ(MakeFilm("-i '" + folder.Native("sound.wav") +
+                       "' -c copy -bsf:a \"setts=time_base=1/1000:ts=(4*N+36*(1-0^N))*64\" '" +
                        folder.Native("sound.wma") + "'"),
               "");
     const ComPtr<IQvReadFile> file = OpenFile(folder.Path("sound.wma"));
@@ -313,7 +314,8 @@ void MakeSoundAcrossPackets(const TestFolder& folder, const std::string& source,
     std::memcpy(&wave[data - sizeof bytes], &bytes, sizeof bytes);
     folder.Write("sound.wav", wave.substr(0, data) + units);
     // The first frame comes before the sound.
-    ASSERT_EQ(MakeFilm("-i '" + sound + "' " + more + " -c:v wmv2 -c:a copy -bsf:a 'setts=ts=max(0\\,33*N-1)*40' '" +
+    ASSERT_EQ(MakeFilm("-max_size " + std::to_string(packetUnits * unitBytes) + " -i '" + sound + "' " + more +
+                       " -c:v wmv2 -c:a copy -bsf:a 'setts=time_base=1/1000:ts=max(0\\,33*N-1)*40' '" +
                        folder.Native("film.wmv") + "'"),
               "");
 }

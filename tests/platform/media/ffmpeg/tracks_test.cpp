@@ -90,7 +90,8 @@ TEST(Tracks, DamageMovesNothing) {
 /// A frame that began in the packet before has the time of the next one. Those of speech last for 60 ms.
 TEST(Tracks, SoundWhoseTimesWanderHasNoGaps) {
     const TestFolder folder;
-    ASSERT_EQ(MakeFilm("-f lavfi -i sine=r=8000:d=3 -c:a wmav2 -b:a 32k -bsf:a 'setts=ts=TS+60*mod(N\\,2)' '" +
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=r=8000:d=3 -c:a wmav2 -b:a 32k "
+                       "-bsf:a 'setts=time_base=1/1000:ts=64*N+60*mod(N\\,2)' '" +
                        folder.Native("speech.wma") + "'"),
               "");
     SteadySound sound(folder.Path("speech.wma").c_str(), {Readers, 0}, 2, 1);
