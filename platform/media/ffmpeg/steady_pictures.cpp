@@ -14,20 +14,25 @@ namespace {
 constexpr int NearPictures = 2;
 constexpr int FarPictures = 30;
 
+/// Codecs that build pictures on later ones are made for films: each picture says what it is.
+bool DescribesPictures(AVCodecID codec) {
+    const AVCodecDescriptor* const facts = avcodec_descriptor_get(codec);
+    return !facts || facts->props & AV_CODEC_PROP_REORDER;
+}
+
 /// Whether a decoder that began with it lacked those before. That of H.264 gives only what is whole.
 bool IsIncomplete(const AVFrame& frame, AVCodecID codec) {
     const AVPictureType type = frame.pict_type;
     const bool showsChanges = type == AV_PICTURE_TYPE_P || type == AV_PICTURE_TYPE_B || type == AV_PICTURE_TYPE_S;
-    return showsChanges && codec != AV_CODEC_ID_H264;
+    // With FFmpeg 7, the grey one that a decoder shows for what it lacks has no type.
+    const bool isStandIn = type == AV_PICTURE_TYPE_NONE && DescribesPictures(codec);
+    return (showsChanges || isStandIn) && codec != AV_CODEC_ID_H264;
 }
 
 /// Codecs for still pictures and computers take fields as lines of one picture, and only the container tells of them.
-/// Those that build pictures on later ones are made for films, and each of their pictures says it.
 void TellFields(AVFrame& frame, const AVCodecParameters& codec) {
     const int first = FirstFieldOf(codec);
-    const AVCodecDescriptor* const facts = avcodec_descriptor_get(codec.codec_id);
-    const bool saysItself = HasFields(frame) || !facts || facts->props & AV_CODEC_PROP_REORDER;
-    if (first != 0 && !saysItself) SetFields(frame, true, first == 1);
+    if (first != 0 && !HasFields(frame) && !DescribesPictures(codec.codec_id)) SetFields(frame, true, first == 1);
 }
 
 bool IsLonger(std::int64_t time, AVRational unit, int seconds) {
