@@ -137,10 +137,7 @@ MediaContainer::MediaContainer(LPCSTR path, const char* readers, const FilePatch
     if (name == "dv") io_.ReadAsTape();
     CheckMedia(avformat_find_stream_info(format_.get(), nullptr));
     if (name == "dv") FindLateSound(*format_);
-    if (name.starts_with("mov") && !HasOtherFiles()) {
-        isUnfinished_ = MeasureFragments(*format_);
-        MendClocks(*format_);
-    }
+    if (name.starts_with("mov") && !HasOtherFiles()) isUnfinished_ = MeasureFragments(*format_);
 }
 
 bool MediaContainer::HasDamagedSizes() const { return !HasOtherFiles() && ::HasDamagedSizes(*format_); }

@@ -1,7 +1,6 @@
 #include "platform/media/ffmpeg/misread_streams.h"
 
 #include <algorithm>
-#include <climits>
 #include <span>
 
 namespace {
@@ -52,17 +51,6 @@ bool MeasureFragments(AVFormatContext& movie) {
     }
     movie.duration = end - std::max<std::int64_t>(movie.start_time, 0);
     return isUnfinished;
-}
-
-void MendClocks(AVFormatContext& movie) {
-    if (movie.duration <= 0) return;
-    for (AVStream* const stream : std::span(movie.streams, movie.nb_streams)) {
-        const bool countsSeconds = av_cmp_q(stream->time_base, {1, 1}) == 0;
-        if (!countsSeconds || av_compare_ts(stream->duration, {1, 1}, movie.duration, {10, AV_TIME_BASE}) <= 0)
-            continue;
-        const double seconds = static_cast<double>(movie.duration) / AV_TIME_BASE;
-        stream->time_base = av_d2q(std::max(seconds / static_cast<double>(stream->duration), 1.0 / INT_MAX), INT_MAX);
-    }
 }
 
 bool HasDamagedSizes(const AVFormatContext& movie) {

@@ -12,9 +12,5 @@ void FindLateSound(AVFormatContext& tape);
 /// recording is missing.
 bool MeasureFragments(AVFormatContext& movie);
 
-/// A damaged clock makes days of a track, and all films behind it would wait: FFmpeg counts in seconds then. The
-/// movie's header tells how long all of it is.
-void MendClocks(AVFormatContext& movie);
-
 /// Whether the index has packets that go beyond the file.
 bool HasDamagedSizes(const AVFormatContext& movie);

@@ -4,24 +4,13 @@
 #include <cmath>
 
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/header_times.h"
 
 namespace {
 
 // What goes beyond is damage.
 constexpr double FastestRate = 100;
 constexpr double LongestTime = 1e8;  ///< in seconds
-
-/// Where the header of a film or a track has its clock. Its times have 64 bits in the newer form.
-double UnitOf(Atoms& atoms, const Atom& header) {
-    const bool isLong = atoms.Number(header.begin, 1) == 1;
-    return 1 / static_cast<double>(std::max<std::uint64_t>(atoms.Number(header.begin + (isLong ? 20 : 12)), 1));
-}
-
-/// By the header of a film or a track, in seconds.
-double LengthOf(Atoms& atoms, const Atom& header) {
-    const bool isLong = atoms.Number(header.begin, 1) == 1;
-    return static_cast<double>(atoms.Number(header.begin + (isLong ? 24 : 16), isLong ? 8 : 4)) * UnitOf(atoms, header);
-}
 
 /// Whether each picture stays long enough that one is missed which begins before the film does. FFmpeg hides it.
 bool HasSlides(Atoms& atoms, const Atom& track, const Atom& header) {

@@ -5,13 +5,13 @@
 
 #include "platform/media/ffmpeg/ffmpeg.h"
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/header_times.h"
 
 namespace {
 
-/// The times in the header of a film or a track have 64 bits in the newer form.
 FilePatch WithoutLength(Atoms& atoms, const Atom& header) {
-    const bool isLong = atoms.Number(header.begin, 1) == 1;
-    return {header.begin + (isLong ? 24 : 16), std::vector<BYTE>(isLong ? 8 : 4)};
+    const HeaderTimes times = TimesIn(atoms, header);
+    return {times.length, std::vector<BYTE>(times.lengthBytes)};
 }
 
 FilePatch WithoutName(const Atom& atom) { return {atom.begin - 4, {'f', 'r', 'e', 'e'}}; }

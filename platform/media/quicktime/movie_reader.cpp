@@ -19,6 +19,7 @@ extern "C" {
 #include "platform/media/quicktime/film_timing.h"
 #include "platform/media/quicktime/fragments.h"
 #include "platform/media/quicktime/gif_film.h"
+#include "platform/media/quicktime/header_times.h"
 #include "platform/media/quicktime/mixed_codings.h"
 #include "platform/media/quicktime/protection.h"
 #include "platform/media/quicktime/reference_movie.h"
@@ -207,7 +208,7 @@ FilePatches PatchesFor(Atoms& movie, const std::vector<std::shared_ptr<const Tra
                        const std::vector<std::shared_ptr<const TrackEdits>>& edits,
                        const std::vector<RoundedEnd>& ends) {
     FilePatches patches;
-    for (const auto find : {MendedSoundHeaders, MendedTitles, MendedPlaces, HiddenLengths})
+    for (const auto find : {MendedClocks, MendedSoundHeaders, MendedTitles, MendedPlaces, HiddenLengths})
         std::ranges::move(find(movie), std::back_inserter(patches));
     // FFmpeg can refuse a whole movie for one track with several codings.
     for (const auto& track : codings)
@@ -239,6 +240,9 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     std::vector<RoundedEnd> ends = FindRoundedEnds(atoms);
     const FilePatches patches = PatchesFor(atoms, codings, edits, ends);
     const MediaContainer container(path.c_str(), MovieReaders, patches);
+    // Tracks whose pictures are stored in another order leave out how long the last ones stay. FFmpeg 7 asks only them.
+    if (const double seconds = StatedLength(atoms); seconds > 0)
+        container->duration = std::llround(seconds * AV_TIME_BASE);
     edits.resize(container->nb_streams);
     ends.resize(container->nb_streams);
     *movie = {.path = path, .texts = TextsOf(container), .patches = patches};

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "platform/media/quicktime/codes.h"
+#include "platform/media/quicktime/header_times.h"
 #include "platform/media/quicktime/track_facts.h"
 
 namespace {
@@ -60,7 +61,7 @@ FilePatches ShortFrames(Atoms& atoms, const Atom& track, int number) try {
     const std::int64_t samples = av_rescale_q(av_sat_sub64(second->timestamp, first->timestamp), stream->time_base,
                                               {1, stream->codecpar->sample_rate});
     if (!std::cmp_equal(first->size, frameBytes) || samples != packetBlocks * blockSamples) return {};
-    const std::int64_t clock = header->begin + (atoms.Number(header->begin, 1) == 1 ? 20 : 12);
+    const std::int64_t clock = TimesIn(atoms, *header).clock;
     return {{clock, StoredNumber(atoms.Number(clock) * packetBlocks / count, 4)}};
 } catch (const MediaFailure&) {
     return {};

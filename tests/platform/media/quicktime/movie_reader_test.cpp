@@ -699,14 +699,17 @@ TEST_F(MovieReading, FilmsCutWhileASlideStandsBeginWithIt) {
     }
 }
 
+/// Without any, only the film's header tells how long the last one stays.
 TEST_F(MovieReading, SlidesInAnotherOrderStandUntilTheSoundEnds) {
-    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=1:d=8 -f lavfi -i sine=d=80 -vf setpts=N*N/TB -fps_mode vfr "
-                       "-c:v mpeg4 -bf 2 '" +
-                       folder.Native("film.mp4") + "'"),
-              "");
-    ASSERT_EQ(OpenMovie(folder.Path("film.mp4"), &movie), S_OK);
-    const MovieTrack& track = movie.tracks.at(0);
-    EXPECT_NEAR(static_cast<double>(track.count) * track.rateDenominator / track.rateNumerator, 80, 0.1);
+    for (const auto& [sound, seconds] : {std::pair{"-f lavfi -i sine=d=80", 80}, {"", 50}}) {
+        ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=1:d=50 " + std::string(sound) +
+                           " -vf 'select=not(mod(sqrt(n)\\,1))' -fps_mode vfr -c:v mpeg4 -bf 2 '" +
+                           folder.Native("film.mp4") + "'"),
+                  "");
+        ASSERT_EQ(OpenMovie(folder.Path("film.mp4"), &movie), S_OK);
+        const MovieTrack& track = movie.tracks.at(0);
+        EXPECT_NEAR(static_cast<double>(track.count) * track.rateDenominator / track.rateNumerator, seconds, 0.1);
+    }
 }
 
 TEST_F(MovieReading, PlainSoundOfMpeg4IsReadInItsSize) {
