@@ -169,7 +169,8 @@ void SoundTrack::Place(const Frame& frame) {
         next_ = begin;
     }
     if (frame.stamp != NoStamp) {
-        const std::int64_t stamped = SampleAt(axis_.TimeOf(frame.stamp));
+        // Without pictures the axis stands still until the film ends.
+        const std::int64_t stamped = SampleAt(axis_.TimeOf(frame.stamp, std::max(axis_.Now(), EndTicks())));
         const std::int64_t distance = stamped - next_;
         const bool isOtherCount = std::abs(distance) > SampleAt(LongestGap) && !axis_.HasGapBefore(frame.agrees);
         // Stamps are never exact. Lost frames leave a gap of a whole one at least. Those of uncompressed sound can mean

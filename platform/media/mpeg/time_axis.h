@@ -53,11 +53,13 @@ public:
     /// of another count.
     bool HasGapBefore(bool agrees) const { return agrees && isSure_; }
 
-    std::int64_t TimeOf(std::int64_t stamp) const {
+    std::int64_t TimeOf(std::int64_t stamp) const { return TimeOf(stamp, now_); }
+    /// Stamps begin anew after a day: this one means the time that is nearest.
+    std::int64_t TimeOf(std::int64_t stamp, std::int64_t nearest) const {
         constexpr std::int64_t cycle = StampCycle * TicksPerStamp;
         std::int64_t time = stamp * TicksPerStamp + shift_;
-        while (time < now_ - cycle / 2) time += cycle;
-        while (time > now_ + cycle / 2) time -= cycle;
+        while (time < nearest - cycle / 2) time += cycle;
+        while (time > nearest + cycle / 2) time -= cycle;
         return time;
     }
     /// The stamp of a time, which may have more than 33 bits or be negative.

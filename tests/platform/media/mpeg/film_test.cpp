@@ -348,6 +348,19 @@ TEST(MpegFilm, TimeStampsMayRunOver) {
     EXPECT_NEAR(static_cast<double>(Sound(film).Read(0, 1 << 20).size()) / 2, 6 * 48000, 1200);
 }
 
+TEST(MpegFilm, SoundWithoutPicturesMayLastMoreThanHalfTheRangeOfTimeStamps) {
+    TestFolder folder;
+    const std::string minute = folder.Native("minute.mp2"), path = folder.Native("film.mpg");
+    ASSERT_EQ(MakeFilm("-f lavfi -i sine=440:r=16000:d=60 -b:a 8k '" + minute + "'"), "");
+    ASSERT_EQ(MakeFilm("-stream_loop 209 -i '" + minute + "' -c copy -f vob '" + path + "'"), "");
+    // Four times as long, with silence between the packets: 14 hours.
+    folder.Write("film.mpg", WithStamps(folder.Read("film.mpg"), [](std::size_t, Stamps& stamps) {
+                     stamps.clock *= 4;
+                     if (stamps.shown) *stamps.shown *= 4;
+                 }));
+    EXPECT_GT(Loudest(Sound(Open(path)).Read(LONGLONG{13 * 60 + 30} * 60 * 16000, 10 * 16000)), 1000);
+}
+
 TEST(MpegFilm, SoundStampedByAnotherClockBeginsWithTheFilm) {
     TestFolder folder;
     MakeGrayFilm(folder.Native("film.mpg"), "25", 4, "-c:v mpeg2video -c:a mp2 -f vob");
