@@ -24,8 +24,9 @@ FaultAnswer PassOn(const FaultRecord&, void*) { return FaultAnswer::PassOn; }
 }  // namespace
 
 int RunProgram(int argc, char** argv, int (*body)(HINSTANCE instance, LPSTR commandLine)) {
-    // Threads share one heap: what is free at the end of a heap of their own, the library never gives back.
-    mallopt(M_ARENA_MAX, 1);
+    // Few heaps, since the library never gives back what is free at the end of each but the first. With a single one,
+    // codecs that work side by side wait for each other at every packet.
+    mallopt(M_ARENA_MAX, 4);
     std::signal(SIGXFSZ, SIG_IGN);  // a file that grows above the account's limit fails, not the program
     SetCommandLineArguments(argc, argv);
     int result = EXIT_FAILURE;
