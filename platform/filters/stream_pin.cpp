@@ -74,7 +74,7 @@ public:
     ~SoundPin() override { Stop(); }
 
 private:
-    static constexpr int SamplesAtOnce = 8192;
+    static constexpr int SamplesAtOnce = 1 << 16;
 
     std::vector<MediaType> Types() override {
         const auto rate = static_cast<DWORD>(Format().rate.numerator);

@@ -1,10 +1,13 @@
 #include "platform/media/ffmpeg/decoded_sound.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <limits>
 #include <vector>
+
+#include "platform/base/vector_clones.h"
 
 namespace {
 
@@ -46,44 +49,72 @@ double ValueOf(Sample sample) {
     return sample / (std::numeric_limits<Sample>::max() + 1.0);
 }
 
+/// So many are converted at once, without memory of their own: decoders on other threads want some, too.
+constexpr int ChunkSamples = 512;
+using Values = std::array<double, ChunkSamples>;
+
 template <typename Sample>
-void AddChannel(const AVFrame& frame, int channel, int first, double weight, std::vector<double>& values) {
-    const bool isPlanar = av_sample_fmt_is_planar(static_cast<AVSampleFormat>(frame.format));
-    const int stride = isPlanar ? 1 : frame.ch_layout.nb_channels;
-    const auto* from = reinterpret_cast<const Sample*>(frame.extended_data[isPlanar ? channel : 0]) +
-                       std::ptrdiff_t{first} * stride + (isPlanar ? 0 : channel);
-    for (double& value : values) {
-        value += ValueOf(*from) * weight;
-        from += stride;
-    }
+QV_VECTOR_CLONES void AddSamples(const Sample* from, int stride, double weight, Values& values, int count) {
+    for (int i = 0; i < count; ++i) values[i] += ValueOf(from[std::ptrdiff_t{i} * stride]) * weight;
 }
 
-void AddChannel(const AVFrame& frame, int channel, int first, double weight, std::vector<double>& values) {
+template <typename Sample>
+void AddChannel(const AVFrame& frame, int channel, int first, double weight, Values& values, int count) {
+    const bool isPlanar = av_sample_fmt_is_planar(static_cast<AVSampleFormat>(frame.format));
+    const int stride = isPlanar ? 1 : frame.ch_layout.nb_channels;
+    const auto* const from = reinterpret_cast<const Sample*>(frame.extended_data[isPlanar ? channel : 0]) +
+                             std::ptrdiff_t{first} * stride + (isPlanar ? 0 : channel);
+    AddSamples(from, stride, weight, values, count);
+}
+
+void AddChannel(const AVFrame& frame, int channel, int first, double weight, Values& values, int count) {
     switch (av_get_packed_sample_fmt(static_cast<AVSampleFormat>(frame.format))) {
         case AV_SAMPLE_FMT_U8:
-            return AddChannel<std::uint8_t>(frame, channel, first, weight, values);
+            return AddChannel<std::uint8_t>(frame, channel, first, weight, values, count);
         case AV_SAMPLE_FMT_S16:
-            return AddChannel<std::int16_t>(frame, channel, first, weight, values);
+            return AddChannel<std::int16_t>(frame, channel, first, weight, values, count);
         case AV_SAMPLE_FMT_S32:
-            return AddChannel<std::int32_t>(frame, channel, first, weight, values);
+            return AddChannel<std::int32_t>(frame, channel, first, weight, values, count);
         case AV_SAMPLE_FMT_FLT:
-            return AddChannel<float>(frame, channel, first, weight, values);
+            return AddChannel<float>(frame, channel, first, weight, values, count);
         case AV_SAMPLE_FMT_DBL:
-            return AddChannel<double>(frame, channel, first, weight, values);
+            return AddChannel<double>(frame, channel, first, weight, values, count);
         default:
             throw MediaFailure{AVERROR_PATCHWELCOME};
     }
 }
 
-template <int Bits>
-void PutChannel(const std::vector<double>& values, BYTE* out, int stride) {
-    constexpr double scale = std::int64_t{1} << (Bits - 1);
-    for (const double value : values) {
+/// As std::lrint does, but without a call for each sample: beyond 52 bits, a double has no room for fractions.
+double Rounded(double value) {
+    constexpr double Units = 0x1.8p52;
+    return value + Units - Units;
+}
+
+using Samples = std::array<std::int32_t, ChunkSamples>;
+
+/// The nearest whole numbers of so many bits.
+QV_VECTOR_CLONES void Round(const Values& values, int count, int bits, Samples& samples) {
+    const double scale = static_cast<double>(std::int64_t{1} << (bits - 1));
+    for (int i = 0; i < count; ++i) {
         // Damaged sound can have values that are no numbers.
-        const double scaled = std::isnan(value) ? 0 : std::clamp(value * scale, -scale, scale - 1);
-        const auto sample = static_cast<std::int32_t>(std::lrint(scaled)) + (Bits == 8 ? 128 : 0);
-        std::memcpy(out, &sample, Bits / 8);
-        out += stride;
+        const double scaled = std::isnan(values[i]) ? 0 : std::clamp(values[i] * scale, -scale, scale - 1);
+        samples[i] = static_cast<std::int32_t>(Rounded(scaled));
+    }
+}
+
+template <int Bits>
+void Put(const Samples& samples, int count, BYTE* out, int stride) {
+    for (int i = 0; i < count; ++i) {
+        const std::int32_t sample = samples[i] + (Bits == 8 ? 128 : 0);
+        std::memcpy(out + std::ptrdiff_t{i} * stride, &sample, Bits / 8);
+    }
+}
+
+/// Nearly all sound is wanted like this.
+QV_VECTOR_CLONES void PutStereo16(const Samples& left, const Samples& right, int count, BYTE* out) {
+    for (int i = 0; i < count; ++i) {
+        const std::uint32_t both = static_cast<std::uint16_t>(left[i]) | static_cast<std::uint32_t>(right[i]) << 16;
+        std::memcpy(out + std::ptrdiff_t{i} * 4, &both, 4);
     }
 }
 
@@ -92,29 +123,32 @@ void PutChannel(const std::vector<double>& values, BYTE* out, int stride) {
 void CopySamples(const AVFrame& frame, int first, int count, const SampleForm& form, void* samples) {
     const int given = frame.ch_layout.nb_channels;
     if (given <= 0 || first < 0 || count < 0 || count > frame.nb_samples - first) throw MediaFailure{AVERROR(EINVAL)};
+    const auto put = form.bits == 8    ? Put<8>
+                     : form.bits == 16 ? Put<16>
+                     : form.bits == 24 ? Put<24>
+                     : form.bits == 32 ? Put<32>
+                                       : throw MediaFailure{AVERROR(EINVAL)};
     const std::vector<double> weights = WeightsFor(frame.ch_layout, form.channels);
-    std::vector<double> values;
-    for (int to = 0; to < form.channels; ++to) {
-        values.assign(static_cast<std::size_t>(count), 0);
-        for (int from = 0; from < given; ++from)
-            if (const double weight = weights[static_cast<std::size_t>(to) * given + from]; weight != 0)
-                AddChannel(frame, from, first, weight, values);
-        BYTE* const out = static_cast<BYTE*>(samples) + to * form.bits / 8;
-        switch (form.bits) {
-            case 8:
-                PutChannel<8>(values, out, form.Bytes());
-                break;
-            case 16:
-                PutChannel<16>(values, out, form.Bytes());
-                break;
-            case 24:
-                PutChannel<24>(values, out, form.Bytes());
-                break;
-            case 32:
-                PutChannel<32>(values, out, form.Bytes());
-                break;
-            default:
-                throw MediaFailure{AVERROR(EINVAL)};
+    const auto convert = [&](int from, int part, int to, Samples& converted) {
+        Values values{};
+        for (int channel = 0; channel < given; ++channel)
+            if (const double weight = weights[static_cast<std::size_t>(to) * given + channel]; weight != 0)
+                AddChannel(frame, channel, from, weight, values, part);
+        Round(values, part, form.bits, converted);
+    };
+    for (int done = 0; done < count; done += ChunkSamples) {
+        const int part = std::min(ChunkSamples, count - done);
+        BYTE* const out = static_cast<BYTE*>(samples) + std::ptrdiff_t{done} * form.Bytes();
+        Samples converted, right;
+        if (form.channels == 2 && form.bits == 16) {
+            convert(first + done, part, 0, converted);
+            convert(first + done, part, 1, right);
+            PutStereo16(converted, right, part, out);
+            continue;
+        }
+        for (int to = 0; to < form.channels; ++to) {
+            convert(first + done, part, to, converted);
+            put(converted, part, out + to * form.bits / 8, form.Bytes());
         }
     }
 }

@@ -173,12 +173,14 @@ void SoundReader::Decoder::Decode(const Unit& unit) {
 }
 
 void SoundReader::Decoder::Append(const AVFrame& frame) {
-    std::vector<std::int16_t> samples(static_cast<std::size_t>(frame.nb_samples) * channels_);
-    CopySamples(frame, 0, frame.nb_samples, {channels_, 16}, samples.data());
+    const std::size_t before = samples_.size();
+    samples_.resize(before + static_cast<std::size_t>(frame.nb_samples) * channels_);
+    CopySamples(frame, 0, frame.nb_samples, {channels_, 16}, samples_.data() + before);
     // What stands in for a damaged frame can be without a rate.
-    if (frame.sample_rate > 0 && frame.sample_rate != rate_) return Convert(samples, frame.sample_rate);
-    converter_.reset();
-    samples_.insert(samples_.end(), samples.begin(), samples.end());
+    if (frame.sample_rate <= 0 || frame.sample_rate == rate_) return converter_.reset();
+    const std::vector<std::int16_t> samples(samples_.begin() + static_cast<std::ptrdiff_t>(before), samples_.end());
+    samples_.resize(before);
+    Convert(samples, frame.sample_rate);
 }
 
 void SoundReader::Decoder::Convert(const std::vector<std::int16_t>& samples, int rate) {
