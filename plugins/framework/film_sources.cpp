@@ -108,9 +108,13 @@ LONGLONG SoundSource::FrameCount() const {
     return static_cast<LONGLONG>(std::llround(static_cast<double>(samples_) / format_.nSamplesPerSec * rate_.Value()));
 }
 
-HRESULT SoundSource::ReadFrame(LONGLONG frame, bool isFilled, std::vector<BYTE>* buffer) {
+HRESULT SoundSource::ReadFrame(LONGLONG frame, std::vector<BYTE>* buffer) {
     const double end = static_cast<double>(frame + 1) * format_.nSamplesPerSec * rate_.denominator / rate_.numerator;
-    return ReadTo(std::llround(end), isFilled, buffer);
+    return ReadTo(std::llround(end), true, buffer);
+}
+
+HRESULT SoundSource::ReadSecond(std::vector<BYTE>* buffer) {
+    return ReadTo(position_ + format_.nSamplesPerSec, false, buffer);
 }
 
 HRESULT SoundSource::ReadTo(LONGLONG end, bool isFilled, std::vector<BYTE>* buffer) {
@@ -146,21 +150,20 @@ LONGLONG FrameCount(const PictureSource& pictures, const SoundSource& sound) {
 HRESULT FeedFilm(PictureSource& pictures, SoundSource& sound, const PictureSource::Take& takePicture,
                  const SoundSource::Take& takeSound) {
     std::vector<BYTE> buffer;
-    bool hasPictures = static_cast<bool>(pictures), isEmpty = true;
-    for (LONGLONG frame = 0; hasPictures || (sound && !sound.HasEnded()); ++frame) {
-        if (hasPictures) {
-            const HRESULT hr = pictures.WithFrame(frame, takePicture);
-            if (FAILED(hr)) return hr;
-            hasPictures = hr == S_OK;
-            isEmpty &= !hasPictures;
-            if (!hasPictures && (!sound || sound.HasEnded())) break;
-        }
-        if (sound) {
-            HRESULT hr = sound.ReadFrame(frame, hasPictures, &buffer);
-            isEmpty &= buffer.empty();
-            if (SUCCEEDED(hr) && !buffer.empty()) hr = takeSound(buffer.data(), static_cast<DWORD>(buffer.size()));
-            if (FAILED(hr)) return hr;
-        }
+    bool isEmpty = true;
+    const auto pass = [&](HRESULT hr) {
+        isEmpty &= buffer.empty();
+        return SUCCEEDED(hr) && !buffer.empty() ? takeSound(buffer.data(), static_cast<DWORD>(buffer.size())) : hr;
+    };
+    for (LONGLONG frame = 0; pictures; ++frame) {
+        HRESULT hr = pictures.WithFrame(frame, takePicture);
+        if (FAILED(hr)) return hr;
+        if (hr != S_OK) break;
+        isEmpty = false;
+        if (sound) hr = pass(sound.ReadFrame(frame, &buffer));
+        if (FAILED(hr)) return hr;
     }
+    while (sound && !sound.HasEnded())
+        if (const HRESULT hr = pass(sound.ReadSecond(&buffer)); FAILED(hr)) return hr;
     return isEmpty ? QV_E_READ : S_OK;
 }

@@ -68,12 +68,14 @@ public:
     LONGLONG FrameCount() const;
 
     using Take = std::function<HRESULT(const void* samples, DWORD bytes)>;
-    /// Goes on up to the sample `end`. What the source lacks is left out, or silence where pictures go on.
-    HRESULT ReadTo(LONGLONG end, bool isFilled, std::vector<BYTE>* buffer);
-    /// The same, exactly up to the end of an output frame.
-    HRESULT ReadFrame(LONGLONG frame, bool isFilled, std::vector<BYTE>* buffer);
+    /// Goes on exactly up to the end of an output frame. What the source lacks is silence, since pictures go on.
+    HRESULT ReadFrame(LONGLONG frame, std::vector<BYTE>* buffer);
+    /// Goes on by a second. Less when there is no more, and then nothing.
+    HRESULT ReadSecond(std::vector<BYTE>* buffer);
 
 private:
+    HRESULT ReadTo(LONGLONG end, bool isFilled, std::vector<BYTE>* buffer);
+
     ComPtr<IQvAudioStream> stream_;
     FrameRate rate_{0, 1};
     WAVEFORMATEX format_{};

@@ -12,7 +12,6 @@
 namespace {
 
 constexpr DWORD UsualRate = 44100;
-constexpr DWORD LargestPiece = 1 << 16;  ///< samples that are read at once
 
 /// Most rates are whole ones, or a little slower: 29.97 stands for 30000/1001. Slides stay for whole parts of a second.
 /// At a rate that is rounded up, the last one would come twice.
@@ -170,10 +169,9 @@ HRESULT MovieTracks::MakeFirstPass(HANDLE movie, PictureSource& source, const Tr
 HRESULT MovieTracks::WriteSound(MovieWriter& writer, std::size_t track, SoundSource& source) {
     std::vector<BYTE> samples;
     HRESULT hr = S_OK;
-    for (LONGLONG position = 0; SUCCEEDED(hr) && !source.HasEnded();) {
-        hr = source.ReadTo(position + LargestPiece, false, &samples);
+    while (SUCCEEDED(hr) && !source.HasEnded()) {
+        hr = source.ReadSecond(&samples);
         if (FAILED(hr) || samples.empty()) break;
-        position += static_cast<LONGLONG>(samples.size() / source.Format()->nBlockAlign);
         isEmpty_ = false;
         if (!soundRate_) soundRate_ = TrackRateOf(CompressionOf(source));
         hr = writer.WriteSound(track, samples.data(), static_cast<DWORD>(samples.size()));

@@ -76,13 +76,12 @@ struct WmWriteInput {
             nextTime = TimeOfCount(++position, pictures.Rate());
             return hr;
         }
-        const DWORD rate = sound.Format()->nSamplesPerSec;
         std::vector<BYTE> samples;
-        HRESULT hr = sound.ReadTo(position + rate, false, &samples);
+        HRESULT hr = sound.ReadSecond(&samples);
         if (FAILED(hr) || samples.empty()) return FAILED(hr) ? hr : S_FALSE;
         hr = WriteCopy(writer, samples.data(), static_cast<DWORD>(samples.size()));
         position += static_cast<LONGLONG>(samples.size() / sound.Format()->nBlockAlign);
-        nextTime = TimeOfCount(position, rate);
+        nextTime = TimeOfCount(position, sound.Format()->nSamplesPerSec);
         return hr;
     }
 

@@ -108,7 +108,7 @@ void EncoderThread::Run() {
         while (hasMore) {
             FramePtr frame = NextFrame();
             hasMore = frame != nullptr;
-            coder_->Encode(std::move(frame), [this](PacketPtr packet) { Take(std::move(packet)); });
+            EncodeBlock(*coder_, std::move(frame), [this](PacketPtr packet) { Take(std::move(packet)); });
         }
         result = AVERROR_EOF;
     } catch (const MediaFailure& failure) {
@@ -126,7 +126,8 @@ void EncoderThread::Take(PacketPtr packet) {
     const std::int64_t end = packet->pts + std::max<std::int64_t>(packet->duration, 1);
     coded_ = std::max(coded_, static_cast<double>(end) * unit_);
     packets_.push_back(std::move(packet));
-    SetEvent(progress_.get());
+    // Whoever waits takes all that are there.
+    if (packets_.size() == 1) SetEvent(progress_.get());
 }
 
 FramePtr EncoderThread::NextFrame() {

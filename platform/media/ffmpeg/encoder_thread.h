@@ -18,7 +18,7 @@ public:
     EncoderThread(const EncoderThread&) = delete;
     EncoderThread& operator=(const EncoderThread&) = delete;
 
-    /// Waits while the encoder has enough to do. NULL ends the stream.
+    /// Waits while the encoder has enough to do. Sound may come in blocks of many frames. NULL ends the stream.
     void Push(FramePtr frame);
     /// NULL when nothing is ready.
     PacketPtr TakeReady();

@@ -3,7 +3,6 @@
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
-#include <libavutil/audio_fifo.h>
 #include <libavutil/imgutils.h>
 #include <libavutil/opt.h>
 #include <libswresample/swresample.h>
@@ -69,7 +68,6 @@ using FramePtr = std::unique_ptr<AVFrame, MediaDeleter<av_frame_free>>;
 using PacketPtr = std::unique_ptr<AVPacket, MediaDeleter<av_packet_free>>;
 using ScalerPtr = std::unique_ptr<SwsContext, MediaDeleter<sws_freeContext>>;
 using ResamplerPtr = std::unique_ptr<SwrContext, MediaDeleter<swr_free>>;
-using AudioFifoPtr = std::unique_ptr<AVAudioFifo, MediaDeleter<av_audio_fifo_free>>;
 using BufferPoolPtr = std::unique_ptr<AVBufferPool, MediaDeleter<av_buffer_pool_uninit>>;
 
 /// How many threads are worth it for pictures of that height. Where there is little to do, they only wait for each

@@ -5,40 +5,111 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <mutex>
 #include <utility>
 
-namespace {
-constexpr std::size_t Remembered = 2;  ///< frames
-constexpr std::size_t PieceFrames = 100;
-}  // namespace
+#include "platform/base/fault.h"
+#include "platform/base/thread.h"
+#include "platform/media/ffmpeg/sound_feed.h"
 
-void PiecewiseCoder::Encode(FramePtr frame, const TakePacket& take) {
-    static const auto processors = static_cast<std::size_t>(av_cpu_count());
-    if (processors == 1) return CodecCoder::Encode(std::move(frame), take);
-    const bool isLast = !frame;
-    if (frame) frames_.push_back(std::move(frame));
-    if (!isLast && frames_.size() < known_ + PieceFrames) return;
-    BeginPiece(isLast);
-    while (pieces_.size() > (isLast ? 0 : processors)) {
-        for (PacketPtr& packet : pieces_.front().get()) take(std::move(packet));
-        pieces_.pop_front();
-    }
+namespace {
+
+constexpr int Remembered = 2;  ///< frames
+
+std::size_t Processors() {
+    static const auto count = static_cast<std::size_t>(av_cpu_count());
+    return count;
 }
 
-void PiecewiseCoder::BeginPiece(bool isLast) {
-    std::vector<FramePtr> next;
-    for (std::size_t i = frames_.size() - std::min(frames_.size(), Remembered); i < frames_.size(); ++i)
-        CheckMedia(av_frame_ref(next.emplace_back(NewFrame()).get(), frames_[i].get()));
-    const std::size_t known = std::exchange(known_, next.size());
-    auto code = [this, isLast, known, frames = std::exchange(frames_, std::move(next))]() mutable {
-        CodecCoder coder(open_());
-        std::vector<PacketPtr> packets;
-        const auto take = [&](PacketPtr packet) { packets.push_back(std::move(packet)); };
-        for (FramePtr& frame : frames) coder.Encode(std::move(frame), take);
-        if (isLast) coder.Encode(nullptr, take);
-        packets.erase(packets.begin(), packets.begin() + static_cast<std::ptrdiff_t>(known));
-        return packets;
+}  // namespace
+
+PiecewiseCoder::~PiecewiseCoder() {
+    isStopping_ = true;
+    work_.release(std::ssize(helpers_));
+    for (const UniqueHandle& helper : helpers_) WaitForSingleObject(helper.get(), INFINITE);
+}
+
+int PiecewiseCoder::FrameSize() const { return CodecCoder::FrameSize() * BlockFrames; }
+
+void PiecewiseCoder::Encode(FramePtr frames, const TakePacket& take) {
+    const bool isLast = !frames;
+    const auto piece = pieces_.emplace_back(std::make_shared<Piece>());
+    for (const FramePtr& frame : last_) piece->known.push_back(PartOf(*frame, 0, frame->nb_samples));
+    if (frames) Remember(*frames);
+    piece->frames = std::move(frames);
+    {
+        std::lock_guard guard(lock_);
+        waiting_.push_back(piece);
+    }
+    work_.release();
+    // The caller helps while it waits. Where there is no room for another thread, it codes all of them.
+    if (helpers_.size() + 1 < Processors())
+        if (UniqueHandle helper{CreateThread(
+                nullptr, 0,
+                [](void* self) -> DWORD {
+                    static_cast<PiecewiseCoder*>(self)->Help();
+                    return 0;
+                },
+                this, 0, nullptr)})
+            helpers_.push_back(std::move(helper));
+
+    while (!pieces_.empty() && (isLast || pieces_.size() > Processors() || pieces_.front()->isCoded)) TakeFirst(take);
+}
+
+void PiecewiseCoder::Remember(const AVFrame& frames) {
+    const int size = CodecCoder::FrameSize(), count = (frames.nb_samples + size - 1) / size;
+    for (int i = std::max(count - Remembered, 0); i < count; ++i)
+        last_.push_back(PartOf(frames, i * size, std::min(size, frames.nb_samples - i * size)));
+    last_.erase(last_.begin(), last_.end() - std::min<std::ptrdiff_t>(std::ssize(last_), Remembered));
+}
+
+void PiecewiseCoder::TakeFirst(const TakePacket& take) {
+    const std::shared_ptr<Piece> piece = std::move(pieces_.front());
+    pieces_.pop_front();
+    while (!piece->isCoded && CodeNext()) continue;
+    piece->isCoded.wait(false);
+    if (piece->failure != 0) throw MediaFailure{piece->failure};
+    for (PacketPtr& packet : piece->packets) take(std::move(packet));
+}
+
+void PiecewiseCoder::Help() {
+    for (work_.acquire(); !isStopping_; work_.acquire()) CodeNext();
+}
+
+/// False when nothing waits.
+bool PiecewiseCoder::CodeNext() {
+    std::shared_ptr<Piece> piece;
+    {
+        std::lock_guard guard(lock_);
+        if (waiting_.empty()) return false;
+        piece = std::move(waiting_.front());
+        waiting_.pop_front();
+    }
+    piece->failure = guarded(
+        "Sound Encoder", [&] { return Code(*piece); }, AVERROR_BUG);
+    piece->isCoded = true;
+    piece->isCoded.notify_one();
+    return true;
+}
+
+int PiecewiseCoder::Code(Piece& piece) const try {
+    CodecCoder coder(open_());
+    std::size_t known = piece.known.size();
+    const TakePacket take = [&](PacketPtr packet) {
+        if (isStopping_) throw MediaFailure{AVERROR_EXIT};
+        if (known > 0)
+            --known;
+        else
+            piece.packets.push_back(std::move(packet));
     };
-    // Where there is no room for another thread, it is coded when it is taken.
-    pieces_.push_back(std::async(std::launch::async | std::launch::deferred, std::move(code)));
+    for (FramePtr& frame : piece.known) coder.Encode(std::move(frame), take);
+    EncodeBlock(coder, std::move(piece.frames), take);
+    return 0;
+} catch (const MediaFailure& failure) {
+    return failure.code;
+}
+
+std::unique_ptr<CodecCoder> NewSongCoder(const PiecewiseCoder::Open& open) {
+    if (Processors() == 1) return std::make_unique<CodecCoder>(open());
+    return std::make_unique<PiecewiseCoder>(open);
 }

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <functional>
-#include <future>
+#include <semaphore>
 #include <vector>
 
+#include "platform/base/sync.h"
 #include "platform/media/ffmpeg/track_coder.h"
 
 /// Codes pieces of a song side by side, each with an encoder of its own. For encoders that give a packet for each frame
@@ -13,13 +15,39 @@ class PiecewiseCoder final : public CodecCoder {
 public:
     using Open = std::function<CodecPtr()>;
     explicit PiecewiseCoder(Open open) : CodecCoder(open()), open_(std::move(open)) {}
-    void Encode(FramePtr frame, const TakePacket& take) override;
+    ~PiecewiseCoder() override;
+    PiecewiseCoder(const PiecewiseCoder&) = delete;
+    PiecewiseCoder& operator=(const PiecewiseCoder&) = delete;
+
+    /// That of a piece.
+    int FrameSize() const override;
+    void Encode(FramePtr frames, const TakePacket& take) override;
+    void GiveUp() override { isStopping_ = true; }
 
 private:
-    void BeginPiece(bool isLast);
+    struct Piece {
+        std::vector<FramePtr> known;  ///< what the encoder has to remember
+        FramePtr frames;              ///< NULL behind the last ones
+        std::vector<PacketPtr> packets;
+        int failure = 0;
+        std::atomic<bool> isCoded = false;
+    };
+
+    void Remember(const AVFrame& frames);
+    void TakeFirst(const TakePacket& take);
+    void Help();
+    bool CodeNext();
+    int Code(Piece& piece) const;
 
     const Open open_;
-    std::vector<FramePtr> frames_;  ///< of the next piece
-    std::size_t known_ = 0;         ///< of these, that the piece before it has coded
-    std::deque<std::future<std::vector<PacketPtr>>> pieces_;
+    std::vector<FramePtr> last_;                  ///< of all frames so far
+    std::deque<std::shared_ptr<Piece>> pieces_;   ///< in their order
+    std::deque<std::shared_ptr<Piece>> waiting_;  ///< those of them that nobody has begun
+    Lock lock_;                                   ///< for these
+    std::counting_semaphore<> work_{0};           ///< for each that comes to wait
+    std::atomic<bool> isStopping_ = false;
+    std::vector<UniqueHandle> helpers_;
 };
+
+/// For a song, on as many processors as there are.
+std::unique_ptr<CodecCoder> NewSongCoder(const PiecewiseCoder::Open& open);

@@ -1,11 +1,9 @@
 #include "platform/media/ffmpeg/sound_feed.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
-
-/// For encoders without a frame size.
-constexpr int UsualFrameSize = 1024;
 
 const WAVEFORMATEXTENSIBLE* ExtensionOf(const WAVEFORMATEX& format) {
     const bool isWhole = format.cbSize >= sizeof(WAVEFORMATEXTENSIBLE) - sizeof(WAVEFORMATEX);
@@ -35,6 +33,11 @@ AVChannelLayout ChannelsOf(const WAVEFORMATEX& format) {
 
 }  // namespace
 
+int FrameSizeOf(const AVCodecContext& encoder) {
+    constexpr int usual = 1024;  // for encoders that take any
+    return encoder.frame_size > 0 ? encoder.frame_size : usual;
+}
+
 FramePtr SilenceLike(const AVFrame& frame, int samples) {
     FramePtr silence = NewFrame();
     CheckMedia(av_frame_copy_props(silence.get(), &frame));
@@ -49,22 +52,40 @@ FramePtr SilenceLike(const AVFrame& frame, int samples) {
 }
 
 FramePtr FilledUp(FramePtr frame, int samples) {
-    if (frame->nb_samples >= samples) return frame;
-    FramePtr whole = SilenceLike(*frame, samples);
+    const int missing = (samples - frame->nb_samples % samples) % samples;
+    if (missing == 0) return frame;
+    FramePtr whole = SilenceLike(*frame, frame->nb_samples + missing);
     CheckMedia(av_samples_copy(whole->extended_data, frame->extended_data, 0, 0, frame->nb_samples,
                                frame->ch_layout.nb_channels, static_cast<AVSampleFormat>(frame->format)));
     return whole;
 }
 
-SoundFeed::SoundFeed(const WAVEFORMATEX& format, const AVCodecContext& encoder)
+FramePtr PartOf(const AVFrame& frame, int first, int count) {
+    FramePtr part = NewFrame();
+    CheckMedia(av_frame_ref(part.get(), &frame));
+    const auto format = static_cast<AVSampleFormat>(frame.format);
+    const bool isPlanar = av_sample_fmt_is_planar(format);
+    const int planes = isPlanar ? frame.ch_layout.nb_channels : 1;
+    const int bytes = av_get_bytes_per_sample(format) * (isPlanar ? 1 : frame.ch_layout.nb_channels);
+    for (int i = 0; i < planes; ++i) {
+        part->extended_data[i] += std::ptrdiff_t{first} * bytes;
+        if (i < AV_NUM_DATA_POINTERS) part->data[i] = part->extended_data[i];
+    }
+    part->linesize[0] = count * bytes;
+    part->nb_samples = count;
+    part->pts += first;
+    return part;
+}
+
+SoundFeed::SoundFeed(const WAVEFORMATEX& format, const AVCodecContext& encoder, int framesAtOnce)
     : blockAlign_(format.nBlockAlign),
       isPacked24_(format.wBitsPerSample == 24),
-      frameSize_(encoder.frame_size > 0 ? encoder.frame_size : UsualFrameSize),
+      size_(FrameSizeOf(encoder) * framesAtOnce),
       sampleFormat_(encoder.sample_fmt),
       rate_(encoder.sample_rate),
       channels_(encoder.ch_layout) {
-    if (format.nChannels == 0 || blockAlign_ != format.nChannels * format.wBitsPerSample / 8)
-        throw MediaFailure{AVERROR(EINVAL)};
+    const bool isWhole = format.nChannels > 0 && blockAlign_ == format.nChannels * format.wBitsPerSample / 8;
+    if (!isWhole || channels_.nb_channels > AV_NUM_DATA_POINTERS) throw MediaFailure{AVERROR(EINVAL)};
     if (channels_.order != AV_CHANNEL_ORDER_NATIVE) av_channel_layout_default(&channels_, channels_.nb_channels);
     AVChannelLayout source = ChannelsOf(format);
     SwrContext* converter = nullptr;
@@ -80,7 +101,8 @@ SoundFeed::SoundFeed(const WAVEFORMATEX& format, const AVCodecContext& encoder)
         CheckMedia(swr_set_matrix(converter, both, 1));
     }
     CheckMedia(swr_init(converter));
-    samples_.reset(CheckMedia(av_audio_fifo_alloc(sampleFormat_, channels_.nb_channels, frameSize_ * 4)));
+    const int bytes = CheckMedia(av_samples_get_buffer_size(nullptr, channels_.nb_channels, size_, sampleFormat_, 0));
+    buffers_.reset(CheckMedia(av_buffer_pool_init(static_cast<std::size_t>(bytes), nullptr)));
 }
 
 void SoundFeed::Add(const void* data, DWORD bytes) {
@@ -101,30 +123,40 @@ void SoundFeed::End() {
 
 /// Without data it gives what the rate converter still holds.
 void SoundFeed::Convert(const BYTE* data, int samples) {
-    const int room = CheckMedia(swr_get_out_samples(converter_.get(), samples));
-    if (room == 0) return;
-    const FramePtr converted = NewSamples(room);
-    const int count =
-        CheckMedia(swr_convert(converter_.get(), converted->extended_data, room, data ? &data : nullptr, samples));
-    CheckMedia(av_audio_fifo_write(samples_.get(), reinterpret_cast<void**>(converted->extended_data), count));
+    for (;;) {
+        if (!next_) next_ = NewSamples();
+        const FramePtr rest = PartOf(*next_, filled_, size_ - filled_);
+        filled_ += CheckMedia(
+            swr_convert(converter_.get(), rest->extended_data, rest->nb_samples, data ? &data : nullptr, samples));
+        if (filled_ < size_) return;
+        ready_.push_back(std::move(next_));
+        filled_ = samples = 0;  // the converter keeps what had no room
+    }
 }
 
 FramePtr SoundFeed::NextFrame() {
-    const int samples = std::min(av_audio_fifo_size(samples_.get()), frameSize_);
-    if (samples == 0 || (samples < frameSize_ && !hasEnded_)) return nullptr;
-    FramePtr frame = NewSamples(samples);
+    FramePtr frame;
+    if (!ready_.empty()) {
+        frame = std::move(ready_.front());
+        ready_.pop_front();
+    } else if (hasEnded_ && filled_ > 0) {
+        frame = PartOf(*next_, 0, std::exchange(filled_, 0));
+    } else {
+        return nullptr;
+    }
     frame->pts = position_;
-    CheckMedia(av_audio_fifo_read(samples_.get(), reinterpret_cast<void**>(frame->extended_data), samples));
-    position_ += samples;
+    position_ += frame->nb_samples;
     return frame;
 }
 
-FramePtr SoundFeed::NewSamples(int count) const {
+FramePtr SoundFeed::NewSamples() const {
     FramePtr frame = NewFrame();
     frame->format = sampleFormat_;
-    frame->nb_samples = count;
+    frame->nb_samples = size_;
     frame->sample_rate = rate_;
     frame->ch_layout = channels_;
-    CheckMedia(av_frame_get_buffer(frame.get(), 0));
+    frame->buf[0] = CheckMedia(av_buffer_pool_get(buffers_.get()));
+    CheckMedia(av_samples_fill_arrays(frame->data, frame->linesize, frame->buf[0]->data, channels_.nb_channels, size_,
+                                      sampleFormat_, 0));
     return frame;
 }

@@ -1,8 +1,10 @@
 #include "platform/media/ffmpeg/track_coder.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/media/ffmpeg/releases.h"
+#include "platform/media/ffmpeg/sound_feed.h"
 
 void CodecCoder::Describe(AVStream& stream) const {
     CheckMedia(avcodec_parameters_from_context(stream.codecpar, codec_.get()));
@@ -14,6 +16,15 @@ void CodecCoder::Describe(AVStream& stream) const {
         std::memcpy(AddSideData(stream, data.type, data.size), data.data, data.size);
     }
 }
+
+void EncodeBlock(TrackCoder& coder, FramePtr frames, const TrackCoder::TakePacket& take) {
+    const int size = coder.FrameSize();
+    if (!frames || size == 0 || frames->nb_samples <= size) return coder.Encode(std::move(frames), take);
+    for (int first = 0; first < frames->nb_samples; first += size)
+        coder.Encode(PartOf(*frames, first, std::min(size, frames->nb_samples - first)), take);
+}
+
+int CodecCoder::FrameSize() const { return codec_->codec_type == AVMEDIA_TYPE_AUDIO ? FrameSizeOf(*codec_) : 0; }
 
 void CodecCoder::Encode(FramePtr frame, const TakePacket& take) {
     // Encoders that work by scale look at each picture for it.

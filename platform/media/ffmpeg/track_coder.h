@@ -14,6 +14,8 @@ public:
     virtual void Describe(AVStream& stream) const = 0;
     /// In which its frames and packets count their times.
     virtual AVRational Unit() const = 0;
+    /// How many samples of sound it takes at once. 0 for pictures.
+    virtual int FrameSize() const { return 0; }
     /// Hands out what is finished, in the order of decoding. NULL ends the stream.
     virtual void Encode(FramePtr frame, const TakePacket& take) = 0;
 
@@ -25,12 +27,16 @@ public:
     virtual double Reached() const { return 0; }
 };
 
+/// Sound may come in blocks of many frames.
+void EncodeBlock(TrackCoder& coder, FramePtr frames, const TrackCoder::TakePacket& take);
+
 /// An encoder of FFmpeg that needs no help.
 class CodecCoder : public TrackCoder {
 public:
     explicit CodecCoder(CodecPtr codec) : codec_(std::move(codec)) {}
     void Describe(AVStream& stream) const override;
     AVRational Unit() const override { return codec_->time_base; }
+    int FrameSize() const override;
     void Encode(FramePtr frame, const TakePacket& take) override;
     AVCodecContext& Codec() const { return *codec_; }
 

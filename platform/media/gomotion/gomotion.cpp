@@ -54,8 +54,9 @@ Film::Film(const GoMotionOutput& output, const GOMOTION_STREAM_BLOCK& streams, c
     }
     if (streams.bHasAudio && output.audioFormat) {
         soundTrack_ = coders.size();
-        coders.push_back(OpenSoundCoder(settings, coders.empty()));
-        sound_.emplace(*output.audioFormat, coders.back()->Codec());
+        const bool isSong = coders.empty();
+        coders.push_back(OpenSoundCoder(settings, isSong));
+        sound_.emplace(*output.audioFormat, coders.back()->Codec(), isSong ? BlockFrames : 1);
     }
     if (coders.empty()) throw MediaFailure{AVERROR(EINVAL)};
     if (output.writeSystem)

@@ -253,6 +253,5 @@ std::unique_ptr<CodecCoder> OpenSoundCoder(const GOMOTION_VIDEO_BLOCK& settings,
         OpenEncoder(*codec);
         return codec;
     };
-    if (isSong) return std::make_unique<PiecewiseCoder>(open);
-    return std::make_unique<CodecCoder>(open());
+    return isSong ? NewSongCoder(open) : std::make_unique<CodecCoder>(open());
 }

@@ -292,7 +292,7 @@ SoundEncoder OpenSoundEncoder(const WAVEFORMATEX& source, const SoundCompression
     // Its noise shaping turns the sudden end of a loud sound into a click.
     if (compression.code == MovieCode("mp4a")) CheckMedia(av_opt_set(codec->priv_data, "aac_tns", "0", 0));
     OpenEncoder(*codec);
-    SoundFeed feed(source, *codec);
+    SoundFeed feed(source, *codec, BlockFrames);  // movies are written one track after the other
     std::unique_ptr<TrackCoder> coder;
     if (compression.code == MovieCode("ima4"))
         coder = std::make_unique<WholePacketCoder>(std::move(codec));

@@ -107,8 +107,7 @@ std::unique_ptr<CodecCoder> OpenSoundEncoder(const WM_STREAM_CONFIG& stream, boo
         }
         return codec;
     };
-    if (isSong) return std::make_unique<PiecewiseCoder>(open);
-    return std::make_unique<CodecCoder>(open());
+    return isSong ? NewSongCoder(open) : std::make_unique<CodecCoder>(open());
 }
 
 std::unique_ptr<CodecCoder> OpenPictureEncoder(const WM_STREAM_CONFIG& stream, AVRational rate, double pixelAspect) {

@@ -103,7 +103,8 @@ public:
         : coder_(OpenSoundEncoder(stream, isSong)),
           frameSize_(coder_->Codec().frame_size),
           sampleRate_(coder_->Codec().sample_rate),
-          feed_(*reinterpret_cast<const WAVEFORMATEX*>(input.format.data()), coder_->Codec()) {}
+          feed_(*reinterpret_cast<const WAVEFORMATEX*>(input.format.data()), coder_->Codec(),
+                isSong ? BlockFrames : 1) {}
 
     std::unique_ptr<TrackCoder> TakeCoder() { return std::move(coder_); }
     /// By how much it begins before the film.
@@ -130,9 +131,10 @@ private:
                 CheckMedia(av_frame_ref(last_.get(), frame.get()));
                 take(Silence(-frameSize_));
             }
-            next_ = frame->pts + frameSize_;
             Clip(*frame);
-            take(FilledUp(std::move(frame), frameSize_));  // a shorter frame would be the last one
+            frame = FilledUp(std::move(frame), frameSize_);  // a shorter frame would be the last one
+            next_ = frame->pts + frame->nb_samples;
+            take(std::move(frame));
         }
     }
     FramePtr Silence(LONGLONG time) const {

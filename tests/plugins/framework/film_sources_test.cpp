@@ -147,12 +147,12 @@ TEST(FilmSources, SoundEndsWithTheFrameAndIsSilentWhereThereIsNone) {
     std::vector<BYTE> buffer;
     std::vector<std::size_t> sizes;
     for (LONGLONG frame = 0; frame < 3; ++frame) {
-        ASSERT_EQ(sound.ReadFrame(frame, true, &buffer), S_OK);
+        ASSERT_EQ(sound.ReadFrame(frame, &buffer), S_OK);
         sizes.push_back(buffer.size() / 2);
     }
     EXPECT_THAT(sizes, ElementsAre(33, 34, 33));
     EXPECT_THAT(buffer, Each(0));
     EXPECT_TRUE(sound.HasEnded());
-    EXPECT_EQ(sound.ReadFrame(3, false, &buffer), S_OK);
+    EXPECT_EQ(sound.ReadSecond(&buffer), S_OK);
     EXPECT_TRUE(buffer.empty());
 }

@@ -27,24 +27,22 @@ std::string Coded(CodecCoder&& coder) {
     const auto take = [&](PacketPtr packet) {
         film += std::to_string(packet->pts) + std::string(reinterpret_cast<const char*>(packet->data), packet->size);
     };
-    for (int i = 0; i < 450; ++i) {
-        FramePtr frame = NewFrame();
-        frame->format = codec.sample_fmt;
-        frame->nb_samples = codec.frame_size;
-        frame->sample_rate = codec.sample_rate;
-        CheckMedia(av_channel_layout_copy(&frame->ch_layout, &codec.ch_layout));
-        CheckMedia(av_frame_get_buffer(frame.get(), 0));
-        frame->pts = std::int64_t{i} * codec.frame_size;
-        for (int k = 0; k < codec.frame_size; ++k) {
-            const double time = static_cast<double>(frame->pts + k) / codec.sample_rate;
-            const double sample = std::sin(2000 * time * time) * std::abs(std::sin(3 * time));
-            if (codec.sample_fmt == AV_SAMPLE_FMT_FLTP)
-                reinterpret_cast<float*>(frame->data[0])[k] = static_cast<float>(sample);
-            else
-                reinterpret_cast<std::int16_t*>(frame->data[0])[k] = static_cast<std::int16_t>(sample * 32767);
-        }
-        coder.Encode(std::move(frame), take);
+    FramePtr song = NewFrame();
+    song->format = codec.sample_fmt;
+    song->nb_samples = 230 * codec.frame_size + 100;
+    song->sample_rate = codec.sample_rate;
+    song->pts = 0;
+    CheckMedia(av_channel_layout_copy(&song->ch_layout, &codec.ch_layout));
+    CheckMedia(av_frame_get_buffer(song.get(), 0));
+    for (int i = 0; i < song->nb_samples; ++i) {
+        const double time = static_cast<double>(i) / codec.sample_rate;
+        const double sample = std::sin(2000 * time * time) * std::abs(std::sin(3 * time));
+        if (codec.sample_fmt == AV_SAMPLE_FMT_FLTP)
+            reinterpret_cast<float*>(song->data[0])[i] = static_cast<float>(sample);
+        else
+            reinterpret_cast<std::int16_t*>(song->data[0])[i] = static_cast<std::int16_t>(sample * 32767);
     }
+    EncodeBlock(coder, std::move(song), take);
     coder.Encode(nullptr, take);
     return film;
 }
