@@ -67,6 +67,12 @@ bool PrepareDestination(ScriptDocument* script) {
                  name.c_str());
         return false;
     }
+    if (folder.starts_with("\\\\")) {
+        QvMsgBox(program.frame, MB_ICONEXCLAMATION,
+                 "The folder '%s' is on another computer.\n\nOpen it in the file manager, and enter its address again.",
+                 name.c_str());
+        return false;
+    }
     if (QvMsgBox(program.frame, MB_YESNO | MB_ICONQUESTION,
                  "The folder '%s' does not exist.\n\nWould you like to create it?", name.c_str()) != IDYES)
         return false;

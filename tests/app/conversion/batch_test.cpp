@@ -511,6 +511,13 @@ TEST_P(Conversion, AFolderForResultsThatWentAwayIsNotMadeAnew) {
     EXPECT_FALSE(std::filesystem::exists(folder.Native("disk")));
 }
 
+TEST_P(Conversion, AFolderOfAnotherComputerIsNotOfferedToBeMade) {
+    Add({"a.in"});
+    program.script->output = {.destinationFolder = TypedPath("smb://nas/films")};
+    EXPECT_NE(Batch_Start(program.script), S_OK);
+    EXPECT_THAT(boxes, ElementsAre(HasSubstr("is on another computer")));
+}
+
 TEST_P(Conversion, FilmsFollowTheirFolderWhenItIsRenamed) {
     Add({"a.in", "b.in"});
     program.script->output.usesSourceFolder = false;
