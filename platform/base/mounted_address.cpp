@@ -2,6 +2,8 @@
 
 #include <gio/gio.h>
 
+#include "platform/base/session_bus.h"
+
 namespace {
 
 /// The address of the file itself that a file manager lists under "Recent" or in the trash.
@@ -28,5 +30,23 @@ std::optional<std::string> MountedPath(const std::string& address) {
     const std::optional<std::string> mounted = path ? std::optional<std::string>(path) : std::nullopt;
     g_free(path);
     g_object_unref(place);
+    return mounted;
+}
+
+std::optional<std::string> MountedByKde(const std::string& address) {
+    constexpr int LongestWait = 5'000;
+    if (address.starts_with("http")) return std::nullopt;
+    GDBusConnection* const session = ConnectToSessionBus();
+    if (!session) return std::nullopt;
+    GVariant* const answer =
+        g_dbus_connection_call_sync(session, "org.kde.KIOFuse", "/org/kde/KIOFuse", "org.kde.KIOFuse.VFS", "mountUrl",
+                                    g_variant_new("(s)", address.c_str()), G_VARIANT_TYPE("(s)"),
+                                    G_DBUS_CALL_FLAGS_NONE, LongestWait, nullptr, nullptr);
+    g_object_unref(session);
+    if (!answer) return std::nullopt;
+    const char* path = nullptr;
+    g_variant_get(answer, "(&s)", &path);
+    const std::string mounted = path;
+    g_variant_unref(answer);
     return mounted;
 }

@@ -100,18 +100,30 @@ std::optional<Route> RouteOf(std::string_view path) {
 
 std::string OrRoot(std::string folder) { return folder.empty() ? "/" : folder; }
 
+constexpr std::string_view FileScheme = "file://";
+
+bool IsThisComputer(std::string_view name) {
+    char own[HOST_NAME_MAX + 1]{};
+    gethostname(own, sizeof own - 1);
+    return name.empty() || EqualNoCase(name, "localhost") || EqualNoCase(name, own);
+}
+
 /// The native path behind a file:// address, as browsers and file managers hand them out; empty for anything else.
 std::string FileOfAddress(std::string_view address) {
-    constexpr std::string_view Scheme = "file://";
-    if (!address.starts_with(Scheme)) return {};
-    address.remove_prefix(std::min(address.find('/', Scheme.size()), address.size()));
-    return WithoutEscapes(address);
+    if (!address.starts_with(FileScheme)) return {};
+    address.remove_prefix(FileScheme.size());
+    const std::size_t path = std::min(address.find('/'), address.size());
+    return IsThisComputer(address.substr(0, path)) ? WithoutEscapes(address.substr(path)) : "";
 }
 
 /// What isn't mounted is a path of another computer, where nothing can be made. Nobody would look for films in a folder
 /// "smb:".
 std::string PathOfAddress(const std::string& address) {
-    if (const std::optional<std::string> mounted = MountedPath(address)) return FromNativePath(*mounted);
+    if (!address.starts_with(FileScheme)) {  // desktops take those of other computers for files of this one
+        std::optional<std::string> mounted = MountedPath(address);
+        if (!mounted) mounted = MountedByKde(address);
+        if (mounted) return FromNativePath(*mounted);
+    }
     std::string path = WithoutEscapes(address.substr(address.find("//")));
     std::ranges::replace(path, '/', '\\');
     return path;

@@ -4,6 +4,7 @@
 
 #include "platform/base/file.h"
 #include "platform/base/text.h"
+#include "tests/desktop/session_bus.h"
 #include "tests/support/test_folder.h"
 
 namespace {
@@ -84,6 +85,8 @@ TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
         {"C:\\no such\\a.wav", "C:\\no such\\a.wav", "/no such/a.wav"},
         {"\\\\server\\share", "\\\\server\\share", "\\\\server\\share"},
         {"smb://server/My%20share", "\\\\server\\My share", "\\\\server\\My share"},
+        {"file://server/share", "\\\\server\\share", "\\\\server\\share"},
+        {"file://localhost/no such/a.wav", "C:\\no such\\a.wav", "/no such/a.wav"},
         {"D:\\a.wav", "D:\\a.wav", "D:\\a.wav"},
         {"", "", ""},
     };
@@ -91,6 +94,15 @@ TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
         EXPECT_EQ(TypedPath(item.typed), item.path);
         EXPECT_EQ(ReadablePath(item.path), item.readable);
     }
+}
+
+/// KDE does so when it is asked.
+TEST(Path, AnAddressLeadsToWhereTheDesktopMountsIt) {
+    const SessionBus bus([](GDBusConnection*, const std::string& call, GVariant*) {
+        return call == "mountUrl" ? g_variant_new("(s)", "/mounted/smb/nas/films") : nullptr;
+    });
+    EXPECT_EQ(TypedPath("smb://nas/films"), "C:\\mounted\\smb\\nas\\films");
+    EXPECT_EQ(TypedPath("https://example.org/films"), "\\\\example.org\\films");
 }
 
 TEST(Path, ThoseOfEarlierVersionsStillLeadToTheirFiles) {

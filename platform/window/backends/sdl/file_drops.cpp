@@ -1,7 +1,6 @@
 #include "platform/window/backends/sdl/file_drops.h"
 
 #include <X11/Xlib.h>
-#include <gio/gio.h>
 #include <poll.h>
 
 #include <algorithm>
@@ -12,7 +11,6 @@
 
 #include "platform/base/mounted_address.h"
 #include "platform/base/native.h"
-#include "platform/base/session_bus.h"
 #include "platform/window/backends/sdl/x11.h"
 
 namespace {
@@ -26,26 +24,6 @@ std::optional<POINT> DragPosition(const XEvent& event) {
     if (message.message_type != AtomOf(message.display, "XdndPosition")) return std::nullopt;
     const long point = message.data.l[2];
     return POINT{static_cast<std::int16_t>(point >> 16), static_cast<std::int16_t>(point)};
-}
-
-/// KDE's file manager reads servers by itself, and the desktop mounts them only for programs that ask for it. It would
-/// also mount what a browser's link leads to.
-std::optional<std::string> MountedByKde(const std::string& address) {
-    constexpr int LongestWait = 5'000;
-    if (address.starts_with("http")) return std::nullopt;
-    GDBusConnection* const session = ConnectToSessionBus();
-    if (!session) return std::nullopt;
-    GVariant* const answer =
-        g_dbus_connection_call_sync(session, "org.kde.KIOFuse", "/org/kde/KIOFuse", "org.kde.KIOFuse.VFS", "mountUrl",
-                                    g_variant_new("(s)", address.c_str()), G_VARIANT_TYPE("(s)"),
-                                    G_DBUS_CALL_FLAGS_NONE, LongestWait, nullptr, nullptr);
-    g_object_unref(session);
-    if (!answer) return std::nullopt;
-    const char* path = nullptr;
-    g_variant_get(answer, "(&s)", &path);
-    const std::string mounted = path;
-    g_variant_unref(answer);
-    return mounted;
 }
 
 /// File managers give the addresses of what they show of phones, cameras and servers. These are the paths where it is
