@@ -5,6 +5,16 @@
 
 #include "platform/media/quicktime/codes.h"
 
+namespace {
+
+/// Programs that don't know a length fill its place with ones.
+bool HasLength(Atoms& atoms, const Atom& header) {
+    const HeaderTimes times = TimesIn(atoms, header);
+    return atoms.Number(times.length, times.lengthBytes) != (times.lengthBytes == 8 ? UINT64_MAX : UINT32_MAX);
+}
+
+}  // namespace
+
 HeaderTimes TimesIn(Atoms& atoms, const Atom& header) {
     const bool isLong = atoms.Number(header.begin, 1) == 1;
     return isLong ? HeaderTimes{header.begin + 20, header.begin + 24, 8}
@@ -24,7 +34,13 @@ double StatedLength(Atoms& movie) {
     constexpr double longest = 1e8;  // damaged films have any number
     const std::optional<Atom> header = movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("mvhd")});
     if (!header || movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("mvex")})) return 0;
-    return std::min(LengthOf(movie, *header), longest);
+    if (HasLength(movie, *header)) return std::min(LengthOf(movie, *header), longest);
+    double seconds = 0;
+    for (const Atom& track : movie.Tracks())
+        if (const std::optional<Atom> own = movie.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
+            own && HasLength(movie, *own))
+            seconds = std::max(seconds, LengthOf(movie, *own));
+    return std::min(seconds, longest);
 }
 
 FilePatches MendedClocks(Atoms& movie) {

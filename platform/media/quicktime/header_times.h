@@ -16,7 +16,8 @@ double UnitOf(Atoms& atoms, const Atom& header);
 /// By such a header, in seconds.
 double LengthOf(Atoms& atoms, const Atom& header);
 
-/// By the film's own header, in seconds. 0 where fragments go on behind what that says.
+/// By the film's own header, or by the longest track where that doesn't know, in seconds. 0 where fragments go on
+/// behind what it says.
 double StatedLength(Atoms& movie);
 
 /// A damaged clock makes days of a track, and all films behind it would wait: FFmpeg counts in seconds then. The film's

@@ -10,6 +10,7 @@
 #include <random>
 #include <vector>
 
+#include "platform/base/time_units.h"
 #include "platform/media/ffmpeg/ffmpeg.h"
 #include "platform/media/quicktime/reference_movie.h"
 #include "tests/support/media_tools.h"
@@ -710,6 +711,20 @@ TEST_F(MovieReading, SlidesInAnotherOrderStandUntilTheSoundEnds) {
         const MovieTrack& track = movie.tracks.at(0);
         EXPECT_NEAR(static_cast<double>(track.count) * track.rateDenominator / track.rateNumerator, seconds, 0.1);
     }
+}
+
+/// Where the film's header doesn't know its length.
+TEST_F(MovieReading, PausesMakeNoDaysOfAFilm) {
+    ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=25:d=8 -vf 'select=not(between(n\\,100\\,120))' -fps_mode vfr "
+                       "-c:v mpeg4 -bf 2 '" +
+                       folder.Native("film.mp4") + "'"),
+              "");
+    std::string film = folder.Read("film.mp4");
+    film.replace(film.find("mvhd") + 20, 4, 4, '\xFF');
+    folder.Write("film.mp4", film);
+    ASSERT_EQ(OpenMovie(folder.Path("film.mp4"), &movie), S_OK);
+    EXPECT_LE(movie.tracks.at(0).count, 200);
+    EXPECT_LE(movie.duration, 8 * UnitsPerSecond);
 }
 
 TEST_F(MovieReading, PlainSoundOfMpeg4IsReadInItsSize) {
