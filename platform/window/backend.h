@@ -81,6 +81,7 @@ struct DesktopBackend {
     /// Null when it can't be made, as when it's larger than the desktop allows.
     virtual std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) = 0;
     virtual void Show(NativeWindow& window, int command) = 0;  ///< an SW_ value
+    /// Where a maximised window lies is chosen by the desktop. This counts then only if nothing there does that.
     virtual void SetPlace(NativeWindow& window, const RECT& client) = 0;
     /// Moving or sizing by hand has ended. If the desktop has kept another place, the next events tell it.
     virtual void ConfirmPlace(NativeWindow&) {}

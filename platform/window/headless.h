@@ -38,8 +38,8 @@ void HoldPointerElsewhere(HWND window, int x, int y);
 /// By the buttons of the desktop's title bar.
 void MinimiseWindow(HWND window);
 void CloseWindow(HWND window);
-/// In the task bar of a desktop that tells no more than its place.
-void BringBackWindow(HWND window);
+void UnmaximiseWindow(HWND window);
+void BringBackWindow(HWND window);  ///< in the task bar
 /// Copies a text in another program.
 void CopyElsewhere(const std::string& text);
 /// Turns to another program, and back to a window of ours.

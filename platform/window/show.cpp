@@ -45,14 +45,15 @@ void ChangeState(Window& window, DWORD stateStyle, UINT flags) {
     if (stateStyle == WS_MAXIMIZE) frame = MaximisedFrame(window);
     if (!stateStyle && oldState) frame = window.normalFrame;
 
-    if (isOnDesktop && oldState && !stateStyle) ShowOnDesktop(window, SW_RESTORE);
+    if (isOnDesktop && stateStyle != oldState && stateStyle != WS_MINIMIZE)
+        ShowOnDesktop(window, stateStyle == WS_MAXIMIZE ? SW_MAXIMIZE : SW_RESTORE);
     const SIZE size = SizeOf(frame);
     const bool isSameSize = IsSameSize(frame, window.frame);
     ApplyPosition(window,
                   {.x = frame.left, .y = frame.top, .cx = size.cx, .cy = size.cy, .flags = flags | SWP_SHOWWINDOW});
     if (window.isDestroyed) return;
-    if (IsTopLevel(window) && stateStyle && (stateStyle != oldState || !isOnDesktop))
-        ShowOnDesktop(window, stateStyle == WS_MINIMIZE ? SW_MINIMIZE : SW_MAXIMIZE);
+    if (IsTopLevel(window) && stateStyle == WS_MINIMIZE && (stateStyle != oldState || !isOnDesktop))
+        ShowOnDesktop(window, SW_MINIMIZE);
     TellNewState(window, oldState, isSameSize);
 }
 
@@ -115,21 +116,8 @@ void FollowDesktopPlace(Window& topLevel, const RECT& surfaceArea, DWORD stateSt
     if (!oldState)
         topLevel.normalFrame = stateStyle == WS_MAXIMIZE && wasPlacedFirst ? topLevel.frameBefore : topLevel.frame;
     if (!stateStyle && !EqualRect(&surfaceArea, &oldArea)) topLevel.frameBefore = topLevel.frame;
-    if (!stateStyle && oldState == WS_MINIMIZE && topLevel.returnsToMaximised && EqualRect(&surfaceArea, &oldArea))
-        stateStyle = WS_MAXIMIZE;  // some desktops tell only that the window is back
     EnterState(topLevel, stateStyle);
     const bool isSameSize = IsSameSize(surfaceArea, oldArea);
-    if (oldState == WS_MAXIMIZE && !stateStyle && isSameSize) {
-        // The desktop knows no other size of a window that came up maximised.
-        const SIZE size = SizeOf(topLevel.normalFrame);
-        ApplyPosition(topLevel, {.x = topLevel.normalFrame.left,
-                                 .y = topLevel.normalFrame.top,
-                                 .cx = size.cx,
-                                 .cy = size.cy,
-                                 .flags = SWP_NOZORDER | SWP_NOACTIVATE});
-        TellNewState(topLevel, oldState, false);
-        return;
-    }
     const RECT& frame = topLevel.frame;
     ApplyPosition(topLevel, {.x = frame.left + surfaceArea.left - oldArea.left,
                              .y = frame.top + surfaceArea.top - oldArea.top,

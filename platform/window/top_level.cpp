@@ -27,12 +27,28 @@ HICON IconOf(const Window& window) {
     return window.type->description.hIcon;
 }
 
+RECT SurfaceWithin(const Window& topLevel, RECT frame) {
+    if (!IsDecorated(topLevel)) return frame;
+    const int border = FrameBorder(topLevel.style, topLevel.exStyle);
+    InflateRect(&frame, -border, -border);
+    frame.top += CaptionHeight(topLevel.style, topLevel.exStyle);
+    frame.right = std::max(frame.left, frame.right);
+    frame.bottom = std::max(frame.top, frame.bottom);
+    return frame;
+}
+
+/// The desktop itself finds the place of a maximised window, and has to know the one that it returns to.
+RECT NormalPlace(const Window& topLevel) {
+    return SurfaceWithin(topLevel, topLevel.style & WS_MAXIMIZE ? topLevel.normalFrame : topLevel.frame);
+}
+
 void CreateOnDesktop(Window& topLevel) {
     const RECT area = SurfaceArea(topLevel);
+    topLevel.desktopPlace = NormalPlace(topLevel);
     NativeWindow* owner = topLevel.owner ? TopLevelOf(*topLevel.owner).native.get() : nullptr;
     topLevel.native =
         Backend().CreateNativeWindow({.window = topLevel.handle,
-                                      .client = area,
+                                      .client = topLevel.desktopPlace,
                                       .decorated = IsDecorated(topLevel),
                                       .resizable = (topLevel.style & WS_THICKFRAME) != 0,
                                       .topmost = (topLevel.exStyle & WS_EX_TOPMOST) != 0,
@@ -45,8 +61,13 @@ void CreateOnDesktop(Window& topLevel) {
     if (!topLevel.native) return;
     topLevel.surface = std::make_shared<Surface>(area.right - area.left, area.bottom - area.top, Backend().Scale());
     topLevel.isNewlySized = true;
-    topLevel.desktopPlace = area;
     FollowLookOnDesktop(topLevel);
+}
+
+void TellPlace(Window& topLevel, const RECT& area) {
+    if (IsSame(area, topLevel.desktopPlace)) return;
+    topLevel.desktopPlace = area;
+    Backend().SetPlace(*topLevel.native, area);
 }
 
 bool AwaitsPainting(const Window& window) {
@@ -80,21 +101,16 @@ bool IsDecorated(const Window& window) {
     return IsTopLevel(window) && hasCaption && (!(window.style & WS_POPUP) || IsOfClass(window, "#32770"));
 }
 
-RECT SurfaceArea(const Window& topLevel) {
-    RECT area = topLevel.frame;
-    if (!IsDecorated(topLevel)) return area;
-    const int border = FrameBorder(topLevel.style, topLevel.exStyle);
-    InflateRect(&area, -border, -border);
-    area.top += CaptionHeight(topLevel.style, topLevel.exStyle);
-    area.right = std::max(area.left, area.right);
-    area.bottom = std::max(area.top, area.bottom);
-    return area;
-}
+RECT SurfaceArea(const Window& topLevel) { return SurfaceWithin(topLevel, topLevel.frame); }
 
 void ShowOnDesktop(Window& topLevel, int command) {
     if (!topLevel.native && command != SW_HIDE) CreateOnDesktop(topLevel);
     if (!topLevel.native) return;
     if (command != SW_HIDE) TellLimits(topLevel);
+    if (command == SW_SHOWNA && topLevel.style & WS_MAXIMIZE) {
+        TellPlace(topLevel, NormalPlace(topLevel));
+        command = SW_MAXIMIZE;
+    }
     Backend().Show(*topLevel.native, command);
 }
 
@@ -106,9 +122,7 @@ void FollowPlaceOnDesktop(Window& topLevel) {
         topLevel.surface->Resize(width, height);
         topLevel.isNewlySized = true;
     }
-    if (topLevel.isPlaceHeld || IsSame(area, topLevel.desktopPlace)) return;
-    topLevel.desktopPlace = area;
-    Backend().SetPlace(*topLevel.native, area);
+    if (!topLevel.isPlaceHeld) TellPlace(topLevel, area);
 }
 
 void ShowPlaceWithPicture(Window& topLevel) {

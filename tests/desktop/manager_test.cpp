@@ -42,14 +42,14 @@ LRESULT AwaitMonitor(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     return DefWindowProc(window, message, wParam, lParam);
 }
 
-int RunWindow(LPCSTR title, WNDPROC procedure) {
+int RunWindow(LPCSTR title, WNDPROC procedure, DWORD state = 0) {
     const WNDCLASS description{.lpfnWndProc = procedure, .lpszClassName = "Watcher"};
     RegisterClass(&description);
-    CreateWindowEx(0, "Watcher", title, WS_OVERLAPPEDWINDOW | WS_VISIBLE, 100, 100, 300, 200, nullptr, nullptr, nullptr,
-                   nullptr);
+    CreateWindowEx(0, "Watcher", title, WS_OVERLAPPEDWINDOW | WS_VISIBLE | state, 100, 100, 300, 200, nullptr, nullptr,
+                   nullptr, nullptr);
     MSG message{};
     while (GetMessage(&message, nullptr, 0, 0) > 0) DispatchMessage(&message);
-    return 0;
+    return static_cast<int>(message.wParam);
 }
 
 const ChildRole watcher("watcher", [](const std::vector<std::string>&) { return RunWindow("watcher", AwaitMonitor); });
@@ -65,6 +65,22 @@ LRESULT ComeBack(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
 }
 
 const ChildRole hidden("hidden", [](const std::vector<std::string>&) { return RunWindow("hidden", ComeBack); });
+
+/// Ends when it comes back from the task bar, with 0 when it is maximised then.
+LRESULT AwaitReturn(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    static bool wasMinimised = false;
+    if (message == WM_SIZE && wParam == SIZE_MINIMIZED) {
+        wasMinimised = true;
+        SetWindowText(window, "minimised");
+    } else if (message == WM_SIZE && wasMinimised) {
+        PostQuitMessage(wParam == SIZE_MAXIMIZED ? 0 : 1);
+    }
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+const ChildRole maximised("maximised", [](const std::vector<std::string>&) {
+    return RunWindow("maximised", AwaitReturn, WS_MAXIMIZE);
+});
 
 /// Opens another window when the user turns to another program.
 LRESULT Interrupt(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
@@ -155,6 +171,45 @@ TEST(Desktop, AWindowOnAHiddenWorkspaceHoldsUpNothing) {
     XUnmapWindow(display, window);
     XSync(display, False);
     EXPECT_TRUE(program.AwaitEnd());
+    XCloseDisplay(display);
+}
+
+TEST(Desktop, AMaximisedWindowTellsItsManagerWhereItReturnsToAndComesBackFromTheTaskBarAsItWas) {
+    Desktop desktop;
+    Display* const display = TakeManagersPlace(desktop);
+    ASSERT_TRUE(display);
+    Running program(ChildCommandLine("maximised"));
+    XEvent request;
+    ASSERT_TRUE(Await([&] { return XCheckTypedEvent(display, MapRequest, &request) != 0; }));
+    const Window window = request.xmaprequest.window;
+    const std::string id = std::to_string(window);
+    EXPECT_EQ(Output("xprop -id " + id + " _NET_WM_STATE"),
+              "_NET_WM_STATE(ATOM) = _NET_WM_STATE_MAXIMIZED_HORZ, _NET_WM_STATE_MAXIMIZED_VERT\n");
+    XWindowAttributes place{};
+    XGetWindowAttributes(display, window, &place);
+    EXPECT_LE(place.width, 300);
+
+    // In the order of Xfce and KDE.
+    const auto tellState = [&](bool isMinimised) {
+        const Atom states[] = {XInternAtom(display, "_NET_WM_STATE_MAXIMIZED_HORZ", False),
+                               XInternAtom(display, "_NET_WM_STATE_MAXIMIZED_VERT", False),
+                               XInternAtom(display, "_NET_WM_STATE_HIDDEN", False)};
+        XChangeProperty(display, window, XInternAtom(display, "_NET_WM_STATE", False), XA_ATOM, 32, PropModeReplace,
+                        reinterpret_cast<const unsigned char*>(states), isMinimised ? 3 : 2);
+    };
+    XMoveResizeWindow(display, window, 0, 30, 1280, 930);
+    XMapWindow(display, window);
+    XSync(display, False);
+    ASSERT_TRUE(Await([&] { return Desktop::CountWindows("^maximised$") == 1; }));
+    XUnmapWindow(display, window);
+    tellState(true);
+    XSync(display, False);
+    ASSERT_TRUE(Await([&] { return Output("xprop -id " + id + " WM_NAME") == "WM_NAME(STRING) = \"minimised\"\n"; }));
+    tellState(false);
+    XMapWindow(display, window);
+    XSync(display, False);
+    EXPECT_TRUE(program.AwaitEnd());
+    EXPECT_EQ(program.ExitCode(), 0);
     XCloseDisplay(display);
 }
 

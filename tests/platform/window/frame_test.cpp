@@ -134,6 +134,24 @@ TEST_F(Frame, AMaximisedPositionIsNeverStored) {
     EXPECT_FALSE(IsWindowVisible(window));
 }
 
+TEST_F(Frame, TheDesktopKnowsWhereAMaximisedWindowReturnsTo) {
+    const HWND window = Create(WS_OVERLAPPEDWINDOW, {50, 60, 350, 260});
+    const auto unmaximise = [&] {
+        EXPECT_TRUE(IsZoomed(window));
+        user::UnmaximiseWindow(window);
+        user::ServeMessages();
+        EXPECT_THAT(FrameOf(window), ElementsAre(50, 60, 350, 260));
+    };
+    ShowWindow(window, SW_SHOWMAXIMIZED);
+    unmaximise();
+    ShowWindow(window, SW_MAXIMIZE);
+    unmaximise();
+    ShowWindow(window, SW_MAXIMIZE);
+    ShowWindow(window, SW_HIDE);
+    ShowWindow(window, SW_SHOW);
+    unmaximise();
+}
+
 TEST_F(Frame, PopupsHideWithTheirOwnerAndComeBackWithIt) {
     const HWND owner = CreateTop();
     const HWND shown = Create(WS_POPUP | WS_VISIBLE, {0, 0, 10, 10}, owner);

@@ -17,6 +17,8 @@ struct UserAct {
 
 struct HeadlessWindow : NativeWindow {
     HWND handle = nullptr;
+    RECT place{};
+    std::optional<RECT> normalPlace;  ///< of a maximised window: where it was before
 };
 
 class HeadlessBackend : public DesktopBackend {
@@ -27,10 +29,17 @@ public:
     std::unique_ptr<NativeWindow> CreateNativeWindow(const NativeWindowRequest& request) override {
         auto window = std::make_unique<HeadlessWindow>();
         window->handle = request.window;
+        window->place = request.client;
         return window;
     }
-    void Show(NativeWindow&, int) override {}
-    void SetPlace(NativeWindow&, const RECT&) override {}
+    void Show(NativeWindow& window, int command) override {
+        auto& own = static_cast<HeadlessWindow&>(window);
+        if (command == SW_MAXIMIZE && !own.normalPlace) own.normalPlace = own.place;
+        if (command == SW_RESTORE || command == SW_HIDE) own.normalPlace.reset();
+    }
+    void SetPlace(NativeWindow& window, const RECT& client) override {
+        static_cast<HeadlessWindow&>(window).place = client;
+    }
     void SetLimits(NativeWindow&, SIZE, SIZE) override {}
     void SetTitle(NativeWindow&, const std::string&) override {}
     void SetIcon(NativeWindow&, HICON) override {}

@@ -1,6 +1,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/base/clock.h"
 #include "platform/base/text.h"
@@ -70,6 +71,8 @@ Window* FindShown(HWND window) {
     Window* record = FindWindowRecord(window);
     return record && TopLevelOf(*record).surface ? record : nullptr;
 }
+
+HeadlessWindow& NativeOf(HWND window) { return static_cast<HeadlessWindow&>(*FindWindowRecord(window)->native); }
 
 }  // namespace
 
@@ -189,7 +192,23 @@ void CloseWindow(HWND window) { Do({.kind = Kind::CloseRequested, .window = wind
 
 void BringBackWindow(HWND window) {
     Do([=] {
-        return DesktopEvent{.kind = Kind::Placed, .window = window, .client = SurfaceArea(*FindWindowRecord(window))};
+        const HeadlessWindow& native = NativeOf(window);
+        return DesktopEvent{
+            .kind = native.normalPlace ? Kind::Maximised : Kind::Placed, .window = window, .client = native.place};
+    });
+}
+
+void UnmaximiseWindow(HWND window) {
+    Do([=] {  // by then it has the place that the desktop finds, below a title bar of any height
+        constexpr int TitleBar = 30;
+        NativeOf(window).place = desktop->Monitors().front().work;
+        NativeOf(window).place.top += TitleBar;
+        return DesktopEvent{.kind = Kind::Maximised, .window = window, .client = NativeOf(window).place};
+    });
+    Do([=] {
+        HeadlessWindow& native = NativeOf(window);
+        native.place = std::exchange(native.normalPlace, std::nullopt).value_or(native.place);
+        return DesktopEvent{.kind = Kind::Placed, .window = window, .client = native.place};
     });
 }
 

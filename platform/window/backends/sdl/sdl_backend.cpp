@@ -123,11 +123,13 @@ private:
     void TakeWindowEvent(const SDL_WindowEvent& event, std::vector<DesktopEvent>& events);
     void TakeDrop(const SDL_DropEvent& event, std::vector<DesktopEvent>& events);
     void NotePlace(const SdlWindow& window);
+    void NoteState(x11::WindowId window);
     void AddPlaces(std::vector<DesktopEvent>& events);
     void AddLeaving(std::vector<DesktopEvent>& events);
 
     bool IsOldNews(HWND focused);
     void ShowRestored(SdlWindow& window);
+    void ShowMaximised(SdlWindow& window);
     RECT PlaceOf(SDL_Window* window) const;
     static bool IsOldPlace(SdlWindow& window, const RECT& place);
     void NoteServerEvent(const SDL_SysWMmsg& message, std::vector<DesktopEvent>& events);
@@ -189,15 +191,17 @@ void SdlBackend::Show(NativeWindow& window, int command) {
     SDL_Window* target = Of(window).window;
     switch (command) {
         case SW_HIDE:
+            if (SDL_GetWindowFlags(target) & SDL_WINDOW_SHOWN) Of(window).isHidden = true;
             SDL_HideWindow(target);
             break;
         case SW_MINIMIZE:
             SDL_MinimizeWindow(target);
             break;
         case SW_MAXIMIZE:
-            SDL_MaximizeWindow(target);
+            ShowMaximised(Of(window));
             break;
         case SW_RESTORE:
+            if (std::exchange(Of(window).isMaximised, false)) x11::AskForMaximised(display_, Of(window).id, false);
             if (x11::Map(display_, Of(window).id)) SDL_RestoreWindow(target);
             break;
         default:
@@ -208,10 +212,22 @@ void SdlBackend::Show(NativeWindow& window, int command) {
 
 /// SDL gives the keyboard to every window that it shows where the window manager isn't one of today's.
 void SdlBackend::ShowRestored(SdlWindow& window) {
+    const bool wasMinimised = !window.isHidden && SDL_GetWindowFlags(window.window) & SDL_WINDOW_HIDDEN;
     const x11::WindowId holder = x11::KeyboardHolder(display_);
     if (isBehind_ && !window.isMenuOrTip) x11::LeaveKeyboard(display_, window.id);
     if (x11::Map(display_, window.id)) SDL_ShowWindow(window.window);
+    window.isHidden = false;
+    if (wasMinimised) NotePlace(window);  // SDL has no event for what the program itself brings back
     if (window.isMenuOrTip) x11::HandKeyboardBack(display_, window.id, holder);
+}
+
+void SdlBackend::ShowMaximised(SdlWindow& window) {
+    if (window.isHidden)
+        x11::AnnounceMaximised(display_, window.id);
+    else
+        x11::AskForMaximised(display_, window.id, true);
+    window.isMaximised = true;
+    ShowRestored(window);
 }
 
 /// The desktop tells late of every place that we ask for. Only the last one still holds then.
@@ -224,6 +240,7 @@ bool SdlBackend::IsOldPlace(SdlWindow& window, const RECT& place) {
 }
 
 void SdlBackend::SetPlace(NativeWindow& window, const RECT& client) {
+    if (Of(window).isMaximised && !Of(window).isHidden && x11::HasManager(display_)) return;
     Of(window).requestedPlaces.push_back(client);
     const RECT area = Scaled(
         {client.left, client.top, std::max(client.right, client.left + 1), std::max(client.bottom, client.top + 1)},
@@ -318,6 +335,7 @@ void SdlBackend::NoteServerEvent(const SDL_SysWMmsg& message, std::vector<Deskto
     keyboard_.Note(event, events);
     pointer_.Note(event, events);
     if (x11::IsMonitorChange(event)) events.push_back({.kind = Kind::MonitorsChanged});
+    if (const std::optional<x11::WindowId> window = x11::WindowWithNewState(event)) NoteState(*window);
     drops_.Note(event);
     clipboard_.Note(event);
 }
@@ -352,14 +370,12 @@ void SdlBackend::AddLeaving(std::vector<DesktopEvent>& events) {
 void SdlBackend::AddPlaces(std::vector<DesktopEvent>& events) {
     for (const Uint32 number : std::exchange(movedWindows_, {})) {
         SdlWindow* const window = SdlWindow::Find(number);
-        if (!window) continue;
-        const Uint32 flags = SDL_GetWindowFlags(window->window);
-        if (flags & SDL_WINDOW_HIDDEN && !(flags & SDL_WINDOW_MINIMIZED)) continue;
-        const Kind kind = flags & SDL_WINDOW_MINIMIZED   ? Kind::Minimised
-                          : flags & SDL_WINDOW_MAXIMIZED ? Kind::Maximised
-                                                         : Kind::Placed;
+        if (!window || window->isHidden) continue;
+        const bool isMinimised = SDL_GetWindowFlags(window->window) & SDL_WINDOW_HIDDEN;
+        const Kind kind = isMinimised ? Kind::Minimised : window->isMaximised ? Kind::Maximised : Kind::Placed;
         const RECT place = PlaceOf(window->window);
         if (kind == Kind::Placed && IsOldPlace(*window, place)) continue;
+        if (kind == Kind::Maximised) window->requestedPlaces.clear();
         events.insert(events.begin(), {.kind = kind, .window = window->handle, .client = place});
     }
 }
@@ -367,6 +383,13 @@ void SdlBackend::AddPlaces(std::vector<DesktopEvent>& events) {
 void SdlBackend::NotePlace(const SdlWindow& window) {
     const Uint32 number = window.Number();
     if (std::ranges::find(movedWindows_, number) == movedWindows_.end()) movedWindows_.push_back(number);
+}
+
+void SdlBackend::NoteState(x11::WindowId id) {
+    SdlWindow* const window = SdlWindow::OnServer(id);
+    if (!window) return;
+    const bool isMaximised = x11::IsMaximised(display_, id);
+    if (std::exchange(window->isMaximised, isMaximised) != isMaximised) NotePlace(*window);
 }
 
 void SdlBackend::Take(const SDL_Event& event, std::vector<DesktopEvent>& events) {

@@ -6,11 +6,16 @@
 #include <X11/extensions/shape.h>
 #include <poll.h>
 
+#include <algorithm>
 #include <array>
 
 namespace x11 {
 
 namespace {
+
+constexpr char State[] = "_NET_WM_STATE";
+/// Both together: maximised.
+constexpr char Across[] = "_NET_WM_STATE_MAXIMIZED_HORZ", Upright[] = "_NET_WM_STATE_MAXIMIZED_VERT";
 
 struct FreeHints {
     void operator()(XSizeHints* hints) const { XFree(hints); }
@@ -154,6 +159,44 @@ bool Map(Display* display, WindowId window) {
     return true;
 }
 
+void AnnounceMaximised(Display* display, WindowId window) {
+    const std::array states{AtomOf(display, Across), AtomOf(display, Upright)};
+    XChangeProperty(display, window, AtomOf(display, State), XA_ATOM, 32, PropModeAppend,
+                    reinterpret_cast<const unsigned char*>(states.data()), static_cast<int>(states.size()));
+}
+
+void AskForMaximised(Display* display, WindowId window, bool isMaximised) {
+    constexpr long Remove = 0, Add = 1, FromProgram = 1;
+    XEvent request{};
+    request.xclient = {
+        .type = ClientMessage, .window = window, .message_type = AtomOf(display, State), .format = 32, .data = {}};
+    long* const details = request.xclient.data.l;
+    details[0] = isMaximised ? Add : Remove;
+    details[1] = static_cast<long>(AtomOf(display, Across));
+    details[2] = static_cast<long>(AtomOf(display, Upright));
+    details[3] = FromProgram;
+    XSendEvent(display, DefaultRootWindow(display), False, SubstructureNotifyMask | SubstructureRedirectMask, &request);
+    XFlush(display);
+}
+
+std::optional<WindowId> WindowWithNewState(const XEvent& event) {
+    if (event.type != PropertyNotify || event.xproperty.atom != AtomOf(event.xproperty.display, State))
+        return std::nullopt;
+    return event.xproperty.window;
+}
+
+bool IsMaximised(Display* display, WindowId window) {
+    const std::vector<long> states = ReadProperty(display, window, AtomOf(display, State)).numbers;
+    const auto has = [&](const char* state) {
+        return std::ranges::find(states, static_cast<long>(AtomOf(display, state))) != states.end();
+    };
+    return has(Across) && has(Upright);
+}
+
+bool HasManager(Display* display) {
+    return AttributesOf(display, DefaultRootWindow(display)).all_event_masks & SubstructureRedirectMask;
+}
+
 WindowId KeyboardHolder(Display* display) {
     WindowId holder = None;
     int revertTo = 0;
@@ -162,9 +205,7 @@ WindowId KeyboardHolder(Display* display) {
 }
 
 void GiveKeyboard(Display* display, WindowId window) {
-    const bool hasManager =
-        AttributesOf(display, DefaultRootWindow(display)).all_event_masks & SubstructureRedirectMask;
-    if (!hasManager) XSetInputFocus(display, window, RevertToPointerRoot, CurrentTime);
+    if (!HasManager(display)) XSetInputFocus(display, window, RevertToPointerRoot, CurrentTime);
 }
 
 void HandKeyboardBack(Display* display, WindowId from, WindowId to) {

@@ -41,6 +41,16 @@ void SetLimits(Display* display, WindowId window, SIZE minimum, SIZE maximum);
 /// until it is.
 bool Map(Display* display, WindowId window);
 
+/// Before it is shown, at the place that it returns to: the window manager remembers that one, and finds the large one.
+void AnnounceMaximised(Display* display, WindowId window);
+/// While it is shown or minimised.
+void AskForMaximised(Display* display, WindowId window, bool isMaximised);
+/// The window whose state has changed, if the event tells of that. IsMaximised may have another answer then.
+std::optional<WindowId> WindowWithNewState(const _XEvent& event);
+/// Also while it is minimised.
+bool IsMaximised(Display* display, WindowId window);
+
+bool HasManager(Display* display);
 /// What has the keyboard: a window, whatever is under the pointer, or nothing.
 WindowId KeyboardHolder(Display* display);
 /// Where no window manager does it.
