@@ -50,7 +50,7 @@ struct DesktopEvent {
         KeyLost,  ///< no longer held, but not by an act on our windows
         Placed,   ///< moved or sized by the desktop, and no longer minimised or maximised
         Minimised,
-        Maximised,
+        Maximised,  ///< or full screen
         Exposed,
         Activated,
         Deactivated,

@@ -82,6 +82,14 @@ const ChildRole maximised("maximised", [](const std::vector<std::string>&) {
     return RunWindow("maximised", AwaitReturn, WS_MAXIMIZE);
 });
 
+/// Ends when it is maximised.
+LRESULT AwaitSize(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_SIZE && wParam == SIZE_MAXIMIZED) PostQuitMessage(0);
+    return DefWindowProc(window, message, wParam, lParam);
+}
+
+const ChildRole growing("growing", [](const std::vector<std::string>&) { return RunWindow("growing", AwaitSize); });
+
 /// Opens another window when the user turns to another program.
 LRESULT Interrupt(HWND window, UINT message, WPARAM wParam, LPARAM lParam) {
     if (message == WM_ACTIVATEAPP && !wParam) PostMessage(window, WM_USER, 0, 0);
@@ -211,6 +219,25 @@ TEST(Desktop, AMaximisedWindowTellsItsManagerWhereItReturnsToAndComesBackFromThe
     EXPECT_TRUE(program.AwaitEnd());
     EXPECT_EQ(program.ExitCode(), 0);
     XCloseDisplay(display);
+}
+
+/// Or it would come up as large as that on the next day, with no other size to return to.
+TEST(Desktop, AFullScreenWindowCountsAsMaximised) {
+    const Desktop desktop;
+    Running program(ChildCommandLine("growing"));
+    ASSERT_TRUE(Desktop::AwaitWindow("^growing$"));
+    Display* const display = XOpenDisplay(nullptr);
+    ASSERT_TRUE(display);
+    XEvent request{};
+    request.xclient.type = ClientMessage;
+    request.xclient.window = std::stoul(Output("xdotool getactivewindow"));
+    request.xclient.message_type = XInternAtom(display, "_NET_WM_STATE", False);
+    request.xclient.format = 32;
+    request.xclient.data.l[0] = 1;  // to be added
+    request.xclient.data.l[1] = static_cast<long>(XInternAtom(display, "_NET_WM_STATE_FULLSCREEN", False));
+    XSendEvent(display, DefaultRootWindow(display), False, SubstructureRedirectMask, &request);
+    XCloseDisplay(display);
+    EXPECT_TRUE(program.AwaitEnd());
 }
 
 /// Some window managers give the keyboard to every new window that doesn't refuse it.

@@ -190,7 +190,7 @@ bool IsMaximised(Display* display, WindowId window) {
     const auto has = [&](const char* state) {
         return std::ranges::find(states, static_cast<long>(AtomOf(display, state))) != states.end();
     };
-    return has(Across) && has(Upright);
+    return (has(Across) && has(Upright)) || has("_NET_WM_STATE_FULLSCREEN");
 }
 
 bool HasManager(Display* display) {

@@ -47,7 +47,7 @@ void AnnounceMaximised(Display* display, WindowId window);
 void AskForMaximised(Display* display, WindowId window, bool isMaximised);
 /// The window whose state has changed, if the event tells of that. IsMaximised may have another answer then.
 std::optional<WindowId> WindowWithNewState(const _XEvent& event);
-/// Also while it is minimised.
+/// Or full screen. Also while it is minimised.
 bool IsMaximised(Display* display, WindowId window);
 
 bool HasManager(Display* display);
