@@ -18,7 +18,7 @@ namespace {
 constexpr const char* Readers = "asf";
 constexpr int SampleBits = 16;
 /// Few enough for a quick start, and enough that handing them over costs nothing.
-constexpr int PieceSamples = 8192;
+constexpr int PieceSamples = 1 << 15;
 
 bool IsNewer(const AVCodecParameters& sound) {
     return sound.codec_id == AV_CODEC_ID_WMAPRO || sound.codec_id == AV_CODEC_ID_WMALOSSLESS;
