@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <span>
 
@@ -68,6 +69,28 @@ inline int TapeRateOf(const AVStream& stream, const AVFrame& frame) {
     // It is rounded, and all rates of tapes end with two zeros.
     const double rate = frame.nb_samples / (static_cast<double>(frame.duration) * av_q2d(stream.time_base));
     return static_cast<int>(std::lround(rate / 100)) * 100;
+}
+
+#endif
+
+#if LIBAVFORMAT_VERSION_MAJOR < 61
+
+/// No sound is read that lies in several streams.
+inline bool IsPartOfSound(const AVFormatContext&, const AVStream&) { return false; }
+
+#else
+
+/// Immersive sound is read as streams that nobody mixes: one alone lacks voices or sides.
+inline bool IsPartOfSound(const AVFormatContext& container, const AVStream& stream) {
+    bool isIn = false;
+    unsigned parts = 0;
+    for (const AVStreamGroup* const group : std::span(container.stream_groups, container.nb_stream_groups)) {
+        if (group->type != AV_STREAM_GROUP_PARAMS_IAMF_AUDIO_ELEMENT) continue;
+        const std::span streams(group->streams, group->nb_streams);
+        isIn |= std::ranges::find(streams, &stream) != streams.end();
+        parts += group->nb_streams;
+    }
+    return isIn && parts > 1;
 }
 
 #endif

@@ -164,7 +164,8 @@ MovieTrack Describe(AVFormatContext& container, AVStream& stream, LONGLONG begin
                            av_image_check_size(codec.width, codec.height, 0, nullptr) >= 0;
     // Only decoders know the channels of some codings. Where there is none, the list names that.
     const bool hasChannels = codec.ch_layout.nb_channels > 0 || !avcodec_find_decoder(codec.codec_id);
-    const bool isSound = codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.sample_rate > 0 && hasChannels;
+    const bool isSound = codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.sample_rate > 0 && hasChannels &&
+                         !IsPartOfSound(container, stream);
     // Some films have a track for sound and nothing in it.
     if (isSound && avformat_seek_file(&container, stream.index, INT64_MIN, 0, INT64_MAX, 0) >= 0)
         DescribeSound(stream, seconds, &track);

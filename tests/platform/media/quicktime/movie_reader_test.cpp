@@ -356,6 +356,21 @@ TEST_F(MovieReading, RecordingsThatLostTheirPowerLastUntilThen) {
     }
 }
 
+/// FFmpeg 5 neither writes nor reads such sound.
+TEST_F(MovieReading, SoundInPartsThatNobodyMixesIsRefused) {
+    const std::string error = MakeFilm(
+        "-f lavfi -i anullsrc=cl=stereo -f lavfi -i anullsrc=cl=mono -map 0 -map 0 -map 1 -map 1 -t 1 "
+        "-c:a libopus -streamid 0:0 -streamid 1:1 -streamid 2:2 -streamid 3:3 "
+        "-stream_group type=iamf_audio_element:id=1:st=0:st=1:st=2:st=3,layer=ch_layout=5.1 "
+        "-stream_group 'type=iamf_mix_presentation:id=3:stg=0:annotations=en-us=x,"
+        "submix=parameter_id=100:parameter_rate=48000|element=stg=0:parameter_id=100:annotations=en-us=x|"
+        "layout=sound_system=stereo:integrated_loudness=0' '" +
+        folder.Native("song.mp4") + "'");
+    if (error.find("stream_group") != std::string::npos) GTEST_SKIP() << error;
+    ASSERT_EQ(error, "");
+    EXPECT_EQ(OpenMovie(folder.Path("song.mp4"), &movie), E_INVALIDARG);
+}
+
 /// At high bit rates, a packet of Enhanced AC-3 has six frames. Here each passes for a packet.
 TEST_F(MovieReading, ShortFramesWithTheTimeOfFullOnesFollowOn) {
     ASSERT_EQ(
