@@ -25,7 +25,8 @@ std::size_t Processors() {
 
 PiecewiseCoder::~PiecewiseCoder() {
     isStopping_ = true;
-    work_.release(std::ssize(helpers_));
+    ++given_;
+    given_.notify_all();
     for (const UniqueHandle& helper : helpers_) WaitForSingleObject(helper.get(), INFINITE);
 }
 
@@ -41,7 +42,8 @@ void PiecewiseCoder::Encode(FramePtr frames, const TakePacket& take) {
         std::lock_guard guard(lock_);
         waiting_.push_back(piece);
     }
-    work_.release();
+    ++given_;
+    given_.notify_one();
     // The caller helps while it waits. Where there is no room for another thread, it codes all of them.
     if (helpers_.size() + 1 < Processors())
         if (UniqueHandle helper{CreateThread(
@@ -53,7 +55,8 @@ void PiecewiseCoder::Encode(FramePtr frames, const TakePacket& take) {
                 this, 0, nullptr)})
             helpers_.push_back(std::move(helper));
 
-    while (!pieces_.empty() && (isLast || pieces_.size() > Processors() || pieces_.front()->isCoded)) TakeFirst(take);
+    while (!pieces_.empty() && (isLast || pieces_.size() > Processors() || pieces_.front()->result != Uncoded))
+        TakeFirst(take);
 }
 
 void PiecewiseCoder::Remember(const AVFrame& frames) {
@@ -66,14 +69,15 @@ void PiecewiseCoder::Remember(const AVFrame& frames) {
 void PiecewiseCoder::TakeFirst(const TakePacket& take) {
     const std::shared_ptr<Piece> piece = std::move(pieces_.front());
     pieces_.pop_front();
-    while (!piece->isCoded && CodeNext()) continue;
-    piece->isCoded.wait(false);
-    if (piece->failure != 0) throw MediaFailure{piece->failure};
+    while (piece->result == Uncoded && CodeNext()) continue;
+    piece->result.wait(Uncoded);
+    if (piece->result != 0) throw MediaFailure{piece->result};
     for (PacketPtr& packet : piece->packets) take(std::move(packet));
 }
 
 void PiecewiseCoder::Help() {
-    for (work_.acquire(); !isStopping_; work_.acquire()) CodeNext();
+    for (int given = given_; !isStopping_; given = given_)
+        if (!CodeNext()) given_.wait(given);
 }
 
 /// False when nothing waits.
@@ -85,10 +89,9 @@ bool PiecewiseCoder::CodeNext() {
         piece = std::move(waiting_.front());
         waiting_.pop_front();
     }
-    piece->failure = guarded(
+    piece->result = guarded(
         "Sound Encoder", [&] { return Code(*piece); }, AVERROR_BUG);
-    piece->isCoded = true;
-    piece->isCoded.notify_one();
+    piece->result.notify_one();
     return true;
 }
 

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <deque>
 #include <functional>
-#include <semaphore>
 #include <vector>
 
 #include "platform/base/sync.h"
@@ -25,12 +24,12 @@ public:
     void GiveUp() override { isStopping_ = true; }
 
 private:
+    static constexpr int Uncoded = 1;
     struct Piece {
         std::vector<FramePtr> known;  ///< what the encoder has to remember
         FramePtr frames;              ///< NULL behind the last ones
         std::vector<PacketPtr> packets;
-        int failure = 0;
-        std::atomic<bool> isCoded = false;
+        std::atomic<int> result = Uncoded;  ///< then 0, or why it couldn't be
     };
 
     void Remember(const AVFrame& frames);
@@ -44,7 +43,8 @@ private:
     std::deque<std::shared_ptr<Piece>> pieces_;   ///< in their order
     std::deque<std::shared_ptr<Piece>> waiting_;  ///< those of them that nobody has begun
     Lock lock_;                                   ///< for these
-    std::counting_semaphore<> work_{0};           ///< for each that comes to wait
+    /// Pieces so far: helpers sleep until there are more. GCC's semaphores can let one sleep on when there are.
+    std::atomic<int> given_ = 0;
     std::atomic<bool> isStopping_ = false;
     std::vector<UniqueHandle> helpers_;
 };
