@@ -86,4 +86,21 @@ TEST(DecodedSound, ChannelsAreMixedWhereTheirNumberDiffers) {
     EXPECT_THROW(CopySamples(*mono, 1, 2, {1, 16}, nullptr), MediaFailure);
 }
 
+/// In mono, a sound on the left and in the centre has half of its loudness: odd samples lie between two others, and the
+/// last bit of the sum decides.
+TEST(DecodedSound, IsMixedInTheSameWayOnEveryProcessor) {
+    const AVChannelLayout six = AV_CHANNEL_LAYOUT_5POINT1_BACK, mono = AV_CHANNEL_LAYOUT_MONO;
+    std::vector<double> weights(64 * 64);  // the library scales all of them
+    CheckMedia(swr_build_matrix2(&six, &mono, M_SQRT1_2, M_SQRT1_2, 0, 1, 1, weights.data(), 64,
+                                 AV_MATRIX_ENCODING_NONE, nullptr));
+    std::vector<std::int16_t> samples;
+    std::vector<std::int64_t> expected;
+    for (std::int16_t sample = 1; sample < 2000; sample += 2) {
+        samples.insert(samples.end(), {sample, 0, sample, 0, 0, 0});
+        const double value = sample / 32768.0, left = value * weights[0], centre = value * weights[2];
+        expected.push_back(std::lrint((left + centre) * 32768));
+    }
+    EXPECT_EQ(Copied(*FrameOf(AV_SAMPLE_FMT_S16P, 6, samples), {1, 16}), expected);
+}
+
 }  // namespace
