@@ -26,6 +26,7 @@ constexpr char WindowClass[] = "TRVXENGINE_CLASS";
 constexpr char FaultPlace[] = "Tarvex Engine Worker";
 constexpr DWORD LongestEnd = 10'000;
 constexpr DWORD LongestWaking = 10'000;
+constexpr DWORD ShortestProgress = 50;
 constexpr int NotTold = -1;  // so that a job is heard of as soon as it begins
 
 /// Somebody may write to a file while it is converted, or put another one in its place. The film of a recording that
@@ -76,6 +77,7 @@ struct ConversionEngine final : RenderSinkOwner {
 
     std::atomic<DWORD> control = 0;
     std::atomic<int> percentage = NotTold;
+    DWORD progressTime = 0;   ///< when the window heard of it last
     bool isDiskGone = false;  ///< of the last source
     int priority = THREAD_PRIORITY_NORMAL;
     UniqueHandle wake;
@@ -90,9 +92,14 @@ struct ConversionEngine final : RenderSinkOwner {
 
     // What the sink asks and tells, on the worker's thread.
     bool MustStop() override { return (control & (ENGINE_CANCEL | ENGINE_SHUTDOWN)) != 0; }
-    /// Without waiting: far from its screen the window takes a while to paint each percent.
+    /// Without waiting: far from its screen the window takes a while to paint each percent. Of a song's, nobody sees
+    /// them all.
     void TellProgress(int now) override {
-        if (percentage.exchange(now) == now) return;
+        const int before = percentage.exchange(now);
+        const DWORD time = GetTickCount();
+        const bool isTooSoon = before != NotTold && now < 100 && time - progressTime < ShortestProgress;
+        if (before == now || isTooSoon) return;
+        progressTime = time;
         SendNotifyMessage(notifyWindow, notifyMessage, MAKELONG(ENGINE_PROGRESS, now), runningCookie);
     }
     void TellStatus(const std::string& text) override {
