@@ -5,6 +5,9 @@
 
 namespace {
 
+/// For each channel: where the rate changes, FFmpeg can write a sample more than there is room for.
+constexpr int Spare = 1;
+
 const WAVEFORMATEXTENSIBLE* ExtensionOf(const WAVEFORMATEX& format) {
     const bool isWhole = format.cbSize >= sizeof(WAVEFORMATEXTENSIBLE) - sizeof(WAVEFORMATEX);
     return format.wFormatTag == WAVE_FORMAT_EXTENSIBLE && isWhole
@@ -101,7 +104,8 @@ SoundFeed::SoundFeed(const WAVEFORMATEX& format, const AVCodecContext& encoder, 
         CheckMedia(swr_set_matrix(converter, both, 1));
     }
     CheckMedia(swr_init(converter));
-    const int bytes = CheckMedia(av_samples_get_buffer_size(nullptr, channels_.nb_channels, size_, sampleFormat_, 0));
+    const int bytes =
+        CheckMedia(av_samples_get_buffer_size(nullptr, channels_.nb_channels, size_ + Spare, sampleFormat_, 0));
     buffers_.reset(CheckMedia(av_buffer_pool_init(static_cast<std::size_t>(bytes), nullptr)));
 }
 
@@ -156,7 +160,7 @@ FramePtr SoundFeed::NewSamples() const {
     frame->sample_rate = rate_;
     frame->ch_layout = channels_;
     frame->buf[0] = CheckMedia(av_buffer_pool_get(buffers_.get()));
-    CheckMedia(av_samples_fill_arrays(frame->data, frame->linesize, frame->buf[0]->data, channels_.nb_channels, size_,
-                                      sampleFormat_, 0));
+    CheckMedia(av_samples_fill_arrays(frame->data, frame->linesize, frame->buf[0]->data, channels_.nb_channels,
+                                      size_ + Spare, sampleFormat_, 0));
     return frame;
 }

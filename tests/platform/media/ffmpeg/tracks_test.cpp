@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <cmath>
 #include <cstring>
 #include <random>
 
@@ -290,6 +291,18 @@ TEST(SoundFeeds, KeepTheLengthAtAnotherRate) {
     int count = 0;
     while (const FramePtr frame = feed.NextFrame()) count += frame->nb_samples;
     EXPECT_NEAR(count, 48000, 1);
+}
+
+/// FFmpeg writes a sample behind those of the left now and then.
+TEST(SoundFeeds, KeepTheSidesApartAtAnotherRate) {
+    const CodecPtr encoder = SoundEncoder("adpcm_ima_qt", 2);
+    SoundFeed feed({WAVE_FORMAT_PCM, 2, 52245, 208980, 4, 16, 0}, *encoder, BlockFrames);
+    std::vector<std::int16_t> second(2 * 52245);
+    for (std::size_t i = 0; i < second.size(); ++i)
+        second[i] = static_cast<std::int16_t>(8000 * std::sin(static_cast<double>(i / 2) * 0.0529));
+    for (int i = 0; i < 10; ++i) feed.Add(second.data(), 208980);
+    while (const FramePtr frame = feed.NextFrame())
+        EXPECT_EQ(std::memcmp(frame->data[0], frame->data[1], frame->nb_samples * sizeof second[0]), 0) << frame->pts;
 }
 
 ComPtr<DecodedPicture> PictureOf(AVPixelFormat format, int width, int height) {
