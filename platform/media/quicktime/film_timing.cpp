@@ -77,9 +77,10 @@ std::int64_t LengthOf(AVStream& stream) {
     if (last >= stream.nb_frames) return stream.duration;
     while (first < last && entry(first)->flags & AVINDEX_DISCARD_FRAME) ++first;
     while (first < last && entry(last)->flags & AVINDEX_DISCARD_FRAME) --last;
-    if (first >= last || stream.duration <= 0) return stream.duration;
+    if (first >= last || stream.duration < 0) return stream.duration;
     const std::int64_t begin = entry(last)->timestamp - entry(first)->timestamp;
     const std::int64_t gap = entry(last)->timestamp - entry(last - 1)->timestamp;
+    if (stream.duration == 0) return begin + gap;
     // One damaged number can make days of a song: a single gap, or all of them.
     std::int64_t longest = 0;
     for (int i = first; i < last; ++i) longest = std::max(longest, entry(i + 1)->timestamp - entry(i)->timestamp);

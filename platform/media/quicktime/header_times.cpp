@@ -5,16 +5,6 @@
 
 #include "platform/media/quicktime/codes.h"
 
-namespace {
-
-/// Programs that don't know a length fill its place with ones.
-bool HasLength(Atoms& atoms, const Atom& header) {
-    const HeaderTimes times = TimesIn(atoms, header);
-    return atoms.Number(times.length, times.lengthBytes) != (times.lengthBytes == 8 ? UINT64_MAX : UINT32_MAX);
-}
-
-}  // namespace
-
 HeaderTimes TimesIn(Atoms& atoms, const Atom& header) {
     const bool isLong = atoms.Number(header.begin, 1) == 1;
     return isLong ? HeaderTimes{header.begin + 20, header.begin + 24, 8}
@@ -30,21 +20,18 @@ double LengthOf(Atoms& atoms, const Atom& header) {
     return static_cast<double>(atoms.Number(times.length, times.lengthBytes)) * UnitOf(atoms, header);
 }
 
-double StatedLength(Atoms& movie) {
+std::optional<double> StatedLength(Atoms& movie) {
     constexpr double longest = 1e8;  // damaged films have any number
     const std::optional<Atom> header = movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("mvhd")});
-    if (!header || movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("mvex")})) return 0;
-    if (HasLength(movie, *header)) return std::min(LengthOf(movie, *header), longest);
-    double seconds = 0;
-    for (const Atom& track : movie.Tracks())
-        if (const std::optional<Atom> own = movie.Find(track, {MovieCode("mdia"), MovieCode("mdhd")});
-            own && HasLength(movie, *own))
-            seconds = std::max(seconds, LengthOf(movie, *own));
-    return std::min(seconds, longest);
+    if (!header || movie.Find(movie.Whole(), {MovieCode("moov"), MovieCode("mvex")})) return std::nullopt;
+    const HeaderTimes times = TimesIn(movie, *header);
+    const bool isOpen =
+        movie.Number(times.length, times.lengthBytes) == (times.lengthBytes == 8 ? UINT64_MAX : UINT32_MAX);
+    return isOpen ? 0 : std::min(LengthOf(movie, *header), longest);
 }
 
 FilePatches MendedClocks(Atoms& movie) {
-    const double seconds = StatedLength(movie);
+    const double seconds = StatedLength(movie).value_or(0);
     if (seconds <= 0) return {};
     FilePatches mended;
     for (const Atom& track : movie.Tracks()) {

@@ -16,9 +16,9 @@ double UnitOf(Atoms& atoms, const Atom& header);
 /// By such a header, in seconds.
 double LengthOf(Atoms& atoms, const Atom& header);
 
-/// By the film's own header, or by the longest track where that doesn't know, in seconds. 0 where fragments go on
-/// behind what it says.
-double StatedLength(Atoms& movie);
+/// By the film's own header, in seconds. 0 where the program that wrote it didn't know; nothing where fragments go on
+/// behind it.
+std::optional<double> StatedLength(Atoms& movie);
 
 /// A damaged clock makes days of a track, and all films behind it would wait: FFmpeg counts in seconds then. The film's
 /// header tells how long all of it is.

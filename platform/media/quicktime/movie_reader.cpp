@@ -221,6 +221,17 @@ FilePatches PatchesFor(Atoms& movie, const std::vector<std::shared_ptr<const Tra
     return patches;
 }
 
+/// Tracks whose pictures are stored in another order leave out how long the last ones stay, and FFmpeg 7 asks only
+/// them. Where the film itself doesn't know, they are all there is.
+void SetLength(AVFormatContext& container, double stated) {
+    container.duration = std::llround(stated * AV_TIME_BASE);
+    if (stated > 0) return;
+    double end = 0;
+    for (AVStream* const stream : std::span(container.streams, container.nb_streams))
+        if (stream->nb_frames > 0) end = std::max(end, EndOf(container, *stream, 0));
+    container.duration = std::llround(end * AV_TIME_BASE);
+}
+
 }  // namespace
 
 HRESULT OpenMovie(const std::string& given, Movie* movie) try {
@@ -241,9 +252,7 @@ HRESULT OpenMovie(const std::string& given, Movie* movie) try {
     std::vector<RoundedEnd> ends = FindRoundedEnds(atoms);
     const FilePatches patches = PatchesFor(atoms, codings, edits, ends);
     const MediaContainer container(path.c_str(), MovieReaders, patches);
-    // Tracks whose pictures are stored in another order leave out how long the last ones stay. FFmpeg 7 asks only them.
-    if (const double seconds = StatedLength(atoms); seconds > 0)
-        container->duration = std::llround(seconds * AV_TIME_BASE);
+    if (const std::optional<double> seconds = StatedLength(atoms)) SetLength(*container.get(), *seconds);
     edits.resize(container->nb_streams);
     ends.resize(container->nb_streams);
     *movie = {.path = path, .texts = TextsOf(container), .patches = patches};

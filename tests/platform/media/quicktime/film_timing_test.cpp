@@ -42,6 +42,8 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
     longer.back() = 2;
     std::vector<double> joined = Times(1000, [](int n) { return n / 25.0; });
     joined.back() = 2;
+    std::vector<double> unknown = Times(20, [](int n) { return n / 25.0; });
+    unknown.back() = 0;
     cut.back() = 3.92;
     damaged.back() = 4;
     const struct {
@@ -72,6 +74,7 @@ TEST(FilmTiming, FindsTheRateThatLosesNothing) {
         {"slow, with a shorter last picture", slow, {12, 1}, 69},
         {"a pause", Times(100, [](int n) { return n / 25.0 + (n >= 50) * 4; }), {25, 1}, 200},
         {"longer than its header says", longer, {25, 1}, 100},
+        {"without a length in its header", unknown, {25, 1}, 20},
         {"many clips, with the length of the first", joined, {25, 1}, 1000},
         {"cut before its last pictures", cut, {25, 1}, 98},
         {"with a damaged table of times", damaged, {25, 1}, 100},

@@ -728,18 +728,20 @@ TEST_F(MovieReading, SlidesInAnotherOrderStandUntilTheSoundEnds) {
     }
 }
 
-/// Where the film's header doesn't know its length.
+/// Recorders that don't know a length fill its place with ones.
 TEST_F(MovieReading, PausesMakeNoDaysOfAFilm) {
     ASSERT_EQ(MakeFilm("-f lavfi -i testsrc=s=64x48:r=25:d=8 -vf 'select=not(between(n\\,100\\,120))' -fps_mode vfr "
                        "-c:v mpeg4 -bf 2 '" +
                        folder.Native("film.mp4") + "'"),
               "");
     std::string film = folder.Read("film.mp4");
-    film.replace(film.find("mvhd") + 20, 4, 4, '\xFF');
-    folder.Write("film.mp4", film);
-    ASSERT_EQ(OpenMovie(folder.Path("film.mp4"), &movie), S_OK);
-    EXPECT_LE(movie.tracks.at(0).count, 200);
-    EXPECT_LE(movie.duration, 8 * UnitsPerSecond);
+    for (const char* const header : {"mvhd", "mdhd"}) {
+        film.replace(film.find(header) + 20, 4, 4, '\xFF');
+        folder.Write("film.mp4", film);
+        ASSERT_EQ(OpenMovie(folder.Path("film.mp4"), &movie), S_OK);
+        EXPECT_NEAR(movie.tracks.at(0).count, 200, 1) << header;
+        EXPECT_NEAR(movie.duration, 8 * UnitsPerSecond, UnitsPerSecond / 10) << header;
+    }
 }
 
 TEST_F(MovieReading, PlainSoundOfMpeg4IsReadInItsSize) {
