@@ -16,6 +16,7 @@ namespace {
 constexpr char State[] = "_NET_WM_STATE";
 /// Both together: maximised.
 constexpr char Across[] = "_NET_WM_STATE_MAXIMIZED_HORZ", Upright[] = "_NET_WM_STATE_MAXIMIZED_VERT";
+constexpr char FullScreen[] = "_NET_WM_STATE_FULLSCREEN";
 
 struct FreeHints {
     void operator()(XSizeHints* hints) const { XFree(hints); }
@@ -167,15 +168,20 @@ void AnnounceMaximised(Display* display, WindowId window) {
 
 void AskForMaximised(Display* display, WindowId window, bool isMaximised) {
     constexpr long Remove = 0, Add = 1, FromProgram = 1;
-    XEvent request{};
-    request.xclient = {
-        .type = ClientMessage, .window = window, .message_type = AtomOf(display, State), .format = 32, .data = {}};
-    long* const details = request.xclient.data.l;
-    details[0] = isMaximised ? Add : Remove;
-    details[1] = static_cast<long>(AtomOf(display, Across));
-    details[2] = static_cast<long>(AtomOf(display, Upright));
-    details[3] = FromProgram;
-    XSendEvent(display, DefaultRootWindow(display), False, SubstructureNotifyMask | SubstructureRedirectMask, &request);
+    const auto ask = [&](const char* state, const char* other = nullptr) {
+        XEvent request{};
+        request.xclient = {
+            .type = ClientMessage, .window = window, .message_type = AtomOf(display, State), .format = 32, .data = {}};
+        long* const details = request.xclient.data.l;
+        details[0] = isMaximised ? Add : Remove;
+        details[1] = static_cast<long>(AtomOf(display, state));
+        details[2] = other ? static_cast<long>(AtomOf(display, other)) : None;
+        details[3] = FromProgram;
+        XSendEvent(display, DefaultRootWindow(display), False, SubstructureNotifyMask | SubstructureRedirectMask,
+                   &request);
+    };
+    if (!isMaximised) ask(FullScreen);  // first, or the others are ignored
+    ask(Across, Upright);
     XFlush(display);
 }
 
@@ -190,7 +196,7 @@ bool IsMaximised(Display* display, WindowId window) {
     const auto has = [&](const char* state) {
         return std::ranges::find(states, static_cast<long>(AtomOf(display, state))) != states.end();
     };
-    return (has(Across) && has(Upright)) || has("_NET_WM_STATE_FULLSCREEN");
+    return (has(Across) && has(Upright)) || has(FullScreen);
 }
 
 bool HasManager(Display* display) {
