@@ -67,7 +67,7 @@ bool PrepareDestination(ScriptDocument* script) {
                  name.c_str());
         return false;
     }
-    if (folder.starts_with("\\\\")) {
+    if (IsUnmounted(folder)) {
         QvMsgBox(program.frame, MB_ICONEXCLAMATION,
                  "The folder '%s' is on another computer.\n\nOpen it in the file manager, and enter its address again.",
                  name.c_str());

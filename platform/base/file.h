@@ -178,3 +178,6 @@ bool IsFolderOfSystem(const std::string& path);
 std::vector<std::string> UserPlaces();
 /// Where the desktop has mounted what the user has plugged in, also as C:\... paths.
 std::vector<std::string> PluggedInDisks();
+/// Whether a folder is on another computer, a phone or a camera that the desktop hasn't mounted now. What is made in
+/// its place, if anything, lies in memory and is gone after logging out.
+bool IsUnmounted(const std::string& folder);

@@ -100,7 +100,14 @@ std::optional<Route> RouteOf(std::string_view path) {
 
 std::string OrRoot(std::string folder) { return folder.empty() ? "/" : folder; }
 
-constexpr std::string_view FileScheme = "file://";
+constexpr std::string_view FileScheme = "file:";
+
+/// KDE writes 'mtp:/Phone/Films' where there is no server. The name of a folder can end like that, too.
+bool IsAddress(std::string_view text) {
+    const std::string_view begin = text.substr(0, text.find('/'));
+    if (!begin.ends_with(':') || begin == text) return false;
+    return text.substr(begin.size()).starts_with("//") || !IsFolder(FromNativePath(begin));
+}
 
 bool IsThisComputer(std::string_view name) {
     char own[HOST_NAME_MAX + 1]{};
@@ -108,12 +115,13 @@ bool IsThisComputer(std::string_view name) {
     return name.empty() || EqualNoCase(name, "localhost") || EqualNoCase(name, own);
 }
 
-/// The native path behind a file:// address, as browsers and file managers hand them out; empty for anything else.
+/// The native path behind the address of a file, as browsers and file managers hand them out; empty for anything else.
 std::string FileOfAddress(std::string_view address) {
     if (!address.starts_with(FileScheme)) return {};
     address.remove_prefix(FileScheme.size());
-    const std::size_t path = std::min(address.find('/'), address.size());
-    return IsThisComputer(address.substr(0, path)) ? WithoutEscapes(address.substr(path)) : "";
+    const std::size_t path = address.starts_with("//") ? std::min(address.find('/', 2), address.size()) : 0;
+    if (path > 0 && !IsThisComputer(address.substr(2, path - 2))) return {};
+    return address.substr(path).starts_with('/') ? WithoutEscapes(address.substr(path)) : "";
 }
 
 /// What isn't mounted is a path of another computer, where nothing can be made. Nobody would look for films in a folder
@@ -124,7 +132,8 @@ std::string PathOfAddress(const std::string& address) {
         if (!mounted) mounted = MountedByKde(address);
         if (mounted) return FromNativePath(*mounted);
     }
-    std::string path = WithoutEscapes(address.substr(address.find("//")));
+    const std::size_t server = std::min(address.find_first_not_of('/', address.find('/')), address.size());
+    std::string path = "//" + WithoutEscapes(address.substr(server));
     std::ranges::replace(path, '/', '\\');
     return path;
 }
@@ -230,7 +239,7 @@ std::string TypedPath(std::string_view text) {
     const bool hasDrive = HasDrive(text) && isalpha(static_cast<unsigned char>(text[0])) &&
                           (text.size() == 2 || text[2] == '\\' || text[2] == '/');
     if (hasDrive || text.starts_with("\\\\")) return std::string(text);
-    if (text.find("://") < text.find('/')) return PathOfAddress(std::string(text));
+    if (IsAddress(text)) return PathOfAddress(std::string(text));
     if (text == "~" || text.starts_with("~/")) return FromNativePath(ReadablePath(HomeFolder()).append(text.substr(1)));
     return FromNativePath(text);
 }

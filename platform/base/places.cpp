@@ -180,6 +180,15 @@ std::vector<std::string> PluggedInDisks() {
     return disks;
 }
 
+bool IsUnmounted(const std::string& folder) {
+    const std::string native = ReadablePath(folder), session = PathFromEnvironment("XDG_RUNTIME_DIR") / "";
+    if (native.starts_with("\\\\")) return true;
+    if (!native.starts_with(session + "gvfs/") && !native.starts_with(session + "kio-fuse-")) return false;
+    // Each is a folder in there, such as "smb-share:server=nas,share=films" or "smb".
+    const std::size_t mount = native.find('/', native.find('/', session.size()) + 1);
+    return !IsFolder(native.substr(0, mount));
+}
+
 std::string HomeFolder() { return FromNativePath(Home().native()); }
 
 std::string DocumentsFolder() { return OwnFolder("XDG_DOCUMENTS_DIR", "Documents", "documents"); }

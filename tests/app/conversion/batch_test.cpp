@@ -511,11 +511,19 @@ TEST_P(Conversion, AFolderForResultsThatWentAwayIsNotMadeAnew) {
     EXPECT_FALSE(std::filesystem::exists(folder.Native("disk")));
 }
 
+/// Desktops mount it in the session's folder, by another name on the next day. A folder made there would lie in memory.
 TEST_P(Conversion, AFolderOfAnotherComputerIsNotOfferedToBeMade) {
     Add({"a.in"});
-    program.script->output = {.destinationFolder = TypedPath("smb://nas/films")};
-    EXPECT_NE(Batch_Start(program.script), S_OK);
-    EXPECT_THAT(boxes, ElementsAre(HasSubstr("is on another computer")));
+    const char* const session = getenv("XDG_RUNTIME_DIR");
+    const std::string before = session ? session : "";
+    setenv("XDG_RUNTIME_DIR", folder.Native().c_str(), 1);
+    for (const std::string& gone : {TypedPath("smb://nas/films"), folder.Path("kio-fuse-AbCdEf/smb/nas/films")}) {
+        boxes.clear();
+        program.script->output = {.destinationFolder = gone};
+        EXPECT_NE(Batch_Start(program.script), S_OK);
+        EXPECT_THAT(boxes, ElementsAre(HasSubstr("is on another computer"))) << gone;
+    }
+    session ? setenv("XDG_RUNTIME_DIR", before.c_str(), 1) : unsetenv("XDG_RUNTIME_DIR");
 }
 
 TEST_P(Conversion, FilmsFollowTheirFolderWhenItIsRenamed) {

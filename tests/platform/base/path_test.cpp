@@ -72,6 +72,8 @@ TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
     GetCurrentDirectory(sizeof before, before);
     ASSERT_TRUE(SetCurrentDirectory(folder.Path().c_str()));
     EXPECT_EQ(ReadablePath("何？.mpg"), "何？.mpg") << "a name alone, where it lies";
+    std::filesystem::create_directory(folder.Native("Live:"));
+    EXPECT_EQ(TypedPath("Live:/a.wav"), FromNativePath("Live:/a.wav")) << "no address";
     ASSERT_TRUE(SetCurrentDirectory(before));
     const struct {
         const char* typed;
@@ -86,6 +88,8 @@ TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
         {"\\\\server\\share", "\\\\server\\share", "\\\\server\\share"},
         {"smb://server/My%20share", "\\\\server\\My share", "\\\\server\\My share"},
         {"file://server/share", "\\\\server\\share", "\\\\server\\share"},
+        {"mtp:/Phone/My%20films", "\\\\Phone\\My films", "\\\\Phone\\My films"},
+        {"file:/no such/a#1.wav", "C:\\no such\\a#1.wav", "/no such/a#1.wav"},
         {"file://localhost/no such/a.wav", "C:\\no such\\a.wav", "/no such/a.wav"},
         {"D:\\a.wav", "D:\\a.wav", "D:\\a.wav"},
         {"", "", ""},
