@@ -1,11 +1,13 @@
 #include "platform/media/quicktime/compressors.h"
 
 extern "C" {
+#include <libavutil/cpu.h>
 #include <libavutil/pixdesc.h>
 }
 
 #include <algorithm>
 #include <cmath>
+#include <string>
 #include <utility>
 
 #include "platform/media/ffmpeg/releases.h"
@@ -80,6 +82,14 @@ void SetRate(AVCodecContext& codec, const PictureCompression& compression) {
     }
 }
 
+/// For x264. On processors with AVX-512 it reads beyond the rows of most widths, and what was in memory there before
+/// would change the film.
+std::string CodeFor(int width) {
+    const int blocks = (width + 15) / 16;
+    const bool readsBeyond = av_get_cpu_flags() & AV_CPU_FLAG_AVX512 && blocks % 8 != 0;
+    return readsBeyond ? "asm=MMX2,SSE2Fast,SSSE3,SSE4.2,AVX,FMA3,BMI2,AVX2" : "asm=auto";
+}
+
 /// The wanted order of fields where each can have lines and colours of its own, or else 0.
 DWORD FieldsIn(AVPixelFormat format, int height, DWORD fieldOrder) {
     const int lines = 2 << CheckMedia(av_pix_fmt_desc_get(format))->log2_chroma_h;
@@ -138,8 +148,10 @@ DWORD SetUp(AVCodecContext& codec, const PictureCompression& compression) {
                 SetRate(codec, compression);
             else
                 CheckMedia(av_opt_set_double(codec.priv_data, "crf", coarsest - (coarsest - finest) * part, 0));
+            std::string parameters = CodeFor(codec.width);
             // Without this readers take the upper field for the first one.
-            if (fields == 2) CheckMedia(av_opt_set(codec.priv_data, "x264-params", "bff=1:pic-struct=1", 0));
+            if (fields == 2) parameters += ":bff=1:pic-struct=1";
+            CheckMedia(av_opt_set(codec.priv_data, "x264-params", parameters.c_str(), 0));
             return SetFields(codec, fields);
         }
         default:

@@ -15,6 +15,7 @@ extern "C" {
 #include "platform/media/quicktime/codes.h"
 #include "platform/media/quicktime/encoders.h"
 #include "platform/media/quicktime/flatten.h"
+#include "tests/support/child.h"
 #include "tests/support/media_tools.h"
 #include "tests/support/test_folder.h"
 
@@ -74,6 +75,26 @@ struct CalmFilm {
         return sum == 0 ? 1000 : 10 * std::log10(255.0 * 255 * static_cast<double>(place) / sum);
     }
 };
+
+/// Tells what it made of a film.
+const ChildRole coder("coder", [](const std::vector<std::string>&) {
+    const CalmFilm film{352, 240};
+    const PictureEncoder encoder =
+        OpenPictureEncoder({.code = MovieCode("avc1"), .width = film.width, .height = film.height, .rate = Rate});
+    PictureFeed feed(film.Header(), encoder.form);
+    std::string coded;
+    const auto take = [&](const PacketPtr& packet) {
+        coded.append(reinterpret_cast<const char*>(packet->data), packet->size);
+    };
+    for (int i = 0; i < 50; ++i) {
+        std::vector<BYTE> bits = film.Bits(i * i % 170);
+        for (std::size_t place = 0; place < bits.size(); ++place) bits[place] ^= (place + i * 21) * place >> 9 & 31;
+        encoder.coder->Encode(feed.NextFrame(bits.data(), i), take);
+    }
+    encoder.coder->Encode(nullptr, take);
+    std::printf("%zu %zx", coded.size(), std::hash<std::string>()(coded));
+    return 0;
+});
 
 class Movies : public testing::Test {
 protected:
@@ -160,6 +181,14 @@ TEST_F(Movies, LargePicturesHaveTheColoursOfHighDefinition) {
         const PictureEncoder encoder = OpenPictureEncoder({.code = code, .width = 160, .height = 720, .rate = Rate});
         EXPECT_EQ(encoder.form.colours.matrix, ColourMatrix::Bt709) << LettersOf(code);
     }
+}
+
+TEST_F(Movies, WhatWasInMemoryBeforeChangesNoFilm) {
+    const auto coded = [](const std::string& byte) {
+        return OutputOf("ASAN_OPTIONS=$ASAN_OPTIONS:max_malloc_fill_size=1000000000:malloc_fill_byte=" + byte + ' ' +
+                        ChildCommandLine("coder"));
+    };
+    EXPECT_EQ(coded("85"), coded("170"));
 }
 
 TEST_F(Movies, EveryCompressorTakesTheOddRatesOfPhones) {
