@@ -69,7 +69,8 @@ bool PrepareDestination(ScriptDocument* script) {
     }
     if (IsUnmounted(folder)) {
         QvMsgBox(program.frame, MB_ICONEXCLAMATION,
-                 "The folder '%s' is on another computer.\n\nOpen it in the file manager, and enter its address again.",
+                 "The folder '%s' is on another computer or device.\n\n"
+                 "Open it in the file manager, and enter its address again.",
                  name.c_str());
         return false;
     }
