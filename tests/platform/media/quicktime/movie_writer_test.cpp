@@ -188,7 +188,9 @@ TEST_F(Movies, WhatWasInMemoryBeforeChangesNoFilm) {
         return OutputOf("ASAN_OPTIONS=$ASAN_OPTIONS:max_malloc_fill_size=1000000000:malloc_fill_byte=" + byte + ' ' +
                         ChildCommandLine("coder"));
     };
-    EXPECT_EQ(coded("85"), coded("170"));
+    const std::string film = coded("85");
+    EXPECT_GT(std::atoi(film.c_str()), 1000) << film;
+    EXPECT_EQ(coded("170"), film);
 }
 
 TEST_F(Movies, EveryCompressorTakesTheOddRatesOfPhones) {
