@@ -12,6 +12,7 @@ namespace {
 constexpr int LowestSoundRate = 24000;  ///< that the encoder opens with
 constexpr int LowestStatedRate = 6440;  ///< with less, decoders look things up in other tables than the encoder
 constexpr double UsualWindow = 3.0;     ///< seconds of the bit rate that players hold back
+constexpr double LargestLead = 0.75;    ///< in such windows: the encoder takes that much for the first pictures
 constexpr int LongestGroup = 600;
 constexpr double LongestGlance = 0.1;    ///< seconds that nobody misses of the last picture
 constexpr LONGLONG TellingPictures = 4;  ///< from which players see how long one stays
@@ -55,7 +56,7 @@ public:
             const double due = rate * static_cast<double>(frame->pts) * unit;
             // The longer the pause, the further ahead a picture may come: else a large one is followed by a hole.
             const double pause = static_cast<double>(frame->pts - last_) * unit;
-            if (bits_ - due > rate * window_ / 2 * (1 + pause)) return;
+            if (bits_ - due > rate * window_ * LargestLead * (1 + pause)) return;
         }
         if (frame) last_ = frame->pts;
         CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {

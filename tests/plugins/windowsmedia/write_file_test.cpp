@@ -131,6 +131,19 @@ TEST_F(WMWriting, FastFilmsLosePicturesEvenly) {
     EXPECT_EQ(ProbeStream(folder.Native("film.wmv"), "v:0", "r_frame_rate,nb_read_frames"), "25/1|50");
 }
 
+TEST_F(WMWriting, DetailedFilmsKeepTheirFirstPictures) {
+    ASSERT_EQ(
+        MakeFilm("-f lavfi -i color=gray:s=1280x960:r=30:d=2,noise=alls=100,scale=640:480,crop=320:240:80+20*t:80 "
+                 "-b:v 20M -c:v wmv2 '" +
+                 folder.Native("source.wmv") + "'"),
+        "");
+    const ComPtr<IQvReadFile> source = OpenFile("source.wmv");
+    const ComPtr<IQvRenderFile> file = NewFile(WMFormat::Video, 3, "film.wmv");
+    AddStreams(*file.Get(), *source.Get());
+    ASSERT_EQ(file->Render(sink.Get()), S_OK);
+    EXPECT_EQ(ProbeStream(folder.Native("film.wmv"), "v:0", "nb_read_frames"), "60");
+}
+
 TEST_F(WMWriting, SoundKeepsItsFirstAndLastSample) {
     constexpr LONGLONG Frames = 100'001;
     const auto tone = [](LONGLONG position, int) {
