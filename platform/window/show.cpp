@@ -118,6 +118,17 @@ void FollowDesktopPlace(Window& topLevel, const RECT& surfaceArea, DWORD stateSt
     if (!stateStyle && !EqualRect(&surfaceArea, &oldArea)) topLevel.frameBefore = topLevel.frame;
     EnterState(topLevel, stateStyle);
     const bool isSameSize = IsSameSize(surfaceArea, oldArea);
+    if (oldState == WS_MAXIMIZE && !stateStyle && isSameSize) {
+        // IceWM knows no other size of a window that came up maximised.
+        const SIZE size = SizeOf(topLevel.normalFrame);
+        ApplyPosition(topLevel, {.x = topLevel.normalFrame.left,
+                                 .y = topLevel.normalFrame.top,
+                                 .cx = size.cx,
+                                 .cy = size.cy,
+                                 .flags = SWP_NOZORDER | SWP_NOACTIVATE});
+        TellNewState(topLevel, oldState, false);
+        return;
+    }
     const RECT& frame = topLevel.frame;
     ApplyPosition(topLevel, {.x = frame.left + surfaceArea.left - oldArea.left,
                              .y = frame.top + surfaceArea.top - oldArea.top,
