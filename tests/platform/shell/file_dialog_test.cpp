@@ -432,6 +432,9 @@ TEST_F(FileDialogTest, FilesAreReadAndTypedAsTheyAreCalled) {
     for (const char* name = file + request.nFileOffset; *name; name += strlen(name) + 1)
         chosen.push_back(ReadablePath(name));
     EXPECT_THAT(chosen, testing::IsSupersetOf(odd));
+    std::filesystem::create_directory(disk.Native("Live:"));
+    disk.Write("Live:/a.wav", "");
+    EXPECT_EQ(open("Live:/a.wav"), FromNativePath(disk.Native("Live:/a.wav"))) << "no address";
     setenv("HOME", home.c_str(), 1);
 }
 
