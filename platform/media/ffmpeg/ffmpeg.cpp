@@ -36,7 +36,8 @@ HRESULT ResultOf(const MediaFailure& failure) {
 }
 
 int DecoderThreads(AVCodecID id, int lines) {
-    if (id == AV_CODEC_ID_H264 || id == AV_CODEC_ID_HEVC) return 8;
+    // With fewer, most wait for one: some pictures of 4K films take several times as long as the rest.
+    if (id == AV_CODEC_ID_H264 || id == AV_CODEC_ID_HEVC) return 13;
     return lines > HighestStandardLines ? 4 : 2;
 }
 
