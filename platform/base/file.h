@@ -138,7 +138,8 @@ std::string PathForAnyVolume(std::string_view path);
 /// The path, or the name, as people know it.
 std::string ReadablePath(std::string_view path);
 /// What somebody typed, as a path of the program: native, even of nothing yet, from "~" on, an address, or still C:\...
-std::string TypedPath(std::string_view text);
+/// `current` is the folder, with a backslash, that it begins in where it isn't whole; without one, that of the process.
+std::string TypedPath(std::string_view text, const std::string& current = "");
 
 /// Owns a file handle; false when the file couldn't be opened.
 class UniqueFile {

@@ -102,11 +102,16 @@ std::string OrRoot(std::string folder) { return folder.empty() ? "/" : folder; }
 
 constexpr std::string_view FileScheme = "file:";
 
-/// KDE writes 'mtp:/Phone/Films' where there is no server. The name of a folder can end like that, too.
+/// KDE writes 'mtp:/Phone/Films' where there is no server.
 bool IsAddress(std::string_view text) {
-    const std::string_view begin = text.substr(0, text.find('/'));
-    if (!begin.ends_with(':') || begin == text) return false;
-    return text.substr(begin.size()).starts_with("//") || !IsFolder(FromNativePath(begin));
+    const std::size_t slash = text.find('/');
+    return slash != std::string_view::npos && text.substr(0, slash).ends_with(':');
+}
+
+/// The name of a folder can look like the beginning of an address, or like a drive: "Live:/a.wav".
+bool BeginsWithFolder(std::string_view text, const std::string& current) {
+    const std::string_view name = text.substr(0, text.find('/'));
+    return IsAddress(text) && !text.substr(name.size()).starts_with("//") && IsFolder(current + FromNativePath(name));
 }
 
 bool IsThisComputer(std::string_view name) {
@@ -233,8 +238,9 @@ std::string WithoutEscapes(std::string_view address) {
     return text;
 }
 
-std::string TypedPath(std::string_view text) {
+std::string TypedPath(std::string_view text, const std::string& current) {
     if (const std::string file = FileOfAddress(text); !file.empty()) return FromNativePath(file);
+    if (BeginsWithFolder(text, current)) return FromNativePath(text);
     // A name may begin like a drive and hold backslashes, but hardly like this.
     const bool hasDrive = HasDrive(text) && isalpha(static_cast<unsigned char>(text[0])) &&
                           (text.size() == 2 || text[2] == '\\' || text[2] == '/');

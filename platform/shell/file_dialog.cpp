@@ -76,7 +76,7 @@ std::string JoinNames(const std::vector<std::string>& names) {
 }
 
 /// Names or paths, each through one of the pair that people read and type by.
-std::vector<std::string> Translated(std::vector<std::string> names, std::string (*translate)(std::string_view)) {
+std::vector<std::string> Translated(std::vector<std::string> names, const auto& translate) {
     for (std::string& name : names) name = translate(name);
     return names;
 }
@@ -216,7 +216,8 @@ bool FileDialog::TellPanel(UINT code) const {
 
 LRESULT FileDialog::AnswerPanel(UINT message, LPSTR out, int size) const {
     std::string text = message == CDM_GETSPEC ? "" : view_.Folder();
-    if (message != CDM_GETFOLDERPATH) text += JoinNames(Translated(SplitNames(NameText()), TypedPath));
+    const auto read = [&](const std::string& name) { return TypedPath(name, view_.Folder()); };
+    if (message != CDM_GETFOLDERPATH) text += JoinNames(Translated(SplitNames(NameText()), read));
     if (message == CDM_GETFOLDERPATH && text.size() > 3) text.pop_back();
     const int needed = static_cast<int>(text.size()) + 1;
     if (!out || needed > size) return -needed;

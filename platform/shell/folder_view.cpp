@@ -199,10 +199,7 @@ bool FolderView::Enter() {
 }
 
 std::string FolderView::FullPath(const std::string& typed) const {
-    // The name of a folder here can end like the beginning of an address: "Live:/a.wav".
-    const std::string first = typed.substr(0, typed.find('/'));
-    const bool isHere = first.ends_with(':') && IsFolder(folder_ + FromNativePath(first));
-    const std::string name = isHere ? FromNativePath(typed) : TypedPath(typed);
+    const std::string name = TypedPath(typed, folder_);
     const bool isAbsolute = name.starts_with("\\\\") || (name.size() > 1 && name[1] == ':');
     const std::string path = isAbsolute ? name : folder_ + name;
     const std::string full = ::FullPath(path);

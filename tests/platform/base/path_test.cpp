@@ -72,8 +72,10 @@ TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
     GetCurrentDirectory(sizeof before, before);
     ASSERT_TRUE(SetCurrentDirectory(folder.Path().c_str()));
     EXPECT_EQ(ReadablePath("何？.mpg"), "何？.mpg") << "a name alone, where it lies";
-    std::filesystem::create_directory(folder.Native("Live:"));
-    EXPECT_EQ(TypedPath("Live:/a.wav"), FromNativePath("Live:/a.wav")) << "no address";
+    for (const std::string name : {"Live:", "D:"}) {
+        std::filesystem::create_directory(folder.Native(name));
+        EXPECT_EQ(TypedPath(name + "/a.wav"), FromNativePath(name + "/a.wav")) << "no address and no drive";
+    }
     ASSERT_TRUE(SetCurrentDirectory(before));
     const struct {
         const char* typed;
