@@ -12,7 +12,7 @@ namespace {
 constexpr int LowestSoundRate = 24000;  ///< that the encoder opens with
 constexpr int LowestStatedRate = 6440;  ///< with less, decoders look things up in other tables than the encoder
 constexpr double UsualWindow = 3.0;     ///< seconds of the bit rate that players hold back
-constexpr double LargestLead = 0.75;    ///< in such windows: the encoder takes that much for the first pictures
+constexpr double FirstShare = 0.75;     ///< of that: so much the encoder may take at once for the first pictures
 constexpr int LongestGroup = 600;
 constexpr double LongestGlance = 0.1;    ///< seconds that nobody misses of the last picture
 constexpr LONGLONG TellingPictures = 4;  ///< from which players see how long one stays
@@ -39,7 +39,7 @@ const char* PictureEncoder(DWORD compression) {
 /// The encoder overshoots low rates by a fifth, and counts its key frames in frames that weren't left out.
 class PictureCoder final : public CodecCoder {
 public:
-    PictureCoder(CodecPtr codec, double window) : CodecCoder(std::move(codec)), window_(window) {}
+    explicit PictureCoder(CodecPtr codec) : CodecCoder(std::move(codec)) {}
 
     void Encode(FramePtr frame, const TakePacket& take) override {
         if (frame)
@@ -56,7 +56,8 @@ public:
             const double due = rate * static_cast<double>(frame->pts) * unit;
             // The longer the pause, the further ahead a picture may come: else a large one is followed by a hole.
             const double pause = static_cast<double>(frame->pts - last_) * unit;
-            if (bits_ - due > rate * window_ * LargestLead * (1 + pause)) return;
+            const double lead = codec_->rc_initial_buffer_occupancy + codec_->rc_buffer_size * pause / 2;
+            if (bits_ - due > lead) return;
         }
         if (frame) last_ = frame->pts;
         CodecCoder::Encode(std::move(frame), [&](PacketPtr packet) {
@@ -81,7 +82,6 @@ private:
         slide_.reset();
     }
 
-    const double window_;
     double bits_ = 0;
     LONGLONG nextKey_ = 0;
     LONGLONG last_ = 0;
@@ -128,11 +128,12 @@ std::unique_ptr<CodecCoder> OpenPictureEncoder(const WM_STREAM_CONFIG& stream, A
     // Slides stay for longer than players hold back, and the encoder wants room for each.
     const double room = std::max(window, av_q2d(codec->time_base));
     codec->rc_buffer_size = static_cast<int>(std::clamp(std::ceil(stream.bitrate * room), 1000.0, 2e9));
+    codec->rc_initial_buffer_occupancy = static_cast<int>(codec->rc_buffer_size * FirstShare);
     const auto quality = static_cast<int>(std::min<DWORD>(stream.quality, 100));
     codec->qmax = CoarsestScale - (CoarsestScale - CoarsestSharpScale) * quality / 100;
     // The encoder passes over `qmax` where a picture doesn't fit, and may take one step more than this.
     if (stream.compression == FourCC("MP43"))
         CheckMedia(av_opt_set_int(codec->priv_data, "lmax", CoarsestAgreedScale * FF_QP2LAMBDA, 0));
     OpenEncoder(*codec);
-    return std::make_unique<PictureCoder>(std::move(codec), window);
+    return std::make_unique<PictureCoder>(std::move(codec));
 }
