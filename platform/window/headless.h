@@ -40,6 +40,8 @@ void MinimiseWindow(HWND window);
 void CloseWindow(HWND window);
 void UnmaximiseWindow(HWND window);
 void BringBackWindow(HWND window);  ///< in the task bar
+/// The desktop gives it this place, as a window that is neither minimised nor maximised.
+void PlaceWindow(HWND window, const RECT& client);
 /// Copies a text in another program.
 void CopyElsewhere(const std::string& text);
 /// Turns to another program, and back to a window of ours.

@@ -8,6 +8,7 @@
 namespace {
 
 constexpr DWORD StateStyles = WS_MINIMIZE | WS_MAXIMIZE;
+constexpr UINT PlaceAnswerMilliseconds = 200;  ///< of desktops that tell first that a window isn't maximised any more
 
 /// WM_SIZE also tells a new state in which the window is as large as before.
 void TellNewState(Window& window, DWORD oldState, bool isSameSize) {
@@ -89,6 +90,19 @@ void Show(Window& window, int command) {
     }
 }
 
+void MoveToFrame(Window& window, const RECT& frame) {
+    const SIZE size = SizeOf(frame);
+    ApplyPosition(
+        window,
+        {.x = frame.left, .y = frame.top, .cx = size.cx, .cy = size.cy, .flags = SWP_NOZORDER | SWP_NOACTIVATE});
+}
+
+/// IceWM leaves a window that came up maximised as large as that: it knows no other size of it.
+void ReturnToNormalFrame(Window& topLevel) {
+    StopLayerTimer(topLevel, ReturnToNormalFrame);
+    if (!(topLevel.style & StateStyles)) MoveToFrame(topLevel, topLevel.normalFrame);
+}
+
 bool FillsScreen(const Window& topLevel, const RECT& area) {
     MONITORINFO monitor{.cbSize = sizeof(MONITORINFO)};
     GetMonitorInfo(MonitorFromWindow(topLevel.handle, MONITOR_DEFAULTTONEAREST), &monitor);
@@ -113,22 +127,15 @@ void FollowDesktopPlace(Window& topLevel, const RECT& surfaceArea, DWORD stateSt
     topLevel.desktopPlace = surfaceArea;
     // Desktops tell that a window is maximised before they tell its large place, or afterwards.
     const bool wasPlacedFirst = EqualRect(&surfaceArea, &oldArea) && FillsScreen(topLevel, surfaceArea);
-    if (!oldState)
+    if (!oldState && stateStyle)
         topLevel.normalFrame = stateStyle == WS_MAXIMIZE && wasPlacedFirst ? topLevel.frameBefore : topLevel.frame;
     if (!stateStyle && !EqualRect(&surfaceArea, &oldArea)) topLevel.frameBefore = topLevel.frame;
     EnterState(topLevel, stateStyle);
     const bool isSameSize = IsSameSize(surfaceArea, oldArea);
-    if (oldState == WS_MAXIMIZE && !stateStyle && isSameSize) {
-        // IceWM knows no other size of a window that came up maximised.
-        const SIZE size = SizeOf(topLevel.normalFrame);
-        ApplyPosition(topLevel, {.x = topLevel.normalFrame.left,
-                                 .y = topLevel.normalFrame.top,
-                                 .cx = size.cx,
-                                 .cy = size.cy,
-                                 .flags = SWP_NOZORDER | SWP_NOACTIVATE});
-        TellNewState(topLevel, oldState, false);
-        return;
-    }
+    if (!isSameSize)
+        StopLayerTimer(topLevel, ReturnToNormalFrame);
+    else if (oldState == WS_MAXIMIZE && !stateStyle)  // most desktops tell its place a moment later
+        StartLayerTimer(topLevel, ReturnToNormalFrame, PlaceAnswerMilliseconds);
     const RECT& frame = topLevel.frame;
     ApplyPosition(topLevel, {.x = frame.left + surfaceArea.left - oldArea.left,
                              .y = frame.top + surfaceArea.top - oldArea.top,
@@ -177,14 +184,7 @@ BOOL SetWindowPlacement(HWND window, const WINDOWPLACEMENT* placement) {
     return WithWindow(window, [&](Window& record) -> BOOL {
         const RECT& normal = placement->rcNormalPosition;
         record.normalFrame = normal;
-        if (!(record.style & StateStyles)) {
-            const SIZE size = SizeOf(normal);
-            ApplyPosition(record, {.x = normal.left,
-                                   .y = normal.top,
-                                   .cx = size.cx,
-                                   .cy = size.cy,
-                                   .flags = SWP_NOZORDER | SWP_NOACTIVATE});
-        }
+        if (!(record.style & StateStyles)) MoveToFrame(record, normal);
         Show(record, static_cast<int>(placement->showCmd));
         if (placement->flags & WPF_RESTORETOMAXIMIZED) record.returnsToMaximised = true;
         return !record.isDestroyed;

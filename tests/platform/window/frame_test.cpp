@@ -152,6 +152,34 @@ TEST_F(Frame, TheDesktopKnowsWhereAMaximisedWindowReturnsTo) {
     unmaximise();
 }
 
+TEST_F(Frame, AWindowThatItsDesktopLeavesAsLargeAsTheScreenGetsItsOwnSizeBack) {
+    const HWND window = Create(WS_OVERLAPPEDWINDOW, {50, 60, 350, 260});
+    const auto clientOnScreen = [&] {
+        RECT client;
+        GetClientRect(window, &client);
+        MapWindowPoints(window, nullptr, reinterpret_cast<POINT*>(&client), 2);
+        return client;
+    };
+    const auto tellStateAlone = [&] {
+        ShowWindow(window, SW_SHOWMAXIMIZED);
+        RECT large = clientOnScreen();
+        user::PlaceWindow(window, large);
+        OffsetRect(&large, 0, 20);  // below its title bar, which some desktops hide while it is maximised
+        user::PlaceWindow(window, large);
+        user::PassTime(100);
+        EXPECT_FALSE(IsZoomed(window));
+        EXPECT_EQ(BoxOf(clientOnScreen()), BoxOf(large)) << "most desktops tell its place a moment later";
+    };
+    tellStateAlone();
+    user::PassTime(200);
+    EXPECT_THAT(FrameOf(window), ElementsAre(50, 60, 350, 260));
+
+    tellStateAlone();
+    user::PlaceWindow(window, {400, 300, 700, 500});
+    user::PassTime(200);
+    EXPECT_THAT(BoxOf(clientOnScreen()), ElementsAre(400, 300, 700, 500));
+}
+
 TEST_F(Frame, PopupsHideWithTheirOwnerAndComeBackWithIt) {
     const HWND owner = CreateTop();
     const HWND shown = Create(WS_POPUP | WS_VISIBLE, {0, 0, 10, 10}, owner);

@@ -74,6 +74,12 @@ Window* FindShown(HWND window) {
 
 HeadlessWindow& NativeOf(HWND window) { return static_cast<HeadlessWindow&>(*FindWindowRecord(window)->native); }
 
+DesktopEvent PlacedAt(HWND window, const RECT& client) {
+    NativeOf(window).normalPlace.reset();
+    NativeOf(window).place = client;
+    return {.kind = Kind::Placed, .window = window, .client = client};
+}
+
 }  // namespace
 
 namespace user {
@@ -206,10 +212,13 @@ void UnmaximiseWindow(HWND window) {
         return DesktopEvent{.kind = Kind::Maximised, .window = window, .client = NativeOf(window).place};
     });
     Do([=] {
-        HeadlessWindow& native = NativeOf(window);
-        native.place = std::exchange(native.normalPlace, std::nullopt).value_or(native.place);
-        return DesktopEvent{.kind = Kind::Placed, .window = window, .client = native.place};
+        const HeadlessWindow& native = NativeOf(window);
+        return PlacedAt(window, native.normalPlace.value_or(native.place));
     });
+}
+
+void PlaceWindow(HWND window, const RECT& client) {
+    Do([=] { return PlacedAt(window, client); });
 }
 
 void CopyElsewhere(const std::string& text) {
