@@ -14,6 +14,7 @@
 #include "platform/base/held_names.h"
 #include "platform/base/mounted_address.h"
 #include "platform/base/native.h"
+#include "platform/base/slow_work.h"
 #include "platform/base/text.h"
 
 namespace {
@@ -111,7 +112,8 @@ bool IsAddress(std::string_view text) {
 /// The name of a folder can look like the beginning of an address, or like a drive: "Live:/a.wav".
 bool BeginsWithFolder(std::string_view text, const std::string& current) {
     const std::string_view name = text.substr(0, text.find('/'));
-    return IsAddress(text) && !text.substr(name.size()).starts_with("//") && IsFolder(current + FromNativePath(name));
+    if (!name.ends_with(':') || text.substr(name.size()).starts_with("//")) return false;
+    return AskSlowDisk(LongestDiskAnswer, [path = current + FromNativePath(name)] { return IsFolder(path); }) == true;
 }
 
 bool IsThisComputer(std::string_view name) {

@@ -83,7 +83,7 @@ struct DesktopBackend {
     virtual void Show(NativeWindow& window, int command) = 0;  ///< an SW_ value
     /// Where a maximised window lies is chosen by the desktop. This counts then only if nothing there does that.
     virtual void SetPlace(NativeWindow& window, const RECT& client) = 0;
-    /// Moving or sizing by hand has ended. If the desktop has kept another place, the next events tell it.
+    /// The last place is meant to stay. If the desktop has kept another one, the next events tell it.
     virtual void ConfirmPlace(NativeWindow&) {}
     /// What the window shows as soon as it has its next place, which follows.
     virtual void PreparePicture(NativeWindow&, const Surface&) {}

@@ -100,7 +100,9 @@ void MoveToFrame(Window& window, const RECT& frame) {
 /// IceWM leaves a window that came up maximised as large as that: it knows no other size of it.
 void ReturnToNormalFrame(Window& topLevel) {
     StopLayerTimer(topLevel, ReturnToNormalFrame);
-    if (!(topLevel.style & StateStyles)) MoveToFrame(topLevel, topLevel.normalFrame);
+    if (topLevel.style & StateStyles) return;
+    MoveToFrame(topLevel, topLevel.normalFrame);
+    if (topLevel.native) Backend().ConfirmPlace(*topLevel.native);
 }
 
 bool FillsScreen(const Window& topLevel, const RECT& area) {
@@ -134,7 +136,7 @@ void FollowDesktopPlace(Window& topLevel, const RECT& surfaceArea, DWORD stateSt
     const bool isSameSize = IsSameSize(surfaceArea, oldArea);
     if (!isSameSize)
         StopLayerTimer(topLevel, ReturnToNormalFrame);
-    else if (oldState == WS_MAXIMIZE && !stateStyle)  // most desktops tell its place a moment later
+    else if (oldState == WS_MAXIMIZE && !stateStyle)  // some desktops tell its place a moment later
         StartLayerTimer(topLevel, ReturnToNormalFrame, PlaceAnswerMilliseconds);
     const RECT& frame = topLevel.frame;
     ApplyPosition(topLevel, {.x = frame.left + surfaceArea.left - oldArea.left,

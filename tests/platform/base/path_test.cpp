@@ -74,7 +74,8 @@ TEST(Path, PeopleReadAndTypeWhatLiesOnTheDisk) {
     EXPECT_EQ(ReadablePath("何？.mpg"), "何？.mpg") << "a name alone, where it lies";
     for (const std::string name : {"Live:", "D:"}) {
         std::filesystem::create_directory(folder.Native(name));
-        EXPECT_EQ(TypedPath(name + "/a.wav"), FromNativePath(name + "/a.wav")) << "no address and no drive";
+        for (const std::string& typed : {name, name + "/a.wav"})
+            EXPECT_EQ(TypedPath(typed), FromNativePath(typed)) << "no address and no drive";
     }
     ASSERT_TRUE(SetCurrentDirectory(before));
     const struct {

@@ -168,7 +168,7 @@ TEST_F(Frame, AWindowThatItsDesktopLeavesAsLargeAsTheScreenGetsItsOwnSizeBack) {
         user::PlaceWindow(window, large);
         user::PassTime(100);
         EXPECT_FALSE(IsZoomed(window));
-        EXPECT_EQ(BoxOf(clientOnScreen()), BoxOf(large)) << "most desktops tell its place a moment later";
+        EXPECT_EQ(BoxOf(clientOnScreen()), BoxOf(large)) << "some desktops tell its place a moment later";
     };
     tellStateAlone();
     user::PassTime(200);
