@@ -75,7 +75,7 @@ std::string JoinNames(const std::vector<std::string>& names) {
     return text;
 }
 
-/// Names or paths, each through one of the pair that people read and type by.
+/// Names or paths, each as people read it, or from what they typed.
 std::vector<std::string> Translated(std::vector<std::string> names, const auto& translate) {
     for (std::string& name : names) name = translate(name);
     return names;
@@ -122,7 +122,7 @@ private:
     bool TellPanel(UINT code) const;
 
     void Finish(const std::vector<std::string>& paths);
-    std::string Complete(const std::string& name) const;
+    std::string Complete(const std::string& path) const;
     bool IsAcceptable(const std::string& path) const;
     bool Refuse(SystemText text, const std::string& name) const;
 
@@ -254,8 +254,7 @@ bool FileDialog::IsAcceptable(const std::string& path) const {
 
 /// Names have the usual extension, since the list shows only those: in "Choir 24.12" the dot begins none. An older file
 /// opens by whatever name it has.
-std::string FileDialog::Complete(const std::string& name) const {
-    std::string path = view_.FullPath(name);
+std::string FileDialog::Complete(const std::string& path) const {
     if (!request_.lpstrDefExt) return path;
     const std::string extension = std::string(".") + request_.lpstrDefExt;
     const bool hasIt = EqualNoCase(path.substr(path.size() - std::min(path.size(), extension.size())), extension);
@@ -271,26 +270,27 @@ void FileDialog::Accept() {
         return;
     }
     if (!AllowsSeveral()) names.resize(1);
-    if (!DiskAnswers(view_.FullPath(names[0]))) {
+    std::vector<std::string> paths = Translated(names, [&](const std::string& name) { return view_.FullPath(name); });
+    if (!DiskAnswers(paths[0])) {
         Refuse(SystemText::NoSuchFile, names[0]);
         return;
     }
-    if (const std::string path = view_.FullPath(names[0]); names.size() == 1 && IsFolder(path)) {
+    if (names.size() == 1 && IsFolder(paths[0])) {
         SetWindowText(Item(NameField), "");
-        view_.GoTo(path);
+        view_.GoTo(paths[0]);
         return;
     }
     const bool mayBePattern = !saves_ && names.size() == 1 && names[0].find('/') == std::string::npos &&
                               names[0].find_first_of("*?") != std::string::npos;
-    if (mayBePattern && !Exists(view_.FullPath(names[0]))) {
+    if (mayBePattern && !Exists(paths[0])) {
         view_.SetPatterns(names);
         return;
     }
-    for (std::string& name : names) {
-        name = Complete(name);
-        if (!IsAcceptable(name)) return;
+    for (std::string& path : paths) {
+        path = Complete(path);
+        if (!IsAcceptable(path)) return;
     }
-    if (!TellPanel(CDN_FILEOK)) Finish(names);
+    if (!TellPanel(CDN_FILEOK)) Finish(paths);
 }
 
 /// One file comes as its path; several as their folder and their names.

@@ -155,7 +155,7 @@ void AskDisk(DiskQuestion& question) {
     const std::filesystem::path folder = ExistingPart(ReadablePath(question.folder));
     question.place = DiskOf(folder);
     // Network folders of the desktop lie on one disk together, which knows no space of its own.
-    QvFormatDiskFreeSpace(TypedPath((folder / "").native()).c_str(), question.space);
+    QvFormatDiskFreeSpace(FromNativePath((folder / "").native()).c_str(), question.space);
     PostMessage(question.window, SB_DISKTOLD, 0, 0);
 }
 
